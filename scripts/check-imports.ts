@@ -1,0 +1,59 @@
+// Says which imports cross the house in a direction that is not allowed. See ARCHITECTURE.md.
+import { globSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, resolve } from 'node:path'
+
+const root = resolve(import.meta.dirname, '..')
+
+/** What a room may import besides itself. `main` stands for the router's type alone in the window. */
+const ROOMS: Record<string, string[]> = {
+  shared: [],
+  shell: ['shared'],
+  'shell/page': ['shared'],
+  main: ['shared', 'shell'],
+  renderer: ['shared', 'shell/page'],
+}
+
+/** `src/main/workspace/git/status.ts` → room `main`, capability `main/workspace/git`. */
+function place(file: string) {
+  const parts = relative(join(root, 'src'), file).split(/[\\/]/)
+  if (parts[0] === 'shell') return { room: parts[1] === 'page' ? 'shell/page' : 'shell', capability: undefined }
+  const inside = parts.slice(0, -1)
+  const capability = inside.length >= 3 ? inside.slice(0, 3).join('/') : undefined
+  return { room: parts[0] ?? '', capability }
+}
+
+const faults: string[] = []
+for (const name of globSync('src/**/*.{ts,tsx}', { cwd: root })) {
+  const file = join(root, name)
+  const from = place(file)
+  const isTest = /\.(test|bench)\.tsx?$/.test(name)
+  const text = readFileSync(file, 'utf8')
+  for (const match of text.matchAll(
+    /(?:^|\n)\s*(import|export)(\s+type)?\b[^'"`;]*?from\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/g,
+  )) {
+    const target = match[3] ?? match[4] ?? ''
+    if (!target.startsWith('.')) {
+      if (from.room === 'shared' && target.startsWith('node:') && !isTest)
+        faults.push(`${name}: shared code stands alone, but imports ${target}`)
+      continue
+    }
+    const path = resolve(dirname(file), target.replace(/\?.*$/, ''))
+    if (relative(join(root, 'src'), path).startsWith('..')) {
+      if (!isTest && !/\.(json|svg|css)$/.test(path)) faults.push(`${name}: imports ${target} from outside src`)
+      continue
+    }
+    const to = place(path)
+    if (isTest && to.room === from.room) continue
+    const routerType = from.room === 'renderer' && match[2] !== undefined && path === join(root, 'src/main/router.ts')
+    if (to.room !== from.room && !ROOMS[from.room]?.includes(to.room) && !routerType) {
+      faults.push(`${name}: ${from.room} may not import ${to.room} (${target})`)
+    } else if (to.room === 'shell' && from.room === 'main' && !/src[\\/]shell[\\/](index|types)\.ts$/.test(path)) {
+      faults.push(`${name}: of the shell, only its index.ts may be imported (${target})`)
+    } else if (to.capability && to.capability !== from.capability && !/[\\/]index\.tsx?$|\.css$/.test(path)) {
+      faults.push(`${name}: of ${to.capability}, only its index.ts may be imported (${target})`)
+    }
+  }
+}
+
+for (const fault of faults) console.error(fault)
+process.exitCode = faults.length > 0 ? 1 : 0

@@ -1,0 +1,41 @@
+import { z } from 'zod'
+
+import { log, type Logger } from '../log/index.ts'
+
+const buildSchema = z.object({
+  BUILD_VARIANT: z.enum(['canary', 'prod']).default('prod'),
+  POSTHOG_KEY: z.string().optional(),
+  POSTHOG_HOST: z.string().optional(),
+})
+
+const runtimeSchema = z.object({
+  TELEMETRY_ENABLED: z.string().optional(),
+  INSTALL_SOURCE: z.string().optional(),
+})
+
+/** A section that does not validate is empty, its defaults included; the program starts all the same. */
+export function parseSection<T extends z.ZodObject>(
+  schema: T,
+  source: unknown,
+  label: string,
+  logger: Pick<Logger, 'error'> = log,
+): Partial<z.infer<T>> {
+  const parsed = schema.safeParse(source)
+  if (parsed.success) return parsed.data
+  logger.error(`[env:${label}] Failed to parse environment variables`, { error: parsed.error })
+  return {}
+}
+
+export const env = {
+  // The bundler puts the build's own values in the place of these variables.
+  build: parseSection(
+    buildSchema,
+    {
+      BUILD_VARIANT: process.env.TOLVAN_BUILD_VARIANT,
+      POSTHOG_KEY: process.env.TOLVAN_BUILD_POSTHOG_KEY,
+      POSTHOG_HOST: process.env.TOLVAN_BUILD_POSTHOG_HOST,
+    },
+    'build',
+  ),
+  runtime: parseSection(runtimeSchema, process.env, 'runtime'),
+}

@@ -1,0 +1,1 @@
+export { HookCore } from './hook-core.ts'

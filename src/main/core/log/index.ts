@@ -1,0 +1,1 @@
+export { createLogger, log, type Logger } from './logger.ts'

@@ -1,0 +1,1 @@
+export { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'

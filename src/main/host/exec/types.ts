@@ -1,0 +1,53 @@
+export interface ExecOptions {
+  /** Milliseconds after which the command is ended and the call fails; none means no limit. */
+  timeout?: number
+  /** Bytes of output that are accepted; beyond it the command is ended and the call fails. Local commands only. */
+  maxBuffer?: number
+  signal?: AbortSignal
+  /** Laid over the environment that the command would otherwise get. */
+  env?: Record<string, string>
+}
+
+export interface ExecResult {
+  stdout: string
+  stderr: string
+}
+
+/** Where the commands of a project run: on this machine or on an SSH host. Callers cannot tell which. */
+export interface IExecutionContext {
+  /** Working folder of every command. */
+  readonly root?: string
+  /** Commands run on this machine, so callers may also start programs or read files under `root` directly. */
+  readonly supportsLocalSpawn: boolean
+  exec(command: string, args?: string[], options?: ExecOptions): Promise<ExecResult>
+  /** Hands the output over piece by piece; an answer of `false` ends the command, which then counts as done. */
+  execStreaming(
+    command: string,
+    args: string[],
+    onChunk: (chunk: string) => boolean | void,
+    options?: { signal?: AbortSignal },
+  ): Promise<void>
+  /** Cancels every command that still runs. */
+  dispose(): void
+}
+
+export class ExecError extends Error {
+  override readonly name = 'ExecError'
+  readonly stdout: string
+  readonly stderr: string
+  /** The exit status, or the system's error name when the program could not be started. Local commands only. */
+  readonly code?: number | string
+  /** The context ended the command itself: it ran too long or said too much. */
+  readonly killed: boolean
+
+  constructor(
+    message: string,
+    details: { stdout?: string; stderr?: string; code?: number | string; killed?: boolean },
+  ) {
+    super(message)
+    this.stdout = details.stdout ?? ''
+    this.stderr = details.stderr ?? ''
+    this.code = details.code
+    this.killed = details.killed ?? false
+  }
+}

@@ -1,0 +1,126 @@
+import type { WatchEvent } from '../../../shared/events.ts'
+
+export type FileSystemErrorCode =
+  | 'PATH_ESCAPE'
+  | 'NOT_FOUND'
+  | 'IS_DIRECTORY'
+  | 'NOT_DIRECTORY'
+  | 'PERMISSION_DENIED'
+  | 'INVALID_PATH'
+  | 'CONNECTION_ERROR'
+  | 'TIMEOUT'
+  | 'UNKNOWN'
+
+export class FileSystemError extends Error {
+  override readonly name = 'FileSystemError'
+  readonly code: FileSystemErrorCode
+  readonly path?: string
+
+  constructor(message: string, code: FileSystemErrorCode, path?: string) {
+    super(message)
+    this.code = code
+    this.path = path
+  }
+}
+
+export interface FileEntry {
+  path: string
+  type: 'dir' | 'file'
+  size: number
+  mtime: Date
+  ctime: Date
+  mode: number
+}
+
+export interface ListOptions {
+  recursive?: boolean
+  includeHidden?: boolean
+  /** A regular expression that an entry's name must match. */
+  filter?: string
+  maxEntries?: number
+  timeBudgetMs?: number
+}
+
+export interface ListResult {
+  entries: FileEntry[]
+  total: number
+  truncated: boolean
+  truncateReason?: 'maxEntries' | 'timeBudget'
+  durationMs: number
+}
+
+export interface ReadResult {
+  content: string
+  truncated: boolean
+  totalSize: number
+  /** Writing `content` back would not give the same bytes: the file is not UTF-8 text. */
+  lossy: boolean
+}
+
+export interface WriteResult {
+  success: true
+  bytesWritten: number
+}
+
+export interface SearchOptions {
+  pattern?: string
+  maxResults?: number
+  fileExtensions?: string[]
+  filePattern?: string
+  caseSensitive?: boolean
+}
+
+export interface SearchMatch {
+  filePath: string
+  line: number
+  column: number
+  content: string
+  preview: string
+}
+
+export interface FileSearchResult {
+  matches: SearchMatch[]
+  total: number
+  truncated: boolean
+  filesSearched: number
+}
+
+export type RemoveResult = { success: true } | { success: false; error: string }
+export type ProjectConfigResult = { success: true; content?: string } | { success: false; error: string }
+export type AttachmentResult =
+  | { success: true; absPath: string; relPath: string; fileName: string }
+  | { success: false; error: string }
+export type ImageResult =
+  | { success: true; dataUrl: string; mimeType: string; size: number }
+  | { success: false; error: string }
+
+export interface FileWatcher {
+  /** Folders, relative to the root, that the caller wants covered. */
+  update(paths: string[]): void
+  close(): void
+}
+
+/** The files below one folder, on this machine or on an SSH host. Paths are relative to that folder. */
+export interface IFileSystem {
+  list(path?: string, options?: ListOptions): Promise<ListResult>
+  read(path: string, maxBytes?: number): Promise<ReadResult>
+  write(path: string, content: string): Promise<WriteResult>
+  exists(path: string): Promise<boolean>
+  stat(path: string): Promise<FileEntry | undefined>
+  search(query: string, options?: SearchOptions): Promise<FileSearchResult>
+  remove?(path: string, options?: { recursive?: boolean }): Promise<RemoveResult>
+  getProjectConfig?(): Promise<ProjectConfigResult>
+  saveProjectConfig?(content: string): Promise<ProjectConfigResult>
+  saveAttachment?(sourcePath: string, subFolder?: string): Promise<AttachmentResult>
+  readImage?(path: string): Promise<ImageResult>
+  mkdir(path: string, options?: { recursive?: boolean }): Promise<void>
+  rename(oldPath: string, newPath: string): Promise<void>
+  copyPath(source: string, destination: string): Promise<void>
+  importLocalPath?(sourcePath: string, destination: string): Promise<void>
+  realPath(path: string): Promise<string>
+  glob(pattern: string, options?: { cwd?: string; dot?: boolean }): Promise<string[]>
+  copyFile(source: string, destination: string): Promise<void>
+  watch?(callback: (events: WatchEvent[]) => void, options?: { debounceMs?: number }): FileWatcher
+  /** Copies a file of this machine to the host; only file systems of SSH hosts have it. */
+  copyLocalFile?(sourcePath: string, destination: string): Promise<void>
+}

@@ -1,0 +1,3 @@
+import { rpcRouter } from './router.ts'
+
+console.log(Object.keys(rpcRouter))

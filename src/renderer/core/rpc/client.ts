@@ -1,0 +1,42 @@
+import type { AppRouter } from '../../../main/router.ts'
+import type { Bridge } from '../../../shared/bridge.ts'
+import { createEventEmitter, eventChannel, type EventAdapter } from '../../../shared/event-emitter.ts'
+import type { Router, RPCClient } from '../../../shared/rpc.ts'
+
+declare global {
+  interface Window {
+    readonly tolvan: Bridge
+  }
+}
+
+/** An object without `then`, so that code that waits for values does not take it for a promise. */
+const record = (member: (name: string) => unknown) =>
+  new Proxy({}, { get: (_, key) => (typeof key === 'string' && key !== 'then' ? member(key) : undefined) })
+
+/** Turns `client.tasks.createTask(x)` into a request on the channel `tasks.createTask`. */
+export function createRPCClient<R extends Router>(invoke: Bridge['invoke']): RPCClient<R> {
+  return record(namespace =>
+    record(
+      method =>
+        (...args: unknown[]) =>
+          invoke(`${namespace}.${method}`, ...args),
+    ),
+  ) as RPCClient<R>
+}
+
+export function createRendererAdapter(bridge: Pick<Bridge, 'eventSend' | 'eventOn'>): EventAdapter {
+  return {
+    emit: (eventName, data, topic) => bridge.eventSend(eventChannel(eventName, topic), data),
+    on: (channel, callback) => bridge.eventOn(channel, callback),
+  }
+}
+
+export const rpc = createRPCClient<AppRouter>((...request) => window.tolvan.invoke(...request))
+
+/** Looked up at each call: the page's modules may load before a test has put its bridge in place. */
+export const events = createEventEmitter(
+  createRendererAdapter({
+    eventSend: (...message) => window.tolvan.eventSend(...message),
+    eventOn: (...subscription) => window.tolvan.eventOn(...subscription),
+  }),
+)

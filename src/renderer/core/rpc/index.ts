@@ -1,0 +1,1 @@
+export { events, rpc } from './client.ts'

@@ -1,0 +1,92 @@
+import { describe, expect, test, vi } from 'vitest'
+
+import { createEventEmitter, defineEvent, type EventAdapter } from './event-emitter.ts'
+
+/** An adapter whose other side is the test. */
+function wire() {
+  const attached = new Map<string, (data: unknown) => unknown>()
+  const sent: unknown[][] = []
+  const adapter: EventAdapter = {
+    emit: (...args) => void sent.push(args),
+    on: (channel, callback) => {
+      expect(attached.has(channel)).toBe(false)
+      attached.set(channel, callback)
+      return () => attached.delete(channel)
+    },
+  }
+  return {
+    events: createEventEmitter(adapter),
+    attached,
+    sent,
+    arrive: (c: string, data?: unknown) => attached.get(c)?.(data),
+  }
+}
+
+const output = defineEvent<string>('pty:data')
+
+describe('event bus', () => {
+  test('a channel is attached once, while somebody listens', () => {
+    const { events, attached, arrive } = wire()
+    const heard = vi.fn()
+    const first = events.on(output, heard, 's1')
+    const second = events.on(output, heard, 's1')
+    events.on(output, heard, '')
+    expect([...attached.keys()]).toEqual(['pty:data.s1', 'pty:data'])
+
+    arrive('pty:data.s1', 'a')
+    expect(heard.mock.calls).toEqual([['a'], ['a']])
+    first()
+    first()
+    arrive('pty:data.s1', 'b')
+    expect(heard).toHaveBeenCalledTimes(3)
+    second()
+    expect([...attached.keys()]).toEqual(['pty:data'])
+
+    const again = vi.fn()
+    events.on(output, again, 's1')
+    first()
+    arrive('pty:data.s1', 'c')
+    expect(again).toHaveBeenCalledWith('c')
+  })
+
+  test('one listener that throws keeps nobody else from hearing, and stays registered with once', () => {
+    const { events, arrive } = wire()
+    let fail = true
+    const once = vi.fn(() => {
+      if (fail) throw new Error('no')
+    })
+    const heard = vi.fn()
+    events.once(output, once)
+    events.on(output, heard)
+    arrive('pty:data', 1)
+    fail = false
+    arrive('pty:data', 2)
+    arrive('pty:data', 3)
+    expect(once).toHaveBeenCalledTimes(2)
+    expect(heard).toHaveBeenCalledTimes(3)
+  })
+
+  test('listeners may come and go while a message is handed out', () => {
+    const { events, arrive } = wire()
+    const late = vi.fn()
+    const removed = vi.fn()
+    const off = { removed: () => {} }
+    events.on(output, () => {
+      off.removed()
+      events.once(output, late)
+    })
+    off.removed = events.on(output, removed)
+    arrive('pty:data')
+    expect(removed).not.toHaveBeenCalled()
+    expect(late).toHaveBeenCalledTimes(1)
+  })
+
+  test('emitting reaches the other process only', () => {
+    const { events, sent } = wire()
+    const heard = vi.fn()
+    events.on(output, heard, 's1')
+    events.emit(output, 'x', 's1')
+    expect(heard).not.toHaveBeenCalled()
+    expect(sent).toEqual([['pty:data', 'x', 's1']])
+  })
+})

@@ -1,0 +1,100 @@
+import { defineEvent } from './event-emitter.ts'
+
+// Every event that travels between the main process and the window. The main process sends them
+// unless a comment says otherwise; a topic, where there is one, is named behind the event.
+
+export const deepLinkOpenedChannel = defineEvent<{ url: string }>('deepLink:opened')
+export const accountSessionExpiredChannel = defineEvent<Record<string, never>>('account:sessionExpired')
+export const accountSessionRefreshedChannel = defineEvent<Record<string, never>>('account:sessionRefreshed')
+
+export const menuOpenSettingsChannel = defineEvent('menu:open-settings')
+export const menuCheckForUpdatesChannel = defineEvent('menu:check-for-updates')
+export const menuUndoChannel = defineEvent('menu:undo')
+export const menuRedoChannel = defineEvent('menu:redo')
+export const menuCloseTabChannel = defineEvent('menu:close-tab')
+
+/** Sent by the window. */
+export const appUndoChannel = defineEvent('app:undo')
+/** Sent by the window. */
+export const appRedoChannel = defineEvent('app:redo')
+/** Sent by the window, and back to it: the focused terminal then pastes the clipboard. */
+export const appPasteChannel = defineEvent('app:paste')
+
+export type AgentEventType = 'notification' | 'stop' | 'error'
+export interface AgentEvent {
+  /** Mostly an `AgentEventType`; an agent's hook may send any other text. */
+  type: string
+  source: 'hook' | 'classifier'
+  ptyId: string
+  providerId: string
+  projectId: string
+  conversationId: string
+  taskId: string
+  /** Milliseconds since 1970. */
+  timestamp: number
+  payload: { notificationType?: string; lastAssistantMessage?: string; title?: string; message?: string }
+}
+export const agentEventChannel = defineEvent<{ event: AgentEvent; appFocused: boolean }>('agent:event')
+export const agentSessionExitedChannel = defineEvent<{
+  sessionId: string
+  projectId: string
+  conversationId: string
+  taskId: string
+  exitCode?: number
+}>('agent:session-exited')
+export const notificationFocusTaskChannel = defineEvent<{ projectId: string; taskId: string; conversationId?: string }>(
+  'notification:focus-task',
+)
+
+export interface PtyExitInfo {
+  exitCode?: number
+  signal?: string
+}
+/** Topic: the session's id. */
+export const ptyDataChannel = defineEvent<string>('pty:data')
+/** Topic: the session's id. */
+export const ptyExitChannel = defineEvent<PtyExitInfo>('pty:exit')
+/** Sent by the window. Topic: the session's id. */
+export const ptyInputChannel = defineEvent<string>('pty:input')
+
+export const hostPreviewEventChannel = defineEvent<
+  | { type: 'url'; taskId: string; terminalId: string; url: string }
+  | { type: 'exit'; taskId: string; terminalId: string }
+>('preview:host:event')
+
+export type SshConnectionEvent = { connectionId: string } & (
+  | { type: 'connecting' | 'connected' | 'reconnected' | 'disconnected' | 'reconnect-failed' }
+  | { type: 'error'; errorMessage: string }
+  | { type: 'reconnecting'; attempt: number; delayMs: number }
+)
+export const sshConnectionEventChannel = defineEvent<SshConnectionEvent>('ssh:connection-event')
+
+export interface WatchEvent {
+  type: 'create' | 'modify' | 'delete' | 'rename'
+  entryType: 'file' | 'directory'
+  /** Relative to the watched root, with "/" between names. */
+  path: string
+  oldPath?: string
+}
+export const fsWatchEventChannel = defineEvent<{ projectId: string; workspaceId: string; events: WatchEvent[] }>(
+  'fs:watch-event',
+)
+export const planEventChannel = defineEvent<{
+  type: 'write_blocked' | 'remove_blocked'
+  root: string
+  relPath: string
+  message: string
+}>('plan:event')
+
+export const updateCheckingChannel = defineEvent('update:checking')
+export const updateNotAvailableChannel = defineEvent('update:not-available')
+export const updateDownloadingChannel = defineEvent<{ version: string }>('update:downloading')
+export const updateProgressChannel = defineEvent<{
+  bytesPerSecond: number
+  percent: number
+  transferred: number
+  total: number
+}>('update:progress')
+export const updateDownloadedChannel = defineEvent<{ version: string }>('update:downloaded')
+export const updateInstallingChannel = defineEvent('update:installing')
+export const updateErrorChannel = defineEvent<{ message: string }>('update:error')

@@ -1,0 +1,14 @@
+export type Ok<T> = { success: true; data: T }
+export type Err<E> = { success: false; error: E }
+/** How most requests answer: a failure that the caller must tell apart is a value with a `type`. */
+export type Result<T, E> = Ok<T> | Err<E>
+
+export function ok(): Ok<undefined>
+export function ok<T>(data: T): Ok<T>
+export function ok<T>(data?: T): Ok<T | undefined> {
+  return { success: true, data }
+}
+
+export function err<E>(error: E): Err<E> {
+  return { success: false, error }
+}

@@ -1,0 +1,23 @@
+import { defineConfig } from 'vite'
+
+/** Values that a build fixes in the product, see `src/main/core/env`. */
+const BUILD_VALUES = ['TOLVAN_BUILD_VARIANT', 'TOLVAN_BUILD_POSTHOG_KEY', 'TOLVAN_BUILD_POSTHOG_HOST']
+
+export default defineConfig({
+  // Only packages with binaries or programs of their own stay outside the one file.
+  ssr: {
+    noExternal: true,
+    external: ['@lydell/node-pty', '@parcel/watcher', '@napi-rs/keyring', 'ssh2', 'open'],
+  },
+  define: Object.fromEntries(
+    BUILD_VALUES.map(name => [`process.env.${name}`, JSON.stringify(process.env[name]) ?? 'undefined']),
+  ),
+  build: {
+    ssr: 'src/main/index.ts',
+    outDir: 'dist/main',
+    target: 'node26',
+    minify: false,
+    sourcemap: true,
+    rolldownOptions: { output: { entryFileNames: '[name].mjs' } },
+  },
+})
