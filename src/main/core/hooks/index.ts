@@ -1,1 +1,2 @@
+export { HookBus } from './hook-bus.ts'
 export { HookCore } from './hook-core.ts'

@@ -1,0 +1,1 @@
+export { type ConversationEvents, conversationEvents } from './conversation-events.ts'

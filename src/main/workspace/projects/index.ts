@@ -1,0 +1,1 @@
+export { type ProjectEvents, projectEvents } from './project-events.ts'

@@ -1,0 +1,1 @@
+export { type TaskEvents, taskEvents } from './task-events.ts'

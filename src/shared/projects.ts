@@ -1,0 +1,40 @@
+interface ProjectRecord {
+  id: string
+  name: string
+  /** The repository's top folder, on this machine or on the SSH host. */
+  path: string
+  description: string | null
+  /** A picture as a data URL. */
+  logo: string | null
+  baseRef: string
+  createdAt: string
+  updatedAt: string
+}
+
+export interface LocalProject extends ProjectRecord {
+  type: 'local'
+}
+
+export interface SshProject extends ProjectRecord {
+  type: 'ssh'
+  /** Null once the saved connection has been deleted. */
+  connectionId: string | null
+}
+
+export type Project = LocalProject | SshProject
+
+export interface ProjectMeta {
+  name: string
+  description: string | null
+  tags: string[]
+}
+
+export interface ProjectPathStatus {
+  isDirectory: boolean
+  isGitRepo: boolean
+}
+
+export type OpenProjectError =
+  | { type: 'error'; message: string }
+  | { type: 'path-not-found'; path: string }
+  | { type: 'ssh-disconnected'; connectionId: string | null }
