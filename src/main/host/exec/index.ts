@@ -1,1 +1,3 @@
+export { GIT_EXECUTABLE } from './git-executable.ts'
+export { LocalExecutionContext } from './local.ts'
 export { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
