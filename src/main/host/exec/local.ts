@@ -92,7 +92,8 @@ export class LocalExecutionContext implements IExecutionContext {
           windowsHide: true,
         })
       } catch (error) {
-        return startFailed(error as NodeJS.ErrnoException)
+        startFailed(error as NodeJS.ErrnoException)
+        return
       }
       const cancel = () => {
         terminate(child)
