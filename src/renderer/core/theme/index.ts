@@ -1,0 +1,1 @@
+export { applyTheme, getSystemTheme } from './theme.ts'
