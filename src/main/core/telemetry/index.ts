@@ -1,0 +1,2 @@
+export { telemetryController } from './controller.ts'
+export { telemetryService } from './telemetry-service.ts'

@@ -1,0 +1,59 @@
+import type { EventProperties } from './properties.ts'
+
+export interface PostHogProject {
+  key: string
+  /** As `normalizeHost` gives it. */
+  host: string
+}
+
+/** Stalled requests must not pile up while the service cannot be reached. */
+const CAPTURE_TIMEOUT_MS = 5000
+
+/** `eu.example.com/` → `https://eu.example.com` */
+export function normalizeHost(host: string): string {
+  const address = host.trim().replace(/\/+$/, '')
+  return address === '' || /^https?:\/\//i.test(address) ? address : `https://${address}`
+}
+
+/** Sends one event. Nobody waits for analytics, so a failure ends here. */
+export async function sendEvent(project: PostHogProject, event: string, properties: EventProperties): Promise<void> {
+  try {
+    const response = await post(project, '/capture/', { event, properties }, AbortSignal.timeout(CAPTURE_TIMEOUT_MS))
+    await response.body?.cancel()
+  } catch {
+    // Offline, blocked or too slow: the event is lost, and that is fine.
+  }
+}
+
+/** The flags that are plainly on or off for this person, or nothing when the service gives no answer. */
+export async function fetchFeatureFlags(
+  project: PostHogProject,
+  distinctId: string,
+  person: EventProperties,
+): Promise<Record<string, boolean> | undefined> {
+  try {
+    const response = await post(project, '/decide/?v=3', { distinct_id: distinctId, person_properties: person })
+    if (!response.ok) {
+      await response.body?.cancel()
+      return undefined
+    }
+    const answer = (await response.json()) as { featureFlags?: Record<string, unknown> }
+    const flags: Record<string, boolean> = {}
+    for (const [name, value] of Object.entries(answer.featureFlags ?? {})) {
+      if (value === true || value === 'true') flags[name] = true
+      else if (value === false || value === 'false') flags[name] = false
+    }
+    return flags
+  } catch {
+    return undefined
+  }
+}
+
+function post(project: PostHogProject, path: string, body: object, signal?: AbortSignal): Promise<Response> {
+  return fetch(project.host + path, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ api_key: project.key, ...body }),
+    ...(signal && { signal }),
+  })
+}
