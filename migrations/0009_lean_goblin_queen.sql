@@ -1,0 +1,1 @@
+ALTER TABLE conversations ADD is_initial_conversation integer;

@@ -1,0 +1,118 @@
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+
+import { all, closeDatabase, db, openDatabase, sqlite } from './connection.ts'
+import { initializeDatabase } from './initialize.ts'
+import { runBundledMigrations } from './migrations.ts'
+import { MIGRATIONS } from './testing.ts'
+
+type Journal = { when: number; tag: string }[]
+const journal = JSON.parse(readFileSync(join(MIGRATIONS, 'journal.json'), 'utf8')) as Journal
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tolvan-migrations-'))
+})
+afterEach(() => {
+  closeDatabase()
+  rmSync(folder, { recursive: true })
+})
+
+const start = (migrationsPath = MIGRATIONS) => initializeDatabase({ userDataPath: folder, migrationsPath })
+
+/** The folder as it was when it held only the first migrations. */
+function firstMigrations(count: number): string {
+  const earlier = join(folder, 'migrations')
+  cpSync(MIGRATIONS, earlier, { recursive: true })
+  writeFileSync(join(earlier, 'journal.json'), JSON.stringify(journal.slice(0, count)))
+  return earlier
+}
+
+const ROWS = `
+  INSERT INTO ssh_connections (id, name, host, username) VALUES ('s', 'box', 'box.example', 'me');
+  INSERT INTO projects (id, name, path, ssh_connection_id) VALUES ('p', 'Project', '/p', 's');
+  INSERT INTO tasks (id, project_id, name, status, source_branch) VALUES
+    ('t1', 'p', 'one', 'todo', 'main'),
+    ('t2', 'p', 'two', 'todo', '{"type":"remote","branch":"dev","remote":{"name":"origin"}}'),
+    ('t3', 'p', 'three', 'todo', '2024');
+  INSERT INTO conversations (id, project_id, task_id, title) VALUES ('c', 'p', 't1', 'Talk');
+  INSERT INTO terminals (id, project_id, task_id, name) VALUES ('x', 'p', 't1', 'Shell');
+  INSERT INTO messages (id, conversation_id, content, sender) VALUES ('m', 'c', 'hello', 'user');
+  INSERT INTO editor_buffers VALUES ('p:w:f', 'p', 'w', 'f', 'text', 1);
+  INSERT INTO app_settings (key, value) VALUES ('theme', '"vodark"');
+  INSERT INTO kv (key, value) VALUES ('pr:x', '1');
+`
+const KEPT = ['ssh_connections', 'projects', 'tasks', 'conversations', 'terminals', 'messages', 'editor_buffers']
+
+const schema = () =>
+  sqlite().prepare("SELECT name, sql FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY name").all()
+const rowsOf = (table: string) => sqlite().prepare(`SELECT * FROM ${table} ORDER BY 1`).all()
+
+describe('a file of an earlier version', () => {
+  test.each(journal.map((_, index) => index + 1))('with %i migrations comes up to date with every row', count => {
+    openDatabase(join(folder, 'tolvan4.db'))
+    runBundledMigrations(firstMigrations(count))
+    sqlite().exec(ROWS)
+    const before = KEPT.map(rowsOf)
+    closeDatabase()
+
+    start()
+    KEPT.forEach((table, index) => {
+      const changed = table === 'tasks' && count < 4 ? { source_branch: expect.any(String) as string } : {}
+      expect(rowsOf(table)).toMatchObject((before[index] ?? []).map(row => ({ ...row, ...changed })))
+    })
+    if (count < 4) {
+      expect(all(db.selectFrom('tasks').select('source_branch').orderBy('id'))).toEqual([
+        { source_branch: '{"type":"local","branch":"main"}' },
+        { source_branch: '{"type":"remote","branch":"dev","remote":{"name":"origin"}}' },
+        { source_branch: '{"type":"local","branch":"2024"}' },
+      ])
+    }
+    expect(rowsOf('__drizzle_migrations').map(row => row.created_at)).toEqual(journal.map(entry => entry.when))
+    expect(sqlite().prepare('PRAGMA foreign_key_check').all()).toEqual([])
+    expect(sqlite().prepare('PRAGMA foreign_keys').get()).toEqual({ foreign_keys: 1 })
+
+    const upgraded = schema()
+    openDatabase(':memory:')
+    runBundledMigrations(MIGRATIONS)
+    expect(upgraded).toEqual(expect.arrayContaining(schema()))
+  })
+
+  test('stays as it was when one migration fails, and goes on from there at the next start', () => {
+    const broken = firstMigrations(journal.length)
+    const [last] = readdirSync(broken).filter(name => name.startsWith('0011'))
+    writeFileSync(join(broken, last ?? ''), 'ALTER TABLE nowhere ADD x text;')
+    expect(() => start(broken)).toThrow(/no such table: nowhere .*tolvan4\.db/)
+
+    const file = new DatabaseSync(join(folder, 'tolvan4.db'))
+    expect(file.prepare('SELECT name FROM sqlite_master').all()).toHaveLength(2)
+    file.close()
+
+    rmSync(join(broken, last ?? ''))
+    expect(() => start(broken)).toThrow('Missing bundled SQL for migration: 0011_groovy_the_watchers')
+    start()
+    expect(rowsOf('__drizzle_migrations')).toHaveLength(12)
+  })
+
+  test('of a later version is left alone', () => {
+    start().exec("INSERT INTO __drizzle_migrations (hash, created_at) VALUES ('', 9e12)")
+    sqlite().exec('DELETE FROM __drizzle_migrations WHERE created_at < 9e12')
+    start()
+    expect(rowsOf('__drizzle_migrations')).toHaveLength(1)
+  })
+})
+
+test('a search index of another version is made anew, any other is kept', () => {
+  const insert = "INSERT INTO search_index (item_type, item_id, title) VALUES ('task', 't', 'title')"
+  start().exec(insert)
+  start()
+  expect(rowsOf('search_index')).toHaveLength(1)
+  sqlite().exec("UPDATE kv SET value = '1' WHERE key = 'fts_version'")
+  start()
+  expect(rowsOf('search_index')).toHaveLength(0)
+  expect(rowsOf('kv')).toMatchObject([{ key: 'fts_version', value: '2' }])
+})

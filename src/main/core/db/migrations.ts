@@ -1,0 +1,69 @@
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+import { sqlite, transaction } from './connection.ts'
+
+interface JournalEntry {
+  /** Identifies the migration in the databases that have it. */
+  when: number
+  tag: string
+}
+
+/** Brings a database of any earlier version up to date or, when that fails, leaves it as it was. */
+export function runBundledMigrations(folder: string): void {
+  const database = sqlite()
+  database.exec(`CREATE TABLE IF NOT EXISTS __drizzle_migrations (
+    id INTEGER PRIMARY KEY AUTOINCREMENT, hash TEXT NOT NULL, created_at NUMERIC
+  )`)
+  const newest = Number(database.prepare('SELECT max(created_at) AS newest FROM __drizzle_migrations').get()?.newest)
+  const journal = JSON.parse(readFileSync(join(folder, 'journal.json'), 'utf8')) as JournalEntry[]
+  const pending = journal.filter(entry => entry.when > newest)
+  if (pending.length === 0) return
+
+  const record = database.prepare('INSERT INTO __drizzle_migrations (hash, created_at) VALUES (?, ?)')
+  withForeignKeysDisabled(() =>
+    transaction(() => {
+      for (const { tag, when } of pending) {
+        const file = join(folder, `${tag}.sql`)
+        if (!existsSync(file)) throw new Error(`Missing bundled SQL for migration: ${tag}`)
+        const text = readFileSync(file, 'utf8')
+        for (const statements of text.split('--> statement-breakpoint')) database.exec(statements)
+        record.run(createHash('sha256').update(text).digest('hex'), when)
+      }
+    }),
+  )
+}
+
+/** So that a table can be dropped and built anew without its rows' dependants going too. Not inside a transaction. */
+export function withForeignKeysDisabled<T>(work: () => T): T {
+  const database = sqlite()
+  const before = database.prepare('PRAGMA foreign_keys').get()?.foreign_keys
+  database.exec('PRAGMA foreign_keys = OFF')
+  try {
+    return work()
+  } finally {
+    database.exec(`PRAGMA foreign_keys = ${Number(before)}`)
+  }
+}
+
+/** Raised when the columns of `search_index` change: each database then gets an empty table, which search fills. */
+const SEARCH_INDEX_VERSION = '2'
+
+export function ensureSearchIndex(): void {
+  const database = sqlite()
+  const version = database.prepare("SELECT value FROM kv WHERE key = 'fts_version'").get()?.value
+  if (version === SEARCH_INDEX_VERSION) return
+  transaction(() => {
+    database.exec(`
+      DROP TABLE IF EXISTS search_index;
+      CREATE VIRTUAL TABLE search_index USING fts5(
+        item_type, item_id UNINDEXED, project_id UNINDEXED, task_id UNINDEXED, title, keywords,
+        tokenize = 'unicode61 remove_diacritics 1'
+      );
+    `)
+    database
+      .prepare("INSERT OR REPLACE INTO kv (key, value, updated_at) VALUES ('fts_version', ?, unixepoch())")
+      .run(SEARCH_INDEX_VERSION)
+  })
+}
