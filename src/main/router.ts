@@ -1,9 +1,11 @@
 import { createRPCRouter } from '../shared/rpc.ts'
 import { telemetryController } from './core/telemetry/index.ts'
+import { viewStateController } from './core/view-state/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({
   telemetry: telemetryController,
+  viewState: viewStateController,
 })
 
 export type AppRouter = typeof rpcRouter

@@ -1,0 +1,1 @@
+export { KV } from './kv.ts'

@@ -1,0 +1,77 @@
+import { all, db, first, run } from '../db/index.ts'
+import { log } from '../log/index.ts'
+
+/** JSON values that one service keeps under keys of its own, such as `new KV<{ lastSync: number }>('pr')`. */
+export class KV<Values extends object = Record<string, unknown>> {
+  readonly #namespace: string
+
+  constructor(namespace: string) {
+    this.#namespace = namespace
+  }
+
+  get<K extends keyof Values & string>(key: K): Values[K] | null {
+    const row = first(db.selectFrom('kv').select('value').where('key', '=', this.#rowKey(key)))
+    return row ? ((parse(row.value) ?? null) as Values[K] | null) : null
+  }
+
+  /** A failure is logged only: for what the program can do without. What a person typed goes to `setOrThrow`. */
+  set<K extends keyof Values & string>(key: K, value: Values[K]): void {
+    try {
+      this.setOrThrow(key, value)
+    } catch (error) {
+      log.error('Failed to set KV', { key, error })
+    }
+  }
+
+  setOrThrow<K extends keyof Values & string>(key: K, value: Values[K]): void {
+    const stored = { value: JSON.stringify(value), updated_at: Date.now() }
+    run(
+      db
+        .insertInto('kv')
+        .values({ key: this.#rowKey(key), ...stored })
+        .onConflict(row => row.column('key').doUpdateSet(stored)),
+    )
+  }
+
+  del(key: keyof Values & string): void {
+    try {
+      run(db.deleteFrom('kv').where('key', '=', this.#rowKey(key)))
+    } catch (error) {
+      log.error('Failed to delete KV', { key, error })
+    }
+  }
+
+  clear(): void {
+    try {
+      run(db.deleteFrom('kv').where('key', '>=', this.#rowKey('')).where('key', '<', this.#end))
+    } catch (error) {
+      log.error('Failed to clear KV', { namespace: this.#namespace, error })
+    }
+  }
+
+  getAll(): Partial<Values> {
+    const start = this.#rowKey('')
+    const rows = all(
+      db.selectFrom('kv').select(['key', 'value']).where('key', '>=', start).where('key', '<', this.#end),
+    )
+    const entries = rows.map(row => [row.key.slice(start.length), parse(row.value)] as const)
+    return Object.fromEntries(entries.filter(([, value]) => value !== undefined)) as Partial<Values>
+  }
+
+  #rowKey(key: string): string {
+    return `${this.#namespace}:${key}`
+  }
+
+  /** The first text that sorts behind every key of the namespace: ";" follows ":". */
+  get #end(): string {
+    return `${this.#namespace};`
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

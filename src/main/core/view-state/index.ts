@@ -1,0 +1,2 @@
+export { viewStateController } from './controller.ts'
+export { viewStateService } from './view-state-service.ts'
