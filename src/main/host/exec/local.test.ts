@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 
 import { resolveGitExecutable } from './git-executable.ts'
 import { LocalExecutionContext } from './local.ts'
@@ -71,4 +71,21 @@ test('cancelling ends the command, whoever does it', async () => {
   const own = new LocalExecutionContext()
   const disposed = own.execStreaming('sh', sh('echo $$; exec sleep 100'), () => own.dispose())
   await expect(disposed).rejects.toMatchObject({ name: 'AbortError', message: 'Aborted' })
+})
+
+test('git leaves the terminal of its caller, and what it started ends with it', async () => {
+  const groupOf = 'ps -o pgid= -p'
+  let printed = ''
+  const hang = `alias.hang=!sleep 100 & echo $! $(${groupOf} $$); wait`
+  await context.execStreaming('git', ['-c', hang, 'hang'], chunk => {
+    printed += chunk
+    return false
+  })
+  const [started = 0, group] = printed.trim().split(/\s+/).map(Number)
+  const own = await context.exec('sh', sh(`${groupOf} ${process.pid}`))
+  expect(group).not.toBe(Number(own.stdout))
+  await vi.waitFor(async () => {
+    const { stdout } = await context.exec('sh', sh(`ps -o stat= -p ${started} | grep -v Z || true`))
+    expect(stdout).toBe('')
+  })
 })

@@ -90,6 +90,8 @@ export class LocalExecutionContext implements IExecutionContext {
           env: { ...process.env, ...options.env },
           stdio: ['ignore', 'pipe', 'pipe'],
           windowsHide: true,
+          // In a session of its own it has no terminal, where its ssh would wait for a password for ever.
+          detached: command === 'git' && process.platform !== 'win32',
         })
       } catch (error) {
         startFailed(error as NodeJS.ErrnoException)
@@ -122,12 +124,22 @@ function collect(stream: Readable, blocks: Buffer[], maxBytes = Infinity, onExce
 
 function terminate(child: Child): void {
   const askedBefore = child.killed
-  if (!child.kill('SIGTERM') || askedBefore) return
-  const timer = setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS)
+  if (!kill(child, 'SIGTERM') || askedBefore) return
+  const timer = setTimeout(() => kill(child, 'SIGKILL'), KILL_AFTER_MS)
   child.once('exit', () => {
     clearTimeout(timer)
     // What the program left running may hold its output open; nobody waits for that any more.
     child.stdout.destroy()
     child.stderr.destroy()
   })
+}
+
+function kill(child: Child, signal: NodeJS.Signals): boolean {
+  try {
+    // Git leads a group of its own, in which its ssh and its hooks run.
+    if (child.pid !== undefined) process.kill(-child.pid, signal)
+  } catch {
+    // All others lead none.
+  }
+  return child.kill(signal)
 }

@@ -1,0 +1,1 @@
+export { createGitRunner, FETCH_LIMIT_MS, splitNul, type GitRunner } from './runner.ts'
