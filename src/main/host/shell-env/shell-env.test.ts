@@ -1,0 +1,95 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { buildExternalToolEnv } from './external-tool-env.ts'
+import { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
+import { captureEnv, mergePath, parseEnvOutput, resolveUserEnv } from './user-env.ts'
+import { ensureWindowsNpmGlobalBinInPath } from './windows-env.ts'
+
+let home: string
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'tolvan-home-'))
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('SHELL', '/bin/bash')
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+const writeProfile = (text: string) => writeFileSync(join(home, '.bash_profile'), text)
+
+test.each([
+  ['lines', 'Welcome!\nA=1=2\n B =  x \nA-B=3\n4C=4\n\nD=\nA=5', { A: '5', B: '  x ', D: '' }],
+  ['values of several lines', 'Hello\nA=1\nB=2\0F%%=() {\n B=3\n}\0C=', { A: '1\nB=2', C: '' }],
+])('the output of env is read: %s', (_, raw, env) => expect(parseEnvOutput(raw)).toEqual(env))
+
+test('the paths of the shell come first', () => {
+  expect(mergePath('/opt/bin::/usr/bin', '/usr/bin:/app/bin')).toBe('/opt/bin:/usr/bin:/app/bin')
+})
+
+test('this process gets the variables of the login shell, but for those of its own start', async () => {
+  vi.stubEnv('PATH', '/usr/bin:/bin:/own')
+  vi.stubEnv('NODE_ENV', 'test')
+  vi.stubEnv('KEPT', 'yes')
+  vi.stubEnv('LINES', undefined)
+  // The program in the background holds the shell's output open.
+  writeProfile(`echo Hello; export PATH=/tools:/bin NODE_ENV=production NOTE=$'a\\nPATH=b'; sleep 60 & echo $! >~/pid`)
+  await resolveUserEnv()
+  process.kill(Number(readFileSync(join(home, 'pid'), 'utf8')))
+  expect(process.env).toMatchObject({
+    PATH: '/tools:/bin:/usr/bin:/own',
+    NODE_ENV: 'test',
+    KEPT: 'yes',
+    NOTE: 'a\nPATH=b',
+    ZSH_TMUX_AUTOSTARTED: 'true',
+  })
+})
+
+test('a login shell that fails changes nothing', async () => {
+  writeProfile('export PATH=/tools; exit 1')
+  const before = { ...process.env }
+  await resolveUserEnv()
+  expect(process.env).toEqual(before)
+})
+
+test('a profile that hangs is ended', async () => {
+  writeProfile('echo $$ >~/pid; while :; do sleep 0.1; done')
+  await expect(captureEnv('/bin/bash', { ...process.env }, 500)).rejects.toThrow('longer than 500 ms')
+  expect(() => process.kill(Number(readFileSync(join(home, 'pid'), 'utf8')), 0)).toThrow('ESRCH')
+})
+
+test('other programs see nothing of the AppImage', () => {
+  const env = {
+    APPDIR: '/apps/mine',
+    APPIMAGE: '/apps/mine.AppImage',
+    PATH: '/tmp/.mount_abc/usr/bin:/apps/mine/bin:/usr/bin',
+    LD_LIBRARY_PATH: '/tmp/.mount_abc/usr/lib',
+    XDG_DATA_DIRS: ':',
+    PYTHONPATH: '/usr/lib/py:/tmp/.mount_abc/py',
+    PYTHONHOME: '/usr',
+  }
+  expect(buildExternalToolEnv(env)).toEqual({ PATH: '/usr/bin', XDG_DATA_DIRS: ':', PYTHONHOME: '/usr' })
+  expect(env.APPDIR).toBe('/apps/mine')
+})
+
+test('a folder that an installer made joins the path once', () => {
+  vi.stubEnv('PATH', '/usr/bin')
+  const bin = join(home, 'bin')
+  expect(ensureUserBinDirsInPath([bin])).toEqual([])
+  mkdirSync(bin)
+  expect(ensureUserBinDirsInPath([bin])).toEqual([bin])
+  expect(ensureUserBinDirsInPath([bin])).toEqual([])
+  expect(process.env.PATH).toBe(`${bin}:/usr/bin`)
+})
+
+test('on Windows, names and folders count in any letter case', () => {
+  const env = { Path: 'C:\\Windows', AppData: 'C:\\Users\\me' }
+  expect(ensureWindowsNpmGlobalBinInPath(env)).toBe('C:\\Users\\me\\npm')
+  expect(env.Path).toBe('C:\\Users\\me\\npm;C:\\Windows')
+  env.AppData = 'c:\\users\\ME'
+  expect(ensureWindowsNpmGlobalBinInPath(env)).toBeUndefined()
+  expect(ensureWindowsNpmGlobalBinInPath({})).toBeUndefined()
+})

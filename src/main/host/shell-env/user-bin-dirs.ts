@@ -1,0 +1,21 @@
+import { statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, join } from 'node:path'
+
+const USER_BIN_DIRS = [join(homedir(), '.local', 'bin')]
+
+/** Installers put programs into folders that did not exist, and so were not on `PATH`, when the shell was asked. */
+export function ensureUserBinDirsInPath(candidates: readonly string[] = USER_BIN_DIRS): string[] {
+  const entries = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
+  const added = candidates.filter(folder => !entries.includes(folder) && pathEntryExists(folder))
+  if (added.length > 0) process.env.PATH = [...added, ...entries].join(delimiter)
+  return added
+}
+
+export function pathEntryExists(entry: string): boolean {
+  try {
+    return statSync(entry).isDirectory()
+  } catch {
+    return false
+  }
+}

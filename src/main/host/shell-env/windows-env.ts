@@ -1,0 +1,36 @@
+import { win32 } from 'node:path'
+
+// Windows takes `Path` and `PATH` for the same variable, a copy of the environment does not.
+
+type Env = NodeJS.ProcessEnv
+
+export function getWindowsEnvKey(env: Env, key: string): string | undefined {
+  if (Object.hasOwn(env, key)) return key
+  return Object.keys(env).find(name => name.toLowerCase() === key.toLowerCase())
+}
+
+export function getWindowsEnvValue(env: Env, key: string): string | undefined {
+  const name = getWindowsEnvKey(env, key)
+  return name === undefined ? undefined : env[name]
+}
+
+export function getWindowsPathEnvKey(env: Env): string {
+  return getWindowsEnvKey(env, 'PATH') ?? 'PATH'
+}
+
+/** Tells whether the folder had to be added. */
+export function prependWindowsPathEntry(env: Env, entry: string): boolean {
+  const key = getWindowsPathEnvKey(env)
+  const entries = (env[key] ?? '').split(';').filter(Boolean)
+  if (entries.some(other => other.toLowerCase() === entry.toLowerCase())) return false
+  env[key] = [entry, ...entries].join(';')
+  return true
+}
+
+/** Where `npm install --global` puts programs; its installer does not always add it to the `PATH`. */
+export function ensureWindowsNpmGlobalBinInPath(env: Env = process.env): string | undefined {
+  const appData = getWindowsEnvValue(env, 'APPDATA')
+  if (!appData) return undefined
+  const folder = win32.join(appData, 'npm')
+  return prependWindowsPathEntry(env, folder) ? folder : undefined
+}
