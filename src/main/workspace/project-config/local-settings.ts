@@ -1,0 +1,70 @@
+import { constants, copyFile, mkdir, readFile, realpath, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import path from 'node:path'
+
+import { PROJECT_CONFIG_FILE } from '../../../shared/project-settings.ts'
+import { log } from '../../core/log/index.ts'
+import { SettingsFileProvider } from './settings-provider.ts'
+import {
+  normalizeWorktreeDirectory,
+  resolveAndValidateWorktreeDirectory,
+  type DirectoryRules,
+} from './worktree-directory.ts'
+
+export class LocalProjectSettingsProvider extends SettingsFileProvider {
+  readonly #file: string
+  readonly #rules: DirectoryRules
+  readonly #getDefaultWorktreeDirectory: () => Promise<string>
+
+  constructor(
+    projectPath: string,
+    defaultBranchFallback: string,
+    /** The application's setting, asked each time it is needed. */
+    getDefaultWorktreeDirectory: () => Promise<string>,
+  ) {
+    const file = path.join(projectPath, PROJECT_CONFIG_FILE)
+    super(file, defaultBranchFallback)
+    this.#file = file
+    this.#rules = { projectPath, path, getHomeDirectory: async () => homedir() }
+    this.#getDefaultWorktreeDirectory = getDefaultWorktreeDirectory
+  }
+
+  async getWorktreeDirectory(): Promise<string> {
+    const { worktreeDirectory } = await this.get()
+    const defaultWorktreeDirectory = await this.#getDefaultWorktreeDirectory()
+    if (!worktreeDirectory) return defaultWorktreeDirectory
+    const normalized = await normalizeWorktreeDirectory(worktreeDirectory, this.#rules)
+    if (normalized.success) return normalized.data
+    log.warn('LocalProjectSettingsProvider: invalid worktreeDirectory, falling back to default', {
+      worktreeDirectory,
+      defaultWorktreeDirectory,
+      error: normalized.error.type,
+    })
+    return defaultWorktreeDirectory
+  }
+
+  protected async read(): Promise<string | undefined> {
+    return readFile(this.#file, 'utf8').catch(unless('ENOENT', undefined))
+  }
+
+  protected write(text: string): Promise<void> {
+    return writeFile(this.#file, text)
+  }
+
+  protected copyTo(name: string): Promise<boolean> {
+    const copy = path.join(path.dirname(this.#file), name)
+    return copyFile(this.#file, copy, constants.COPYFILE_EXCL).then(() => true, unless('EEXIST', false))
+  }
+
+  protected validateWorktreeDirectory(directory: string | undefined) {
+    return resolveAndValidateWorktreeDirectory(directory, this.#rules, { mkdir, realPath: realpath })
+  }
+}
+
+/** For a failure that is an answer: gives `value` for that one, and passes all others on. */
+function unless<T>(code: string, value: T): (error: unknown) => T {
+  return error => {
+    if ((error as NodeJS.ErrnoException).code === code) return value
+    throw error
+  }
+}

@@ -1,0 +1,29 @@
+import { posix } from 'node:path'
+
+const SSH_PROJECT_STATE_DIR_NAME = '.tolvan'
+const WORKTREE_POOL_DIR_NAME = 'worktrees'
+
+const WINDOWS_RESERVED_DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
+// oxlint-disable-next-line no-control-regex -- they are what is looked for
+const UNSAFE_IN_FILE_NAMES = /[<>:"/\\|?*\u0000-\u001f]/g
+
+export function getDefaultSshWorktreeDirectory(projectPath: string): string {
+  return posix.join(projectPath, SSH_PROJECT_STATE_DIR_NAME, WORKTREE_POOL_DIR_NAME)
+}
+
+/** The last part of a path of any system; empty where there is none. */
+export function basenameFromAnyPath(path: string): string {
+  return (
+    path
+      .trim()
+      .split(/[/\\]/)
+      .findLast(part => part !== '') ?? ''
+  )
+}
+
+/** A folder name that every system takes, made from a project's name; the fallback where nothing usable is left. */
+export function safePathSegment(name: string, fallback: string): string {
+  const segment = basenameFromAnyPath(name).replace(UNSAFE_IN_FILE_NAMES, '-').trim()
+  const unusable = ['', '.', '..'].includes(segment) || WINDOWS_RESERVED_DEVICE_NAME.test(segment)
+  return unusable ? fallback : segment
+}

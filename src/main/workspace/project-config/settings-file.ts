@@ -1,0 +1,17 @@
+import { projectSettingsSchema, type ProjectSettings } from '../../../shared/project-settings.ts'
+import { log } from '../../core/log/index.ts'
+
+/** Fails on text that is not JSON or breaks any of the checks; nothing is accepted in part. */
+export function parseSettings(raw: string): ProjectSettings {
+  // Some editors put a byte-order mark in front, which JSON does not know.
+  return projectSettingsSchema.parse(JSON.parse(raw.replace(/^\uFEFF/, '')))
+}
+
+export function parseSettingsOrDefault(raw: string, source: string): ProjectSettings {
+  try {
+    return parseSettings(raw)
+  } catch (error) {
+    log.warn(`Failed to parse ${source}, using defaults`, error)
+    return projectSettingsSchema.parse({})
+  }
+}

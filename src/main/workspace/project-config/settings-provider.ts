@@ -1,0 +1,83 @@
+import {
+  projectSettingsSchema,
+  type ProjectSettings,
+  type UpdateProjectSettingsError,
+} from '../../../shared/project-settings.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { log } from '../../core/log/index.ts'
+import { parseSettings, parseSettingsOrDefault } from './settings-file.ts'
+import type { InvalidWorktreeDirectory } from './worktree-directory.ts'
+
+/** The settings of one open project, read anew from its file at each question. */
+export interface ProjectSettingsProvider {
+  /** Gives the defaults for a missing or malformed file, and fails only when a file that is there can't be read. */
+  get(): Promise<ProjectSettings>
+  update(settings: unknown): Promise<Result<undefined, UpdateProjectSettingsError>>
+  getDefaultBranch(): Promise<string>
+  getRemote(): Promise<string>
+  /** The folder that holds the project's worktrees. */
+  getWorktreeDirectory(): Promise<string>
+}
+
+/** What local projects and those on an SSH host share. */
+export abstract class SettingsFileProvider implements ProjectSettingsProvider {
+  readonly #source: string
+  readonly #defaultBranchFallback: string
+
+  constructor(source: string, defaultBranchFallback: string) {
+    this.#source = source
+    this.#defaultBranchFallback = defaultBranchFallback
+  }
+
+  /** The file's whole text; nothing only when there is no file. */
+  protected abstract read(): Promise<string | undefined>
+  protected abstract write(text: string): Promise<void>
+  /** Copies the file to that name beside it; answers false when the name is taken. */
+  protected abstract copyTo(name: string): Promise<boolean>
+  protected abstract validateWorktreeDirectory(
+    directory: string | undefined,
+  ): Promise<Result<string | undefined, InvalidWorktreeDirectory>>
+  abstract getWorktreeDirectory(): Promise<string>
+
+  async get(): Promise<ProjectSettings> {
+    return parseSettingsOrDefault((await this.read()) ?? '{}', this.#source)
+  }
+
+  async update(settings: unknown): Promise<Result<undefined, UpdateProjectSettingsError>> {
+    const checked = projectSettingsSchema.safeParse(settings)
+    if (!checked.success) return err({ type: 'invalid-settings' })
+    const directory = await this.validateWorktreeDirectory(checked.data.worktreeDirectory)
+    if (!directory.success) return directory
+    try {
+      await this.#keepUnreadable()
+      await this.write(JSON.stringify({ ...checked.data, worktreeDirectory: directory.data }, null, 2))
+      return ok()
+    } catch (error) {
+      log.warn(`Failed to write ${this.#source}`, error)
+      return err({ type: 'error' })
+    }
+  }
+
+  async getDefaultBranch(): Promise<string> {
+    const { defaultBranch } = await this.get()
+    const name = typeof defaultBranch === 'object' ? defaultBranch.name : defaultBranch
+    return name || this.#defaultBranchFallback
+  }
+
+  async getRemote(): Promise<string> {
+    return (await this.get()).remote ?? 'origin'
+  }
+
+  /** A file with a slip in it shows as defaults, and saving those would cost the person their scripts. */
+  async #keepUnreadable(): Promise<void> {
+    const text = await this.read()
+    if (!text?.trim()) return
+    try {
+      parseSettings(text)
+    } catch {
+      let name = '.tolvan.invalid.json'
+      for (let n = 2; !(await this.copyTo(name)); n++) name = `.tolvan.invalid-${n}.json`
+      log.warn(`${this.#source} could not be parsed; its text was kept as ${name}`)
+    }
+  }
+}

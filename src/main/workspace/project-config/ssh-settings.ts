@@ -1,0 +1,101 @@
+import { posix } from 'node:path'
+
+import { PROJECT_CONFIG_FILE } from '../../../shared/project-settings.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { log } from '../../core/log/index.ts'
+import { resolveRemoteHome, type IExecutionContext } from '../../host/exec/index.ts'
+import type { IFileSystem } from '../../host/fs/index.ts'
+import { getDefaultSshWorktreeDirectory } from './pool-location.ts'
+import { SettingsFileProvider } from './settings-provider.ts'
+import {
+  normalizeWorktreeDirectory,
+  resolveAndValidateWorktreeDirectory,
+  type DirectoryRules,
+  type InvalidWorktreeDirectory,
+} from './worktree-directory.ts'
+
+/** Far above any real settings file: a file that came back cut would read as malformed. */
+const MAX_CONFIG_BYTES = 16 * 1024 * 1024
+
+export class SshProjectSettingsProvider extends SettingsFileProvider {
+  readonly #fs: IFileSystem
+  readonly #rootFs: IFileSystem
+  readonly #ctx: IExecutionContext
+  readonly #rules: DirectoryRules
+  #home?: Promise<Result<string, InvalidWorktreeDirectory>>
+
+  /** `fs` is rooted at the project's path, `rootFs` at the host's "/". */
+  constructor(
+    fs: IFileSystem,
+    defaultBranchFallback: string,
+    rootFs: IFileSystem,
+    projectPath: string,
+    ctx: IExecutionContext,
+  ) {
+    super(`${PROJECT_CONFIG_FILE} (ssh)`, defaultBranchFallback)
+    this.#fs = fs
+    this.#rootFs = rootFs
+    this.#ctx = ctx
+    this.#rules = {
+      projectPath,
+      path: posix,
+      getHomeDirectory: async () => {
+        const home = await this.getHomeDirectory()
+        return home.success ? home.data : ''
+      },
+    }
+  }
+
+  /** Asked once; the outcome holds for as long as the project is open. */
+  getHomeDirectory(): Promise<Result<string, InvalidWorktreeDirectory>> {
+    return (this.#home ??= resolveRemoteHome(this.#ctx).then(
+      home => ok(home),
+      () => err({ type: 'invalid-worktree-directory' }),
+    ))
+  }
+
+  async getWorktreeDirectory(): Promise<string> {
+    const { worktreeDirectory } = await this.get()
+    const defaultWorktreeDirectory = getDefaultSshWorktreeDirectory(this.#rules.projectPath)
+    if (!worktreeDirectory) return defaultWorktreeDirectory
+    const normalized = await normalizeWorktreeDirectory(worktreeDirectory, this.#rules)
+    if (!normalized.success) {
+      log.warn('SshProjectSettingsProvider: invalid worktreeDirectory, falling back to default', {
+        worktreeDirectory,
+        defaultWorktreeDirectory,
+        error: normalized.error.type,
+      })
+      return defaultWorktreeDirectory
+    }
+    try {
+      await this.#rootFs.mkdir(normalized.data, { recursive: true })
+      return normalized.data
+    } catch {
+      log.warn('SshProjectSettingsProvider: inaccessible worktreeDirectory, falling back to default', {
+        worktreeDirectory,
+        defaultWorktreeDirectory,
+      })
+      return defaultWorktreeDirectory
+    }
+  }
+
+  protected async read(): Promise<string | undefined> {
+    // Not `exists`: that answers false for a broken connection too, and the defaults would be saved over the file.
+    if (!(await this.#fs.stat(PROJECT_CONFIG_FILE))) return undefined
+    return (await this.#fs.read(PROJECT_CONFIG_FILE, MAX_CONFIG_BYTES)).content
+  }
+
+  protected async write(text: string): Promise<void> {
+    await this.#fs.write(PROJECT_CONFIG_FILE, text)
+  }
+
+  protected async copyTo(name: string): Promise<boolean> {
+    if (await this.#fs.stat(name)) return false
+    await this.#fs.copyFile(PROJECT_CONFIG_FILE, name)
+    return true
+  }
+
+  protected validateWorktreeDirectory(directory: string | undefined) {
+    return resolveAndValidateWorktreeDirectory(directory, this.#rules, this.#rootFs)
+  }
+}
