@@ -1,0 +1,5 @@
+export { spawnLocalPty, type LocalPtyOptions, type LocalPtySession } from './local-pty-session.ts'
+export { type WindowEvents } from './session-output.ts'
+export { PtySessionRegistry } from './session-registry.ts'
+export { normalizeSignal } from './signals.ts'
+export type { IPtySession } from './types.ts'

@@ -1,0 +1,117 @@
+import { createHash } from 'node:crypto'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterEach, describe, expect, test, vi } from 'vitest'
+
+import type { PtyExitInfo } from '../../../shared/events.ts'
+import { spawnLocalPty, type LocalPtySession } from './local-pty-session.ts'
+
+const running: LocalPtySession[] = []
+afterEach(() => {
+  for (const session of running.splice(0)) session.kill()
+})
+
+function start(script: string, options: { cwd?: string; command?: string } = {}) {
+  const session = spawnLocalPty({
+    id: 'p:t:c',
+    command: options.command ?? '/bin/sh',
+    args: ['-c', script],
+    cwd: options.cwd ?? tmpdir(),
+    env: { PATH: process.env.PATH ?? '' },
+    cols: 80,
+    rows: 24,
+  })
+  running.push(session)
+  const seen = { output: '' }
+  session.onData(data => (seen.output += data))
+  const exit = new Promise<PtyExitInfo>(resolve => session.onExit(resolve))
+  return { session, seen, exit, says: (text: string) => vi.waitFor(() => expect(seen.output).toContain(text)) }
+}
+
+function block(ms: number) {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+}
+
+describe.skipIf(process.platform === 'win32')('a local session', () => {
+  const LINES = Array.from({ length: 10_000 }, (_, line) => `${100_000 + line}\r\n`).join('')
+  const PRINT = 'seq 100000 109999'
+
+  test('hands over all output before the exit', async () => {
+    const runs = Array.from({ length: 12 }, () => start(`${PRINT}; exit 3`))
+    for (const { exit, seen } of runs) {
+      expect(await exit).toEqual({ exitCode: 3, signal: undefined })
+      expect(seen.output === LINES).toBe(true)
+    }
+  })
+
+  test('loses nothing when this process was busy or reading was paused as the program ended', async () => {
+    const busy = start('read go; printf %4000s end')
+    const paused = start('printf %4000s end')
+    paused.session.pause()
+    busy.session.write('\n')
+    block(400)
+    await Promise.all([busy.exit, paused.exit])
+    expect(busy.seen.output.trim()).toHaveLength(3)
+    expect(busy.seen.output).toHaveLength(4002)
+    expect(paused.seen.output).toHaveLength(4000)
+  })
+
+  test('takes a long text for a program that is not reading, and stands in nobody’s way', async () => {
+    const text = 'Ünder 16 bit: é '.repeat(20_000)
+    const folder = mkdtempSync(join(tmpdir(), 'tolvan-pty-'))
+    const { session, says } = start(
+      `stty raw -echo; echo ready; until [ -e go ]; do sleep 0.02; done; head -c ${Buffer.byteLength(text)} | md5sum`,
+      { cwd: folder },
+    )
+    await says('ready')
+    session.write(text)
+    const other = start('read word; echo "got $word"')
+    other.session.write('key\n')
+    await other.says('got key')
+    writeFileSync(join(folder, 'go'), '')
+    await says(createHash('md5').update(text).digest('hex'))
+    rmSync(folder, { recursive: true })
+  })
+
+  test('is not left open for programs that start later', async () => {
+    start('sleep 10')
+    const { seen, exit } = start('ls -l /proc/self/fd')
+    await exit
+    expect(seen.output).not.toContain('ptmx')
+  })
+
+  test('keeps a sensible size', async () => {
+    const { session, says } = start('trap "stty size" WINCH; echo ready; while :; do sleep 0.02; done')
+    await says('ready')
+    session.resize(120.9, 40.2)
+    await says('40 120')
+    session.resize(0.5, NaN)
+    await says('1 2\r\n')
+  })
+
+  test('ends a program, also one that takes no notice', async () => {
+    const polite = start('echo ready; exec sleep 10')
+    await polite.says('ready')
+    polite.session.kill()
+    expect((await polite.exit).signal).toBe('SIGHUP')
+
+    const stubborn = start('trap "" HUP; echo ready; sleep 10; sleep 10')
+    await stubborn.says('ready')
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    stubborn.session.kill()
+    vi.advanceTimersByTime(5000)
+    vi.useRealTimers()
+    expect((await stubborn.exit).signal).toBe('SIGKILL')
+  })
+
+  test('says what is missing', () => {
+    expect(() => start('true', { cwd: '/no/such/folder' })).toThrow(
+      'Failed to spawn PTY: the folder /no/such/folder does not exist',
+    )
+    expect(() => start('true', { command: 'no-such-program' })).toThrow(
+      'Failed to spawn PTY: the program no-such-program was not found',
+    )
+  })
+})

@@ -1,0 +1,130 @@
+import { accessSync, constants, statSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+import { spawn, type IPty } from '@lydell/node-pty'
+
+import type { PtyExitInfo } from '../../../shared/events.ts'
+import { log } from '../../core/log/index.ts'
+import { normalizeSignal } from './signals.ts'
+import type { IPtySession } from './types.ts'
+import { mendUnixTerminal, type UnixTerminal } from './unix-terminal.ts'
+
+const MIN_COLS = 2
+const MIN_ROWS = 1
+/** Long enough for an agent to save its session after it was asked to end. */
+const KILL_GRACE_MS = 5000
+/** The program or its terminal is gone already. */
+const GONE = /EBADF|ENOTTY|ioctl\(2\) failed|not open|Napi::Error/
+
+export interface LocalPtyOptions {
+  id: string
+  command: string
+  args: string[]
+  cwd: string
+  /** All that the program gets: nothing of this process's own environment is added. */
+  env: Record<string, string>
+  cols: number
+  rows: number
+}
+
+export function spawnLocalPty({ id, command, args, cwd, env, cols, rows }: LocalPtyOptions): LocalPtySession {
+  log.info('LocalPtySession:spawn', { id, command, args, cwd, cols, rows })
+  try {
+    checkStart(command, cwd, env)
+    const terminal = spawn(command, args, { name: 'xterm-256color', cwd, env, cols, rows })
+    if (process.platform === 'win32') suppressExpectedNodePtyErrors(terminal)
+    else mendUnixTerminal(terminal as UnixTerminal)
+    return new LocalPtySession(id, terminal)
+  } catch (error) {
+    throw new Error(`Failed to spawn PTY: ${error instanceof Error ? error.message : String(error)}`, { cause: error })
+  }
+}
+
+/** The terminal itself would start, say nothing and end with status 1. */
+function checkStart(command: string, cwd: string, env: Record<string, string>): void {
+  if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`the folder ${cwd} does not exist`)
+  if (process.platform === 'win32') return
+  const places = command.includes('/') ? [command] : (env.PATH ?? '').split(delimiter).map(dir => join(dir, command))
+  if (!places.some(isExecutable)) throw new Error(`the program ${command} was not found`)
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}
+
+/** Windows reports the end of a program as a broken pipe, which would end this process if nobody listened. */
+function suppressExpectedNodePtyErrors(terminal: IPty): void {
+  const emitter = terminal as unknown as { on(name: 'error', listener: (error: NodeJS.ErrnoException) => void): void }
+  emitter.on('error', ({ code, message }) => {
+    if (code !== 'EPIPE' && code !== 'EIO') log.warn('LocalPtySession: unexpected PTY error', { code, message })
+  })
+}
+
+export class LocalPtySession implements IPtySession {
+  readonly id: string
+  readonly #terminal: IPty
+  #killTimer: NodeJS.Timeout | undefined
+  #ended = false
+
+  constructor(id: string, terminal: IPty) {
+    this.id = id
+    this.#terminal = terminal
+    terminal.onExit(() => {
+      this.#ended = true
+      clearTimeout(this.#killTimer)
+    })
+  }
+
+  write(data: string): void {
+    this.#terminal.write(data)
+  }
+
+  resize(cols: number, rows: number): void {
+    const size = { cols: atLeast(MIN_COLS, cols), rows: atLeast(MIN_ROWS, rows) }
+    try {
+      this.#terminal.resize(size.cols, size.rows)
+    } catch (error) {
+      const message = String(error)
+      if (!GONE.test(message)) log.error('LocalPtySession:resize failed', { ...size, error: message })
+    }
+  }
+
+  kill(): void {
+    if (this.#ended) return
+    this.#terminal.kill()
+    if (process.platform === 'win32') return
+    // A program that takes no notice would run on, unseen, in a folder that is about to be deleted.
+    this.#killTimer ??= setTimeout(() => {
+      try {
+        process.kill(-this.#terminal.pid, 'SIGKILL')
+      } catch {
+        // It has just ended.
+      }
+    }, KILL_GRACE_MS).unref()
+  }
+
+  pause(): void {
+    this.#terminal.pause()
+  }
+
+  resume(): void {
+    this.#terminal.resume()
+  }
+
+  onData(handler: (data: string) => void): void {
+    this.#terminal.onData(handler)
+  }
+
+  onExit(handler: (info: PtyExitInfo) => void): void {
+    this.#terminal.onExit(({ exitCode, signal }) => handler({ exitCode, signal: normalizeSignal(signal) }))
+  }
+}
+
+function atLeast(min: number, value: number): number {
+  return Number.isFinite(value) ? Math.max(min, Math.floor(value)) : min
+}

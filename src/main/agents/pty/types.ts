@@ -1,0 +1,14 @@
+import type { PtyExitInfo } from '../../../shared/events.ts'
+
+/** A program in a pseudo-terminal, on this machine or on an SSH host. Handlers are called in the order they came. */
+export interface IPtySession {
+  readonly id: string
+  write(data: string): void
+  resize(cols: number, rows: number): void
+  kill(): void
+  /** Lets the program wait with its output. What it still prints, at the latest until it ends, is not lost. */
+  pause(): void
+  resume(): void
+  onData(handler: (data: string) => void): void
+  onExit(handler: (info: PtyExitInfo) => void): void
+}
