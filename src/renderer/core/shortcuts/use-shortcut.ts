@@ -1,0 +1,27 @@
+import { useHotkey, type RegisterableHotkey } from '@tanstack/react-hotkeys'
+import { createContext, use } from 'react'
+
+import {
+  APP_SHORTCUTS,
+  getEffectiveHotkey,
+  getHotkeyRegistration,
+  type KeyboardBindings,
+  type ShortcutKey,
+} from './app-shortcuts.ts'
+
+/** The person's `keyboard` setting, for the whole window. Without it, every shortcut has its default. */
+export const KeyboardBindingsContext = createContext<KeyboardBindings | undefined>(undefined)
+
+/** The binding in force, or null when the person removed it. */
+export function useEffectiveHotkey(key: ShortcutKey): string | null {
+  return getEffectiveHotkey(key, use(KeyboardBindingsContext))
+}
+
+/** Runs `run` on the shortcut's binding in force, anywhere in the window, as long as the caller is shown. */
+export function useShortcut(key: ShortcutKey, run: () => void, { enabled = true }: { enabled?: boolean } = {}): void {
+  const bindings = use(KeyboardBindingsContext)
+  useHotkey(getHotkeyRegistration(key, bindings) as RegisterableHotkey, run, {
+    enabled: enabled && getEffectiveHotkey(key, bindings) !== null,
+    conflictBehavior: APP_SHORTCUTS[key].conflictBehavior ?? 'warn',
+  })
+}

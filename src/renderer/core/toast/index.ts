@@ -1,0 +1,2 @@
+export { toast, useToast, type ToastOptions } from './toast.ts'
+export { Toaster } from './toaster.tsx'

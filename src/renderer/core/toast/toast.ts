@@ -1,0 +1,36 @@
+import { Toast } from '@base-ui/react/toast'
+import type { ReactNode } from 'react'
+
+/** Errors stay longer: there is more to read, and often something to do. */
+const TIMEOUT_MS = { default: 5000, destructive: 10_000 }
+
+export interface ToastOptions {
+  title: ReactNode
+  description?: ReactNode
+  variant?: 'default' | 'destructive'
+  action?: { label: string; onClick: () => void }
+}
+
+/** Lives outside the page, so that stores can speak up as well. */
+export const toastManager = Toast.createToastManager()
+
+export function toast({ title, description, variant = 'default', action }: ToastOptions): void {
+  const id = toastManager.add({
+    title,
+    description,
+    type: variant,
+    timeout: TIMEOUT_MS[variant],
+    priority: variant === 'destructive' ? 'high' : 'low',
+    actionProps: action && {
+      children: action.label,
+      onClick: () => {
+        toastManager.close(id)
+        action.onClick()
+      },
+    },
+  })
+}
+
+export function useToast(): { toast: typeof toast } {
+  return { toast }
+}

@@ -1,0 +1,58 @@
+import type { ReactNode } from 'react'
+
+import { cn } from './cn.ts'
+import { Field, FieldDescription, FieldLabel } from './field.tsx'
+
+/** Floats over the foot of the list in the nearest positioned container. */
+export function ListPopoverCard({ children, className }: { children: ReactNode; className?: string }) {
+  return (
+    <div data-slot="list-popover-card" className="absolute inset-x-6 bottom-4">
+      <div
+        className={cn(
+          'flex min-h-10 items-center gap-2 rounded-panel bg-background-2 px-3 py-1.5 text-small shadow-popup',
+          className,
+        )}
+      >
+        {children}
+      </div>
+    </div>
+  )
+}
+
+export interface SyncStatusCardProps {
+  icon: ReactNode
+  label?: ReactNode
+  content: ReactNode
+  actions?: ReactNode
+  className?: string
+}
+
+export function SyncStatusCard({ icon, label, content, actions, className }: SyncStatusCardProps) {
+  return (
+    <ListPopoverCard className={className}>
+      {icon}
+      {label && <span className="shrink-0 text-foreground-muted">{label}</span>}
+      <span className="min-w-0 flex-1 truncate text-foreground-passive">{content}</span>
+      {actions && <span className="flex shrink-0 items-center gap-1">{actions}</span>}
+    </ListPopoverCard>
+  )
+}
+
+export interface SettingRowProps {
+  title: ReactNode
+  description?: ReactNode
+  control: ReactNode
+}
+
+/** The title names the control, and a press on it reaches the control. */
+export function SettingRow({ title, description, control }: SettingRowProps) {
+  return (
+    <Field data-slot="setting-row" className="flex-row flex-wrap items-center gap-x-4 gap-y-2">
+      <div className="min-w-0 flex-[1_1_256px]">
+        <FieldLabel className="block font-normal">{title}</FieldLabel>
+        {description && <FieldDescription className="wrap-break-word">{description}</FieldDescription>}
+      </div>
+      <div className="flex shrink-0 items-center gap-1">{control}</div>
+    </Field>
+  )
+}

@@ -1,0 +1,225 @@
+import { Combobox as BaseCombobox } from '@base-ui/react/combobox'
+import { Check, ChevronDown, X } from 'lucide-react'
+import { useRef, type ComponentProps, type ReactNode, type Ref, type RefObject } from 'react'
+
+import { cn } from './cn.ts'
+import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from './input-group.tsx'
+import { FIELD } from './input.tsx'
+import type { PartProps } from './part.ts'
+import { GROUP_LABEL, ITEM, ITEM_MARK, LAYER, POPUP, type Placement } from './popup.ts'
+
+export const Combobox = BaseCombobox.Root
+
+export function ComboboxValue(props: ComponentProps<typeof BaseCombobox.Value>) {
+  return <BaseCombobox.Value {...props} />
+}
+
+export function ComboboxTrigger(props: PartProps<typeof BaseCombobox.Trigger>) {
+  return <BaseCombobox.Trigger data-slot="combobox-trigger" {...props} />
+}
+
+export function ComboboxClear({ className, ...props }: PartProps<typeof BaseCombobox.Clear>) {
+  return (
+    <BaseCombobox.Clear
+      data-slot="combobox-clear"
+      aria-label="Clear"
+      render={<InputGroupButton variant="ghost" size="icon-xs" />}
+      className={className}
+      {...props}
+    >
+      <X />
+    </BaseCombobox.Clear>
+  )
+}
+
+export interface ComboboxInputProps extends PartProps<typeof BaseCombobox.Input> {
+  showTrigger?: boolean
+  showClear?: boolean
+  leftAddon?: ReactNode
+  rightAddon?: ReactNode
+  inputRef?: Ref<HTMLInputElement>
+}
+
+export function ComboboxInput({
+  disabled = false,
+  showTrigger = true,
+  showClear = false,
+  leftAddon,
+  rightAddon,
+  inputRef,
+  className,
+  children,
+  ...props
+}: ComboboxInputProps) {
+  return (
+    <InputGroup className={className}>
+      {leftAddon && <InputGroupAddon align="inline-start">{leftAddon}</InputGroupAddon>}
+      <BaseCombobox.Input ref={inputRef} render={<InputGroupInput disabled={disabled} />} {...props} />
+      <InputGroupAddon align="inline-end">
+        {rightAddon}
+        {showTrigger && (
+          <BaseCombobox.Trigger
+            data-slot="input-group-button"
+            aria-label="Show options"
+            disabled={disabled}
+            className="group-has-data-[slot=combobox-clear]/input-group:hidden aria-expanded:bg-transparent"
+            render={<InputGroupButton variant="ghost" size="icon-xs" />}
+          >
+            <ChevronDown />
+          </BaseCombobox.Trigger>
+        )}
+        {showClear && <ComboboxClear disabled={disabled} />}
+      </InputGroupAddon>
+      {children}
+    </InputGroup>
+  )
+}
+
+export interface ComboboxContentProps extends PartProps<typeof BaseCombobox.Popup>, Placement {
+  /** The element the popup aligns with and takes its width from; without it, the input. */
+  anchor?: RefObject<Element | null> | Element | null
+  collisionAvoidance?: ComponentProps<typeof BaseCombobox.Positioner>['collisionAvoidance']
+}
+
+export function ComboboxContent({
+  side = 'bottom',
+  sideOffset = 6,
+  align = 'start',
+  alignOffset = 0,
+  anchor,
+  collisionAvoidance,
+  className,
+  ...props
+}: ComboboxContentProps) {
+  return (
+    <BaseCombobox.Portal>
+      <BaseCombobox.Positioner
+        side={side}
+        sideOffset={sideOffset}
+        align={align}
+        alignOffset={alignOffset}
+        anchor={anchor}
+        collisionAvoidance={collisionAvoidance}
+        className={LAYER}
+      >
+        <BaseCombobox.Popup
+          data-slot="combobox-content"
+          data-chips={Boolean(anchor)}
+          className={cn(
+            POPUP,
+            'max-h-(--available-height) max-w-(--available-width) min-w-(--anchor-width) overflow-hidden',
+            // A search field at the top of the popup is a plain row over a line.
+            '*:data-[slot=input-group]:rounded-none *:data-[slot=input-group]:border-0 *:data-[slot=input-group]:border-b *:data-[slot=input-group]:border-border *:data-[slot=input-group]:bg-transparent *:data-[slot=input-group]:inset-ring-0',
+            className,
+          )}
+          {...props}
+        />
+      </BaseCombobox.Positioner>
+    </BaseCombobox.Portal>
+  )
+}
+
+export function ComboboxList({ className, ...props }: PartProps<typeof BaseCombobox.List>) {
+  return (
+    <BaseCombobox.List
+      data-slot="combobox-list"
+      className={cn(
+        'max-h-[min(252px,calc(var(--available-height)-36px))] scroll-py-1 overflow-y-auto overscroll-contain p-1 outline-none data-empty:p-0',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+export function ComboboxItem({ className, children, ...props }: PartProps<typeof BaseCombobox.Item>) {
+  return (
+    <BaseCombobox.Item
+      data-slot="combobox-item"
+      className={cn(ITEM, 'pr-8 data-selected:not-data-highlighted:bg-hover', className)}
+      {...props}
+    >
+      {children}
+      <BaseCombobox.ItemIndicator className={ITEM_MARK}>
+        <Check />
+      </BaseCombobox.ItemIndicator>
+    </BaseCombobox.Item>
+  )
+}
+
+export function ComboboxGroup(props: PartProps<typeof BaseCombobox.Group>) {
+  return <BaseCombobox.Group data-slot="combobox-group" {...props} />
+}
+
+export function ComboboxLabel({ className, ...props }: PartProps<typeof BaseCombobox.GroupLabel>) {
+  return <BaseCombobox.GroupLabel data-slot="combobox-label" className={cn(GROUP_LABEL, className)} {...props} />
+}
+
+export function ComboboxCollection(props: ComponentProps<typeof BaseCombobox.Collection>) {
+  return <BaseCombobox.Collection {...props} />
+}
+
+/** Stays in the page while the list has items, so that screen readers hear of the change. */
+export function ComboboxEmpty({ className, ...props }: PartProps<typeof BaseCombobox.Empty>) {
+  return (
+    <BaseCombobox.Empty
+      data-slot="combobox-empty"
+      className={cn(
+        'flex justify-center px-3 py-4 text-center text-small text-foreground-passive empty:hidden',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+export function ComboboxChips({ className, ...props }: PartProps<typeof BaseCombobox.Chips>) {
+  return (
+    <BaseCombobox.Chips
+      data-slot="combobox-chips"
+      className={cn(
+        FIELD,
+        'flex min-h-9 w-full flex-wrap items-center gap-1 px-2 py-1 focus-within:border-accent focus-within:inset-ring focus-within:inset-ring-accent has-aria-invalid:border-destructive has-aria-invalid:inset-ring has-aria-invalid:inset-ring-destructive',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+export function ComboboxChip({ className, children, ...props }: PartProps<typeof BaseCombobox.Chip>) {
+  return (
+    <BaseCombobox.Chip
+      data-slot="combobox-chip"
+      className={cn(
+        'flex h-6 items-center gap-0.5 rounded-chip bg-selected pl-2 text-small outline-offset-0',
+        className,
+      )}
+      {...props}
+    >
+      {children}
+      <BaseCombobox.ChipRemove
+        data-slot="combobox-chip-remove"
+        aria-label="Remove"
+        className="flex size-6 items-center justify-center rounded-chip text-foreground-passive hover:text-foreground"
+      >
+        <X className="size-3" />
+      </BaseCombobox.ChipRemove>
+    </BaseCombobox.Chip>
+  )
+}
+
+export function ComboboxChipsInput({ className, ...props }: PartProps<typeof BaseCombobox.Input>) {
+  return (
+    <BaseCombobox.Input
+      data-slot="combobox-chip-input"
+      className={cn('h-6 min-w-16 flex-1 bg-transparent px-1 outline-none', className)}
+      {...props}
+    />
+  )
+}
+
+/** For `ref` of the chips and `anchor` of the popup, which then is as wide as the whole box. */
+export function useComboboxAnchor(): RefObject<HTMLDivElement | null> {
+  return useRef<HTMLDivElement>(null)
+}

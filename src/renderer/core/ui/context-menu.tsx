@@ -1,0 +1,71 @@
+import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu'
+import type { ComponentProps } from 'react'
+
+import { cn } from './cn.ts'
+import { MENU, MENU_ITEM, type MenuItemOptions } from './dropdown-menu.tsx'
+import type { PartProps } from './part.ts'
+import { LAYER, type Placement } from './popup.ts'
+
+export function ContextMenu(props: ComponentProps<typeof BaseContextMenu.Root>) {
+  return <BaseContextMenu.Root {...props} />
+}
+
+export function ContextMenuTrigger({ className, ...props }: PartProps<typeof BaseContextMenu.Trigger>) {
+  return (
+    <BaseContextMenu.Trigger data-slot="context-menu-trigger" className={cn('select-none', className)} {...props} />
+  )
+}
+
+export function ContextMenuContent({
+  side = 'right',
+  sideOffset = 0,
+  align = 'start',
+  alignOffset = 4,
+  className,
+  ...props
+}: PartProps<typeof BaseContextMenu.Popup> & Placement) {
+  return (
+    <BaseContextMenu.Portal>
+      <BaseContextMenu.Positioner
+        side={side}
+        sideOffset={sideOffset}
+        align={align}
+        alignOffset={alignOffset}
+        className={LAYER}
+      >
+        <BaseContextMenu.Popup
+          data-slot="context-menu-content"
+          className={cn(MENU, 'min-w-36', className)}
+          {...props}
+        />
+      </BaseContextMenu.Positioner>
+    </BaseContextMenu.Portal>
+  )
+}
+
+export function ContextMenuItem({
+  variant = 'default',
+  inset,
+  className,
+  ...props
+}: PartProps<typeof BaseContextMenu.Item> & MenuItemOptions) {
+  return (
+    <BaseContextMenu.Item
+      data-slot="context-menu-item"
+      data-variant={variant}
+      data-inset={inset || undefined}
+      className={cn(MENU_ITEM, className)}
+      {...props}
+    />
+  )
+}
+
+export function ContextMenuSeparator({ className, ...props }: PartProps<typeof BaseContextMenu.Separator>) {
+  return (
+    <BaseContextMenu.Separator
+      data-slot="context-menu-separator"
+      className={cn('-mx-1 my-1 h-px bg-border', className)}
+      {...props}
+    />
+  )
+}

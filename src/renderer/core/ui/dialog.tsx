@@ -1,0 +1,125 @@
+import { Dialog as BaseDialog } from '@base-ui/react/dialog'
+import { X } from 'lucide-react'
+import type { ComponentProps, KeyboardEvent } from 'react'
+
+import { Button } from './button.tsx'
+import { cn } from './cn.ts'
+import type { PartProps } from './part.ts'
+
+export function Dialog(props: ComponentProps<typeof BaseDialog.Root>) {
+  return <BaseDialog.Root {...props} />
+}
+
+export function DialogPortal(props: PartProps<typeof BaseDialog.Portal>) {
+  return <BaseDialog.Portal data-slot="dialog-portal" {...props} />
+}
+
+export function DialogOverlay({ className, ...props }: PartProps<typeof BaseDialog.Backdrop>) {
+  return (
+    <BaseDialog.Backdrop
+      data-slot="dialog-overlay"
+      className={cn(
+        'fixed inset-0 isolate z-50 bg-dim transition-opacity duration-(--motion-popup) data-ending-style:opacity-0 data-starting-style:opacity-0',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+/** Enter with ⌘, Ctrl or Alt presses the confirm button; no field may take it for a line break or a submit. */
+function keepConfirmChord(event: KeyboardEvent<HTMLElement>) {
+  if (event.key === 'Enter' && (event.metaKey || event.ctrlKey || event.altKey)) event.preventDefault()
+}
+
+/** Returns the focus to where it was before, unless it was moved on purpose; `finalFocus` changes that. */
+export function DialogContent({ className, ...props }: PartProps<typeof BaseDialog.Popup>) {
+  return (
+    <DialogPortal>
+      <DialogOverlay />
+      <BaseDialog.Popup
+        data-slot="dialog-content"
+        className={cn(
+          'fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100%-2rem)] w-full max-w-[calc(100%-2rem)] -translate-1/2 flex-col overflow-hidden rounded-dialog bg-background-2 shadow-dialog outline-none sm:max-w-lg',
+          'transition-[opacity,scale] duration-(--motion-popup) data-ending-style:scale-95 data-ending-style:opacity-0 data-starting-style:scale-95 data-starting-style:opacity-0',
+          className,
+        )}
+        onKeyDownCapture={keepConfirmChord}
+        {...props}
+      />
+    </DialogPortal>
+  )
+}
+
+export interface DialogHeaderProps extends ComponentProps<'div'> {
+  showCloseButton?: boolean
+}
+
+export function DialogHeader({ showCloseButton = true, className, ...props }: DialogHeaderProps) {
+  return (
+    <div data-slot="dialog-header" className="flex min-h-18 shrink-0 items-center gap-2 p-6">
+      <div className={cn('flex min-w-0 flex-1 items-center gap-2', className)} {...props} />
+      {showCloseButton && (
+        <BaseDialog.Close
+          data-slot="dialog-close"
+          className="-my-1 -mr-1"
+          render={<Button variant="ghost" size="icon-xs" />}
+        >
+          <X className="size-4" />
+          <span className="sr-only">Close</span>
+        </BaseDialog.Close>
+      )}
+    </div>
+  )
+}
+
+export interface DialogFooterProps extends ComponentProps<'div'> {
+  showCloseButton?: boolean
+}
+
+export function DialogFooter({ showCloseButton = false, className, children, ...props }: DialogFooterProps) {
+  return (
+    <div
+      data-slot="dialog-footer"
+      className={cn(
+        'flex shrink-0 flex-col-reverse gap-2 border-t bg-hover p-3 sm:flex-row sm:items-center sm:justify-end',
+        className,
+      )}
+      {...props}
+    >
+      {children}
+      {showCloseButton && <BaseDialog.Close render={<Button variant="outline" />}>Close</BaseDialog.Close>}
+    </div>
+  )
+}
+
+export function DialogTitle({ className, ...props }: PartProps<typeof BaseDialog.Title>) {
+  return (
+    <BaseDialog.Title
+      data-slot="dialog-title"
+      className={cn('font-mono text-caption font-medium tracking-[0.08em] text-foreground-muted uppercase', className)}
+      {...props}
+    />
+  )
+}
+
+export function DialogDescription({ className, ...props }: PartProps<typeof BaseDialog.Description>) {
+  return (
+    <BaseDialog.Description
+      data-slot="dialog-description"
+      className={cn('text-small text-foreground-muted [&_a]:underline [&_a]:underline-offset-3', className)}
+      {...props}
+    />
+  )
+}
+
+/** The body. It scrolls when the dialog would grow out of the window. */
+export function DialogContentArea({ className, ...props }: ComponentProps<'div'>) {
+  return (
+    <div
+      data-slot="dialog-content-area"
+      className={cn('flex min-h-0 flex-col gap-2 overflow-y-auto px-6 pb-6', className)}
+      {...props}
+    />
+  )
+}

@@ -1,0 +1,36 @@
+import type { ReactNode } from 'react'
+
+import type { ShortcutKey } from '../shortcuts/index.ts'
+import { Button, type ButtonProps } from './button.tsx'
+import { ShortcutHint } from './kbd.tsx'
+import type { Placement } from './popup.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx'
+
+export interface IconButtonProps extends ButtonProps {
+  /** Its name, which is also its tooltip. */
+  label: string
+  /** Shown behind the label. */
+  shortcut?: ShortcutKey
+  side?: Placement['side']
+  children: ReactNode
+}
+
+/** A button that shows an icon alone, and therefore says its name. */
+export function IconButton({
+  label,
+  shortcut,
+  side = 'bottom',
+  variant = 'ghost',
+  size = 'icon-sm',
+  ...props
+}: IconButtonProps) {
+  return (
+    <Tooltip>
+      <TooltipTrigger render={<Button variant={variant} size={size} aria-label={label} {...props} />} />
+      <TooltipContent side={side}>
+        {label}
+        {shortcut && <ShortcutHint settingsKey={shortcut} />}
+      </TooltipContent>
+    </Tooltip>
+  )
+}

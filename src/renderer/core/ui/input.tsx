@@ -1,0 +1,53 @@
+import { Input as BaseInput } from '@base-ui/react/input'
+import type { ComponentProps, KeyboardEvent } from 'react'
+
+import { cn } from './cn.ts'
+import type { PartProps } from './part.ts'
+
+/** What every bordered field shares. Its ring lies inside, so that no scrolling parent cuts it off. */
+export const FIELD =
+  'rounded-control border border-border-control bg-control outline-none transition-colors aria-invalid:border-destructive aria-invalid:inset-ring aria-invalid:inset-ring-destructive'
+
+export const FIELD_FOCUS = 'focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent'
+
+function leaveOnEscape(event: KeyboardEvent<HTMLInputElement>) {
+  // While an input method is at work, Escape only takes back what it proposes.
+  if (event.key === 'Escape' && !event.nativeEvent.isComposing) event.currentTarget.blur()
+}
+
+export type InputProps = PartProps<typeof BaseInput>
+
+export function Input({ className, ...props }: InputProps) {
+  return (
+    <BaseInput
+      data-slot="input"
+      className={cn(
+        FIELD,
+        FIELD_FOCUS,
+        'h-8 w-full min-w-0 px-3 disabled:pointer-events-none disabled:opacity-50',
+        className,
+      )}
+      onKeyDown={leaveOnEscape}
+      {...props}
+    />
+  )
+}
+
+export type TextareaProps = ComponentProps<'textarea'>
+
+export function Textarea({ className, ...props }: TextareaProps) {
+  return (
+    // Drawn through the headless input, so that a field names and describes it like every other control.
+    <BaseInput
+      render={<textarea />}
+      data-slot="textarea"
+      className={cn(
+        FIELD,
+        FIELD_FOCUS,
+        'field-sizing-content min-h-16 w-full min-w-0 resize-none px-3 py-1.5 disabled:pointer-events-none disabled:opacity-50',
+        className,
+      )}
+      {...(props as InputProps)}
+    />
+  )
+}

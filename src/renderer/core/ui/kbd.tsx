@@ -1,0 +1,46 @@
+import type { ComponentProps } from 'react'
+
+import { hotkeyCaps, useEffectiveHotkey, type ShortcutKey } from '../shortcuts/index.ts'
+import { cn } from './cn.ts'
+
+export function Kbd({ className, ...props }: ComponentProps<'kbd'>) {
+  return (
+    <kbd
+      data-slot="kbd"
+      className={cn(
+        'pointer-events-none inline-flex h-4 min-w-4 items-center justify-center gap-1 rounded-chip bg-selected px-1 font-sans text-caption font-medium text-foreground-muted select-none [&_svg]:size-3',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
+export function KbdGroup({ className, ...props }: ComponentProps<'kbd'>) {
+  return <kbd data-slot="kbd-group" className={cn('inline-flex items-center gap-1', className)} {...props} />
+}
+
+/** The caps of one hotkey, as the person's own system writes them. */
+export function HotkeyKeys({ hotkey, className }: { hotkey: string; className?: string }) {
+  return (
+    <KbdGroup className={className}>
+      {hotkeyCaps(hotkey).map(cap => (
+        <Kbd key={cap}>{cap}</Kbd>
+      ))}
+    </KbdGroup>
+  )
+}
+
+/** The binding in force of a shortcut. Nothing when the person removed it. */
+export function ShortcutHint({ settingsKey, className }: { settingsKey: ShortcutKey; className?: string }) {
+  const hotkey = useEffectiveHotkey(settingsKey)
+  if (!hotkey) return null
+  return (
+    <span
+      data-slot="shortcut-hint"
+      className={cn('inline-flex items-center gap-1 text-caption text-foreground-muted', className)}
+    >
+      <HotkeyKeys hotkey={hotkey} />
+    </span>
+  )
+}

@@ -1,0 +1,72 @@
+import type { ComponentProps, ReactNode } from 'react'
+
+import { Button } from './button.tsx'
+import { cn } from './cn.ts'
+
+export interface EmptyStateProps extends Omit<ComponentProps<'div'>, 'children'> {
+  /** What is missing. */
+  label: ReactNode
+  /** What to do about it. */
+  description?: ReactNode
+  action?: ReactNode
+}
+
+/** Stands in the place of a list without rows, or of a page without content. */
+export function EmptyState({ label, description, action, className, ...props }: EmptyStateProps) {
+  return (
+    <div data-slot="empty-state" className={cn('flex size-full items-center justify-center p-6', className)} {...props}>
+      <div className="flex max-w-80 flex-col items-center text-center text-balance">
+        <p className="font-mono text-small text-foreground-muted">{label}</p>
+        {description && <p className="mt-1 text-caption text-foreground-passive">{description}</p>}
+        {action && <div className="mt-5">{action}</div>}
+      </div>
+    </div>
+  )
+}
+
+export interface FailedStateProps extends Omit<EmptyStateProps, 'action'> {
+  onRetry: () => void
+}
+
+/** Says what did not load and why, and offers to try again. */
+export function FailedState({ onRetry, ...props }: FailedStateProps) {
+  return (
+    <EmptyState
+      role="alert"
+      action={
+        <Button variant="outline" size="sm" onClick={onRetry}>
+          Try again
+        </Button>
+      }
+      {...props}
+    />
+  )
+}
+
+/** Uneven, like the names that will stand there. */
+const WIDTHS = ['w-[52%]', 'w-[70%]', 'w-[40%]', 'w-[61%]', 'w-[47%]']
+
+export interface ListSkeletonProps extends ComponentProps<'div'> {
+  rows?: number
+  /** The class that gives a row of the coming list its height. */
+  rowClassName?: string
+}
+
+/** Holds the place of a list that loads. It shows only after 300 ms, so that quick lists do not flicker. */
+export function ListSkeleton({ rows = 3, rowClassName = 'h-8', className, ...props }: ListSkeletonProps) {
+  return (
+    <div
+      role="status"
+      aria-label="Loading"
+      data-slot="list-skeleton"
+      className={cn('animate-late', className)}
+      {...props}
+    >
+      {Array.from({ length: rows }, (_, row) => (
+        <div key={row} className={cn('flex items-center px-2', rowClassName)}>
+          <div className={cn('h-2 rounded-full bg-selected', WIDTHS[row % WIDTHS.length])} />
+        </div>
+      ))}
+    </div>
+  )
+}

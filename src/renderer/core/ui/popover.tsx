@@ -1,0 +1,41 @@
+import { Popover as BasePopover } from '@base-ui/react/popover'
+import type { ComponentProps } from 'react'
+
+import { cn } from './cn.ts'
+import type { PartProps } from './part.ts'
+import { LAYER, POPUP, type Placement } from './popup.ts'
+
+export function Popover(props: ComponentProps<typeof BasePopover.Root>) {
+  return <BasePopover.Root {...props} />
+}
+
+export function PopoverTrigger(props: PartProps<typeof BasePopover.Trigger>) {
+  return <BasePopover.Trigger data-slot="popover-trigger" {...props} />
+}
+
+export function PopoverContent({
+  side = 'bottom',
+  sideOffset = 4,
+  align = 'center',
+  alignOffset = 0,
+  className,
+  ...props
+}: PartProps<typeof BasePopover.Popup> & Placement) {
+  return (
+    <BasePopover.Portal>
+      <BasePopover.Positioner
+        side={side}
+        sideOffset={sideOffset}
+        align={align}
+        alignOffset={alignOffset}
+        className={LAYER}
+      >
+        <BasePopover.Popup
+          data-slot="popover-content"
+          className={cn(POPUP, 'flex w-72 max-w-(--available-width) flex-col gap-4 p-4', className)}
+          {...props}
+        />
+      </BasePopover.Positioner>
+    </BasePopover.Portal>
+  )
+}

@@ -1,0 +1,31 @@
+/** The stacking layer of everything that floats. */
+export const LAYER = 'isolate z-50 outline-none'
+
+/** How menus, popovers and pickers look, and how they come and go. */
+export const POPUP = [
+  'origin-(--transform-origin) rounded-panel bg-background-2 shadow-popup outline-none',
+  'transition-[opacity,scale,translate] duration-(--motion-popup)',
+  'data-ending-style:scale-95 data-ending-style:opacity-0 data-starting-style:scale-95 data-starting-style:opacity-0',
+  'data-[side=bottom]:data-starting-style:-translate-y-2 data-[side=top]:data-starting-style:translate-y-2',
+  'data-[side=left]:data-starting-style:translate-x-2 data-[side=inline-start]:data-starting-style:translate-x-2',
+  'data-[side=right]:data-starting-style:-translate-x-2 data-[side=inline-end]:data-starting-style:-translate-x-2',
+].join(' ')
+
+/** A row of a menu or picker. */
+export const ITEM = [
+  'relative flex min-h-7 items-center gap-2 rounded-chip px-2 py-1 outline-none select-none',
+  'data-disabled:pointer-events-none data-disabled:opacity-50 data-highlighted:bg-selected',
+  "[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-3.5 [&_svg:not([class*='text-'])]:text-foreground-passive",
+].join(' ')
+
+export const ITEM_MARK = 'absolute right-2 flex items-center'
+
+export const GROUP_LABEL = 'px-2 pt-2 pb-1 text-small text-foreground-passive'
+
+/** Where a popup opens, in the words of the positioner. */
+export interface Placement {
+  side?: 'top' | 'bottom' | 'left' | 'right' | 'inline-start' | 'inline-end'
+  sideOffset?: number
+  align?: 'start' | 'center' | 'end'
+  alignOffset?: number
+}

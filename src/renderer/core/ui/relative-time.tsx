@@ -1,0 +1,34 @@
+import { useEffect, useMemo, useReducer } from 'react'
+
+import { parseTimestamp, toCompactLabel, toFullLabel, type Timestamp } from './timestamps.ts'
+
+const TICK_MS = 60_000
+
+export interface RelativeTimeProps {
+  value: Timestamp
+  /** 5m instead of "5 minutes ago". */
+  compact?: boolean
+  /** Puts "ago" behind the compact form. */
+  ago?: boolean
+  className?: string
+}
+
+export function RelativeTime({ value, compact, ago, className }: RelativeTimeProps) {
+  const date = useMemo(() => parseTimestamp(value), [value])
+  if (!date) return <span className={className}>—</span>
+  return <TimeLabel date={date} compact={compact} ago={ago} className={className} />
+}
+
+function TimeLabel({ date, compact, ago, className }: Omit<RelativeTimeProps, 'value'> & { date: Date }) {
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => {
+    const timer = setInterval(redraw, TICK_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return (
+    <time data-slot="relative-time" dateTime={date.toISOString()} className={className}>
+      {compact ? toCompactLabel(date) : toFullLabel(date)}
+      {compact && ago && <span className="text-foreground-muted"> ago</span>}
+    </time>
+  )
+}

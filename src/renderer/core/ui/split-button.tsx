@@ -1,0 +1,108 @@
+import { ChevronDown } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+
+import { Button, type ButtonVariant } from './button.tsx'
+import { cn } from './cn.ts'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from './dropdown-menu.tsx'
+
+/** Time to see the mark move to the chosen action before the menu closes. */
+const CLOSE_DELAY_MS = 50
+
+const chevronConfig = {
+  xs: { button: 'px-1', icon: 'size-3' },
+  sm: { button: 'px-1.5', icon: 'size-3.5' },
+  default: { button: 'px-2', icon: 'size-4' },
+}
+
+export interface SplitAction {
+  value: string
+  label: string
+  description?: string
+  action: () => void
+}
+
+export interface SplitButtonProps {
+  /** In the order of the menu. */
+  actions: SplitAction[]
+  defaultValue?: string
+  disabled?: boolean
+  loading?: boolean
+  loadingLabel?: string
+  icon?: ReactNode
+  variant?: ButtonVariant
+  size?: keyof typeof chevronConfig
+  className?: string
+  dropdownContentClassName?: string
+  onValueChange?: (value: string) => void
+}
+
+/** Runs the action last chosen from its menu; choosing alone runs nothing. */
+export function SplitButton({
+  actions,
+  defaultValue,
+  disabled,
+  loading,
+  loadingLabel = 'Loading...',
+  icon,
+  variant = 'default',
+  size = 'default',
+  className,
+  dropdownContentClassName,
+  onValueChange,
+}: SplitButtonProps) {
+  const [value, setValue] = useState(defaultValue ?? actions[0]?.value ?? '')
+  const [open, setOpen] = useState(false)
+  const chosen = actions.find(action => action.value === value) ?? actions[0]
+  if (!chosen) return null
+
+  const choose = (next: string) => {
+    if (!next) return
+    setValue(next)
+    onValueChange?.(next)
+    setTimeout(() => setOpen(false), CLOSE_DELAY_MS)
+  }
+  const off = disabled || loading
+  const chevron = chevronConfig[size]
+  return (
+    <div data-slot="split-button" className={cn('flex', className)}>
+      <Button
+        variant={variant}
+        size={size}
+        disabled={off}
+        onClick={chosen.action}
+        className="min-w-0 flex-1 shrink rounded-r-none"
+      >
+        {icon}
+        <span className="truncate">{loading ? loadingLabel : chosen.label}</span>
+      </Button>
+      <DropdownMenu open={open} onOpenChange={setOpen}>
+        <DropdownMenuTrigger
+          aria-label="More actions"
+          disabled={off}
+          className={cn('rounded-l-none', variant === 'outline' ? '-ml-px' : 'border-l-current/30', chevron.button)}
+          render={<Button variant={variant} size={size} />}
+        >
+          <ChevronDown className={chevron.icon} />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end" className={cn('w-64', dropdownContentClassName)}>
+          <DropdownMenuRadioGroup value={chosen.value} onValueChange={choose}>
+            {actions.map(action => (
+              <DropdownMenuRadioItem key={action.value} value={action.value}>
+                <span className="flex min-w-0 flex-col">
+                  {action.label}
+                  {action.description && <span className="text-small text-foreground-muted">{action.description}</span>}
+                </span>
+              </DropdownMenuRadioItem>
+            ))}
+          </DropdownMenuRadioGroup>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </div>
+  )
+}

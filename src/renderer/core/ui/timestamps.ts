@@ -1,0 +1,32 @@
+import { formatDistanceStrict, isValid, parseISO } from 'date-fns'
+
+const MINUTE_MS = 60_000
+
+const UNITS: Record<string, string> = { minute: 'm', hour: 'h', day: 'd', month: 'mo', year: 'y' }
+
+export type Timestamp = Date | number | string | null | undefined
+
+/** Reads a date, milliseconds, an ISO text, or the database's text, which has no zone and is in UTC. */
+export function parseTimestamp(input: Timestamp): Date | undefined {
+  if (input instanceof Date || typeof input === 'number') {
+    const date = new Date(input)
+    return isValid(date) ? date : undefined
+  }
+  const text = (input ?? '').trim()
+  const hasZone = /[Z+]|-\d{2}:\d{2}$/.test(text)
+  const date = parseISO(hasZone ? text : `${text.replace(' ', 'T')}Z`)
+  return isValid(date) ? date : undefined
+}
+
+/** "now", or whole units passed: 5m, 3h, 2d, 4mo, 1y. */
+export function toCompactLabel(date: Date): string {
+  const now = new Date()
+  if (now.getTime() - date.getTime() < MINUTE_MS) return 'now'
+  const [count, unit = ''] = formatDistanceStrict(date, now, { roundingMethod: 'floor' }).split(' ')
+  return `${count}${UNITS[unit.replace(/s$/, '')]}`
+}
+
+/** "3 minutes ago", "in 2 days". */
+export function toFullLabel(date: Date): string {
+  return formatDistanceStrict(date, new Date(), { addSuffix: true })
+}

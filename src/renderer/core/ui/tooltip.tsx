@@ -1,0 +1,58 @@
+import { Tooltip as BaseTooltip } from '@base-ui/react/tooltip'
+import { isValidElement, type ComponentProps } from 'react'
+
+import { cn } from './cn.ts'
+import type { PartProps } from './part.ts'
+import { LAYER, type Placement } from './popup.ts'
+
+/** Neighbouring tooltips share their delay: once one is shown, the next comes at once. */
+export function TooltipProvider(props: ComponentProps<typeof BaseTooltip.Provider>) {
+  return <BaseTooltip.Provider {...props} />
+}
+
+export function Tooltip(props: ComponentProps<typeof BaseTooltip.Root>) {
+  return <BaseTooltip.Root {...props} />
+}
+
+/** The child itself becomes the trigger, so that a button inside is not wrapped in a second one. */
+export function TooltipTrigger({ render, children, ...props }: PartProps<typeof BaseTooltip.Trigger>) {
+  if (render === undefined && isValidElement<Record<string, unknown>>(children))
+    return <BaseTooltip.Trigger render={children} {...props} />
+  return (
+    <BaseTooltip.Trigger render={render} {...props}>
+      {children}
+    </BaseTooltip.Trigger>
+  )
+}
+
+export function TooltipContent({
+  side = 'top',
+  sideOffset = 6,
+  align = 'center',
+  alignOffset = 0,
+  className,
+  ...props
+}: PartProps<typeof BaseTooltip.Popup> & Placement) {
+  return (
+    <BaseTooltip.Portal>
+      <BaseTooltip.Positioner
+        side={side}
+        sideOffset={sideOffset}
+        align={align}
+        alignOffset={alignOffset}
+        className={LAYER}
+      >
+        <BaseTooltip.Popup
+          data-slot="tooltip-content"
+          className={cn(
+            'flex max-w-80 origin-(--transform-origin) items-center gap-2 rounded-control bg-tooltip px-2 py-1 text-small text-tooltip-foreground shadow-thumb transition-opacity duration-(--motion-popup) select-none',
+            'data-ending-style:opacity-0 data-instant:duration-0 data-starting-style:opacity-0',
+            '**:data-[slot=kbd]:bg-tooltip-foreground/18 **:data-[slot=kbd]:text-inherit',
+            className,
+          )}
+          {...props}
+        />
+      </BaseTooltip.Positioner>
+    </BaseTooltip.Portal>
+  )
+}
