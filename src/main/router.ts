@@ -1,9 +1,12 @@
 import { createRPCRouter } from '../shared/rpc.ts'
+import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({
+  appSettings: appSettingsController,
+  providerSettings: providerSettingsController,
   telemetry: telemetryController,
   viewState: viewStateController,
 })

@@ -1,0 +1,3 @@
+export { appSettingsController, providerSettingsController } from './controllers.ts'
+export { getDefaultLocalWorktreeDirectory } from './defaults.ts'
+export { appSettingsService, providerOverrideSettings } from './services.ts'

@@ -1,0 +1,84 @@
+import type { z } from 'zod'
+
+import type { SettingWithMeta } from '../../../shared/settings.ts'
+import {
+  computeDelta,
+  type Fields,
+  isRecord,
+  mergeDeep,
+  readStored,
+  unlessEmpty,
+  validate,
+  writeStored,
+} from './stored-settings.ts'
+
+interface Options<Item> {
+  /** Where the changes of all items are stored. */
+  rowKey: string
+  defaults: Readonly<Record<string, Item>>
+  schema: z.ZodType<Item>
+}
+
+/** A table of known things, by id, of which people may change single fields. */
+export class OverrideSettings<Item extends object> {
+  readonly #options: Options<Item>
+  #cache: Record<string, Item> | undefined
+
+  constructor(options: Options<Item>) {
+    this.#options = options
+  }
+
+  getAll(): Record<string, Item> {
+    this.#cache ??= this.#readAll()
+    return this.#cache
+  }
+
+  getItem(id: string): Item | undefined {
+    return this.getAll()[id]
+  }
+
+  getItemWithMeta(id: string): SettingWithMeta<Item> | null {
+    const defaults = this.#options.defaults[id]
+    if (!defaults) return null
+    const changes = this.#changes()
+    const overrides = computeDelta(changes[id] ?? {}, defaults as Fields)
+    return { value: this.#merge(id, changes), defaults, overrides: overrides as Partial<Item> }
+  }
+
+  /** Takes the item's whole configuration; what it does not hold follows the defaults again. */
+  updateItem(id: string, config: Item): void {
+    const { schema, defaults } = this.#options
+    const valid = validate(schema, config, `The configuration of "${id}"`)
+    this.#write(id, unlessEmpty(computeDelta(valid as Fields, defaults[id] ?? {})))
+  }
+
+  resetItem(id: string): void {
+    this.#write(id, undefined)
+  }
+
+  resetAll(): void {
+    writeStored(this.#options.rowKey, undefined)
+    this.#cache = undefined
+  }
+
+  #readAll(): Record<string, Item> {
+    const changes = this.#changes()
+    const ids = new Set([...Object.keys(this.#options.defaults), ...Object.keys(changes)])
+    return Object.fromEntries([...ids].map(id => [id, this.#merge(id, changes)]))
+  }
+
+  #changes(): Record<string, Fields> {
+    const stored = readStored(this.#options.rowKey)
+    return isRecord(stored) ? (stored as Record<string, Fields>) : {}
+  }
+
+  #merge(id: string, changes: Record<string, Fields>): Item {
+    return mergeDeep(this.#options.defaults[id] ?? {}, changes[id] ?? {}) as Item
+  }
+
+  #write(id: string, itemChanges: Fields | undefined): void {
+    const { [id]: _, ...others } = this.#changes()
+    writeStored(this.#options.rowKey, unlessEmpty(itemChanges ? { ...others, [id]: itemChanges } : others))
+    this.#cache = undefined
+  }
+}

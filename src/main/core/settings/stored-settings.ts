@@ -1,0 +1,66 @@
+import { z } from 'zod'
+
+import { db, first, run } from '../db/index.ts'
+
+export type Fields = Record<string, unknown>
+
+export function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** Gives nothing also where the text is not JSON: the defaults hold then. */
+export function readStored(key: string): unknown {
+  const row = first(db.selectFrom('app_settings').select('value').where('key', '=', key))
+  try {
+    return row && JSON.parse(row.value)
+  } catch {
+    return undefined
+  }
+}
+
+/** Without a value the row goes. */
+export function writeStored(key: string, value: unknown): void {
+  if (value === undefined) {
+    run(db.deleteFrom('app_settings').where('key', '=', key))
+    return
+  }
+  const stored = { value: JSON.stringify(value) }
+  run(
+    db
+      .insertInto('app_settings')
+      .values({ key, ...stored })
+      .onConflict(row => row.column('key').doUpdateSet(stored)),
+  )
+}
+
+export function mergeDeep(base: Fields, changes: Fields): Fields {
+  const merged = { ...base }
+  for (const [name, value] of Object.entries(changes)) {
+    if (value === undefined) continue
+    const inner = merged[name]
+    merged[name] = isRecord(inner) && isRecord(value) ? mergeDeep(inner, value) : value
+  }
+  return merged
+}
+
+export function isDeepEqual(a: unknown, b: unknown): boolean {
+  return JSON.stringify(a) === JSON.stringify(b)
+}
+
+/** The fields of `value` that are not as in `defaults`. Only they are stored: the rest follows the defaults. */
+export function computeDelta(value: Fields, defaults: Fields): Fields {
+  return Object.fromEntries(
+    Object.entries(value).filter(([name, field]) => field !== undefined && !isDeepEqual(field, defaults[name])),
+  )
+}
+
+export function unlessEmpty(fields: Fields): Fields | undefined {
+  return Object.keys(fields).length > 0 ? fields : undefined
+}
+
+/** `what` begins the message that the person reads. */
+export function validate<S extends z.ZodType>(schema: S, value: unknown, what: string): z.output<S> {
+  const parsed = schema.safeParse(value)
+  if (parsed.success) return parsed.data
+  throw new Error(`${what} is not valid.\n${z.prettifyError(parsed.error)}`)
+}
