@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 
 import { LIB_NAME } from '../../../shared/product.ts'
 import { env } from '../env/index.ts'
+import { KV } from '../kv/index.ts'
 import { fetchFeatureFlags, normalizeHost, type PostHogProject, sendEvent } from './posthog.ts'
 import { type EventProperties, sanitizeProperties } from './properties.ts'
 
@@ -22,11 +23,14 @@ export interface AppDetails {
   isPackaged: boolean
 }
 
-/** What has to last between runs. */
-interface Store {
-  getAll(): Record<string, unknown>
-  set(key: string, value: unknown): void
-  del(key: string): void
+/** What outlasts a run. */
+interface Stored {
+  instanceId: string
+  /** The person's choice: "true" or "false". */
+  enabled: string
+  lastActiveDate: string
+  lastSessionId: string
+  lastHeartbeatTs: string
 }
 
 interface Identity {
@@ -42,7 +46,7 @@ const HEARTBEAT_MS = 60_000
  * environment said no. No caller waits for a send, and no failure reaches one.
  */
 export class TelemetryService {
-  readonly #store: Store
+  readonly #store = new KV<Stored>('telemetry')
   readonly #env: typeof env
   #project: PostHogProject = { key: '', host: '' }
   #app: AppDetails | undefined
@@ -57,8 +61,7 @@ export class TelemetryService {
   #featureFlags: Record<string, boolean> = {}
   #heartbeat: NodeJS.Timeout | undefined
 
-  constructor(store: Store, configuration = env) {
-    this.#store = store
+  constructor(configuration = env) {
     this.#env = configuration
   }
 
@@ -154,7 +157,8 @@ export class TelemetryService {
 
   setTelemetryEnabledViaUser(enabled: boolean): void {
     this.#userOptOut = !enabled
-    this.#store.set('enabled', String(enabled))
+    // A "no" that would be forgotten at the next start must not pass for kept.
+    this.#store.setOrThrow('enabled', String(enabled))
   }
 
   /** One event for each day (in UTC) on which the program is used. */
@@ -200,9 +204,9 @@ export class TelemetryService {
     }
   }
 
-  #readStored(): Record<string, string | undefined> {
+  #readStored(): Partial<Stored> {
     try {
-      return this.#store.getAll() as Record<string, string | undefined>
+      return this.#store.getAll()
     } catch {
       // The person may have said no: without their answer nothing is sent.
       return { enabled: 'false' }
@@ -214,9 +218,4 @@ function timeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone || 'unknown'
 }
 
-const memory = new Map<string, unknown>()
-export const telemetryService = new TelemetryService({
-  getAll: () => Object.fromEntries(memory),
-  set: (key, value) => void memory.set(key, value),
-  del: key => void memory.delete(key),
-})
+export const telemetryService = new TelemetryService()
