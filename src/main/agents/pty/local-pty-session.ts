@@ -8,6 +8,7 @@ import { log } from '../../core/log/index.ts'
 import { normalizeSignal } from './signals.ts'
 import type { IPtySession } from './types.ts'
 import { mendUnixTerminal, type UnixTerminal } from './unix-terminal.ts'
+import { windowsCommandLine } from './windows-command-line.ts'
 
 const MIN_COLS = 2
 const MIN_ROWS = 1
@@ -31,8 +32,15 @@ export function spawnLocalPty({ id, command, args, cwd, env, cols, rows }: Local
   log.info('LocalPtySession:spawn', { id, command, args, cwd, cols, rows })
   try {
     checkStart(command, cwd, env)
-    const terminal = spawn(command, args, { name: 'xterm-256color', cwd, env, cols, rows })
-    if (process.platform === 'win32') suppressExpectedNodePtyErrors(terminal)
+    const isWindows = process.platform === 'win32'
+    const terminal = spawn(command, isWindows ? windowsCommandLine(args) : args, {
+      name: 'xterm-256color',
+      cwd,
+      env,
+      cols,
+      rows,
+    })
+    if (isWindows) suppressExpectedNodePtyErrors(terminal)
     else mendUnixTerminal(terminal as UnixTerminal)
     return new LocalPtySession(id, terminal)
   } catch (error) {

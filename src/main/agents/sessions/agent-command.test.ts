@@ -1,0 +1,95 @@
+import { describe, expect, test } from 'vitest'
+
+import { AGENT_PROVIDERS, providerConfigDefaults } from '../../../shared/agent-catalog/index.ts'
+import type { ProviderCustomConfig } from '../../../shared/settings.ts'
+import { buildAgentCommand, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
+import { parseCliPrefix, parseShellWords } from './shell-words.ts'
+
+function line(providerId: string, options: Partial<AgentCommandOptions> = {}) {
+  const providerConfig = options.providerConfig ?? providerConfigDefaults[providerId]
+  const { command, args } = buildAgentCommand({
+    providerId,
+    sessionId: 'ID',
+    isResuming: false,
+    ...options,
+    providerConfig,
+  })
+  return [command, ...args].join(' ')
+}
+
+describe('an agent’s command line', () => {
+  const fresh = { autoApprove: true, initialPrompt: 'P' }
+
+  test.each([
+    ['claude', 'claude --session-id ID --dangerously-skip-permissions P', 'claude --resume ID'],
+    ['codex', 'codex --dangerously-bypass-approvals-and-sandbox P', 'codex resume --last'],
+    ['goose', 'goose run -s -t P', 'goose run -s --resume'],
+    ['devin', 'devin --permission-mode=bypass -- P', 'devin --continue'],
+    ['droid', 'droid P', 'droid --session-id ID'],
+    ['letta', 'letta --new --yolo', 'letta'],
+    ['junie', 'junie --session-id ID --task P', 'junie --session-id ID'],
+    ['copilot', 'copilot --allow-all-tools P', 'copilot --resume'],
+  ])('%s', (id, first, resumed) => {
+    expect(line(id, fresh)).toBe(first)
+    expect(line(id, { isResuming: true, initialPrompt: 'P' })).toBe(resumed)
+  })
+
+  test('every agent of the catalog but one can start', () => {
+    const broken = AGENT_PROVIDERS.filter(({ id }) => {
+      try {
+        return !line(id, fresh)
+      } catch {
+        return true
+      }
+    })
+    expect(broken.map(({ id }) => id)).toEqual(['rovo'])
+    expect(() => line('rovo')).toThrow('Missing CLI command for provider: rovo')
+  })
+
+  test('with what the person changed', () => {
+    const providerConfig: ProviderCustomConfig = {
+      cli: `'my agent' --fast`,
+      defaultArgs: ['one word'],
+      resumeFlag: `resume 'last one`,
+      extraArgs: `--note "a b"`,
+    }
+    expect(buildAgentCommand({ providerId: 'codex', providerConfig, sessionId: 'ID', isResuming: false })).toEqual({
+      command: 'my agent',
+      args: ['--fast', 'one word', '--note', 'a b'],
+    })
+    expect(() => line('codex', { providerConfig, isResuming: true })).toThrow('Unclosed quote.')
+  })
+
+  test('a prompt is never taken for an option', () => {
+    expect(buildAgentCommand({ ...base, initialPrompt: '--help me' }).args.at(-1)).toBe(' --help me')
+    expect(buildAgentCommand({ ...base, initialPrompt: ' -x - y' }).args.at(-1)).toBe(' -x - y')
+  })
+  const base = { providerId: 'claude', providerConfig: { cli: 'claude' }, sessionId: 'ID', isResuming: false }
+})
+
+test('words are split as a shell does', () => {
+  const words = String.raw`a  'b "c'd "e 'f\" \g" h\ i '' "" \$j k\ `
+  expect(parseShellWords(words)).toEqual({
+    ok: true,
+    words: ['a', 'b "cd', `e 'f" g`, 'h i', '$j', 'k '],
+  })
+  expect(parseShellWords('a\\')).toEqual({ ok: true, words: ['a\\'] })
+  expect(parseShellWords(`a "b'`)).toEqual({ ok: false, reason: 'Unclosed quote.' })
+})
+
+test('a command is a program with arguments, not a shell line', () => {
+  const refused = 'Custom CLI commands support executable command prefixes only. '
+  for (const cli of ['FOO=1 agent', 'cd x', 'agent | tee', 'a; b', 'agent $HOME', 'agent "$x" `y`']) {
+    expect(() => parseCliPrefix(cli, 'codex'), cli).toThrow(refused)
+  }
+  expect(parseCliPrefix(String.raw`agent \$HOME '$x|' --a=b`, 'codex')).toEqual(['agent', '$HOME', '$x|', '--a=b'])
+  for (const cli of [undefined, '', '  ', `''`]) {
+    expect(() => parseCliPrefix(cli, 'codex')).toThrow('Missing CLI command for provider: codex')
+  }
+})
+
+test('an agent’s own variables', () => {
+  expect(resolveProviderEnv({ env: { 'A-B': '1', '9X': '2', _ok1: 'a b' } })).toEqual({ _ok1: 'a b' })
+  expect(resolveProviderEnv({ env: { 'A-B': '1' } })).toBeUndefined()
+  expect(resolveProviderEnv({})).toBeUndefined()
+})

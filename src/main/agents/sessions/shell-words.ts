@@ -1,0 +1,53 @@
+const SHELL_SYNTAX_ERROR = 'Custom CLI commands support executable command prefixes only. '
+const SHELL_BUILTINS = new Set(['.', 'source', 'eval', 'exec', 'cd', 'alias', 'export'])
+export const ENV_NAME_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/
+
+type ParsedWords = { ok: true; words: string[] } | { ok: false; reason: string }
+
+/** Takes a text apart into words as a shell does, quotes and backslashes included, and expands nothing. */
+export function parseShellWords(input: string, { rejectShellSyntax = false } = {}): ParsedWords {
+  const words: string[] = []
+  let word = ''
+  let quote = ''
+  let escaped = false
+  for (const char of input) {
+    if (escaped) {
+      word += char
+      escaped = false
+    } else if (char === '\\' && quote !== "'") {
+      escaped = true
+    } else if (char === quote) {
+      quote = ''
+    } else if (quote === '' && (char === "'" || char === '"')) {
+      quote = char
+    } else if (quote === '' && rejectShellSyntax && '$`|&;<>'.includes(char)) {
+      return { ok: false, reason: SHELL_SYNTAX_ERROR }
+    } else if (quote === '' && /\s/.test(char)) {
+      if (word) words.push(word)
+      word = ''
+    } else {
+      word += char
+    }
+  }
+  if (escaped) word += '\\'
+  if (quote) return { ok: false, reason: 'Unclosed quote.' }
+  if (word) words.push(word)
+  return { ok: true, words }
+}
+
+/** The program and fixed arguments of an agent's command. It is no shell line: variables and pipes are refused. */
+export function parseCliPrefix(value: string | undefined, providerId: string): [string, ...string[]] {
+  const parsed = parseShellWords(value?.trim() ?? '', { rejectShellSyntax: true })
+  if (!parsed.ok) throw new Error(parsed.reason)
+  const [program, ...args] = parsed.words
+  if (program === undefined) throw new Error(`Missing CLI command for provider: ${providerId}`)
+  const isAssignment = program.includes('=') && ENV_NAME_PATTERN.test(program.slice(0, program.indexOf('=')))
+  if (isAssignment || SHELL_BUILTINS.has(program)) throw new Error(SHELL_SYNTAX_ERROR)
+  return [program, ...args]
+}
+
+export function parseArgField(value: string | undefined): string[] {
+  const parsed = parseShellWords(value ?? '')
+  if (!parsed.ok) throw new Error(parsed.reason)
+  return parsed.words
+}

@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs'
+
+import { log } from '../../core/log/index.ts'
+import { argvToPosixShellLine, quotePosixArg } from './shell-quoting.ts'
+import { buildTmuxShellLine } from './tmux.ts'
+import { resolveWindowsSpawn } from './windows-spawn.ts'
+
+export type SpawnCommand =
+  | { kind: 'argv'; command: string; args: string[] }
+  | { kind: 'shell-line'; commandLine: string }
+
+/** What somebody wants to run in a terminal on this machine. */
+export type LocalPtySpawnIntent = {
+  cwd: string
+  /** A line for the shell that comes before everything else, from the project's settings. */
+  shellSetup?: string
+  /** Runs the program inside this tmux session, or joins the one that is there. */
+  tmuxSessionName?: string
+} & ({ kind: 'interactive-shell' } | { kind: 'run-command'; command: SpawnCommand })
+
+export interface LocalPtySpawnResolution {
+  command: string
+  args: string[]
+  cwd: string
+  warnings: string[]
+}
+
+interface Options {
+  intent: LocalPtySpawnIntent
+  platform: NodeJS.Platform
+  env: NodeJS.ProcessEnv
+  fileExists?: (path: string) => boolean
+}
+
+/** Finds the program and arguments that do on this platform what the intent says. */
+export function resolveLocalPtySpawn({ intent, platform, env, fileExists = existsSync }: Options) {
+  return platform === 'win32' ? resolveWindowsSpawn(intent, env, fileExists) : resolvePosixSpawn(intent, env)
+}
+
+function resolvePosixSpawn(intent: LocalPtySpawnIntent, env: NodeJS.ProcessEnv): LocalPtySpawnResolution {
+  const { cwd, shellSetup, tmuxSessionName } = intent
+  const shell = env.SHELL || '/bin/sh'
+  const run = (...args: string[]) => ({ command: shell, args, cwd, warnings: [] })
+
+  if (intent.kind === 'interactive-shell' && !shellSetup && !tmuxSessionName) return run('-il')
+  const command = intent.kind === 'interactive-shell' ? `exec ${quotePosixArg(shell)} -il` : commandLine(intent.command)
+  const line = shellSetup ? `${shellSetup} && ${command}` : command
+  return run('-c', tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, shell) : line)
+}
+
+function commandLine(command: SpawnCommand): string {
+  return command.kind === 'argv' ? argvToPosixShellLine(command.command, command.args) : command.commandLine
+}
+
+export function logLocalPtySpawnWarnings(source: string, warnings: string[], context: Record<string, unknown>): void {
+  if (warnings.length > 0) log.warn(`${source}: local PTY platform warning`, { ...context, warnings })
+}

@@ -1,0 +1,62 @@
+import { execFileSync } from 'node:child_process'
+import { readdirSync, statSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+/** Where SSH agents put their sockets: macOS itself, 1Password, OpenSSH, GNOME Keyring and GnuPG. */
+function commonLocations(): string[] {
+  return [
+    '/private/tmp/com.apple.launchd.*/Listeners',
+    join(homedir(), 'Library/Group Containers/2BUA8C4S2C.com.1password/t/agent.sock'),
+    join(tmpdir(), 'ssh-??????????/agent.*'),
+    join(homedir(), '.ssh/agent.*'),
+    join(tmpdir(), 'keyring-*/ssh'),
+    join(homedir(), '.gnupg/S.gpg-agent.ssh'),
+  ]
+}
+
+/** The socket of a running SSH agent. A program started from the desktop is often not told of it. */
+export function detectSshAuthSock(): string | undefined {
+  if (process.env.SSH_AUTH_SOCK) return process.env.SSH_AUTH_SOCK
+  if (process.platform === 'win32') return undefined
+  return askLaunchd() || commonLocations().flatMap(expandGlob).find(isSocket)
+}
+
+function askLaunchd(): string | undefined {
+  if (process.platform !== 'darwin') return undefined
+  try {
+    return execFileSync('launchctl', ['getenv', 'SSH_AUTH_SOCK'], { encoding: 'utf8', timeout: 1000 }).trim()
+  } catch {
+    return undefined
+  }
+}
+
+function isSocket(path: string): boolean {
+  try {
+    return statSync(path).isSocket()
+  } catch {
+    return false
+  }
+}
+
+/** The paths that match an absolute pattern, in which "*" and "?" stand for parts of one name. */
+export function expandGlob(pattern: string): string[] {
+  let paths = ['/']
+  for (const segment of pattern.split('/').filter(Boolean)) {
+    const matches = /[*?]/.test(segment) ? (dir: string) => namesLike(dir, segment) : () => [segment]
+    paths = paths.flatMap(dir => matches(dir).map(name => join(dir, name)))
+  }
+  return paths
+}
+
+function namesLike(dir: string, pattern: string): string[] {
+  const source = pattern
+    .replace(/[.+^${}()|[\]\\]/g, '\\$&')
+    .replaceAll('*', '.*')
+    .replaceAll('?', '.')
+  try {
+    return readdirSync(dir).filter(name => new RegExp(`^${source}$`, 's').test(name))
+  } catch {
+    return []
+  }
+}

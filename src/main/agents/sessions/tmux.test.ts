@@ -1,0 +1,68 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+
+import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { spawnLocalPty } from '../pty/index.ts'
+import { buildTmuxShellLine, hasTmuxSession, killTmuxSession, makeTmuxSessionName } from './tmux.ts'
+
+let folder: string
+const ctx = new LocalExecutionContext()
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tolvan-tmux-'))
+  vi.stubEnv('TMUX_TMPDIR', folder)
+})
+afterAll(() => {
+  // It ends by itself with its last session, unless a test failed.
+  spawnSync('tmux', ['kill-server'])
+  rmSync(folder, { recursive: true })
+})
+
+function attach(name: string, commandLine: string, env: Record<string, string>, shell?: string) {
+  const client = spawnLocalPty({
+    id: name,
+    command: '/bin/sh',
+    args: ['-c', buildTmuxShellLine(name, commandLine, shell)],
+    cwd: folder,
+    env: { PATH: process.env.PATH!, TMUX_TMPDIR: folder, TMPDIR: folder, TERM: 'xterm-256color', ...env },
+    cols: 150,
+    rows: 40,
+  })
+  const seen = { output: '' }
+  client.onData(data => (seen.output += data))
+  const ended = new Promise<void>(resolve => client.onExit(() => resolve()))
+  return { client, ended, says: (text: string) => vi.waitFor(() => expect(seen.output).toContain(text), 5000) }
+}
+
+test('a session name can be told from all others', () => {
+  expect(makeTmuxSessionName('p:t:c')).toBe('tolvan-cDp0OmM')
+})
+
+test('each session has its own variables, and is joined, left and ended alone', async () => {
+  const first = attach('tolvan-a', `echo "first $ID $SECRET."; exec cat`, { ID: '1', SECRET: `it's "$x"\nsecret` })
+  await first.says('first 1')
+  // The server runs by now, and knows the first session's variables only.
+  const script = String.raw`printf '%s\n' "second $ID $SECRET." 'é "$HOME" \n b'; exec cat`
+  const second = attach('tolvan-ab', script, { ID: '2' }, '/bin/bash')
+  await second.says('second 2 .')
+  await second.says(String.raw`é "$HOME" \n b`)
+  expect(readdirSync(folder).filter(name => name.startsWith('tolvan.'))).toEqual([])
+
+  second.client.kill()
+  await second.ended
+  const again = attach('tolvan-ab', 'echo a new one', { ID: '3' })
+  await again.says('second 2 .')
+
+  expect(await hasTmuxSession(ctx, 'tolvan')).toBe(false)
+  await killTmuxSession(ctx, 'tolvan-a')
+  await first.ended
+  expect(await hasTmuxSession(ctx, 'tolvan-a')).toBe(false)
+  expect(await hasTmuxSession(ctx, 'tolvan-ab')).toBe(true)
+  await killTmuxSession(ctx, 'tolvan-a')
+  await killTmuxSession(ctx, 'tolvan-ab')
+  await again.ended
+})

@@ -1,0 +1,61 @@
+import { log } from '../../core/log/index.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { quotePosixArg } from './shell-quoting.ts'
+
+const TMUX_SESSION_PREFIX = 'tolvan-'
+
+/** Tolvan may itself run inside tmux, whose server can be another than the person's usual one. */
+const USUAL_SERVER = { env: { TMUX: '' } }
+
+export function makeTmuxSessionName(sessionId: string): string {
+  return TMUX_SESSION_PREFIX + Buffer.from(sessionId).toString('base64url')
+}
+
+/** Without the "=" tmux takes any session whose name begins with this one. */
+function exactly(sessionName: string): string {
+  return `=${sessionName}`
+}
+
+/**
+ * Joins the tmux session of that name or, where there is none, starts one that runs the command line in `shell`.
+ *
+ * A tmux server that is already running would give the program the environment of whoever started it. So the program
+ * is started by a script that holds this session's own variables; only the owner can read it, and it deletes itself.
+ */
+export function buildTmuxShellLine(sessionName: string, commandLine: string, shell = '/bin/sh'): string {
+  const name = quotePosixArg(sessionName)
+  const target = quotePosixArg(exactly(sessionName))
+  const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+  const before = [
+    '[ "$1" ] || exec env -i TERM="$TERM" TMUX="$TMUX" TMUX_PANE="$TMUX_PANE" /bin/sh "$0" clean',
+    'rm -f "$0"',
+  ]
+  const after = `exec ${quotePosixArg(shell)} -c ${quote(commandLine)}`
+  // Our terminal speaks UTF-8, also where no language is set: tmux would show "_" for most letters of the world.
+  const attach = `exec tmux -u attach-session -t ${target}`
+  return [
+    `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && ${attach}; } || {`,
+    'script=$(umask 077; mktemp "${TMPDIR:-/tmp}/tolvan.XXXXXXXX") &&',
+    `{ printf '%s\\n' ${before.map(quote).join(' ')};`,
+    `(unset TERM; /bin/sh -c 'export -p');`,
+    `printf '%s\\n' ${quote(after)}; } >"$script" &&`,
+    `{ tmux new-session -d -s ${name} /bin/sh "$script" || rm -f "$script"; } &&`,
+    `${attach}; }`,
+  ].join(' ')
+}
+
+/** The program that already runs there was started with another environment than a new one would get. */
+export async function hasTmuxSession(ctx: IExecutionContext, sessionName: string): Promise<boolean> {
+  return ctx.exec('tmux', ['has-session', '-t', exactly(sessionName)], USUAL_SERVER).then(
+    () => true,
+    () => false,
+  )
+}
+
+export async function killTmuxSession(ctx: IExecutionContext, sessionName: string): Promise<void> {
+  try {
+    await ctx.exec('tmux', ['kill-session', '-t', exactly(sessionName)], USUAL_SERVER)
+  } catch (error) {
+    log.debug('killTmuxSession: tmux session not found or already dead', { sessionName, error: String(error) })
+  }
+}
