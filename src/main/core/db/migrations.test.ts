@@ -106,6 +106,14 @@ describe('a file of an earlier version', () => {
   })
 })
 
+test('a file that is no database is named, and left alone', () => {
+  const file = join(folder, 'tolvan4.db')
+  writeFileSync(file, 'notes of a person'.repeat(100))
+  expect(() => start()).toThrow(`file is not a database (${file})`)
+  expect(readFileSync(file, 'utf8')).toContain('notes of a person')
+  expect(() => sqlite()).toThrow('not open')
+})
+
 test('a search index of another version is made anew, any other is kept', () => {
   const insert = "INSERT INTO search_index (item_type, item_id, title) VALUES ('task', 't', 'title')"
   start().exec(insert)
