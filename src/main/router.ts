@@ -1,4 +1,5 @@
 import { createRPCRouter } from '../shared/rpc.ts'
+import { searchController } from './core/search/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
@@ -9,6 +10,7 @@ export const rpcRouter = createRPCRouter({
   providerSettings: providerSettingsController,
   telemetry: telemetryController,
   viewState: viewStateController,
+  search: searchController,
 })
 
 export type AppRouter = typeof rpcRouter
