@@ -57,7 +57,6 @@ export class SearchService {
       .selectFrom('tasks')
       .select(['id', 'project_id as projectId', 'name as title'])
       .where('archived_at', 'is', null)
-      .$if(projectId !== undefined, query => query.where('project_id', '=', projectId ?? ''))
       .orderBy('last_interacted_at', 'desc')
       .limit(MAX_RECENTS)
     const conversations = db
@@ -67,7 +66,13 @@ export class SearchService {
       .orderBy('last_interacted_at', 'desc')
       .limit(MAX_RECENTS)
     return [
-      ...all(tasks).map(task => ({ kind: 'task' as const, taskId: null, ...task, subtitle: '', score: 0 })),
+      ...all(projectId ? tasks.where('project_id', '=', projectId) : tasks).map(task => ({
+        kind: 'task' as const,
+        taskId: null,
+        ...task,
+        subtitle: '',
+        score: 0,
+      })),
       ...all(conversations).map(row => ({ kind: 'conversation' as const, ...row, subtitle: '', score: 0 })),
     ]
   }
