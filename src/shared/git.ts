@@ -62,6 +62,30 @@ export function remoteRef(remote: GitRemote | string, branch: string): ObjectRef
 
 export const DEFAULT_REMOTE_NAME = 'origin'
 
+/** The remote that a ref such as "origin/feature/x" is on. "feature/x" is on none, unless a remote has that name. */
+export function remoteNameFromQualifiedRef(ref: string, remotes: readonly GitRemote[]): string | undefined {
+  const names = remotes.map(remote => remote.name).filter(name => ref.startsWith(`${name}/`))
+  // A remote's name may hold "/" too: the longest that fits is meant.
+  return names.toSorted((a, b) => b.length - a.length)[0]
+}
+
+/** The ref without the name of its remote. */
+export function bareRefName(ref: string, remotes: readonly GitRemote[]): string {
+  const remote = remoteNameFromQualifiedRef(ref, remotes)
+  return remote === undefined ? ref : ref.slice(remote.length + 1)
+}
+
+export function findRemoteBranch(
+  branches: readonly BranchInfo[],
+  branchName: string,
+  remoteName: string,
+): RemoteBranch | undefined {
+  return branches.find(
+    (item): item is RemoteBranch =>
+      item.type === 'remote' && item.branch === branchName && item.remote.name === remoteName,
+  )
+}
+
 export type ChangeStatus = 'added' | 'modified' | 'deleted' | 'renamed' | 'conflicted'
 
 export interface FileChange {
@@ -72,3 +96,35 @@ export interface FileChange {
   additions: number
   deletions: number
 }
+
+export interface FullGitStatus {
+  staged: FileChange[]
+  /** With the files that git does not track yet. */
+  unstaged: FileChange[]
+  /** Null when a commit is checked out and not a branch. */
+  currentBranch: string | null
+  /** Lines of the staged changes. */
+  totalAdded: number
+  totalDeleted: number
+}
+
+export interface HeadState {
+  /** The branch that `HEAD` points to; absent when a commit is checked out. */
+  headName?: string
+  /** There is no commit yet. */
+  isUnborn: boolean
+}
+
+export type CreateBranchError =
+  | { type: 'already_exists' | 'invalid_name'; name: string }
+  | { type: 'invalid_base'; from: string }
+  | { type: 'error'; message: string }
+
+export type RenameBranchError =
+  | { type: 'already_exists'; name: string }
+  /** The branch has its new name here, but not on the remote. */
+  | { type: 'remote_push_failed' | 'error'; message: string }
+
+export type DeleteBranchError =
+  | { type: 'unmerged' | 'not_found' | 'is_current'; branch: string }
+  | { type: 'error'; message: string }

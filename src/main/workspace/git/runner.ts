@@ -21,3 +21,27 @@ export function createGitRunner(ctx: IExecutionContext): GitRunner {
 export function splitNul(text: string): string[] {
   return text.split('\0').filter(item => item !== '')
 }
+
+/**
+ * A Windows command line holds 32,767 characters. An SSH host gets the whole line as one argument, which may
+ * have 128 KiB once every path is quoted.
+ */
+const MAX_PATHS_BYTES = process.platform === 'win32' ? 24_000 : 96_000
+/** The blank and the quotes around a path, which are themselves quoted for the host's login shell. */
+const QUOTES_BYTES = 9
+
+/** Splits a list of paths into as many as one command takes. */
+export function inBatches(paths: readonly string[]): string[][] {
+  const batches: string[][] = []
+  let room = 0
+  for (const path of paths) {
+    const bytes = Buffer.byteLength(path) + QUOTES_BYTES
+    if (bytes > room) {
+      batches.push([])
+      room = MAX_PATHS_BYTES
+    }
+    batches.at(-1)?.push(path)
+    room -= bytes
+  }
+  return batches
+}

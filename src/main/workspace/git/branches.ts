@@ -1,0 +1,186 @@
+import { basename } from 'node:path'
+
+import {
+  bareRefName,
+  remoteNameFromQualifiedRef,
+  type BranchInfo,
+  type CreateBranchError,
+  type DeleteBranchError,
+  type GitRemote,
+  type HeadState,
+  type RenameBranchError,
+} from '../../../shared/git.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { failureText, includesAny } from './failure.ts'
+import { readRemotes } from './remotes.ts'
+import { FETCH_LIMIT_MS, type GitRunner } from './runner.ts'
+
+const LOCAL = 'refs/heads/'
+const REMOTE = 'refs/remotes/'
+
+/** The checked-out branch, once it has a commit. */
+export async function readCurrentBranch(git: GitRunner): Promise<string | null> {
+  const { stdout } = await git(['rev-parse', '--symbolic-full-name', 'HEAD']).catch(() => ({ stdout: '' }))
+  return stdout.startsWith(LOCAL) ? stdout.slice(LOCAL.length).trim() : null
+}
+
+/** The branch that `HEAD` points to, even before its first commit. */
+export async function readHeadName(git: GitRunner): Promise<string | undefined> {
+  const { stdout } = await git(['symbolic-ref', '--quiet', 'HEAD']).catch(() => ({ stdout: '' }))
+  return stdout.startsWith(LOCAL) ? stdout.slice(LOCAL.length).trim() : undefined
+}
+
+export async function readHeadState(git: GitRunner): Promise<HeadState> {
+  const [headName, isUnborn] = await Promise.all([
+    readHeadName(git),
+    git(['rev-parse', '--verify', '--quiet', 'HEAD']).then(
+      () => false,
+      () => true,
+    ),
+  ])
+  return { headName, isUnborn }
+}
+
+/** The working copy's own git folder, relative to the repository's: "" for the main one, "worktrees/x" for others. */
+export async function readWorktreeGitDir(git: GitRunner, folder: string): Promise<string> {
+  try {
+    const { stdout } = await git(['rev-parse', '--git-common-dir', '--git-dir'])
+    const [common = '', own = ''] = stdout.split('\n')
+    return own.startsWith(`${common}/`) ? own.slice(common.length + 1) : ''
+  } catch {
+    // It mostly has the folder's name. Only a watcher would miss it, which is no reason to fail.
+    return `worktrees/${basename(folder)}`
+  }
+}
+
+export async function readBranches(git: GitRunner): Promise<BranchInfo[]> {
+  const remotes = await readRemotes(git)
+  const fields = ['%(refname)', '%(symref)', '%(upstream:remotename)', '%(upstream:track,nobracket)']
+  const { stdout } = await git(['for-each-ref', `--format=${fields.join('%00')}`, LOCAL, REMOTE])
+  return parseBranches(stdout, remotes)
+}
+
+function parseBranches(text: string, remotes: GitRemote[]): BranchInfo[] {
+  const findRemote = (name: string) => remotes.find(remote => remote.name === name) ?? { name, url: '' }
+  return text.split('\n').flatMap((line): BranchInfo[] => {
+    const [ref = '', target, upstreamRemote, track] = line.split('\0')
+    if (ref.startsWith(LOCAL)) {
+      return [
+        {
+          type: 'local',
+          branch: ref.slice(LOCAL.length),
+          // A branch that follows another one here has "." for a remote.
+          ...(upstreamRemote && upstreamRemote !== '.' && { remote: findRemote(upstreamRemote) }),
+          ...(track && { divergence: { ahead: countOf('ahead', track), behind: countOf('behind', track) } }),
+        },
+      ]
+    }
+    // A remote's `HEAD` is a pointer to one of its branches.
+    if (!ref.startsWith(REMOTE) || target) return []
+    const name = ref.slice(REMOTE.length)
+    const remote = remoteNameFromQualifiedRef(name, remotes)
+    if (remote !== undefined)
+      return [{ type: 'remote', branch: bareRefName(name, remotes), remote: findRemote(remote) }]
+    // What is left of a remote that has gone.
+    const slash = name.indexOf('/')
+    return slash < 0
+      ? []
+      : [{ type: 'remote', branch: name.slice(slash + 1), remote: findRemote(name.slice(0, slash)) }]
+  })
+}
+
+function countOf(word: 'ahead' | 'behind', track: string): number {
+  return Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0)
+}
+
+/** Makes a branch without an upstream, from a branch here or from the remote's newest state of it. */
+export async function createBranch(
+  git: GitRunner,
+  authGit: GitRunner,
+  branch: { name: string; from: string; remote?: string },
+): Promise<Result<undefined, CreateBranchError>> {
+  const { name, from, remote } = branch
+  if (remote !== undefined) {
+    // What was fetched before serves when the remote does not answer.
+    await authGit(['fetch', '--', remote], { timeout: FETCH_LIMIT_MS }).catch(() => undefined)
+  }
+  const start = remote === undefined ? LOCAL + from : `${REMOTE}${remote}/${from}`
+  try {
+    await git(['branch', '--no-track', '--', name, start])
+    return ok()
+  } catch (error) {
+    const message = failureText(error)
+    if (message.includes('already exists')) return err({ type: 'already_exists', name })
+    if (includesAny(message, ['not a valid object name', 'Not a valid object name', 'invalid reference'])) {
+      return err({ type: 'invalid_base', from })
+    }
+    if (includesAny(message, ['not a valid branch name', 'invalid branch name'])) {
+      return err({ type: 'invalid_name', name })
+    }
+    return err({ type: 'error', message })
+  }
+}
+
+/** Renames a branch, and its copy on the remote where it has one. */
+export async function renameBranch(
+  git: GitRunner,
+  authGit: GitRunner,
+  oldBranch: string,
+  newBranch: string,
+): Promise<Result<{ remotePushed: boolean }, RenameBranchError>> {
+  const read = async (key: string) =>
+    (await git(['config', '--get', `branch.${oldBranch}.${key}`]).catch(() => ({ stdout: '' }))).stdout.trim()
+  const [remote, upstream] = await Promise.all([read('remote'), read('merge')])
+  try {
+    await git(['branch', '-m', '--', oldBranch, newBranch])
+  } catch (error) {
+    const message = failureText(error)
+    return err(
+      message.includes('already exists') ? { type: 'already_exists', name: newBranch } : { type: 'error', message },
+    )
+  }
+  if (remote === '' || remote === '.') return ok({ remotePushed: false })
+
+  try {
+    await authGit(['push', '-u', '--', remote, `${LOCAL}${newBranch}:${LOCAL}${newBranch}`])
+  } catch (error) {
+    return err({ type: 'remote_push_failed', message: failureText(error) })
+  }
+  // The old copy goes last, and only if it is this branch's own and holds nothing that the new one lacks.
+  if (upstream === LOCAL + oldBranch) await deletePublished(git, authGit, remote, oldBranch, newBranch)
+  return ok({ remotePushed: true })
+}
+
+async function deletePublished(
+  git: GitRunner,
+  authGit: GitRunner,
+  remote: string,
+  branch: string,
+  successor: string,
+): Promise<void> {
+  try {
+    const { stdout } = await git(['rev-parse', '--verify', `${REMOTE}${remote}/${branch}`])
+    await git(['merge-base', '--is-ancestor', stdout.trim(), LOCAL + successor])
+    const lease = `--force-with-lease=${LOCAL}${branch}:${stdout.trim()}`
+    await authGit(['push', lease, '--', remote, `:${LOCAL}${branch}`])
+  } catch {
+    // It stays beside the new one.
+  }
+}
+
+export async function deleteBranch(
+  git: GitRunner,
+  branch: string,
+  force: boolean,
+): Promise<Result<undefined, DeleteBranchError>> {
+  try {
+    await git(['branch', force ? '-D' : '-d', '--', branch])
+    return ok()
+  } catch (error) {
+    const message = failureText(error)
+    if (message.includes('not fully merged')) return err({ type: 'unmerged', branch })
+    if (includesAny(message, ['not found', 'did not match any branch'])) return err({ type: 'not_found', branch })
+    if (includesAny(message, ['checked out', 'used by worktree at'])) return err({ type: 'is_current', branch })
+    return err({ type: 'error', message })
+  }
+}

@@ -1,0 +1,54 @@
+import type { ChangeStatus, FileChange } from '../../../shared/git.ts'
+import { splitNul } from './runner.ts'
+
+export interface LineCounts {
+  additions: number
+  deletions: number
+}
+
+/** The word for git's status letters: `XY` of a status, or one letter, with or without a score, of a difference. */
+export function mapStatus(code: string): ChangeStatus {
+  if (code.includes('U') || code === 'AA' || code === 'DD') return 'conflicted'
+  if (/[A?]/.test(code)) return 'added'
+  if (code.includes('D')) return 'deleted'
+  if (code.includes('R')) return 'renamed'
+  return 'modified'
+}
+
+/** Reads `--numstat -z`. A renamed file counts under its new path. */
+export function parseNumstat(text: string): Map<string, LineCounts> {
+  return countLines(splitNul(text))
+}
+
+function countLines(items: string[]): Map<string, LineCounts> {
+  const counts = new Map<string, LineCounts>()
+  for (let i = 0; i < items.length; i++) {
+    const [added = '', deleted = '', ...name] = (items[i] ?? '').split('\t')
+    // For a renamed file the name is empty here, and its old and new paths follow.
+    const path = name.join('\t') || items[(i += 2)]
+    if (path === undefined) break
+    const before = counts.get(path)
+    counts.set(path, {
+      additions: (before?.additions ?? 0) + (Number.parseInt(added, 10) || 0),
+      deletions: (before?.deletions ?? 0) + (Number.parseInt(deleted, 10) || 0),
+    })
+  }
+  return counts
+}
+
+/** Reads `--raw --numstat -z`: all files with their status first, then all line counts. */
+export function parseChanges(text: string): FileChange[] {
+  const items = splitNul(text)
+  const statuses = new Map<string, ChangeStatus>()
+  let i = 0
+  while (items[i]?.startsWith(':')) {
+    const code = items[i]?.split(' ').at(-1) ?? ''
+    // Renames and copies name the old path first.
+    i += /^[RC]/.test(code) ? 2 : 1
+    const path = items[i++]
+    // A file in conflict is listed once more, as modified.
+    if (path !== undefined && !statuses.has(path)) statuses.set(path, mapStatus(code))
+  }
+  const counts = countLines(items.slice(i))
+  return [...statuses].map(([path, status]) => ({ path, status, additions: 0, deletions: 0, ...counts.get(path) }))
+}

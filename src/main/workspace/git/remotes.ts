@@ -1,0 +1,36 @@
+import type { GitRemote } from '../../../shared/git.ts'
+import { FETCH_LIMIT_MS, type GitRunner } from './runner.ts'
+
+export async function readRemotes(git: GitRunner): Promise<GitRemote[]> {
+  const { stdout } = await git(['remote', '-v']).catch(() => ({ stdout: '' }))
+  const remotes = new Map<string, GitRemote>()
+  for (const [, name = '', url = ''] of stdout.matchAll(/^(\S+)\t(.*) \(fetch\)/gm)) {
+    if (!remotes.has(name)) remotes.set(name, { name, url })
+  }
+  return [...remotes.values()]
+}
+
+export async function addRemote(git: GitRunner, name: string, url: string): Promise<void> {
+  await git(['remote', 'add', '--', name, url])
+}
+
+/** The default branch of a remote as far as it is known here, from the time of the clone. */
+export async function knownDefaultBranch(git: GitRunner, remote: string): Promise<string | undefined> {
+  const prefix = `refs/remotes/${remote}/`
+  const { stdout } = await git(['symbolic-ref', '--quiet', `${prefix}HEAD`]).catch(() => ({ stdout: '' }))
+  return stdout.startsWith(prefix) ? stdout.slice(prefix.length).trim() : undefined
+}
+
+export async function askDefaultBranch(authGit: GitRunner, remote: string): Promise<string | undefined> {
+  const { stdout } = await authGit(['ls-remote', '--symref', '--', remote, 'HEAD'], { timeout: FETCH_LIMIT_MS })
+  return /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(stdout)?.[1]
+}
+
+/** The usual name of a main branch that exists here. */
+export async function guessDefaultBranch(git: GitRunner): Promise<string> {
+  const candidates = ['main', 'master', 'develop', 'trunk']
+  const refs = candidates.map(name => `refs/heads/${name}`)
+  const { stdout } = await git(['for-each-ref', '--format=%(refname:lstrip=2)', ...refs]).catch(() => ({ stdout: '' }))
+  const found = stdout.split('\n')
+  return candidates.find(name => found.includes(name)) ?? 'main'
+}

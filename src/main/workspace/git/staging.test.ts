@@ -1,0 +1,120 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, expect, test } from 'vitest'
+
+import { ODD_NAMES, REPOSITORY_STATES, TestRepository } from '../../../../tests/support/repositories.ts'
+import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { createGitRunner, type GitRunner } from './runner.ts'
+import { revertAllFiles, revertFiles, stageAllFiles, stageFiles, unstageAllFiles, unstageFiles } from './staging.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'tolvan-staging-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+let count = 0
+function open(make: (path: string) => TestRepository) {
+  const repository = make(join(folder, String(count++)))
+  const git = createGitRunner(new LocalExecutionContext({ root: repository.path }))
+  const status = () => repository.git('status', '-z', '-uall').split('\0').filter(Boolean)
+  const read = (name: string) => readFileSync(join(repository.path, name), 'utf8')
+  const exists = (name: string) => existsSync(join(repository.path, name))
+  return { repository, git, status, read, exists }
+}
+
+const withOddNames = () => open(REPOSITORY_STATES['with odd names'])
+
+test('files with any name are staged, unstaged and restored, and nothing else', async () => {
+  const { repository, git, status, read } = withOddNames()
+  // What a pattern would match as well.
+  repository.commit('more', { 'app/i/page.tsx': 'a\n', 'x.txt': 'a\n', 'für später.md': 'a\n' })
+  repository.write({ 'app/i/page.tsx': 'mine\n', 'x.txt': 'mine\n' })
+  repository.write(Object.fromEntries(ODD_NAMES.map(name => [name, 'changed\n'])))
+  const others = [' M app/i/page.tsx', ' M x.txt']
+
+  await stageFiles(git, ODD_NAMES)
+  expect(status().toSorted()).toEqual([...others, ...ODD_NAMES.map(name => `M  ${name}`)].toSorted())
+  await unstageFiles(git, ODD_NAMES)
+  expect(status().toSorted()).toEqual([...others, ...ODD_NAMES.map(name => ` M ${name}`)].toSorted())
+  await revertFiles(git, ODD_NAMES)
+  expect(status()).toEqual(others)
+  expect(read('für später.md')).toBe('a\n')
+})
+
+test('discarding takes back what is not staged, and only that', async () => {
+  const make = () => {
+    const opened = open(path => TestRepository.create(path))
+    const { repository } = opened
+    repository.commit('first', { 'both.txt': 'a\n', 'deleted.txt': 'a\n', 'unstaged.txt': 'a\n' })
+    repository.write({ 'both.txt': 'staged\n', 'added.txt': 'staged\n' })
+    repository.git('add', '-A')
+    repository.write({ 'both.txt': 'later\n', 'added.txt': 'later\n', 'unstaged.txt': 'later\n', 'new/new.txt': 'a\n' })
+    repository.write({ 'announced.txt': 'a\n', 'new/other.txt': 'a\n' })
+    repository.git('add', '--intent-to-add', 'announced.txt')
+    rmSync(join(repository.path, 'deleted.txt'))
+    return opened
+  }
+  const staged = ['A  added.txt', 'M  both.txt']
+
+  const some = make()
+  await revertFiles(some.git, ['both.txt', 'deleted.txt', 'added.txt', 'unstaged.txt', 'new/new.txt', 'announced.txt'])
+  expect(some.status()).toEqual([...staged, '?? new/other.txt'])
+  expect(some.read('both.txt')).toBe('staged\n')
+
+  const all = make()
+  await revertAllFiles(all.git)
+  expect(all.status()).toEqual(staged)
+  expect(all.exists('new')).toBe(false)
+})
+
+test('discarding a conflict goes back to the own side, and the merge goes on', async () => {
+  const { repository, git, status, read } = open(REPOSITORY_STATES['amid a merge'])
+  await revertFiles(git, ['both.txt', 'gone.txt'])
+  expect(status()).toEqual(['A  new.txt'])
+  expect(read('both.txt')).toBe('a\nours\nc\n')
+  expect(repository.git('rev-parse', 'MERGE_HEAD')).toMatch(/^\w{40}$/)
+  // The other way round the own side has no such file any more.
+  const rebase = open(REPOSITORY_STATES['amid a rebase'])
+  await revertAllFiles(rebase.git)
+  expect(rebase.status()).toEqual([])
+  expect(rebase.exists('gone.txt')).toBe(false)
+})
+
+test('unstaging works before the first commit and amid a merge', async () => {
+  const unborn = open(REPOSITORY_STATES['without commits'])
+  await stageAllFiles(unborn.git)
+  await unstageFiles(unborn.git, ['staged.txt'])
+  expect(unborn.status()).toEqual(['A  new.txt', '?? staged.txt'])
+  await unstageAllFiles(unborn.git)
+  expect(unborn.status()).toEqual(['?? new.txt', '?? staged.txt'])
+
+  const merge = open(REPOSITORY_STATES['amid a merge'])
+  await unstageAllFiles(merge.git)
+  expect(merge.repository.git('rev-parse', 'MERGE_HEAD')).toMatch(/^\w{40}$/)
+})
+
+test('thousands of files take a handful of commands, and none takes none', async () => {
+  const { repository, git, status } = open(path => TestRepository.create(path))
+  const names = Array.from({ length: 5000 }, (_, i) => `folder/of/many/files/with a long name ${i}.txt`)
+  repository.commit('first', Object.fromEntries(names.map(name => [name, 'a\n'])))
+  repository.write(Object.fromEntries(names.map(name => [name, 'b\n'])))
+  let commands = 0
+  const counted: GitRunner = (args, options) => {
+    commands++
+    return git(args, options)
+  }
+  await stageFiles(counted, names)
+  expect(status()).toHaveLength(5000)
+  expect(commands).toBeLessThan(6)
+  commands = 0
+  for (const operation of [stageFiles, unstageFiles, revertFiles]) await operation(counted, [])
+  expect(commands).toBe(0)
+})
+
+test('a failure is passed on', async () => {
+  const { repository, git } = withOddNames()
+  repository.write({ '.git/index.lock': '' })
+  for (const operation of [unstageAllFiles, revertAllFiles, stageAllFiles]) {
+    await expect(operation(git)).rejects.toThrow(/index\.lock/)
+  }
+})

@@ -1,0 +1,76 @@
+import { mapStatus } from './changes.ts'
+import { inBatches, splitNul, type GitRunner } from './runner.ts'
+import { StatusParser, TooManyFilesChangedError, type StatusEntry } from './status.ts'
+
+export async function stageFiles(git: GitRunner, paths: string[]): Promise<void> {
+  await onPaths(git, ['add'], paths)
+}
+
+export async function stageAllFiles(git: GitRunner): Promise<void> {
+  await git(['add', '-A'])
+}
+
+// A reset that names paths and no `HEAD` also works before the first commit, and leaves a merge going on.
+
+export async function unstageFiles(git: GitRunner, paths: string[]): Promise<void> {
+  await onPaths(git, ['reset', '-q'], paths)
+}
+
+export async function unstageAllFiles(git: GitRunner): Promise<void> {
+  await git(['reset', '-q', '--', '.'])
+}
+
+/** Takes back what was changed since it was staged, or since `HEAD`; what is staged stays. */
+export async function revertFiles(git: GitRunner, paths: string[]): Promise<void> {
+  const entries: StatusEntry[] = []
+  for (const batch of inBatches(paths)) entries.push(...(await readChanges(git, batch)))
+  await restoreTracked(git, entries)
+  await onPaths(git, ['clean', '-f', '-q'], pathsOf(entries, isUntracked))
+}
+
+export async function revertAllFiles(git: GitRunner): Promise<void> {
+  await restoreTracked(git, await readChanges(git, []))
+  // Once forced, it removes folders too, but no repository inside this one: a worktree may lie there.
+  await git(['clean', '-f', '-d', '-q'])
+}
+
+const isUntracked = (entry: StatusEntry) => entry.y === '?'
+const isConflicted = (entry: StatusEntry) => mapStatus(entry.x + entry.y) === 'conflicted'
+/** Named by `git add --intent-to-add`: the index has its path, but not its text. */
+const isAnnounced = (entry: StatusEntry) => entry.y === 'A' && !isConflicted(entry)
+const isChanged = (entry: StatusEntry) => /[MDT]/.test(entry.y) && !isConflicted(entry)
+
+const pathsOf = (entries: StatusEntry[], test: (entry: StatusEntry) => boolean) =>
+  entries.filter(test).map(entry => entry.path)
+
+async function readChanges(git: GitRunner, paths: string[]): Promise<StatusEntry[]> {
+  const withoutRenames = ['-c', 'diff.renames=false', '-c', 'status.renames=false']
+  const parser = new StatusParser()
+  const { stdout } = await git([...withoutRenames, ...LITERAL, 'status', '-z', '-uall', '--', ...paths])
+  parser.update(stdout)
+  if (parser.tooManyFiles) throw new TooManyFilesChangedError()
+  return parser.status
+}
+
+async function restoreTracked(git: GitRunner, entries: StatusEntry[]): Promise<void> {
+  await onPaths(git, ['checkout', '-q'], pathsOf(entries, isChanged))
+
+  const conflicted = pathsOf(entries, isConflicted)
+  const inHead = new Set(splitNul(await onPaths(git, ['ls-tree', '-z', '--name-only', 'HEAD'], conflicted)))
+  const withoutText = [...conflicted.filter(path => !inHead.has(path)), ...pathsOf(entries, isAnnounced)]
+  await onPaths(git, ['checkout', '-q', 'HEAD'], [...inHead])
+  await onPaths(git, ['rm', '-q', '-f'], withoutText)
+}
+
+/** Takes every path as it is: "app/[id]/page.tsx" is one file and no pattern. */
+const LITERAL = ['--literal-pathspecs']
+
+/** Runs a command on paths, as often as their number asks for; never without any. Gives what it printed. */
+async function onPaths(git: GitRunner, command: string[], paths: string[]): Promise<string> {
+  let printed = ''
+  for (const batch of inBatches(paths)) {
+    const { stdout } = await git([...LITERAL, ...command, '--', ...batch])
+    printed += stdout
+  }
+  return printed
+}

@@ -1,0 +1,134 @@
+import type { FileChange, FullGitStatus } from '../../../shared/git.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import type { IFileSystem } from '../../host/fs/index.ts'
+import { readCurrentBranch } from './branches.ts'
+import { mapStatus, parseNumstat, type LineCounts } from './changes.ts'
+import type { GitRunner } from './runner.ts'
+import { countUntrackedLines } from './untracked-lines.ts'
+
+/** Beyond it nobody reads the list any more, and making it would take the window's time. */
+export const MAX_STATUS_FILES = 10_000
+
+export class TooManyFilesChangedError extends Error {
+  override readonly name = 'TooManyFilesChangedError'
+
+  constructor() {
+    super('Too many changed files')
+  }
+}
+
+export interface StatusEntry {
+  /** In the index against `HEAD`. */
+  x: string
+  /** In the working copy against the index. */
+  y: string
+  path: string
+  /** Where a renamed or copied file came from. */
+  rename?: string
+}
+
+/** Reads `git status -z` as it arrives, so that a hopeless one can be stopped early. */
+export class StatusParser {
+  readonly status: StatusEntry[] = []
+  tooManyFiles = false
+  #rest = ''
+
+  update(chunk: string): void {
+    if (this.tooManyFiles) return
+    const text = this.#rest + chunk
+    let start = 0
+    while (text.length >= start + 4) {
+      const x = text.charAt(start)
+      const y = text.charAt(start + 1)
+      const pathEnd = text.indexOf('\0', start + 3)
+      const moved = /[RC]/.test(x + y)
+      const end = moved && pathEnd >= 0 ? text.indexOf('\0', pathEnd + 1) : pathEnd
+      if (end < 0) break
+      const path = text.slice(start + 3, pathEnd)
+      const rename = moved ? text.slice(pathEnd + 1, end) : undefined
+      start = end + 1
+      // A folder stands for a repository of its own.
+      if (path === '' || path.endsWith('/')) continue
+      this.status.push({ x, y, path, rename })
+      if (this.status.length > MAX_STATUS_FILES) {
+        this.tooManyFiles = true
+        return
+      }
+    }
+    this.#rest = text.slice(start)
+  }
+}
+
+export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs: IFileSystem): Promise<FullGitStatus> {
+  const readEntries = async () => {
+    const entries = await streamStatus(ctx)
+    const untracked = entries.filter(isUntracked).map(entry => entry.path)
+    return { entries, lines: await countUntrackedLines(ctx, fs, untracked) }
+  }
+  const [{ entries, lines }, staged, unstaged, currentBranch] = await Promise.all([
+    readEntries(),
+    git(['diff', '--numstat', '-z', '--cached']).catch((error: unknown) => ({ stdout: '', error })),
+    // Without the refresh, for which git would lock the index while an agent may be committing.
+    git(['-c', 'diff.autoRefreshIndex=false', 'diff', '--numstat', '-z']).catch(() => ({ stdout: '' })),
+    readCurrentBranch(git),
+  ])
+  // A status that failed has no entries either. Shown as "nothing changed" it could cost somebody the work.
+  if (entries.length === 0 && 'error' in staged) throw staged.error
+  return { ...listChanges(entries, parseNumstat(staged.stdout), parseNumstat(unstaged.stdout), lines), currentBranch }
+}
+
+async function streamStatus(ctx: IExecutionContext): Promise<StatusEntry[]> {
+  const parser = new StatusParser()
+  await ctx.execStreaming('git', ['--no-optional-locks', 'status', '-z', '-uall'], chunk => {
+    parser.update(chunk)
+    return !parser.tooManyFiles
+  })
+  if (parser.tooManyFiles) throw new TooManyFilesChangedError()
+  return parser.status
+}
+
+function isUntracked({ x, y }: StatusEntry): boolean {
+  return x === '?' && y === '?'
+}
+
+function listChanges(
+  entries: StatusEntry[],
+  stagedLines: Map<string, LineCounts>,
+  unstagedLines: Map<string, LineCounts>,
+  untrackedLines: Map<string, number>,
+): Omit<FullGitStatus, 'currentBranch'> {
+  const staged: FileChange[] = []
+  const unstaged: FileChange[] = []
+  let totalAdded = 0
+  let totalDeleted = 0
+  for (const entry of entries) {
+    const { x, y, path } = entry
+    const change = { path, status: mapStatus(x + y), additions: 0, deletions: 0 }
+    if (isUntracked(entry)) {
+      unstaged.push({ ...change, additions: untrackedLines.get(path) ?? 0 })
+      continue
+    }
+    if (x !== ' ') {
+      const counted = { ...change, ...stagedLines.get(path) }
+      staged.push(counted)
+      totalAdded += counted.additions
+      totalDeleted += counted.deletions
+    }
+    if (y !== ' ') unstaged.push({ ...change, ...unstagedLines.get(path) })
+  }
+  return { staged, unstaged, totalAdded, totalDeleted }
+}
+
+/** One record for each path: a file that is changed in the index and again since counts both. */
+export function mergeChanges({ staged, unstaged }: Pick<FullGitStatus, 'staged' | 'unstaged'>): FileChange[] {
+  const merged = new Map(staged.map(change => [change.path, change]))
+  for (const change of unstaged) {
+    const { additions = 0, deletions = 0 } = merged.get(change.path) ?? {}
+    merged.set(change.path, {
+      ...change,
+      additions: additions + change.additions,
+      deletions: deletions + change.deletions,
+    })
+  }
+  return [...merged.values()]
+}

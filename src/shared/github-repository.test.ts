@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+
+import { parseGitHubRepository } from './github-repository.ts'
+
+test.each([
+  'git@github.com:acme/App.js',
+  'git@GitHub.com:acme/App.js.git',
+  'https://www.github.com/acme/App.js/pull/7/files?w=1#top',
+  ' http://github.com/acme/App.js.GIT ',
+  'acme/App.js',
+])('%s names a repository', input => {
+  expect(parseGitHubRepository(input)).toEqual({
+    owner: 'acme',
+    repo: 'App.js',
+    nameWithOwner: 'acme/App.js',
+    repositoryUrl: 'https://github.com/acme/App.js',
+  })
+})
+
+test.each(['', 'https://gitlab.com/acme/app', 'ssh://git@github.com/acme/app', 'acme/app/issues', 'acme/.git', 'acme'])(
+  '"%s" names none',
+  input => expect(parseGitHubRepository(input)).toBeNull(),
+)

@@ -1,0 +1,184 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+type Files = Record<string, string | Buffer>
+
+/** A real repository, the same on every machine: the person's own git settings don't reach it. */
+export class TestRepository {
+  readonly path: string
+
+  constructor(path: string) {
+    this.path = path
+  }
+
+  static create(path: string, ...options: string[]): TestRepository {
+    mkdirSync(path, { recursive: true })
+    return new TestRepository(path).#prepare('init', '-q', '-b', 'main', ...options)
+  }
+
+  static clone(source: string, path: string, ...options: string[]): TestRepository {
+    mkdirSync(path, { recursive: true })
+    return new TestRepository(path).#prepare('clone', '-q', ...options, source, '.')
+  }
+
+  #prepare(...command: string[]): this {
+    this.git(...command)
+    // Written into the repository, since the code under test runs git with the machine's settings.
+    this.git('config', 'user.name', 'Ada')
+    this.git('config', 'user.email', 'ada@example.com')
+    this.git('config', 'commit.gpgSign', 'false')
+    return this
+  }
+
+  git(...args: string[]): string {
+    return execFileSync('git', args, {
+      cwd: this.path,
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        PATH: process.env.PATH,
+        HOME: this.path,
+        GIT_CONFIG_GLOBAL: '/dev/null',
+        GIT_CONFIG_NOSYSTEM: '1',
+        GIT_ALLOW_PROTOCOL: 'file',
+      },
+    }).trimEnd()
+  }
+
+  /** For commands that stop half-way, such as a merge with conflicts. */
+  tryGit(...args: string[]): void {
+    try {
+      this.git(...args)
+    } catch {
+      // What it left behind is what the test is about.
+    }
+  }
+
+  write(files: Files): void {
+    for (const [name, content] of Object.entries(files)) {
+      mkdirSync(dirname(join(this.path, name)), { recursive: true })
+      writeFileSync(join(this.path, name), content)
+    }
+  }
+
+  /** Commits all there is and gives the commit's id. */
+  commit(message: string, files: Files = {}): string {
+    this.write(files)
+    this.git('add', '-A')
+    this.git('commit', '-q', '--allow-empty', '-m', message)
+    return this.git('rev-parse', 'HEAD')
+  }
+}
+
+/** Names that quoting, patterns, options or separators could spoil. */
+export const ODD_NAMES = [
+  'für später.md',
+  '日本語/ファイル.txt',
+  '-rf',
+  'app/[id]/page.tsx',
+  `"it's" $HOME.txt`,
+  'a => b.txt',
+  'tab\there.txt',
+  ':(top)x.txt',
+]
+
+const LFS_POINTER = `version https://git-lfs.github.com/spec/v1
+oid sha256:4d7a214614ab2935c943f9e0ff69d22eadbb8f32b1258daaa5e2ca24d17e2393
+size 12345
+`
+
+function diverged(path: string): TestRepository {
+  const repository = TestRepository.create(path)
+  repository.commit('base', { 'kept.txt': 'one\n', 'both.txt': 'a\nb\nc\n', 'gone.txt': 'x\n' })
+  repository.git('checkout', '-q', '-b', 'other')
+  repository.git('rm', '-q', 'gone.txt')
+  repository.commit('theirs', { 'both.txt': 'a\ntheirs\nc\n', 'new.txt': 'new\n' })
+  repository.git('checkout', '-q', 'main')
+  repository.commit('ours', { 'both.txt': 'a\nours\nc\n', 'gone.txt': 'x\ny\n' })
+  return repository
+}
+
+/** States in which people and agents leave their working copies. All but the first hold "kept.txt" with "one". */
+export const REPOSITORY_STATES = {
+  'without commits': path => {
+    const repository = TestRepository.create(path)
+    repository.write({ 'staged.txt': 'a\n' })
+    repository.git('add', '-A')
+    repository.write({ 'new.txt': 'a\nb\n' })
+    return repository
+  },
+  'on a commit': path => {
+    const repository = TestRepository.create(path)
+    repository.commit('first', { 'kept.txt': 'one\n' })
+    repository.commit('second')
+    repository.git('checkout', '-q', 'HEAD~1')
+    return repository
+  },
+  'amid a merge': path => {
+    const repository = diverged(path)
+    repository.tryGit('merge', 'other')
+    return repository
+  },
+  'amid a rebase': path => {
+    const repository = diverged(path)
+    repository.tryGit('rebase', 'other')
+    return repository
+  },
+  'apart from its remote': path => {
+    const source = TestRepository.create(`${path}-source`)
+    source.commit('first', { 'kept.txt': 'one\n' })
+    TestRepository.clone(source.path, `${path}-remote`, '--bare')
+    const repository = TestRepository.clone(`${path}-remote`, path)
+    const colleague = TestRepository.clone(`${path}-remote`, `${path}-colleague`)
+    colleague.commit('theirs', { 'theirs.txt': 'a\n' })
+    colleague.git('push', '-q')
+    repository.commit('ours', { 'ours.txt': 'a\n' })
+    repository.commit('ours too', { 'ours.txt': 'b\n' })
+    repository.git('fetch', '-q')
+    return repository
+  },
+  'with a submodule': path => {
+    const module = TestRepository.create(`${path}-module`)
+    module.commit('module', { 'inside.txt': 'a\n' })
+    const repository = TestRepository.create(path)
+    repository.write({ 'kept.txt': 'one\n' })
+    repository.git('submodule', '--quiet', 'add', module.path, 'module')
+    repository.commit('first')
+    repository.write({ 'module/inside.txt': 'b\n' })
+    return repository
+  },
+  'with pointers to large files': path => {
+    const repository = TestRepository.create(path)
+    repository.write({ '.gitattributes': '*.png filter=lfs diff=lfs merge=lfs -text\n' })
+    repository.commit('first', { 'kept.txt': 'one\n', 'picture.png': LFS_POINTER })
+    repository.write({ 'picture.png': LFS_POINTER.replace('12345', '54321') })
+    return repository
+  },
+  'with odd names': path => {
+    const repository = TestRepository.create(path)
+    repository.commit('first', { 'kept.txt': 'one\n', ...Object.fromEntries(ODD_NAMES.map(name => [name, 'a\n'])) })
+    repository.write(Object.fromEntries(ODD_NAMES.map(name => [name, 'a\nb\n'])))
+    return repository
+  },
+  'with long ids': path => {
+    const repository = TestRepository.create(path, '--object-format=sha256')
+    repository.commit('first', { 'kept.txt': 'one\n' })
+    repository.write({ 'kept.txt': 'one\ntwo\n' })
+    return repository
+  },
+  'in a second worktree': path => {
+    const main = TestRepository.create(`${path}-main`)
+    main.commit('first', { 'kept.txt': 'one\n' })
+    main.git('worktree', 'add', '-q', '-b', 'feature/x', path)
+    const repository = new TestRepository(path)
+    repository.write({ 'new.txt': 'a\n' })
+    return repository
+  },
+  'cloned without its history': path => {
+    const source = TestRepository.create(`${path}-source`)
+    source.commit('first', { 'kept.txt': 'zero\n' })
+    source.commit('second', { 'kept.txt': 'one\n' })
+    return TestRepository.clone(`file://${source.path}`, path, '--depth=1')
+  },
+} satisfies Record<string, (path: string) => TestRepository>
