@@ -1,1 +1,5 @@
+export { globFolder } from './glob.ts'
+export { LocalFileSystem } from './local-file-system.ts'
+export { DEFAULT_TOLVAN_CONFIG } from './project-config.ts'
 export * from './types.ts'
+export { watchFolder, type FolderWatch, type WatchFolderOptions } from './watch.ts'

@@ -3,6 +3,7 @@ import type { WatchEvent } from '../../../shared/events.ts'
 export type FileSystemErrorCode =
   | 'PATH_ESCAPE'
   | 'NOT_FOUND'
+  | 'ALREADY_EXISTS'
   | 'IS_DIRECTORY'
   | 'NOT_DIRECTORY'
   | 'PERMISSION_DENIED'
@@ -25,10 +26,13 @@ export class FileSystemError extends Error {
 
 export interface FileEntry {
   path: string
+  /** Everything that is not a folder is a "file", a symbolic link to a folder too when it is listed. */
   type: 'dir' | 'file'
   size: number
-  mtime: Date
-  ctime: Date
+  /** Last change of the content, in milliseconds since 1970. */
+  mtime: number
+  /** Last change of the status, in milliseconds since 1970. */
+  ctime: number
   mode: number
 }
 
@@ -53,7 +57,7 @@ export interface ReadResult {
   content: string
   truncated: boolean
   totalSize: number
-  /** Writing `content` back would not give the same bytes: the file is not UTF-8 text. */
+  /** Writing `content` back would not give the same file: it is cut or was not UTF-8 text. */
   lossy: boolean
 }
 
@@ -94,6 +98,17 @@ export type ImageResult =
   | { success: true; dataUrl: string; mimeType: string; size: number }
   | { success: false; error: string }
 
+export interface GlobOptions {
+  /** The folder in which the pattern is expanded, relative to the root. */
+  cwd?: string
+  /** Wildcards also match names that begin with ".". */
+  dot?: boolean
+}
+
+export interface WatchOptions {
+  debounceMs?: number
+}
+
 export interface FileWatcher {
   /** Folders, relative to the root, that the caller wants covered. */
   update(paths: string[]): void
@@ -118,9 +133,9 @@ export interface IFileSystem {
   copyPath(source: string, destination: string): Promise<void>
   importLocalPath?(sourcePath: string, destination: string): Promise<void>
   realPath(path: string): Promise<string>
-  glob(pattern: string, options?: { cwd?: string; dot?: boolean }): Promise<string[]>
+  glob(pattern: string, options?: GlobOptions): Promise<string[]>
   copyFile(source: string, destination: string): Promise<void>
-  watch?(callback: (events: WatchEvent[]) => void, options?: { debounceMs?: number }): FileWatcher
+  watch?(callback: (events: WatchEvent[]) => void, options?: WatchOptions): FileWatcher
   /** Copies a file of this machine to the host; only file systems of SSH hosts have it. */
   copyLocalFile?(sourcePath: string, destination: string): Promise<void>
 }

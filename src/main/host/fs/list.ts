@@ -1,0 +1,95 @@
+import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+
+import { TimeSlices } from './time-slices.ts'
+import type { FileEntry, ListOptions, ListResult } from './types.ts'
+
+/** Names that neither listings nor searches show: what tools produce, and other people's code. */
+export const SEARCH_IGNORES: ReadonlySet<string> = new Set([
+  'node_modules',
+  '.git',
+  '.svn',
+  '.hg',
+  'dist',
+  'build',
+  '.next',
+  '.nuxt',
+  'coverage',
+  '.cache',
+  '.parcel-cache',
+])
+
+const DEFAULT_MAX_ENTRIES = 10_000
+const DEFAULT_TIME_BUDGET_MS = 30_000
+
+export function toFileEntry(path: string, stats: Stats, type: FileEntry['type']): FileEntry {
+  return { path, type, size: stats.size, mtime: stats.mtimeMs, ctime: stats.ctimeMs, mode: stats.mode }
+}
+
+/** Lists a folder of this machine. The entries' paths begin with `startPrefix`. */
+export async function listFolder(
+  start: string,
+  startPrefix: string,
+  options: ListOptions,
+  signal: AbortSignal,
+): Promise<ListResult> {
+  const startedAt = performance.now()
+  const maxEntries = options.maxEntries || DEFAULT_MAX_ENTRIES
+  const timeBudgetMs = options.timeBudgetMs || DEFAULT_TIME_BUDGET_MS
+  const isWanted = nameFilter(options)
+  const slices = new TimeSlices()
+  const entries: FileEntry[] = []
+  let truncateReason: ListResult['truncateReason']
+
+  const isOutOfTime = () => {
+    if (performance.now() - startedAt <= timeBudgetMs) return false
+    truncateReason = 'timeBudget'
+    return true
+  }
+
+  const visit = async (folder: string, prefix: string, dirents: Dirent[]): Promise<void> => {
+    for (const dirent of dirents) {
+      if (signal.aborted || truncateReason === 'maxEntries') return
+      // Asking for the time at every entry would cost more than it saves.
+      if (entries.length % 100 === 0 && isOutOfTime()) return
+      if (!isWanted(dirent.name)) continue
+      const path = join(folder, dirent.name)
+      const stats = attempt(() => statSync(path))
+      if (!stats) continue
+      const entry = toFileEntry(prefix + dirent.name, stats, dirent.isDirectory() ? 'dir' : 'file')
+      entries.push(entry)
+      if (entries.length === maxEntries) {
+        truncateReason = 'maxEntries'
+        return
+      }
+      if (slices.isOver) await slices.pause()
+      if (options.recursive && entry.type === 'dir' && !isOutOfTime())
+        await visit(path, `${entry.path}/`, attempt(() => readdirSync(path, { withFileTypes: true })) ?? [])
+    }
+  }
+
+  // The first look is asynchronous: where a network drive hangs, it hangs here and holds up nobody else.
+  await visit(start, startPrefix, await readdir(start, { withFileTypes: true }).catch(() => []))
+  return {
+    entries,
+    total: entries.length,
+    truncated: truncateReason !== undefined,
+    truncateReason,
+    durationMs: performance.now() - startedAt,
+  }
+}
+
+function nameFilter({ filter, includeHidden }: ListOptions): (name: string) => boolean {
+  const pattern = attempt(() => new RegExp(filter ?? ''))
+  return name => !SEARCH_IGNORES.has(name) && (includeHidden || !name.startsWith('.')) && (pattern?.test(name) ?? false)
+}
+
+/** What can't be read is left out of a walk; the rest is still worth showing. */
+export function attempt<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}

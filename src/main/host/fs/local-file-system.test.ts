@@ -1,0 +1,139 @@
+import { execFile } from 'node:child_process'
+import { chmod, chown, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { LocalFileSystem } from './index.ts'
+
+let root = ''
+let fs: LocalFileSystem
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'tolvan-local-'))
+  fs = new LocalFileSystem(root)
+})
+afterEach(() => rm(root, { recursive: true, force: true }))
+
+async function put(...paths: string[]) {
+  for (const path of paths) {
+    await mkdir(dirname(join(root, path)), { recursive: true })
+    await writeFile(join(root, path), `text of ${path}`)
+  }
+}
+
+test('a recursive listing goes depth first, leaves out what tools produce and keeps to its limits', async () => {
+  await put('a/b/c', 'a/d', 'node_modules/lib/index.js', '.git/HEAD', 'dist', 'e')
+  const { entries } = await fs.list('', { recursive: true, includeHidden: true })
+  const paths = entries.map(entry => entry.path)
+  expect(paths.toSorted()).toEqual(['a', 'a/b', 'a/b/c', 'a/d', 'e'])
+  expect(paths[paths.indexOf('a/b') + 1]).toBe('a/b/c')
+
+  await Promise.all(Array.from({ length: 250 }, (_, i) => writeFile(join(root, `a/b/${i}`), '')))
+  expect(await fs.list('', { recursive: true, maxEntries: 99 })).toMatchObject({
+    total: 99,
+    truncated: true,
+    truncateReason: 'maxEntries',
+  })
+  expect(await fs.list('missing')).toMatchObject({ entries: [], truncated: false })
+  const cancelled = fs.list('', { recursive: true })
+  fs.cancelPendingList()
+  expect(await cancelled).toMatchObject({ total: 0, truncated: false })
+})
+
+test('a search passes over ignored folders, binary files and all that follows a NUL character', async () => {
+  await put('.gitignore', 'kept/.env', 'ignored/a', 'dist/b', '.hidden/c', 'kept/picture.svg', 'kept/in/d')
+  await writeFile(join(root, '.gitignore'), 'ignored\n')
+  await writeFile(join(root, 'kept/mixed'), 'text 1\n\n text 2 \n\0 text 3\ntext 4')
+  const expected = ['kept/.env:1', 'kept/in/d:1', 'kept/mixed:1', 'kept/mixed:3']
+  const found = async () => {
+    const { matches, filesSearched } = await fs.search('TEXT')
+    expect(filesSearched).toBe(4)
+    return matches.map(match => `${match.filePath}:${match.line}`).toSorted()
+  }
+  expect(await found()).toEqual(expected)
+  // Without the programs that make it quick, as on Windows.
+  vi.stubEnv('PATH', '')
+  expect(await found()).toEqual(expected)
+  vi.unstubAllEnvs()
+})
+
+test('a line longer than what is read at once is found, also across the border', async () => {
+  await writeFile(join(root, 'long'), `first\n${'ä'.repeat(32_766)}needle${'x'.repeat(100_000)}needle\nlast needle`)
+  const { matches } = await fs.search('Needle')
+  expect(matches.map(({ line, column }) => [line, column])).toEqual([
+    [2, 32_767],
+    [3, 6],
+  ])
+  expect(matches[0]!.preview).toHaveLength(200)
+})
+
+test('on a full disk a file keeps its old text', async () => {
+  const file = join(root, 'file')
+  await writeFile(file, 'old')
+  // A limit on the size of files fails like a full disk.
+  const line = `trap '' XFSZ; ulimit -f 4; exec "$0" --input-type=module -e "$1"`
+  const script = `
+    import { LocalFileSystem } from ${JSON.stringify(join(import.meta.dirname, 'index.ts'))}
+    await new LocalFileSystem(${JSON.stringify(root)}).write('file', 'new'.repeat(10_000))`
+  await expect(promisify(execFile)('bash', ['-c', line, process.execPath, script])).rejects.toThrow(
+    'Failed to write file: file',
+  )
+  expect(await readFile(file, 'utf8')).toBe('old')
+})
+
+test('what is closed to the person stays as it is', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await put('mine', 'closed/file')
+  await chmod(root, 0o555)
+  await chmod(join(root, 'mine'), 0o444)
+  const isRoot = process.getuid!() === 0
+  const nobody = 65_534
+  if (isRoot) {
+    await chown(join(root, 'mine'), nobody, nobody)
+    process.seteuid!(nobody) // Nothing is closed to root.
+  }
+  try {
+    await expect(fs.write('mine', 'new')).rejects.toMatchObject({
+      code: 'PERMISSION_DENIED',
+      message: 'Failed to write file: mine',
+    })
+    await expect(fs.write('folder/file', '')).rejects.toMatchObject({
+      code: 'PERMISSION_DENIED',
+      message: `Failed to create directory: ${join(root, 'folder')}`,
+    })
+    expect(await fs.remove('mine')).toEqual({ success: false, error: 'Permission denied: mine' })
+  } finally {
+    if (isRoot) process.seteuid!(0)
+    await chmod(root, 0o755)
+  }
+  expect((await stat(join(root, 'mine'))).mode & 0o777).toBe(0o444)
+})
+
+test('files from elsewhere are copied in, attachments under a free name', async () => {
+  const elsewhere = await mkdtemp(join(tmpdir(), 'tolvan-elsewhere-'))
+  const shot = join(elsewhere, 'Shot.PNG')
+  await writeFile(shot, 'image')
+  try {
+    await fs.importLocalPath(elsewhere, 'in/here')
+    expect(await readdir(join(root, 'in/here'))).toEqual(['Shot.PNG'])
+    expect(await fs.saveAttachment(shot)).toEqual({
+      success: true,
+      absPath: join(root, '.tolvan/attachments/Shot.PNG'),
+      relPath: '.tolvan/attachments/Shot.PNG',
+      fileName: 'Shot.PNG',
+    })
+    expect(await fs.saveAttachment(shot)).toMatchObject({ fileName: 'Shot-1.PNG' })
+    expect(await fs.saveAttachment(shot, '../../..')).toMatchObject({ success: false })
+    expect(await fs.saveAttachment(`${shot}.missing`)).toEqual({ success: false, error: 'Source file not found' })
+    await writeFile(join(elsewhere, 'icon.ico'), '')
+    expect(await fs.saveAttachment(join(elsewhere, 'icon.ico'))).toEqual({
+      success: false,
+      error: 'Unsupported attachment type',
+    })
+  } finally {
+    await rm(elsewhere, { recursive: true })
+  }
+})

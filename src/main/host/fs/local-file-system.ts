@@ -1,0 +1,308 @@
+import { constants, existsSync, type Stats } from 'node:fs'
+import { chmod, copyFile, cp, lstat, mkdir, open, readFile, realpath, rename, rm, stat, unlink } from 'node:fs/promises'
+import { basename, dirname, extname, join, parse, relative, resolve, sep } from 'node:path'
+
+import type { WatchEvent } from '../../../shared/events.ts'
+import { log } from '../../core/log/index.ts'
+import { DEFAULT_MAX_BYTES, toReadResult } from './decode.ts'
+import { globFolder } from './glob.ts'
+import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
+import { listFolder, toFileEntry } from './list.ts'
+import { overwrite } from './overwrite.ts'
+import { errorMessage, getProjectConfig, saveProjectConfig } from './project-config.ts'
+import { searchFolder } from './search.ts'
+import {
+  FileSystemError,
+  type AttachmentResult,
+  type FileEntry,
+  type FileSearchResult,
+  type FileWatcher,
+  type GlobOptions,
+  type IFileSystem,
+  type ImageResult,
+  type ListOptions,
+  type ListResult,
+  type ProjectConfigResult,
+  type ReadResult,
+  type RemoveResult,
+  type SearchOptions,
+  type WatchOptions,
+  type WriteResult,
+} from './types.ts'
+import { watchFolder } from './watch.ts'
+
+/** An image reaches the window as one text, a third longer than the file. */
+const MAX_IMAGE_SIZE = 10 * 1024 * 1024
+
+const ALLOWED_ATTACHMENT_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.svg']
+
+/** Folders that change all the time and hold nothing a person edits. Agents' own folders are not among them. */
+const WATCH_IGNORED_NAMES = [
+  '.svn',
+  '.hg',
+  '.git',
+  'node_modules',
+  'dist',
+  'build',
+  '.next',
+  '.nuxt',
+  'coverage',
+  '__pycache__',
+  '.pytest_cache',
+  'venv',
+  '.venv',
+  'target',
+  '.terraform',
+  '.serverless',
+  'worktrees',
+  '.tolvan',
+]
+
+/** The files below a folder of this machine. */
+export class LocalFileSystem implements IFileSystem {
+  readonly #root: string
+  #listing?: AbortController
+
+  constructor(root: string) {
+    if (!root) throw new FileSystemError('Project path is required', 'INVALID_PATH')
+    this.#root = resolve(root)
+  }
+
+  async list(path = '', options: ListOptions = {}): Promise<ListResult> {
+    const folder = this.resolvePath(path)
+    const prefix = folder === this.#root ? '' : `${this.#relativePath(folder)}/`
+    const listing = new AbortController()
+    this.#listing = listing
+    const result = await listFolder(folder, prefix, options, listing.signal)
+    if (this.#listing === listing) this.#listing = undefined
+    return result
+  }
+
+  /** Ends the latest listing, which then answers with what it has. */
+  cancelPendingList(): void {
+    this.#listing?.abort()
+    this.#listing = undefined
+  }
+
+  async read(path: string, maxBytes = DEFAULT_MAX_BYTES): Promise<ReadResult> {
+    const file = this.resolvePath(path)
+    const stats = await stat(file).catch((error: unknown) => {
+      log.error('Failed to stat file', path, error)
+      throw new FileSystemError(`File not found: ${path}`, 'NOT_FOUND', path)
+    })
+    if (stats.isDirectory()) throw new FileSystemError(`Path is a directory: ${path}`, 'IS_DIRECTORY', path)
+    // Reading a pipe would wait for somebody to write.
+    if (!stats.isFile()) throw new FileSystemError(`Not a regular file: ${path}`, 'UNKNOWN', path)
+    const isTooLong = stats.size > maxBytes
+    return toReadResult(isTooLong ? await readStart(file, maxBytes) : await readFile(file), stats.size, isTooLong)
+  }
+
+  async write(path: string, content: string): Promise<WriteResult> {
+    const file = this.resolvePath(path)
+    const folder = dirname(file)
+    await mkdir(folder, { recursive: true }).catch((error: unknown) => {
+      log.error('Failed to create directory', folder, error)
+      throw new FileSystemError(`Failed to create directory: ${folder}`, 'PERMISSION_DENIED', path)
+    })
+    const bytes = Buffer.from(content)
+    await overwrite(file, bytes).catch((error: unknown) => {
+      log.error('Failed to write file', path, error)
+      throw new FileSystemError(`Failed to write file: ${path}`, 'PERMISSION_DENIED', path)
+    })
+    return { success: true, bytesWritten: bytes.length }
+  }
+
+  async exists(path: string): Promise<boolean> {
+    return (await this.stat(path)) !== undefined
+  }
+
+  async stat(path: string): Promise<FileEntry | undefined> {
+    try {
+      const file = this.resolvePath(path)
+      const stats = await stat(file)
+      return toFileEntry(this.#relativePath(file), stats, stats.isDirectory() ? 'dir' : 'file')
+    } catch {
+      return undefined
+    }
+  }
+
+  search(query: string, options: SearchOptions = {}): Promise<FileSearchResult> {
+    return searchFolder(this.#root, query, options)
+  }
+
+  async remove(path: string, { recursive = false } = {}): Promise<RemoveResult> {
+    const file = this.resolvePath(path)
+    if (file === this.#root) return { success: false, error: 'The project folder itself cannot be removed' }
+    // Of a symbolic link, the link is meant, not what it leads to.
+    const stats = await lstat(file).catch(() => undefined)
+    if (!stats) return { success: false, error: `File not found: ${path}` }
+    if (stats.isDirectory() && !recursive) return { success: false, error: `Path is a directory: ${path}` }
+    try {
+      if (stats.isDirectory()) await rm(file, { recursive: true, force: true })
+      else await unlinkStubbornly(file, stats)
+      return { success: true }
+    } catch (error) {
+      const isRefused = !stats.isDirectory() && isPermissionError(error)
+      return { success: false, error: isRefused ? `Permission denied: ${path}` : errorMessage(error) }
+    }
+  }
+
+  getProjectConfig(): Promise<ProjectConfigResult> {
+    return getProjectConfig(this)
+  }
+
+  saveProjectConfig(content: string): Promise<ProjectConfigResult> {
+    return saveProjectConfig(this, content)
+  }
+
+  async saveAttachment(sourcePath: string, subFolder = 'attachments'): Promise<AttachmentResult> {
+    try {
+      if (!existsSync(sourcePath)) return { success: false, error: 'Source file not found' }
+      const { name, ext } = parse(sourcePath)
+      if (!ALLOWED_ATTACHMENT_EXTENSIONS.includes(ext.toLowerCase()))
+        return { success: false, error: 'Unsupported attachment type' }
+      const folder = this.resolvePath(`.tolvan/${subFolder}`)
+      await mkdir(folder, { recursive: true })
+      const absPath = await copyToFreeName(sourcePath, n => join(folder, n === 0 ? name + ext : `${name}-${n}${ext}`))
+      return { success: true, absPath, relPath: this.#relativePath(absPath), fileName: basename(absPath) }
+    } catch (error) {
+      return { success: false, error: errorMessage(error) }
+    }
+  }
+
+  async readImage(path: string): Promise<ImageResult> {
+    const file = this.resolvePath(path)
+    const extension = extname(path).toLowerCase()
+    if (!ALLOWED_IMAGE_EXTENSIONS.includes(extension)) {
+      const allowed = ALLOWED_IMAGE_EXTENSIONS.join(', ')
+      return { success: false, error: `Unsupported image format: ${extension}. Allowed: ${allowed}` }
+    }
+    const stats = await stat(file).catch(() => undefined)
+    if (!stats) return { success: false, error: `Image not found: ${path}` }
+    if (stats.isDirectory()) return { success: false, error: `Path is a directory: ${path}` }
+    if (stats.size > MAX_IMAGE_SIZE)
+      return { success: false, error: `Image too large: ${stats.size} bytes (max ${MAX_IMAGE_SIZE})` }
+    try {
+      return toImageResult(await readFile(file), extension)
+    } catch (error) {
+      return { success: false, error: errorMessage(error) }
+    }
+  }
+
+  async mkdir(path: string, { recursive = false } = {}): Promise<void> {
+    await mkdir(this.resolvePath(path), { recursive })
+  }
+
+  async rename(oldPath: string, newPath: string): Promise<void> {
+    const source = this.resolvePath(oldPath)
+    const target = this.resolvePath(newPath)
+    if (await isTaken(target, source))
+      throw new FileSystemError(`There is already something at ${newPath}`, 'ALREADY_EXISTS', newPath)
+    await rename(source, target)
+  }
+
+  async copyPath(source: string, destination: string): Promise<void> {
+    await copyTree(this.resolvePath(source), this.resolvePath(destination))
+  }
+
+  async importLocalPath(sourcePath: string, destination: string): Promise<void> {
+    // What was dropped may be a link, which would lead nowhere from its new place.
+    await copyTree(await realpath(sourcePath), this.resolvePath(destination))
+  }
+
+  async realPath(path: string): Promise<string> {
+    return realpath(this.resolvePath(path))
+  }
+
+  async glob(pattern: string, { cwd = '', dot }: GlobOptions = {}): Promise<string[]> {
+    const folder = this.resolvePath(cwd)
+    this.resolvePath(`${this.#relativePath(folder)}/${pattern}`)
+    return globFolder(folder, pattern, { dot })
+  }
+
+  async copyFile(source: string, destination: string): Promise<void> {
+    await copyFile(this.resolvePath(source), this.resolvePath(destination))
+  }
+
+  watch(callback: (events: WatchEvent[]) => void, { debounceMs = 200 }: WatchOptions = {}): FileWatcher {
+    const { close } = watchFolder(this.#root, {
+      ignoredNames: WATCH_IGNORED_NAMES,
+      quietMs: debounceMs,
+      onChanges: callback,
+      onError: error => log.warn('LocalFileSystem: changes of files may be missed', { root: this.#root, error }),
+    })
+    // The whole root is covered already.
+    return { update: () => {}, close }
+  }
+
+  /** The absolute path of `path`, which never leads out of the root; a leading "/" means the root. */
+  resolvePath(path: string): string {
+    // "\" separates names on Windows. Elsewhere it may be part of a name, and such a file comes first.
+    const isOneName = sep === '/' && path.includes('\\') && existsSync(join(this.#root, path))
+    const absolute = resolve(join(this.#root, isOneName ? path : path.replaceAll('\\', '/')))
+    const below = this.#root.endsWith(sep) ? this.#root : this.#root + sep
+    if (absolute !== this.#root && !absolute.startsWith(below))
+      throw new FileSystemError(`Path traversal detected: ${path}`, 'PATH_ESCAPE', path)
+    return absolute
+  }
+
+  #relativePath(absolute: string): string {
+    return relative(this.#root, absolute).replaceAll(sep, '/')
+  }
+}
+
+async function readStart(file: string, length: number): Promise<Buffer> {
+  const handle = await open(file)
+  try {
+    const bytes = Buffer.alloc(length)
+    const { bytesRead } = await handle.read(bytes, 0, length, 0)
+    return bytes.subarray(0, bytesRead)
+  } finally {
+    await handle.close()
+  }
+}
+
+/** Something other than `source` is at `target`. Where letter case does not count, a file finds itself there. */
+async function isTaken(target: string, source: string): Promise<boolean> {
+  const [there, here] = await Promise.all([target, source].map(path => lstat(path).catch(() => undefined)))
+  if (!there) return false
+  const isSame = there.dev === here?.dev && there.ino === here.ino
+  return !isSame || target.toLowerCase() !== source.toLowerCase()
+}
+
+/** Windows keeps files that are marked read-only, so a refused file is made writable first. */
+async function unlinkStubbornly(file: string, { mode }: Stats): Promise<void> {
+  try {
+    await unlink(file)
+  } catch (error) {
+    if (!isPermissionError(error)) throw error
+    await chmod(file, 0o666)
+    try {
+      await unlink(file)
+    } catch {
+      await chmod(file, mode)
+      throw error
+    }
+  }
+}
+
+function isPermissionError(error: unknown): boolean {
+  return ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
+}
+
+/** Copies a file to the first of the numbered places where nothing is yet, and gives that place. */
+async function copyToFreeName(source: string, place: (n: number) => string): Promise<string> {
+  for (let n = 0; ; n++) {
+    try {
+      await copyFile(source, place(n), constants.COPYFILE_EXCL)
+      return place(n)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}
+
+/** Relative links stay as they are, so that those within a copied folder lead to the copies. */
+async function copyTree(source: string, destination: string): Promise<void> {
+  await cp(source, destination, { recursive: true, verbatimSymlinks: true })
+}

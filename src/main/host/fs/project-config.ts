@@ -1,0 +1,45 @@
+import { DEFAULT_PRESERVE_PATTERNS, PROJECT_CONFIG_FILE } from '../../../shared/project-settings.ts'
+import type { IFileSystem, ProjectConfigResult } from './types.ts'
+
+/** What a project without a configuration file starts with. */
+export const DEFAULT_TOLVAN_CONFIG = `${JSON.stringify(
+  { preservePatterns: DEFAULT_PRESERVE_PATTERNS, scripts: { setup: '', run: '', teardown: '' } },
+  null,
+  2,
+)}\n`
+
+/** Gives the text of the project's configuration file; a missing one is made. */
+export function getProjectConfig(fs: IFileSystem): Promise<ProjectConfigResult> {
+  return answer(fs, async () => {
+    // Whole, however long it is: what comes back cut would be saved cut.
+    if (await fs.stat(PROJECT_CONFIG_FILE)) return (await fs.read(PROJECT_CONFIG_FILE, Infinity)).content
+    await fs.write(PROJECT_CONFIG_FILE, DEFAULT_TOLVAN_CONFIG)
+    return DEFAULT_TOLVAN_CONFIG
+  })
+}
+
+export async function saveProjectConfig(fs: IFileSystem, content: string): Promise<ProjectConfigResult> {
+  try {
+    JSON.parse(content)
+  } catch {
+    return { success: false, error: 'Invalid JSON format' }
+  }
+  return answer(fs, async () => {
+    await fs.write(PROJECT_CONFIG_FILE, content)
+    return undefined
+  })
+}
+
+async function answer(fs: IFileSystem, work: () => Promise<string | undefined>): Promise<ProjectConfigResult> {
+  try {
+    // Writing makes missing folders, but a project that was deleted must not come back as one file.
+    if (!(await fs.stat(''))) return { success: false, error: 'The project folder does not exist' }
+    return { success: true, content: await work() }
+  } catch (error) {
+    return { success: false, error: errorMessage(error) }
+  }
+}
+
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

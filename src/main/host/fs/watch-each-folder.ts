@@ -1,0 +1,95 @@
+import { existsSync, lstatSync, readdirSync, watch, type FSWatcher } from 'node:fs'
+import { basename, join } from 'node:path'
+
+import { attempt } from './list.ts'
+import { TimeSlices } from './time-slices.ts'
+import type { FolderWatch, SystemWatchOptions } from './watch.ts'
+
+interface Folder {
+  path: string
+  watcher: FSWatcher
+  /** The watched folders in it, by name. */
+  folders: Map<string, Folder>
+  isOpen: boolean
+}
+
+/** Folders that went away meanwhile or are closed to this person have nothing to tell. */
+const HARMLESS = new Set(['ENOENT', 'ENOTDIR', 'EACCES'])
+
+/**
+ * Linux watches single folders only, so each folder below the root gets a watch. It is made before the folder is read:
+ * nothing slips through in between.
+ */
+export function watchEachFolder(root: string, { ignoredNames, touch, onError }: SystemWatchOptions): FolderWatch {
+  const pending = new Set<{ parent: Folder; name: string; isNew: boolean }>()
+  let working: Promise<void> | undefined
+  let hasFailed = false
+
+  const open = (path: string, isNew: boolean): Folder => {
+    const watcher = watch(join(root, path))
+    const folder: Folder = { path, watcher, folders: new Map(), isOpen: true }
+    watcher.on('error', () => close(folder))
+    watcher.on('change', (kind, name: string | null) => {
+      // What happens to the folder itself comes under its own name, as if it lay in itself.
+      if (name === null || (name === basename(join(root, path)) && !existsSync(join(root, path)))) return
+      touch(below(path, name), kind === 'rename' ? 'entry' : 'content')
+      if (kind === 'rename') lookAt(folder, name, true)
+    })
+    for (const dirent of attempt(() => readdirSync(join(root, path), { withFileTypes: true })) ?? []) {
+      if (isNew) touch(below(path, dirent.name), 'entry')
+      if (dirent.isDirectory()) lookAt(folder, dirent.name, isNew)
+    }
+    return folder
+  }
+
+  const close = (folder: Folder) => {
+    folder.isOpen = false
+    folder.watcher.close()
+    for (const inner of folder.folders.values()) close(inner)
+  }
+
+  /** Later, for the system's events must be read first: it drops them when too many wait. */
+  const lookAt = (parent: Folder, name: string, isNew: boolean) => {
+    if (ignoredNames.has(name)) return
+    pending.add({ parent, name, isNew })
+    working ??= work()
+  }
+
+  const work = async () => {
+    const slices = new TimeSlices()
+    await slices.pause()
+    for (const entry of pending) {
+      pending.delete(entry)
+      update(entry.parent, entry.name, entry.isNew)
+      if (slices.isOver) await slices.pause()
+    }
+    working = undefined
+  }
+
+  /** Watches what is now in the place of `name`, if it is a folder. */
+  const update = (parent: Folder, name: string, isNew: boolean) => {
+    const known = parent.folders.get(name)
+    if (!parent.isOpen || (known && !isNew)) return
+    if (known) close(known)
+    parent.folders.delete(name)
+    const path = below(parent.path, name)
+    try {
+      if (lstatSync(join(root, path)).isDirectory()) parent.folders.set(name, open(path, isNew))
+    } catch (error) {
+      if (hasFailed || HARMLESS.has((error as NodeJS.ErrnoException).code ?? '')) return
+      hasFailed = true
+      onError(error as Error)
+    }
+  }
+
+  let top: Folder | undefined
+  const start = async () => {
+    top = open('', false)
+    await working
+  }
+  return { ready: start(), close: () => top && close(top) }
+}
+
+function below(path: string, name: string): string {
+  return path ? `${path}/${name}` : name
+}

@@ -1,0 +1,34 @@
+import { realpath } from 'node:fs/promises'
+import { relative, sep } from 'node:path'
+
+import type { FolderWatch, SystemWatchOptions } from './watch.ts'
+
+/**
+ * macOS and Windows: one watch of the system for the whole tree. On Linux the same library misses files in folders
+ * that appear whole.
+ */
+export function watchNatively(folder: string, { ignoredNames, touch, onError }: SystemWatchOptions): FolderWatch {
+  const start = async () => {
+    const { subscribe } = await import('@parcel/watcher')
+    // macOS names the changed files by their real paths.
+    const root = await realpath(folder)
+    return subscribe(
+      root,
+      (error, events) => {
+        if (error) onError(error)
+        for (const event of events ?? []) {
+          const path = relative(root, event.path).replaceAll(sep, '/')
+          if (!path.startsWith('..')) touch(path, event.type === 'update' ? 'content' : 'entry')
+        }
+      },
+      // Not as globs: they would hide files of these names too.
+      { ignore: [...ignoredNames].map(name => new RegExp(`(^|[/\\\\])${name.replaceAll('.', '\\.')}[/\\\\]`)) },
+    )
+  }
+  const subscription = start()
+  return {
+    ready: subscription,
+    // One that could not be made needs no end.
+    close: () => void subscription.then(({ unsubscribe }) => unsubscribe()).catch(() => {}),
+  }
+}

@@ -1,0 +1,111 @@
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import type { WatchEvent } from '../../../shared/events.ts'
+import { LocalFileSystem, watchFolder, type WatchFolderOptions } from './index.ts'
+import { watchNatively } from './watch-natively.ts'
+
+let base = ''
+let root = ''
+const open: { close(): void }[] = []
+
+beforeEach(() => {
+  base = mkdtempSync(join(tmpdir(), 'tolvan-watch-'))
+  // A worktree's own path holds a name that is ignored further down.
+  root = join(base, 'worktrees', 'feature')
+  mkdirSync(root, { recursive: true })
+})
+afterEach(() => {
+  for (const watch of open.splice(0)) watch.close()
+  rmSync(base, { recursive: true, force: true })
+})
+
+async function watching(options: Partial<WatchFolderOptions> = {}) {
+  const changes: WatchEvent[] = []
+  const watch = watchFolder(root, { onChanges: batch => changes.push(...batch), ...options })
+  open.push(watch)
+  await watch.ready
+  return { changes, paths: () => new Set(changes.map(change => change.path)) }
+}
+
+/** Makes 40 folders three deep with three files each, and names all that lies in them. */
+function makeTree(at: string): string[] {
+  for (let i = 0; i < 40; i++) {
+    const folder = join(at, `a${i % 4}`, `b${i % 10}`, `c${i}`)
+    mkdirSync(folder, { recursive: true })
+    for (const name of ['x', 'y', 'z']) writeFileSync(join(folder, name), name)
+  }
+  return readdirSync(at, { recursive: true }).map(String)
+}
+
+test('every file is told of in folders that appear whole, and every later change in them', async () => {
+  const { changes, paths } = await watching()
+  const elsewhere = join(base, 'elsewhere')
+  const inside = makeTree(elsewhere)
+  makeTree(join(root, 'made'))
+  cpSync(elsewhere, join(root, 'copied'), { recursive: true })
+  renameSync(elsewhere, join(root, 'moved'))
+  const expected = ['made', 'copied', 'moved'].flatMap(name => [name, ...inside.map(path => `${name}/${path}`)])
+  await vi.waitFor(() => expect([...paths()]).toEqual(expect.arrayContaining(expected)), 10_000)
+
+  renameSync(join(root, 'moved'), join(root, 'again'))
+  await vi.waitFor(() => expect([...paths()]).toEqual(expect.arrayContaining(inside.map(path => `again/${path}`))))
+  changes.length = 0
+  for (const path of inside.filter(name => name.endsWith('x'))) writeFileSync(join(root, 'again', path), 'changed')
+  rmSync(join(root, 'made'), { recursive: true })
+  await vi.waitFor(() => {
+    for (const path of inside.filter(name => name.endsWith('x')))
+      expect(changes).toContainEqual({ type: 'modify', entryType: 'file', path: `again/${path}` })
+    expect(changes).toContainEqual({ type: 'delete', entryType: 'file', path: 'made' })
+  })
+  expect([...paths()].filter(path => path.startsWith('moved'))).toEqual([])
+})
+
+test('a file system tells in one batch what changed in quick succession, but for what tools produce', async () => {
+  mkdirSync(join(root, 'src/.claude'), { recursive: true })
+  mkdirSync(join(root, 'node_modules/lib'), { recursive: true })
+  writeFileSync(join(root, 'src/old'), 'old')
+  const batches: WatchEvent[][] = []
+  open.push(new LocalFileSystem(root).watch(batch => batches.push(batch), { debounceMs: 1000 }))
+  await watching() // It started later, so the other is ready too.
+
+  for (const path of ['src/old', 'node_modules/lib/index.js', 'src/new', 'src/.claude/settings.json']) {
+    writeFileSync(join(root, path), 'new')
+    await new Promise(resolve => setTimeout(resolve, 100))
+  }
+  await vi.waitFor(() => expect(batches).toHaveLength(1), 5000)
+  expect(batches[0]).toEqual([
+    { type: 'modify', entryType: 'file', path: 'src/old' },
+    { type: 'create', entryType: 'file', path: 'src/new' },
+    { type: 'create', entryType: 'file', path: 'src/.claude/settings.json' },
+  ])
+})
+
+test('the watcher of macOS and Windows tells the same', async () => {
+  mkdirSync(join(root, 'build'))
+  writeFileSync(join(root, 'old'), 'old')
+  symlinkSync(root, join(base, 'link'))
+  const touched: string[] = []
+  const watch = watchNatively(join(base, 'link'), {
+    ignoredNames: new Set(['build', 'dist']),
+    touch: (path, what) => touched.push(`${path} ${what}`),
+    onError: error => expect.fail(error.message),
+  })
+  open.push(watch)
+  await watch.ready
+  writeFileSync(join(root, 'build/output'), '')
+  writeFileSync(join(root, 'dist'), 'a file of that name')
+  writeFileSync(join(root, 'old'), 'new')
+  mkdirSync(join(root, 'folder'))
+  await vi.waitFor(() => expect(touched).toHaveLength(3), 5000)
+  expect(touched.toSorted()).toEqual(['dist entry', 'folder entry', 'old content'])
+})
+
+test('a folder that is not there cannot be watched', async () => {
+  const watch = watchFolder(join(root, 'missing'), { onChanges: () => {} })
+  await expect(watch.ready).rejects.toThrow('missing')
+  watch.close()
+})

@@ -1,0 +1,115 @@
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
+
+import type { WatchEvent } from '../../../shared/events.ts'
+import { attempt } from './list.ts'
+import { TimeSlices } from './time-slices.ts'
+import { watchEachFolder } from './watch-each-folder.ts'
+import { watchNatively } from './watch-natively.ts'
+
+export interface WatchFolderOptions {
+  /** Nothing is told of what lies in folders of these names. */
+  ignoredNames?: readonly string[]
+  /** Changes are told together, once none has come for so many milliseconds. */
+  quietMs?: number
+  /** Gets each changed path once, as it is by now. A file that another was moved over counts as created. */
+  onChanges: (changes: WatchEvent[]) => void
+  /** Changes may be missed from now on, mostly because the system allows no more watches. */
+  onError?: (error: Error) => void
+}
+
+export interface FolderWatch {
+  /** Settles once every change is seen; fails when the folder can't be watched. */
+  readonly ready: Promise<unknown>
+  /** From now on nothing is told any more. */
+  close(): void
+}
+
+export interface SystemWatchOptions {
+  ignoredNames: ReadonlySet<string>
+  /** An entry appeared, went away or was replaced; or the content of one changed. */
+  touch: (path: string, what: 'entry' | 'content') => void
+  onError: (error: Error) => void
+}
+
+/** Watches a folder of this machine with all that lies below it. Paths are relative to it. */
+export function watchFolder(folder: string, options: WatchFolderOptions): FolderWatch {
+  const { ignoredNames = [], quietMs = 50, onChanges, onError = () => {} } = options
+  const batches = new Batches(folder, quietMs, onChanges)
+  const watch = (process.platform === 'linux' ? watchEachFolder : watchNatively)(folder, {
+    ignoredNames: new Set(ignoredNames),
+    touch: (path, what) => batches.add(path, what),
+    onError,
+  })
+  // Who does not wait for it need not hear of its failure.
+  watch.ready.catch(() => {})
+  return {
+    ready: watch.ready,
+    close() {
+      batches.close()
+      watch.close()
+    },
+  }
+}
+
+/** Where changes never pause, as with a log that is written all the time, they are told after so many quiet times. */
+const MAX_QUIET_TIMES = 10
+
+/** Gathers what changed until it is quiet, then looks what became of it. */
+class Batches {
+  readonly #folder: string
+  readonly #quietMs: number
+  readonly #onChanges: (changes: WatchEvent[]) => void
+  #touched = new Map<string, 'entry' | 'content'>()
+  #timer?: NodeJS.Timeout
+  #latest = 0
+  #isTelling = false
+  #isClosed = false
+
+  constructor(folder: string, quietMs: number, onChanges: (changes: WatchEvent[]) => void) {
+    this.#folder = folder
+    this.#quietMs = quietMs
+    this.#onChanges = onChanges
+  }
+
+  add(path: string, what: 'entry' | 'content'): void {
+    if (this.#isClosed) return
+    if (what === 'entry' || !this.#touched.has(path)) this.#touched.set(path, what)
+    if (!this.#isTelling) this.#wait()
+  }
+
+  close(): void {
+    this.#isClosed = true
+    clearTimeout(this.#timer)
+  }
+
+  #wait(): void {
+    if (!this.#timer) {
+      this.#latest = performance.now() + MAX_QUIET_TIMES * this.#quietMs
+      this.#timer = setTimeout(() => void this.#tell(), this.#quietMs)
+    } else if (performance.now() < this.#latest) {
+      this.#timer.refresh()
+    }
+  }
+
+  async #tell(): Promise<void> {
+    const touched = this.#touched
+    this.#touched = new Map()
+    this.#timer = undefined
+    this.#isTelling = true
+    const slices = new TimeSlices()
+    const changes: WatchEvent[] = []
+    for (const [path, what] of touched) {
+      if (slices.isOver) await slices.pause()
+      const stats = attempt(() => lstatSync(join(this.#folder, path)))
+      const entryType = stats?.isDirectory() ? 'directory' : 'file'
+      if (stats) changes.push({ type: what === 'entry' ? 'create' : 'modify', entryType, path })
+      // Of an entry that is gone, its folder tells; a change of its content says nothing more.
+      else if (what === 'entry') changes.push({ type: 'delete', entryType, path })
+    }
+    this.#isTelling = false
+    if (this.#isClosed) return
+    if (this.#touched.size > 0) this.#wait()
+    if (changes.length > 0) this.#onChanges(changes)
+  }
+}
