@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import type { Readable } from 'node:stream'
 
 import { GIT_EXECUTABLE } from './git-executable.ts'
+import { Lifetime } from './lifetime.ts'
 import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
 
 type Child = ChildProcessByStdio<null, Readable, Readable>
@@ -13,7 +14,7 @@ const KILL_AFTER_MS = 2000
 export class LocalExecutionContext implements IExecutionContext {
   readonly root: string
   readonly supportsLocalSpawn = true
-  readonly #lifetime = new AbortController()
+  readonly #lifetime = new Lifetime()
 
   constructor({ root = '' }: { root?: string } = {}) {
     this.root = root
@@ -65,7 +66,7 @@ export class LocalExecutionContext implements IExecutionContext {
   }
 
   dispose(): void {
-    this.#lifetime.abort(new DOMException('Aborted', 'AbortError'))
+    this.#lifetime.end()
   }
 
   /** Gives the exit status once the program has closed, or null when a signal ended it. */
@@ -75,7 +76,7 @@ export class LocalExecutionContext implements IExecutionContext {
     options: Pick<ExecOptions, 'env' | 'signal'>,
     onStart: (child: Child, fail: (error: unknown) => void) => void,
   ): Promise<number | null> {
-    const signal = options.signal ? AbortSignal.any([this.#lifetime.signal, options.signal]) : this.#lifetime.signal
+    const signal = this.#lifetime.signal(options.signal)
     signal.throwIfAborted()
 
     return new Promise((resolve, reject) => {

@@ -1,0 +1,52 @@
+import { quoteShellArg, RemoteCommandTimeoutError, type SshClientProxy } from '../ssh/index.ts'
+import { Lifetime } from './lifetime.ts'
+import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
+
+/** Runs each command over the connection that is live when it starts, so it outlives a lost one. */
+export class SshExecutionContext implements IExecutionContext {
+  readonly root?: string
+  readonly supportsLocalSpawn = false
+  readonly #proxy: SshClientProxy
+  readonly #lifetime = new Lifetime()
+
+  constructor(proxy: SshClientProxy, { root }: { root?: string } = {}) {
+    this.#proxy = proxy
+    this.root = root
+  }
+
+  async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {
+    const { env, timeout } = options
+    const { stdout, stderr, exitCode, signal } = await this.#proxy
+      .exec(buildSshCommand(this.root, command, args), { env, timeout, signal: this.#lifetime.signal(options.signal) })
+      .catch((error: unknown) => {
+        if (!(error instanceof RemoteCommandTimeoutError)) throw error
+        throw new ExecError(error.message, { ...error.partial, killed: true })
+      })
+    // Some hosts never tell a status; on a live connection that counts as success.
+    if (!exitCode && !signal) return { stdout, stderr }
+    const reason = signal ? `Process ended by ${signal}` : `Process exited with code ${exitCode}`
+    throw new ExecError(stderr || reason, { stdout, stderr })
+  }
+
+  async execStreaming(
+    command: string,
+    args: string[],
+    onChunk: (chunk: string) => boolean | void,
+    options: { signal?: AbortSignal } = {},
+  ): Promise<void> {
+    await this.#proxy.exec(buildSshCommand(this.root, command, args), {
+      signal: this.#lifetime.signal(options.signal),
+      onStdout: onChunk,
+    })
+  }
+
+  dispose(): void {
+    this.#lifetime.end()
+  }
+}
+
+/** The command is a word of the shell, its arguments are taken as they stand. */
+export function buildSshCommand(root: string | undefined, command: string, args: string[]): string {
+  const line = [command, ...args.map(quoteShellArg)].join(' ')
+  return root ? `cd ${quoteShellArg(root)} && ${line}` : line
+}

@@ -1,0 +1,84 @@
+import { Client, type ConnectConfig } from 'ssh2'
+
+import { SshConnectionError } from './errors.ts'
+import { KnownHost } from './known-hosts.ts'
+
+export interface SshConnectOptions {
+  host: string
+  port: number
+  username: string
+  /** Milliseconds until the person is logged in, at the latest. */
+  readyTimeout?: number
+  keepaliveInterval?: number
+  keepaliveCountMax?: number
+  password?: string
+  privateKey?: string | Buffer
+  passphrase?: string
+  /** Socket of the SSH agent that signs for the person. */
+  agent?: string
+  debug?: (line: string) => void
+}
+
+interface ConnectHandlers {
+  signal?: AbortSignal
+  /** Hears of errors after the login; one before it fails the call. */
+  onError?: (error: Error) => void
+  onClose?: (client: Client) => void
+}
+
+/**
+ * Connects and logs in, to a host that shows the key known of it. Every SSH connection of the program starts here.
+ * Whoever calls it ends the client.
+ */
+export async function connectSsh(
+  options: SshConnectOptions,
+  { signal, onError, onClose }: ConnectHandlers = {},
+): Promise<Client> {
+  const knownHost = await KnownHost.read(options.host, options.port)
+  signal?.throwIfAborted()
+  const client = new Client()
+  // Each running command waits for the connection's end.
+  client.setMaxListeners(0)
+
+  let refusal: Error | undefined
+  const config: ConnectConfig = {
+    ...options,
+    algorithms: { serverHostKey: knownHost.algorithms },
+    hostVerifier: (key: Buffer, verify: (isValid: boolean) => void) => {
+      knownHost.verify(key).then(
+        () => verify(true),
+        (error: Error) => {
+          refusal = error
+          verify(false)
+        },
+      )
+    },
+    // Many hosts ask for the password this way only.
+    tryKeyboard: options.password !== undefined,
+  }
+  try {
+    await new Promise<void>((resolve, reject) => {
+      let isReady = false
+      client.on('ready', () => {
+        isReady = true
+        resolve()
+      })
+      client.on('error', error => (isReady ? onError?.(error) : reject(refusal ?? error)))
+      client.on('close', () => {
+        reject(new SshConnectionError('The host closed the connection before the login was done'))
+        onClose?.(client)
+      })
+      signal?.addEventListener('abort', () => reject(signal.reason))
+      client.on('keyboard-interactive', (_name, _instructions, _language, prompts, finish) =>
+        finish(prompts.map(() => options.password ?? '')),
+      )
+      client.connect(config)
+      // Small packets would otherwise wait for one another, some 40 ms each.
+      client.setNoDelay(true)
+    })
+    return client
+  } catch (error) {
+    client.destroy()
+    throw error
+  }
+}

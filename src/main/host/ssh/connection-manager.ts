@@ -1,0 +1,273 @@
+import { EventEmitter } from 'node:events'
+
+import type { Client } from 'ssh2'
+
+import type { SshConnectionEvent } from '../../../shared/events.ts'
+import { db, first } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+import { SshClientProxy } from './client-proxy.ts'
+import { buildConnectConfigFromRow } from './connect-options.ts'
+import { connectSsh, type SshConnectOptions } from './connect.ts'
+import type { SshCredentialService } from './credentials.ts'
+import { classifyError, SshAuthError, SshConnectionError } from './errors.ts'
+
+export type ConnectionState = 'connected' | 'reconnecting' | 'connecting' | 'disconnected'
+
+/** What listeners in this process hear; the window hears the same without the proxy. */
+export type SshPoolEvent = { connectionId: string } & (
+  | { type: 'connecting' | 'disconnected' | 'reconnect-failed' }
+  | { type: 'connected' | 'reconnected'; proxy: SshClientProxy }
+  | { type: 'error'; error: Error }
+  | { type: 'reconnecting'; attempt: number; delayMs: number }
+)
+
+/** Soon after a hiccup, and long enough for a host that restarts. */
+const RECONNECT_DELAYS_MS = [1000, 2000, 5000, 10_000, 20_000]
+const DISCONNECT_TIMEOUT_MS = 5000
+
+interface Connection {
+  /** Stays the same for good: many hold it, over any number of disconnects. */
+  readonly proxy: SshClientProxy
+  /** False from `disconnect` to the next attempt. */
+  isOpen: boolean
+  /** A connection that drops comes back, unless it was closed on purpose or belongs to one task. */
+  reconnects: boolean
+  attempt?: { outcome: Promise<SshClientProxy>; cancellation: AbortController }
+  retry?: { attempt: number; timer: NodeJS.Timeout }
+  ending?: Promise<unknown>
+}
+
+/** The program's SSH connections, one for each host, shared by all who work there. */
+export class SshConnectionManager extends EventEmitter<{ 'connection-event': [SshPoolEvent] }> {
+  readonly #connections = new Map<string, Connection>()
+  readonly #credentials: SshCredentialService
+  readonly #announce: (event: SshConnectionEvent) => void
+
+  constructor(credentials: SshCredentialService, announce: (event: SshConnectionEvent) => void) {
+    super()
+    this.#credentials = credentials
+    this.#announce = announce
+  }
+
+  /** Gives the live connection of a saved host, and opens it where there is none. */
+  async connect(id: string): Promise<SshClientProxy> {
+    const connection = this.#get(id)
+    connection.reconnects = true
+    await connection.ending
+    if (connection.proxy.isConnected) return connection.proxy
+    return (connection.attempt ?? this.#attempt(id, connection, () => this.#savedOptions(id))).outcome
+  }
+
+  /** Opens a connection that is never opened again by itself. Its owner calls `disconnect`. */
+  async connectFromConfig(id: string, options: SshConnectOptions): Promise<SshClientProxy> {
+    const connection = this.#get(id)
+    connection.reconnects = false
+    return (connection.attempt ?? this.#attempt(id, connection, async () => options)).outcome
+  }
+
+  getProxy(id: string): SshClientProxy | undefined {
+    const connection = this.#connections.get(id)
+    return connection?.isOpen ? connection.proxy : undefined
+  }
+
+  isConnected(id: string): boolean {
+    return this.getProxy(id)?.isConnected ?? false
+  }
+
+  getConnectionIds(): string[] {
+    return [...this.#connections.keys()].filter(id => this.getProxy(id))
+  }
+
+  getConnectionState(id: string): ConnectionState {
+    const connection = this.#connections.get(id)
+    if (connection?.proxy.isConnected) return 'connected'
+    if (connection?.retry) return 'reconnecting'
+    return connection?.attempt ? 'connecting' : 'disconnected'
+  }
+
+  getAllConnectionStates(): Record<string, ConnectionState> {
+    return Object.fromEntries(this.getConnectionIds().map(id => [id, this.getConnectionState(id)]))
+  }
+
+  /** Closes the connection for good. Never fails. */
+  async disconnect(id: string): Promise<void> {
+    const connection = this.#connections.get(id)
+    const state = this.getConnectionState(id)
+    if (connection) {
+      connection.reconnects = false
+      connection.isOpen = false
+      this.#cancelReconnect(connection)
+      // Whoever waits for the attempt is told, and a `connect` right after this starts a new one.
+      connection.attempt?.cancellation.abort(
+        new SshConnectionError('The SSH connection was closed while it was opening'),
+      )
+      connection.attempt = undefined
+    }
+    if (!connection?.proxy.isConnected) {
+      log.warn('SshConnectionManager: disconnect called for unknown/inactive connection', { connectionId: id })
+      if (state !== 'disconnected') this.#emit({ type: 'disconnected', connectionId: id })
+      return
+    }
+    log.info('SshConnectionManager: disconnecting', { connectionId: id })
+    const ending = this.#end(connection.proxy)
+    connection.ending = ending
+    await ending
+    if (connection.ending === ending) connection.ending = undefined
+  }
+
+  async disconnectAll(): Promise<void> {
+    const ids = this.getConnectionIds()
+    log.info('SshConnectionManager: disconnecting all connections', { count: ids.length })
+    await Promise.all(ids.map(id => this.disconnect(id)))
+  }
+
+  #get(id: string): Connection {
+    const connection = this.#connections.get(id) ?? { proxy: new SshClientProxy(), isOpen: false, reconnects: true }
+    this.#connections.set(id, connection)
+    return connection
+  }
+
+  async #savedOptions(id: string): Promise<SshConnectOptions> {
+    const row = first(db.selectFrom('ssh_connections').selectAll().where('id', '=', id))
+    if (!row) throw new SshConnectionError(`SSH connection '${id}' not found`)
+    return buildConnectConfigFromRow(row, this.#credentials)
+  }
+
+  /** Recorded before anything is awaited, so that all who ask meanwhile share it. */
+  #attempt(
+    id: string,
+    connection: Connection,
+    getOptions: () => Promise<SshConnectOptions>,
+  ): NonNullable<Connection['attempt']> {
+    const cancellation = new AbortController()
+    const open = async () => {
+      const options = await getOptions()
+      cancellation.signal.throwIfAborted()
+      return this.#open(id, connection, options, cancellation.signal)
+    }
+    const attempt = {
+      cancellation,
+      outcome: open().finally(() => {
+        if (connection.attempt === attempt) connection.attempt = undefined
+      }),
+    }
+    connection.attempt = attempt
+    return attempt
+  }
+
+  async #open(
+    id: string,
+    connection: Connection,
+    options: SshConnectOptions,
+    signal: AbortSignal,
+  ): Promise<SshClientProxy> {
+    const { proxy } = connection
+    log.info('SshConnectionManager: creating connection', {
+      connectionId: id,
+      host: options.host,
+      username: options.username,
+    })
+    connection.isOpen = true
+    this.#emit({ type: 'connecting', connectionId: id })
+    const onError = (error: Error) => {
+      log.error('SshConnectionManager: connection error', { connectionId: id, error: error.message })
+      this.#emit({ type: 'error', connectionId: id, error })
+    }
+    const onClose = (closed: Client) => this.#onClose(id, connection, closed)
+    const client = await connectSsh(options, { signal, onError, onClose }).catch((error: Error) => {
+      if (signal.aborted) throw error
+      onError(error)
+      throw classifyError(error)
+    })
+    if (signal.aborted) {
+      client.end()
+      throw signal.reason
+    }
+    log.info('SshConnectionManager: connection ready', { connectionId: id })
+    if (proxy.isConnected) proxy.client.end()
+    proxy.update(client)
+    // Everything that runs on the host needs it.
+    void proxy.getRemoteShellProfile()
+    const type = connection.retry ? 'reconnected' : 'connected'
+    this.#cancelReconnect(connection)
+    this.#emit({ type, connectionId: id, proxy })
+    return proxy
+  }
+
+  #onClose(id: string, connection: Connection, client: Client): void {
+    log.info('SshConnectionManager: connection closed', { connectionId: id })
+    const { proxy } = connection
+    if (!proxy.isConnected || proxy.client !== client) return
+    proxy.invalidate()
+    this.#emit({ type: 'disconnected', connectionId: id })
+    if (connection.reconnects) this.#scheduleReconnect(id, connection)
+  }
+
+  #scheduleReconnect(id: string, connection: Connection): void {
+    const attempt = (connection.retry?.attempt ?? 0) + 1
+    const delayMs = RECONNECT_DELAYS_MS[attempt - 1]
+    if (delayMs === undefined) {
+      log.error('SshConnectionManager: max reconnect attempts reached', { connectionId: id })
+      this.#giveUp(id, connection)
+      return
+    }
+    log.info('SshConnectionManager: scheduling reconnect', { connectionId: id, attempt, delayMs })
+    this.#emit({ type: 'reconnecting', connectionId: id, attempt, delayMs })
+    const retry = { attempt, timer: setTimeout(() => void this.#reconnect(id, connection), delayMs) }
+    connection.retry = retry
+  }
+
+  async #reconnect(id: string, connection: Connection): Promise<void> {
+    const { retry } = connection
+    try {
+      await this.connect(id)
+    } catch (error) {
+      // Closed on purpose meanwhile, and perhaps opened again.
+      if (connection.retry !== retry) return
+      if (error instanceof SshAuthError) {
+        log.error('SshConnectionManager: reconnect stopped — auth failure', { connectionId: id })
+        this.#giveUp(id, connection)
+      } else {
+        this.#scheduleReconnect(id, connection)
+      }
+    }
+  }
+
+  #giveUp(id: string, connection: Connection): void {
+    this.#cancelReconnect(connection)
+    this.#emit({ type: 'reconnect-failed', connectionId: id })
+  }
+
+  #cancelReconnect(connection: Connection): void {
+    clearTimeout(connection.retry?.timer)
+    connection.retry = undefined
+  }
+
+  #end(proxy: SshClientProxy): Promise<void> {
+    const { client } = proxy
+    return new Promise(resolve => {
+      const timer = setTimeout(() => {
+        log.warn('SshConnectionManager: disconnect timed out, forcing close')
+        proxy.invalidate()
+        client.destroy()
+        resolve()
+      }, DISCONNECT_TIMEOUT_MS)
+      client.once('close', () => {
+        clearTimeout(timer)
+        resolve()
+      })
+      client.end()
+    })
+  }
+
+  #emit(event: SshPoolEvent): void {
+    this.emit('connection-event', event)
+    if (event.type === 'error') {
+      this.#announce({ type: 'error', connectionId: event.connectionId, errorMessage: event.error.message })
+    } else if ('proxy' in event) {
+      this.#announce({ type: event.type, connectionId: event.connectionId })
+    } else {
+      this.#announce(event)
+    }
+  }
+}

@@ -1,0 +1,26 @@
+/** The host refused the login. Trying again does not help. */
+export class SshAuthError extends Error {
+  override readonly name = 'SshAuthError'
+}
+
+export class SshTimeoutError extends Error {
+  override readonly name = 'SshTimeoutError'
+}
+
+export class SshConnectionError extends Error {
+  override readonly name = 'SshConnectionError'
+}
+
+/** Tells by the client's own word for the kind of failure first: a host may well be called "auth.example". */
+export function classifyError(error: Error & { level?: string }): SshAuthError | SshTimeoutError | SshConnectionError {
+  const message = error.message.toLowerCase()
+  const isAuth =
+    error.level === undefined || error.level === 'agent'
+      ? message.includes('auth') || message.includes('permission denied')
+      : error.level === 'client-authentication'
+  if (isAuth) return new SshAuthError(error.message, { cause: error })
+  if (error.level === 'client-timeout' || message.includes('timeout') || message.includes('timed out')) {
+    return new SshTimeoutError(error.message, { cause: error })
+  }
+  return new SshConnectionError(error.message, { cause: error })
+}

@@ -1,0 +1,109 @@
+import type { Client, ClientChannel, PseudoTtyOptions } from 'ssh2'
+
+import { SshConnectionError, SshTimeoutError } from './errors.ts'
+import type { RemoteCommand } from './remote-shell.ts'
+
+export interface RemoteRunOptions {
+  /** Milliseconds after which the command is ended and the call fails; none means no limit. */
+  timeout?: number
+  signal?: AbortSignal
+  /** Gets the output as it comes, and the result none of it. An answer of `false` ends the command. */
+  onStdout?: (chunk: string) => boolean | void
+}
+
+export interface RemoteResult {
+  stdout: string
+  stderr: string
+  /** Absent when a signal ended the command, and when the host did not say. */
+  exitCode?: number
+  /** The signal that ended the command, such as "SIGKILL". */
+  signal?: string
+}
+
+export class RemoteCommandTimeoutError extends SshTimeoutError {
+  /** What the command had said by then. */
+  readonly partial: RemoteResult
+
+  constructor(timeout: number, partial: RemoteResult) {
+    super(`Remote command timed out after ${timeout}ms`)
+    this.partial = partial
+  }
+}
+
+export function openRemoteCommand(
+  client: Client,
+  command: RemoteCommand,
+  pty?: PseudoTtyOptions,
+): Promise<ClientChannel> {
+  return new Promise((resolve, reject) => {
+    client.exec(command.line, pty ? { pty } : {}, (error, channel) => {
+      if (error) {
+        reject(error)
+        return
+      }
+      channel.write(command.input)
+      resolve(channel)
+    })
+  })
+}
+
+/** Runs one command to its end. When the connection is lost meanwhile it fails, as nobody knows how it ended. */
+export async function runRemoteCommand(
+  client: Client,
+  command: RemoteCommand,
+  { timeout, signal, onStdout }: RemoteRunOptions = {},
+): Promise<RemoteResult> {
+  signal?.throwIfAborted()
+  let stdout = ''
+  let stderr = ''
+
+  const interruption = new AbortController()
+  const lose = () => interruption.abort(new SshConnectionError('The SSH connection was lost before the command ended'))
+  const cancel = () => interruption.abort(signal?.reason)
+  const expire = () => interruption.abort(new RemoteCommandTimeoutError(timeout ?? 0, { stdout, stderr }))
+  const timer = timeout === undefined ? undefined : setTimeout(expire, timeout)
+  client.once('close', lose)
+  signal?.addEventListener('abort', cancel)
+
+  try {
+    return await new Promise<RemoteResult>((resolve, reject) => {
+      const run = async () => {
+        const channel = await openRemoteCommand(client, command)
+        const stop = () => {
+          // OpenSSH passes it on, but not to root's commands: those end when they next write.
+          channel.signal('TERM')
+          channel.close()
+        }
+        if (interruption.signal.aborted) {
+          stop()
+          return
+        }
+        interruption.signal.addEventListener('abort', stop)
+        channel.stderr.setEncoding('utf8').on('data', (chunk: string) => (stderr += chunk))
+        channel.setEncoding('utf8').on('data', (chunk: string) => {
+          if (!onStdout) {
+            stdout += chunk
+            return
+          }
+          try {
+            if (onStdout(chunk) !== false) return
+            resolve({ stdout, stderr })
+          } catch (error) {
+            reject(error)
+          }
+          stop()
+        })
+        channel.on('error', reject)
+        channel.on('close', (code: number | null | undefined, endedBy?: string) =>
+          resolve({ stdout, stderr, exitCode: code ?? undefined, signal: endedBy }),
+        )
+      }
+      interruption.signal.addEventListener('abort', () => reject(interruption.signal.reason))
+      run().catch(reject)
+    })
+  } finally {
+    clearTimeout(timer)
+    client.off('close', lose)
+    signal?.removeEventListener('abort', cancel)
+  }
+}
