@@ -3,11 +3,13 @@ import { searchController } from './core/search/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
+import { editorBufferController } from './host/editor-buffers/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({
   appSettings: appSettingsController,
   providerSettings: providerSettingsController,
+  editorBuffer: editorBufferController,
   telemetry: telemetryController,
   viewState: viewStateController,
   search: searchController,

@@ -1,0 +1,2 @@
+export { editorBufferController } from './controller.ts'
+export { editorBufferService } from './editor-buffer-service.ts'
