@@ -108,6 +108,77 @@ export interface FullGitStatus {
   totalDeleted: number
 }
 
+export type GitImageResult =
+  | { kind: 'image'; image: { dataUrl: string; mimeType: string; size: number } }
+  /** There is no such file there. */
+  | { kind: 'missing' }
+  | { kind: 'unavailable'; reason: 'ssh' | 'unsupported' | 'too-large' | 'git-error' | 'lfs-pointer' }
+
+export type DiffLine =
+  | { type: 'context'; left: string; right: string }
+  | { type: 'del'; left: string }
+  | { type: 'add'; right: string }
+
+export interface FileDiffResult {
+  lines: DiffLine[]
+  isBinary: boolean
+  /** The whole texts, where there are any and they are not too long to show. */
+  originalContent?: string
+  modifiedContent?: string
+}
+
+export interface CommitEntry {
+  hash: string
+  /** The message's first line. */
+  subject: string
+  /** The rest of the message. */
+  body: string
+  author: string
+  /** When it was written, as ISO 8601 text. */
+  date: string
+  isPushed: boolean
+  tags: string[]
+}
+
+export interface LogPage {
+  /** Newest first. */
+  commits: CommitEntry[]
+  /** How many commits, counted from the newest, the upstream or the base does not have. */
+  aheadCount: number
+}
+
+export interface LogOptions {
+  maxCount?: number
+  skip?: number
+  /** Of an earlier page, which saves counting again. */
+  knownAheadCount?: number
+  preferredRemote?: string
+  base?: ObjectRef
+  head?: ObjectRef
+}
+
+export type CommitError =
+  | { type: 'empty_message' | 'nothing_to_commit' }
+  /** What a hook, or git itself, had against the commit. */
+  | { type: 'hook_failed' | 'error'; message: string }
+
+export type SoftResetError = { type: 'initial_commit' | 'already_pushed' } | { type: 'error'; message: string }
+
+export type FetchError =
+  | { type: 'no_remote' }
+  | { type: 'remote_not_found' | 'auth_failed' | 'network_error' | 'error'; message: string }
+
+export interface PushError {
+  type: 'rejected' | 'hook_rejected' | 'no_remote' | 'auth_failed' | 'network_error' | 'error'
+  message: string
+}
+
+export type PullError =
+  | { type: 'conflict'; conflictedFiles: string[]; message: string }
+  | { type: 'no_upstream' | 'diverged' | 'auth_failed' | 'network_error' | 'error'; message: string }
+
+export type FetchPrError = { type: 'not_found'; prNumber: number } | { type: 'error'; message: string }
+
 export interface HeadState {
   /** The branch that `HEAD` points to; absent when a commit is checked out. */
   headName?: string

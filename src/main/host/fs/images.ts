@@ -1,6 +1,6 @@
 import type { ImageResult } from './types.ts'
 
-export const IMAGE_MIME_TYPES: Readonly<Record<string, string>> = {
+export const IMAGE_MIME_TYPES: Readonly<Partial<Record<string, string>>> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
   '.jpeg': 'image/jpeg',

@@ -1,4 +1,5 @@
 export { globFolder } from './glob.ts'
+export { IMAGE_MIME_TYPES } from './images.ts'
 export { LocalFileSystem } from './local-file-system.ts'
 export { DEFAULT_TOLVAN_CONFIG } from './project-config.ts'
 export * from './types.ts'

@@ -2,8 +2,33 @@ import { ExecError } from '../../host/exec/index.ts'
 
 /** What a failed command said: git's own words where it had any. */
 export function failureText(error: unknown): string {
-  const said = error instanceof ExecError ? error.stderr.trim() : ''
+  const said = error instanceof ExecError && (error.stderr.trim() || error.stdout.trim())
   return said || (error instanceof Error ? error.message : String(error))
+}
+
+const AUTH_TEXTS = [
+  'Authentication failed',
+  'authentication failed',
+  'Permission denied',
+  'could not read Username',
+  'could not read Password',
+]
+const NETWORK_TEXTS = [
+  'Could not resolve host',
+  'could not resolve host',
+  'Network is unreachable',
+  'No route to host',
+  'Connection refused',
+  'Connection timed out',
+  'Operation timed out',
+  'unable to connect',
+  'Failed to connect',
+]
+
+/** The failures that every command has which talks to a remote. */
+export function networkFailure(message: string): 'auth_failed' | 'network_error' | undefined {
+  if (includesAny(message, AUTH_TEXTS)) return 'auth_failed'
+  return includesAny(message, NETWORK_TEXTS) ? 'network_error' : undefined
 }
 
 export function includesAny(text: string, parts: readonly string[]): boolean {

@@ -1,21 +1,43 @@
 import {
   DEFAULT_REMOTE_NAME,
   type BranchInfo,
+  type CommitEntry,
+  type CommitError,
   type CreateBranchError,
   type DeleteBranchError,
+  type FetchError,
+  type FetchPrError,
   type FileChange,
+  type FileDiffResult,
   type FullGitStatus,
+  type GitImageResult,
+  type GitRef,
+  type GitRefRange,
   type GitRemote,
   type HeadState,
+  type LogOptions,
+  type LogPage,
+  type ObjectRef,
+  type PullError,
+  type PushError,
   type RenameBranchError,
+  type SoftResetError,
 } from '../../../shared/git.ts'
 import type { Result } from '../../../shared/result.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import * as branches from './branches.ts'
+import { CatFileBatch } from './cat-file-batch.ts'
+import * as commits from './commits.ts'
+import * as contents from './contents.ts'
 import { detectRepository, type RepositoryDetection } from './detection.ts'
+import * as diffs from './diffs.ts'
+import * as transfers from './fetch-push-pull.ts'
+import * as history from './history.ts'
+import { readImage } from './images.ts'
+import { fetchPullRequestHead } from './pull-request-head.ts'
 import * as remotes from './remotes.ts'
-import { createGitRunner, type GitRunner } from './runner.ts'
+import { asRevision, createGitRunner, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
 import { mergeChanges, readFullStatus, TooManyFilesChangedError } from './status.ts'
 
@@ -28,6 +50,7 @@ export class GitService {
   readonly #authGit: GitRunner
   readonly #defaultBranches = new Map<string, string>()
   #statusInFlight: Promise<FullGitStatus> | undefined
+  #catFile: CatFileBatch | undefined
 
   /** `authCtx` is `ctx` with the person's credentials for the code host. */
   constructor(ctx: IExecutionContext, authCtx: IExecutionContext, fs: IFileSystem) {
@@ -35,6 +58,12 @@ export class GitService {
     this.#fs = fs
     this.#git = createGitRunner(ctx)
     this.#authGit = createGitRunner(authCtx)
+  }
+
+  /** Ends the git that stays open for texts; the next text starts another. */
+  dispose(): void {
+    this.#catFile?.dispose()
+    this.#catFile = undefined
   }
 
   get #folder(): string {
@@ -97,6 +126,99 @@ export class GitService {
 
   revertAllFiles(): Promise<void> {
     return staging.revertAllFiles(this.#git)
+  }
+
+  // Contents and differences
+
+  /** Null when the revision has no such file. */
+  getFileAtRef(path: string, ref: string): Promise<string | null> {
+    if (this.#ctx.supportsLocalSpawn) this.#catFile ??= new CatFileBatch(this.#ctx.root)
+    return contents.readFileAtRef(this.#git, this.#catFile, path, ref)
+  }
+
+  getFileAtHead(path: string): Promise<string | null> {
+    return this.getFileAtRef(path, 'HEAD')
+  }
+
+  getFileAtIndex(path: string): Promise<string | null> {
+    return contents.readFileAtIndex(this.#git, path)
+  }
+
+  async getImageAtRef(path: string, ref: string): Promise<GitImageResult> {
+    return readImage(this.#ctx, path, `${asRevision(ref)}:${path}`)
+  }
+
+  getImageAtIndex(path: string): Promise<GitImageResult> {
+    return readImage(this.#ctx, path, `:0:${path}`)
+  }
+
+  getFileDiff(path: string, base?: GitRef): Promise<FileDiffResult> {
+    return diffs.readFileDiff(this.#git, this.#fs, path, base)
+  }
+
+  getCommitFileDiff(hash: string, path: string): Promise<FileDiffResult> {
+    return diffs.readCommitFileDiff(this.#git, hash, path)
+  }
+
+  // History and commits
+
+  getLog(options?: LogOptions): Promise<LogPage> {
+    return history.readLog(this.#git, options)
+  }
+
+  async getLatestCommit(): Promise<CommitEntry | null> {
+    const { commits: latest } = await this.getLog({ maxCount: 1 })
+    return latest[0] ?? null
+  }
+
+  getChangedFiles(base: GitRefRange | { kind: 'staged' } | ObjectRef): Promise<FileChange[]> {
+    return history.readChangedFiles(this.#git, base)
+  }
+
+  getCommitFiles(hash: string): Promise<FileChange[]> {
+    return history.readCommitFiles(this.#git, hash)
+  }
+
+  commit(message: string): Promise<Result<{ hash: string }, CommitError>> {
+    return commits.commit(this.#git, message)
+  }
+
+  softReset(): Promise<Result<{ subject: string; body: string }, SoftResetError>> {
+    return commits.softReset(this.#git)
+  }
+
+  resetToCommit(hash: string): Promise<Result<undefined, { type: 'error'; message: string }>> {
+    return commits.resetToCommit(this.#git, hash)
+  }
+
+  // Fetch, push and pull
+
+  fetch(remote?: string): Promise<Result<undefined, FetchError>> {
+    return transfers.fetchRemote(this.#git, this.#authGit, remote)
+  }
+
+  push(preferredRemote?: string): Promise<Result<{ output: string }, PushError>> {
+    return transfers.push(this.#git, this.#authGit, preferredRemote)
+  }
+
+  publishBranch(branch: string, remote = DEFAULT_REMOTE_NAME): Promise<Result<{ output: string }, PushError>> {
+    return transfers.publishBranch(this.#git, this.#authGit, branch, remote)
+  }
+
+  pull(): Promise<Result<{ output: string }, PullError>> {
+    return transfers.pull(this.#git, this.#authGit)
+  }
+
+  fetchPrForReview(
+    prNumber: number,
+    headRefName: string,
+    headRepositoryUrl: string,
+    localBranch: string,
+    isFork: boolean,
+    remote = DEFAULT_REMOTE_NAME,
+  ): Promise<Result<undefined, FetchPrError>> {
+    const request = { prNumber, headRefName, headRepositoryUrl, localBranch, isFork, remote }
+    return fetchPullRequestHead(this.#git, this.#authGit, request)
   }
 
   // Branches, remotes and references

@@ -1,4 +1,6 @@
-import type { ExecOptions, ExecResult, IExecutionContext } from '../../host/exec/index.ts'
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+
+import { GIT_EXECUTABLE, type ExecOptions, type ExecResult, type IExecutionContext } from '../../host/exec/index.ts'
 
 /** Runs git with these arguments in one working copy. A failed command throws an `ExecError`. */
 export type GitRunner = (args: string[], options?: ExecOptions) => Promise<ExecResult>
@@ -15,6 +17,25 @@ export const FETCH_LIMIT_MS = 5 * 60_000
 
 export function createGitRunner(ctx: IExecutionContext): GitRunner {
   return (args, options) => ctx.exec('git', args, { ...options, env: { ...ENVIRONMENT, ...options?.env } })
+}
+
+/**
+ * Starts git itself where its output is bytes or where it has to be spoken to. Like every git here it has no terminal,
+ * at which it could ask for a password when it has to fetch what is missing.
+ */
+export function startGit(folder: string | undefined, args: string[]): ChildProcessWithoutNullStreams {
+  return spawn(GIT_EXECUTABLE, args, {
+    cwd: folder || undefined,
+    env: { ...process.env, ...ENVIRONMENT },
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  })
+}
+
+/** Checks a revision that came from outside, which git would take for an option. */
+export function asRevision(text: string): string {
+  if (text.startsWith('-')) throw new Error(`Not a revision: ${text}`)
+  return text
 }
 
 /** The items of a listing made with `-z`. */

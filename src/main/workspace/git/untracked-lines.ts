@@ -1,11 +1,9 @@
 import { ExecError, type IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
+import { MAX_DIFF_CONTENT_BYTES } from './diffs.ts'
 import { inBatches } from './runner.ts'
 
-/** Larger files count no lines: most are no text, and reading them would hold up the status. */
-const MAX_COUNTED_BYTES = 512 * 1024
-
-/** Counts the lines of files that git does not know yet and so can't count itself. */
+/** Counts the lines of files that git does not know yet and so can't count itself; of long files none. */
 export async function countUntrackedLines(
   ctx: IExecutionContext,
   fs: IFileSystem,
@@ -17,7 +15,8 @@ export async function countUntrackedLines(
 
 /** One command for thousands of files: read one by one they would take a second here and minutes over SSH. */
 async function countByCommand(ctx: IExecutionContext, paths: string[]): Promise<Map<string, number>> {
-  const smallFiles = ['-prune', '-type', 'f', '-size', `-${MAX_COUNTED_BYTES / 512 + 1}`]
+  // In blocks of 512 bytes, of which the last may be half empty.
+  const smallFiles = ['-prune', '-type', 'f', '-size', `-${MAX_DIFF_CONTENT_BYTES / 512 + 1}`]
   const listings = await Promise.all(
     inBatches(paths.map(path => `./${path}`)).map(batch =>
       ctx.exec('find', [...batch, ...smallFiles, '-exec', 'wc', '-l', '{}', '+']).then(
@@ -37,7 +36,7 @@ async function countByCommand(ctx: IExecutionContext, paths: string[]): Promise<
 export async function countByReading(fs: IFileSystem, paths: string[]): Promise<Map<string, number>> {
   const lines = new Map<string, number>()
   for (const path of paths) {
-    const file = await fs.read(path, MAX_COUNTED_BYTES).catch(() => undefined)
+    const file = await fs.read(path, MAX_DIFF_CONTENT_BYTES).catch(() => undefined)
     if (file && !file.truncated) lines.set(path, file.content.split('\n').length - 1)
   }
   return lines

@@ -1,0 +1,57 @@
+import type { CommitError, SoftResetError } from '../../../shared/git.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { ExecError } from '../../host/exec/index.ts'
+import { failureText, includesAny } from './failure.ts'
+import { readLog } from './history.ts'
+import { asRevision, type GitRunner } from './runner.ts'
+
+export async function commit(git: GitRunner, message: string): Promise<Result<{ hash: string }, CommitError>> {
+  if (message.trim() === '') return err({ type: 'empty_message' })
+  try {
+    await git(['commit', '-m', message])
+  } catch (error) {
+    const stdout = error instanceof ExecError ? error.stdout : ''
+    const said = stdout + failureText(error)
+    // In these words, depending on what else has changed.
+    const nothingStaged = ['nothing to commit', 'no changes added to commit', 'nothing added to commit']
+    if (includesAny(said, nothingStaged)) return err({ type: 'nothing_to_commit' })
+    return err({ type: 'hook_failed', message: failureText(error) })
+  }
+  try {
+    const { stdout } = await git(['rev-parse', 'HEAD'])
+    return ok({ hash: stdout.trim() })
+  } catch (error) {
+    return err({ type: 'error', message: failureText(error) })
+  }
+}
+
+/** Takes the last commit back; its changes stay staged. */
+export async function softReset(git: GitRunner): Promise<Result<{ subject: string; body: string }, SoftResetError>> {
+  const hasParent = await git(['rev-parse', '--verify', '--quiet', 'HEAD~1']).then(
+    () => true,
+    () => false,
+  )
+  if (!hasParent) return err({ type: 'initial_commit' })
+  const { commits } = await readLog(git, { maxCount: 1 })
+  const [latest] = commits
+  if (!latest || latest.isPushed) return err({ type: 'already_pushed' })
+  try {
+    await git(['reset', '--soft', 'HEAD~1'])
+    return ok({ subject: latest.subject, body: latest.body })
+  } catch (error) {
+    return err({ type: 'error', message: failureText(error) })
+  }
+}
+
+/** Throws away the commits after this one, and all that was not committed. */
+export async function resetToCommit(
+  git: GitRunner,
+  hash: string,
+): Promise<Result<undefined, { type: 'error'; message: string }>> {
+  try {
+    await git(['reset', '--hard', asRevision(hash), '--'])
+    return ok()
+  } catch (error) {
+    return err({ type: 'error', message: failureText(error) })
+  }
+}

@@ -1,0 +1,41 @@
+import type { CatFileBatch } from './cat-file-batch.ts'
+import { failureText } from './failure.ts'
+import { asRevision, type GitRunner } from './runner.ts'
+
+/** The text of a file at a revision, or null when there is no such file. Fails when it can't be read. */
+export async function readFileAtRef(
+  git: GitRunner,
+  batch: CatFileBatch | undefined,
+  path: string,
+  ref: string,
+): Promise<string | null> {
+  const query = `${asRevision(ref)}:${path}`
+  const text = batch && !query.includes('\n') ? await batch.read(query).catch(() => null) : null
+  // The batch does not say whether the file is missing or the revision.
+  return text ?? readBlob(git, query)
+}
+
+/** The staged text. A git that stays open would answer with the index of its first answer, so each has its own. */
+export function readFileAtIndex(git: GitRunner, path: string): Promise<string | null> {
+  return readBlob(git, `:0:${path}`)
+}
+
+export async function readBlob(git: GitRunner, query: string, maxBuffer?: number): Promise<string | null> {
+  try {
+    return (await git(['cat-file', 'blob', query], { maxBuffer })).stdout
+  } catch (error) {
+    if (saysMissing(failureText(error))) return null
+    throw error
+  }
+}
+
+/** Whether git found no file of that name, as opposed to no such revision or no repository. */
+export function saysMissing(message: string): boolean {
+  return (
+    /path '.*' (exists|does not exist|is in the index)/s.test(message) ||
+    // A folder or a submodule.
+    message.endsWith(': bad file') ||
+    // Before the first commit there is nothing yet.
+    message.includes("invalid object name 'HEAD'")
+  )
+}

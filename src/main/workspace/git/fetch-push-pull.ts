@@ -1,0 +1,116 @@
+import { DEFAULT_REMOTE_NAME, type FetchError, type PullError, type PushError } from '../../../shared/git.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { ExecError, type ExecResult } from '../../host/exec/index.ts'
+import { failureText, includesAny, networkFailure } from './failure.ts'
+import { readRemotes } from './remotes.ts'
+import { FETCH_LIMIT_MS, splitNul, type GitRunner } from './runner.ts'
+
+type Output = { output: string }
+
+export async function fetchRemote(
+  git: GitRunner,
+  authGit: GitRunner,
+  remoteName?: string,
+): Promise<Result<undefined, FetchError>> {
+  const remote = remoteName?.trim()
+  const remotes = await readRemotes(git)
+  if (remotes.length === 0) return err({ type: 'no_remote' })
+  if (remote && !remotes.some(({ name }) => name === remote)) {
+    return err({ type: 'remote_not_found', message: `Remote "${remote}" not found` })
+  }
+  try {
+    await authGit(remote ? ['fetch', '--', remote] : ['fetch'], { timeout: FETCH_LIMIT_MS })
+    return ok()
+  } catch (error) {
+    const message = failureText(error)
+    const isUnknown = includesAny(message, ['does not appear to be a git repository', 'not found'])
+    return err({ type: networkFailure(message) ?? (isUnknown ? 'remote_not_found' : 'error'), message })
+  }
+}
+
+export async function push(
+  git: GitRunner,
+  authGit: GitRunner,
+  preferredRemote?: string,
+): Promise<Result<Output, PushError>> {
+  try {
+    return ok(report(await authGit(['push'])))
+  } catch (error) {
+    const withoutUpstream = [
+      'has no upstream branch',
+      'no upstream configured',
+      'upstream branch of your current branch does not match',
+    ]
+    if (!includesAny(failureText(error), withoutUpstream)) return pushFailure(error)
+  }
+  try {
+    const branch = (await git(['branch', '--show-current'])).stdout.trim()
+    const configured = await git(['config', '--get', `branch.${branch}.remote`]).catch(() => ({ stdout: '' }))
+    const remote = configured.stdout.trim() || preferredRemote?.trim() || DEFAULT_REMOTE_NAME
+    return ok(report(await pushWithUpstream(authGit, remote, branch)))
+  } catch (error) {
+    return err({ type: 'error', message: failureText(error) })
+  }
+}
+
+export async function publishBranch(
+  git: GitRunner,
+  authGit: GitRunner,
+  branch: string,
+  remote: string,
+): Promise<Result<Output, PushError>> {
+  try {
+    return ok(report(await pushWithUpstream(authGit, remote, branch)))
+  } catch (error) {
+    const result = pushFailure(error)
+    if (!result.success && result.error.type === 'rejected') {
+      // The remote has the branch with other commits: following it, the person can pull them.
+      await git(['branch', `--set-upstream-to=${remote}/${branch}`, '--', branch]).catch(() => undefined)
+    }
+    return result
+  }
+}
+
+function pushWithUpstream(authGit: GitRunner, remote: string, branch: string): Promise<ExecResult> {
+  return authGit(['push', '--set-upstream', '--', remote, `refs/heads/${branch}`])
+}
+
+/** Git reports a push on its error stream. */
+function report({ stdout, stderr }: ExecResult): Output {
+  return { output: stdout.trim() || stderr.trim() }
+}
+
+function pushFailure(error: unknown): Result<Output, PushError> {
+  const message = failureText(error)
+  const fail = (type: PushError['type']) => err({ type, message })
+  if (message.includes('Everything up-to-date')) return ok({ output: 'Everything up-to-date' })
+  if (includesAny(message, ['[rejected]', 'Updates were rejected', 'non-fast-forward'])) return fail('rejected')
+  const failure = networkFailure(message)
+  if (failure) return fail(failure)
+  if (includesAny(message, ['hook declined', 'pre-receive hook'])) return fail('hook_rejected')
+  const withoutRemote = ['No configured push destination', 'no remote', 'does not appear to be a git repository']
+  return fail(includesAny(message, withoutRemote) ? 'no_remote' : 'error')
+}
+
+export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<Output, PullError>> {
+  try {
+    const { stdout } = await authGit(['pull'])
+    return ok({ output: stdout.trim() })
+  } catch (error) {
+    const message = failureText(error)
+    if (error instanceof ExecError && (error.stdout + error.stderr).includes('CONFLICT')) {
+      return err({ type: 'conflict', conflictedFiles: await readConflictedFiles(git), message })
+    }
+    const withoutUpstream = ['no tracking information', 'has no upstream branch', 'no upstream configured']
+    if (includesAny(message, withoutUpstream)) return err({ type: 'no_upstream', message })
+    if (includesAny(message, ['Need to specify how to reconcile', 'You have divergent branches'])) {
+      return err({ type: 'diverged', message })
+    }
+    return err({ type: networkFailure(message) ?? 'error', message })
+  }
+}
+
+async function readConflictedFiles(git: GitRunner): Promise<string[]> {
+  const listing = await git(['diff', '--name-only', '--diff-filter=U', '-z']).catch(() => ({ stdout: '' }))
+  return splitNul(listing.stdout)
+}

@@ -1,0 +1,143 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+
+import { ODD_NAMES, REPOSITORY_STATES } from '../../../../tests/support/repositories.ts'
+import type { BranchInfo, FileChange } from '../../../shared/git.ts'
+import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { LocalFileSystem } from '../../host/fs/index.ts'
+import { GitService } from './git-service.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'tolvan-git-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+// Nothing may depend on what language a person speaks, or how they like git's output.
+const SETTINGS = `
+[color]
+  ui = always
+[column]
+  ui = always
+[core]
+  quotePath = true
+[diff]
+  external = false
+  noprefix = true
+  suppressBlankEmpty = true
+[branch]
+  sort = -committerdate
+[log]
+  showSignature = true
+  showRoot = false
+  decorate = full
+[format]
+  pretty = oneline
+[i18n]
+  logOutputEncoding = ISO-8859-1
+[status]
+  short = true
+  branch = true
+  showUntrackedFiles = no
+`
+beforeAll(() => {
+  writeFileSync(join(folder, 'settings'), SETTINGS)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'settings'))
+  vi.stubEnv('LC_ALL', 'C.UTF-8')
+  vi.stubEnv('LANGUAGE', 'de')
+})
+
+const change = ({ status, path, additions, deletions }: FileChange) => `${status} ${path} +${additions} -${deletions}`
+const branchName = (item: BranchInfo) => {
+  if (item.type === 'remote') return `${item.remote.name}/${item.branch}`
+  const { ahead, behind } = item.divergence ?? {}
+  return item.branch + (item.remote ? ` → ${item.remote.name} +${ahead} -${behind}` : '')
+}
+
+interface Expected {
+  head: string | undefined
+  staged?: string[]
+  unstaged?: string[]
+  log?: string[]
+  branches?: string[]
+}
+
+const EXPECTED: Record<keyof typeof REPOSITORY_STATES, Expected> = {
+  'without commits': {
+    head: 'main',
+    staged: ['added staged.txt +1 -0'],
+    unstaged: ['added new.txt +2 -0'],
+    branches: [],
+  },
+  'on a commit': { head: undefined },
+  'amid a merge': {
+    head: 'main',
+    staged: ['conflicted both.txt +0 -0', 'conflicted gone.txt +0 -0', 'added new.txt +1 -0'],
+    unstaged: ['conflicted both.txt +4 -0', 'conflicted gone.txt +0 -0'],
+    log: ['ours', 'base'],
+    branches: ['main', 'other'],
+  },
+  'amid a rebase': {
+    head: undefined,
+    staged: ['conflicted both.txt +0 -0', 'conflicted gone.txt +0 -0'],
+    unstaged: ['conflicted both.txt +4 -0', 'conflicted gone.txt +0 -0'],
+    log: ['theirs', 'base'],
+    branches: ['main', 'other'],
+  },
+  'apart from its remote': {
+    head: 'main',
+    log: ['ours too *', 'ours *', 'first'],
+    branches: ['main → origin +2 -1', 'origin/main'],
+  },
+  'with a submodule': { head: 'main', unstaged: ['modified module +0 -0'] },
+  'with pointers to large files': { head: 'main', unstaged: ['modified picture.png +1 -1'] },
+  'with odd names': { head: 'main', unstaged: ODD_NAMES.toSorted().map(name => `modified ${name} +1 -0`) },
+  'with long ids': { head: 'main', unstaged: ['modified kept.txt +1 -0'] },
+  'in a second worktree': { head: 'feature/x', unstaged: ['added new.txt +1 -0'], branches: ['feature/x', 'main'] },
+  'cloned without its history': {
+    head: 'main',
+    log: ['second'],
+    branches: ['main → origin +undefined -undefined', 'origin/main'],
+  },
+}
+
+test.each(Object.keys(EXPECTED) as (keyof typeof EXPECTED)[])('a repository %s answers every question', async state => {
+  const repository = REPOSITORY_STATES[state](join(folder, state.replaceAll(' ', '-')))
+  const ctx = new LocalExecutionContext({ root: repository.path })
+  const git = new GitService(ctx, ctx, new LocalFileSystem(repository.path))
+  const { head, staged = [], unstaged = [], log = ['first'], branches = ['main'] } = EXPECTED[state]
+  const isUnborn = state === 'without commits'
+
+  const status = await git.getFullStatus()
+  expect(status.staged.map(change)).toEqual(staged)
+  expect(status.unstaged.map(change)).toEqual(unstaged)
+  expect(status.currentBranch).toBe(isUnborn ? null : (head ?? null))
+  expect(await git.getHeadState()).toEqual({ headName: head, isUnborn })
+  expect((await git.getBranches()).map(branchName)).toEqual(branches)
+  expect(await git.getDefaultBranch()).toBe('main')
+  expect(await git.detectInfo()).toEqual({
+    isGitRepo: true,
+    baseRef: branches.includes('origin/main') ? 'origin/main' : (head ?? 'main'),
+    rootPath: repository.path,
+  })
+  expect((await git.getChangedFiles({ kind: 'staged' })).map(change)).toEqual(staged)
+  expect(await git.getFileAtHead('missing.txt')).toBeNull()
+  expect(await git.getFileAtIndex('missing.txt')).toBeNull()
+  expect(await git.getImageAtRef('missing.png', 'HEAD')).toEqual({ kind: 'missing' })
+
+  if (isUnborn) {
+    await expect(git.getLatestCommit()).rejects.toThrow("bad revision 'HEAD'")
+    expect(await git.getFileAtIndex('staged.txt')).toBe('a\n')
+    expect((await git.getFileDiff('new.txt')).lines).toHaveLength(2)
+  } else {
+    const page = await git.getLog()
+    expect(page.commits.map(commit => commit.subject + (commit.isPushed ? '' : ' *'))).toEqual(log)
+    expect(await git.getFileAtHead('kept.txt')).toBe('one\n')
+    expect(await git.getFileAtIndex('kept.txt')).toBe('one\n')
+    expect(await git.getCommitFiles('HEAD')).not.toEqual([])
+    expect((await git.getCommitFileDiff(page.commits.at(-1)?.hash ?? '', 'kept.txt')).lines).toEqual([
+      { type: 'add', right: 'one' },
+    ])
+  }
+  git.dispose()
+})

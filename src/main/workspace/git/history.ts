@@ -1,0 +1,84 @@
+import {
+  DEFAULT_REMOTE_NAME,
+  toRangeString,
+  toRefString,
+  type CommitEntry,
+  type FileChange,
+  type GitRefRange,
+  type LogOptions,
+  type LogPage,
+  type ObjectRef,
+} from '../../../shared/git.ts'
+import { readCurrentBranch } from './branches.ts'
+import { parseChanges } from './changes.ts'
+import { asRevision, type GitRunner } from './runner.ts'
+
+const FIELDS = ['%H', '%s', '%an', '%aI', '%D', '%b']
+
+export async function readLog(git: GitRunner, options: LogOptions = {}): Promise<LogPage> {
+  const { maxCount = 50, skip = 0, knownAheadCount = -1 } = options
+  const head = options.head ? asRevision(toRefString(options.head)) : 'HEAD'
+  const base = options.base && asRevision(toRefString(options.base))
+  const remote = options.preferredRemote?.trim() || DEFAULT_REMOTE_NAME
+  const [aheadCount, { stdout }] = await Promise.all([
+    knownAheadCount >= 0 ? knownAheadCount : countAhead(git, remote, head, base),
+    git([
+      'log',
+      `--max-count=${maxCount}`,
+      `--skip=${skip}`,
+      // Whatever the person's own settings for logs are.
+      '--no-show-signature',
+      '--decorate=short',
+      '--encoding=UTF-8',
+      '-z',
+      `--pretty=format:${FIELDS.join('%x00')}`,
+      base ? `${base}..${head}` : head,
+      '--',
+    ]),
+  ])
+  const commits = parseLog(stdout).map((commit, i) => ({ ...commit, isPushed: skip + i >= aheadCount }))
+  return { commits, aheadCount }
+}
+
+function parseLog(text: string): Omit<CommitEntry, 'isPushed'>[] {
+  const values = text.split('\0')
+  const commits = []
+  for (let i = 0; i + FIELDS.length <= values.length; i += FIELDS.length) {
+    const [hash = '', subject = '', author = '', date = '', refs = '', body = ''] = values.slice(i, i + FIELDS.length)
+    const tags = refs.split(', ').flatMap(ref => (ref.startsWith('tag: ') ? [ref.slice('tag: '.length)] : []))
+    commits.push({ hash, subject, body: body.trim(), author, date, tags })
+  }
+  return commits
+}
+
+async function countAhead(git: GitRunner, remote: string, head: string, base: string | undefined): Promise<number> {
+  const count = async (range: string) => Number((await git(['rev-list', '--count', range, '--'])).stdout)
+  if (base) return count(`${base}..${head}`).catch(() => 0)
+  try {
+    return await count('@{upstream}..HEAD')
+  } catch {
+    // Without an upstream, the remote's branch of the same name or its default branch tells what others have.
+    const branch = await readCurrentBranch(git)
+    return count(`refs/remotes/${remote}/${branch}..HEAD`)
+      .catch(() => count(`refs/remotes/${remote}/HEAD..HEAD`))
+      .catch(() => 0)
+  }
+}
+
+/** What the index (the staged mode), a range, or the working copy against a ref changes. */
+export async function readChangedFiles(
+  git: GitRunner,
+  base: GitRefRange | { kind: 'staged' } | ObjectRef,
+): Promise<FileChange[]> {
+  const argument = 'base' in base ? toRangeString(base) : base.kind === 'staged' ? '--cached' : toRefString(base)
+  if (argument !== '--cached') asRevision(argument)
+  const { stdout } = await git(['diff', '--raw', '--numstat', '-z', argument, '--'])
+  return parseChanges(stdout)
+}
+
+/** What a commit changed, against its first parent. */
+export async function readCommitFiles(git: GitRunner, hash: string): Promise<FileChange[]> {
+  const format = ['--format=', '--no-show-signature', '--raw', '--numstat', '-z', '--no-renames']
+  const { stdout } = await git(['show', ...format, '-m', '--first-parent', '--root', asRevision(hash), '--'])
+  return parseChanges(stdout)
+}
