@@ -120,6 +120,8 @@ export async function startSshd({ env = {}, config = [] }: Options = {}) {
     start,
     stop,
     cut,
+    /** How many are open now. */
+    connections: () => sessions.size,
     startAgent,
     async close() {
       await stop()

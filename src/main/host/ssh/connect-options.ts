@@ -1,9 +1,20 @@
 import { readFile } from 'node:fs/promises'
 
+import type { SshConnectionConfig } from '../../../shared/ssh.ts'
 import type { Row } from '../../core/db/index.ts'
 import type { SshConnectOptions } from './connect.ts'
 import type { SshCredentialService } from './credentials.ts'
 import { expandHome, findAgentSocket } from './ssh-config.ts'
+
+/** How to reach a host that the person is still describing. */
+export async function buildConnectConfig(config: SshConnectionConfig): Promise<SshConnectOptions> {
+  const { host, port, username, authType, privateKeyPath, passphrase } = config
+  const base = { host, port, username, readyTimeout: 10_000 }
+  if (authType === 'password') return { ...base, password: config.password }
+  if (authType === 'agent') return { ...base, agent: await findAgentSocket(host) }
+  if (!privateKeyPath) return base
+  return { ...base, privateKey: await readFile(expandHome(privateKeyPath)), ...(passphrase && { passphrase }) }
+}
 
 /** How to reach the host of a saved connection. Made anew for each attempt, so that a changed password counts. */
 export async function buildConnectConfigFromRow(

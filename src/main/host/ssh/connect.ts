@@ -21,6 +21,8 @@ export interface SshConnectOptions {
 
 interface ConnectHandlers {
   signal?: AbortSignal
+  /** The person's own, unless a test has another. */
+  knownHostsFile?: string
   /** Hears of errors after the login; one before it fails the call. */
   onError?: (error: Error) => void
   onClose?: (client: Client) => void
@@ -32,9 +34,9 @@ interface ConnectHandlers {
  */
 export async function connectSsh(
   options: SshConnectOptions,
-  { signal, onError, onClose }: ConnectHandlers = {},
+  { signal, knownHostsFile, onError, onClose }: ConnectHandlers = {},
 ): Promise<Client> {
-  const knownHost = await KnownHost.read(options.host, options.port)
+  const knownHost = await KnownHost.read(options.host, options.port, knownHostsFile)
   signal?.throwIfAborted()
   const client = new Client()
   // Each running command waits for the connection's end.

@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events'
 import type { Client } from 'ssh2'
 
 import type { SshConnectionEvent } from '../../../shared/events.ts'
+import type { ConnectionState } from '../../../shared/ssh.ts'
 import { db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { SshClientProxy } from './client-proxy.ts'
@@ -10,8 +11,6 @@ import { buildConnectConfigFromRow } from './connect-options.ts'
 import { connectSsh, type SshConnectOptions } from './connect.ts'
 import type { SshCredentialService } from './credentials.ts'
 import { classifyError, SshAuthError, SshConnectionError } from './errors.ts'
-
-export type ConnectionState = 'connected' | 'reconnecting' | 'connecting' | 'disconnected'
 
 /** What listeners in this process hear; the window hears the same without the proxy. */
 export type SshPoolEvent = { connectionId: string } & (
@@ -53,8 +52,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
   async connect(id: string): Promise<SshClientProxy> {
     const connection = this.#get(id)
     connection.reconnects = true
-    await connection.ending
-    if (connection.proxy.isConnected) return connection.proxy
+    if (connection.proxy.isConnected && !connection.ending) return connection.proxy
     return (connection.attempt ?? this.#attempt(id, connection, () => this.#savedOptions(id))).outcome
   }
 
@@ -141,6 +139,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
   ): NonNullable<Connection['attempt']> {
     const cancellation = new AbortController()
     const open = async () => {
+      await connection.ending
       const options = await getOptions()
       cancellation.signal.throwIfAborted()
       return this.#open(id, connection, options, cancellation.signal)

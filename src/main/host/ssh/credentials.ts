@@ -1,8 +1,9 @@
 /** What is needed of the store that keeps secrets encrypted. */
 interface SecretsStore {
   getSecret(key: string): Promise<string | null>
-  setSecret(key: string, secret: string): Promise<void>
-  deleteSecret(key: string): void | Promise<void>
+  encryptSecret(secret: string): Promise<string>
+  setEncryptedSecret(key: string, encrypted: string): void
+  deleteSecret(key: string): void
 }
 
 type Kind = 'password' | 'passphrase'
@@ -48,10 +49,20 @@ export class SshCredentialService {
   }
 
   async storeCredentials(connectionId: string, given: { password?: string; passphrase?: string }): Promise<void> {
-    await Promise.all([
-      given.password ? this.storePassword(connectionId, given.password) : undefined,
-      given.passphrase ? this.storePassphrase(connectionId, given.passphrase) : undefined,
+    const store = await this.encryptCredentials(connectionId, given)
+    store()
+  }
+
+  /** Gives what stores them at once, for use inside a transaction. */
+  async encryptCredentials(
+    connectionId: string,
+    { password, passphrase }: { password?: string; passphrase?: string },
+  ): Promise<() => void> {
+    const stores = await Promise.all([
+      password ? this.#encrypt(connectionId, 'password', password) : undefined,
+      passphrase ? this.#encrypt(connectionId, 'passphrase', passphrase) : undefined,
     ])
+    return () => stores.forEach(store => store?.())
   }
 
   async deleteAllCredentials(connectionId: string): Promise<void> {
@@ -59,7 +70,13 @@ export class SshCredentialService {
   }
 
   async #store(connectionId: string, kind: Kind, secret: string): Promise<void> {
-    await this.#secrets.setSecret(secretKey(connectionId, kind), secret).catch(failing('store', connectionId, kind))
+    const store = await this.#encrypt(connectionId, kind, secret)
+    store()
+  }
+
+  async #encrypt(connectionId: string, kind: Kind, secret: string): Promise<() => void> {
+    const encrypted = await this.#secrets.encryptSecret(secret).catch(failing('store', connectionId, kind))
+    return () => this.#secrets.setEncryptedSecret(secretKey(connectionId, kind), encrypted)
   }
 
   async #get(connectionId: string, kind: Kind): Promise<string | undefined> {

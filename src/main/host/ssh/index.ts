@@ -1,5 +1,5 @@
 export { SshClientProxy } from './client-proxy.ts'
-export { SshConnectionManager, type ConnectionState, type SshPoolEvent } from './connection-manager.ts'
+export { SshConnectionManager, type SshPoolEvent } from './connection-manager.ts'
 export type { SshConnectOptions } from './connect.ts'
 export { SshAuthError, SshConnectionError, SshTimeoutError } from './errors.ts'
 export { RemoteCommandTimeoutError, type RemoteResult, type RemoteRunOptions } from './remote-command.ts'

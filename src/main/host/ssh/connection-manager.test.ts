@@ -1,0 +1,219 @@
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+
+import { startPasswordSshd } from '../../../../tests/support/password-sshd.ts'
+import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import type { SshConnectionEvent } from '../../../shared/events.ts'
+import { db, run, type NewRow } from '../../core/db/index.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { SshExecutionContext } from '../exec/index.ts'
+import { SshConnectionManager } from './connection-manager.ts'
+import { memoryCredentials } from './testing.ts'
+
+let sshd: Sshd
+beforeAll(async () => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  sshd = await startSshd()
+})
+afterAll(() => sshd.close())
+beforeEach(freshDatabase)
+
+const credentials = memoryCredentials()
+let told: SshConnectionEvent[]
+let manager: SshConnectionManager
+let home: string
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'tolvan-home-'))
+  vi.stubEnv('HOME', home)
+  told = []
+  manager = new SshConnectionManager(credentials, event => void told.push(event))
+})
+afterEach(async () => {
+  await manager.disconnectAll()
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+
+type Saved = Partial<NewRow<'ssh_connections'>>
+const save = (row: Saved = {}) => {
+  const { host, port, username, keyFile } = sshd
+  const values = {
+    id: 'box',
+    name: 'My box',
+    host,
+    port,
+    username,
+    auth_type: 'key' as const,
+    private_key_path: keyFile,
+  }
+  run(db.replaceInto('ssh_connections').values({ ...values, ...row }))
+}
+const eventually = (check: () => void) => vi.waitFor(check, 30_000)
+/** Waits until the window has been told of the state. */
+const until = (type: SshConnectionEvent['type']) => eventually(() => expect(told.at(-1)?.type).toBe(type))
+const types = () => told.map(event => event.type)
+
+test('all who ask share one attempt and one handle', async () => {
+  save()
+  const first = manager.connect('box')
+  expect(manager.getConnectionState('box')).toBe('connecting')
+  const [proxy, same] = await Promise.all([first, manager.connect('box')])
+  expect(same).toBe(proxy)
+  expect(await manager.connect('box')).toBe(proxy)
+  expect(manager.getAllConnectionStates()).toEqual({ box: 'connected' })
+  await manager.disconnect('box')
+  expect(types()).toEqual(['connecting', 'connected', 'disconnected'])
+  expect(manager.getAllConnectionStates()).toEqual({})
+})
+
+test('a push that the host is lost in fails, and the connection comes back by itself', async () => {
+  save()
+  const proxy = await manager.connect('box')
+  const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd })
+  const [work, remote] = [join(home, 'work'), join(home, 'remote.git')]
+  git(home, 'init', '-q', '--bare', remote)
+  git(home, 'init', '-q', work)
+  git(work, '-c', 'user.name=a', '-c', 'user.email=a@b.example', 'commit', '-q', '--allow-empty', '-m', 'one')
+  writeFileSync(join(remote, 'hooks/pre-receive'), `#!/bin/sh\ntouch '${home}/pushing'\nexec sleep 100\n`, {
+    mode: 0o755,
+  })
+
+  const push = new SshExecutionContext(proxy, { root: work }).exec('git', ['push', remote, 'HEAD:refs/heads/main'])
+  const outcome = expect(push).rejects.toThrow('The SSH connection was lost')
+  await eventually(() => expect(existsSync(join(home, 'pushing'))).toBe(true))
+  await sshd.stop()
+  await outcome
+  await until('reconnecting')
+  await sshd.start()
+  await until('reconnected')
+  expect(types()).toEqual(['connecting', 'connected', 'disconnected', 'reconnecting', 'connecting', 'reconnected'])
+  const sftp = await proxy.getSftp()
+  const read = new Promise((resolve, reject) =>
+    sftp.readFile(join(work, '.git/HEAD'), (error, data) => (error ? reject(error) : resolve(data.toString()))),
+  )
+  expect(await read).toMatch(/^ref: /)
+})
+
+test('a host that stays away is given up after five attempts', async () => {
+  save()
+  await manager.connect('box')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  manager.on('connection-event', event => {
+    if (event.type === 'reconnecting') setImmediate(() => vi.advanceTimersByTime(event.delayMs))
+  })
+  await sshd.stop()
+  await new Promise<void>(resolve =>
+    manager.on('connection-event', event => {
+      if (event.type === 'reconnect-failed') resolve()
+    }),
+  )
+  vi.useRealTimers()
+  const waits = told.flatMap(event => (event.type === 'reconnecting' ? [event.delayMs] : []))
+  expect(waits).toEqual([1000, 2000, 5000, 10_000, 20_000])
+  expect(told.slice(-3).map(({ type }) => type)).toEqual(['connecting', 'error', 'reconnect-failed'])
+  await sshd.start()
+  await manager.connect('box')
+  expect(types().at(-1)).toBe('connected')
+})
+
+test.each([false, true])('a password logs in until it changes, asked for in a dialogue: %s', async interactive => {
+  const host = await startPasswordSshd({ password: 'right', interactive })
+  await credentials.deletePassword('box')
+  save({ host: host.host, port: host.port, username: host.username, auth_type: 'password' })
+  await expect(manager.connect('box')).rejects.toThrow("No password found for SSH connection 'My box' (id: box)")
+  await credentials.storePassword('box', 'right')
+  const proxy = await manager.connect('box')
+  await expect(proxy.exec('echo hello')).resolves.toMatchObject({ stdout: 'hello\n' })
+
+  await host.close()
+  const changed = await startPasswordSshd({ password: 'other', interactive, port: host.port, hostKey: host.hostKey })
+  await until('reconnect-failed')
+  expect(types().slice(-4)).toEqual(['reconnecting', 'connecting', 'error', 'reconnect-failed'])
+  await expect(manager.connect('box')).rejects.toMatchObject({ name: 'SshAuthError' })
+  await changed.close()
+})
+
+test('a key with a passphrase and an agent log in', async () => {
+  save({ private_key_path: sshd.lockedKeyFile })
+  await expect(manager.connect('box')).rejects.toThrow(/passphrase/)
+  await credentials.storeCredentials('box', { password: '', passphrase: sshd.passphrase })
+  await manager.connect('box')
+
+  save({ id: 'other', name: 'other', auth_type: 'agent' })
+  vi.stubEnv('SSH_AUTH_SOCK', '')
+  await expect(manager.connect('other')).rejects.toThrow('SSH agent socket not found')
+  mkdirSync(join(home, '.ssh'), { recursive: true })
+  writeFileSync(
+    join(home, '.ssh/config'),
+    `Host box\n  HostName 127.0.0.1\n  IdentityAgent "${await sshd.startAgent()}"\n`,
+  )
+  await manager.connect('other')
+})
+
+test('a connection that is closed while it opens is nobody’s, and the next one starts anew', async () => {
+  save()
+  const first = manager.connect('box')
+  const refused = expect(first).rejects.toThrow('closed while it was opening')
+  await manager.disconnect('box')
+  const proxy = await manager.connect('box')
+  await refused
+  expect(proxy.isConnected).toBe(true)
+  expect(sshd.connections()).toBe(1)
+})
+
+test('a host that hangs up before the login fails the attempt', async () => {
+  const server = createServer(socket => socket.end('SSH-2.0-short\r\n')).listen(0, '127.0.0.1')
+  await eventually(() => expect(server.listening).toBe(true))
+  save({ port: (server.address() as AddressInfo).port })
+  await expect(manager.connect('box')).rejects.toMatchObject({ name: 'SshConnectionError' })
+  expect(types()).toEqual(['connecting', 'error'])
+  server.close()
+  await expect(manager.connect('gone')).rejects.toThrow("SSH connection 'gone' not found")
+})
+
+test('a connection of a task is not opened again', async () => {
+  const { host, port, username, keyFile } = sshd
+  const proxy = await manager.connectFromConfig('task:1', { host, port, username, privateKey: readFileSync(keyFile) })
+  await sshd.cut()
+  await until('disconnected')
+  expect(proxy.isConnected).toBe(false)
+  expect(manager.getConnectionState('task:1')).toBe('disconnected')
+})
+
+test('a new host is noted, and refused once it shows another key', async () => {
+  const knownHosts = join(home, '.ssh/known_hosts')
+  mkdirSync(join(home, '.ssh'))
+  writeFileSync(knownHosts, 'other.example ssh-ed25519 AAAA')
+  save()
+  await manager.connect('box')
+  await manager.disconnect('box')
+  const noted = readFileSync(knownHosts, 'utf8')
+  expect(noted).toMatch(new RegExp(`^other.example ssh-ed25519 AAAA\n\\[127.0.0.1\\]:${sshd.port} ssh-ed25519 \\S+\n$`))
+
+  // As OpenSSH stores names by default on many systems. A host with another kind of key listed must show that one.
+  const keyOf = (kind: string) =>
+    readFileSync(join(sshd.folder, `host-${kind}.pub`), 'utf8')
+      .split(' ')
+      .slice(0, 2)
+      .join(' ')
+  writeFileSync(knownHosts, `[127.0.0.1]:${sshd.port} ${keyOf('ecdsa')}\n`)
+  execFileSync('ssh-keygen', ['-q', '-H', '-f', knownHosts], { stdio: 'ignore' })
+  await manager.connect('box')
+  await manager.disconnect('box')
+  expect(readFileSync(knownHosts, 'utf8')).toMatch(/^\|1\|\S+ ecdsa-sha2-nistp256 \S+\n$/)
+
+  const foreign = readFileSync(`${sshd.keyFile}.pub`, 'utf8')
+  writeFileSync(knownHosts, `[127.0.0.1]:* ${foreign}`)
+  await expect(manager.connect('box')).rejects.toMatchObject({
+    name: 'SshConnectionError',
+    message: expect.stringContaining(`The host key of [127.0.0.1]:${sshd.port} is not the one in ${knownHosts}`),
+  })
+  appendFileSync(knownHosts, `@revoked * ${keyOf('ed25519')}\n`)
+  await expect(manager.connect('box')).rejects.toThrow('is marked as revoked')
+})

@@ -1,0 +1,133 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+
+import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import type { SshConnectionConfig } from '../../../shared/ssh.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { SshConnectionManager } from './connection-manager.ts'
+import { createSshController } from './controller.ts'
+import { compareVersions, installNode } from './host-preparation.ts'
+import { connectTestHost, memoryCredentials } from './testing.ts'
+
+let sshd: Sshd
+let config: SshConnectionConfig
+const credentials = memoryCredentials()
+const manager = new SshConnectionManager(credentials, () => {})
+const ssh = createSshController(manager, credentials)
+
+beforeAll(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  sshd = await startSshd()
+  vi.stubEnv('HOME', sshd.home)
+  const { host, port, username, keyFile } = sshd
+  config = { name: 'Box', host, port, username, authType: 'key', privateKeyPath: keyFile, useAgent: false }
+  mkdirSync(join(sshd.home, 'bin'))
+  writeFileSync(join(sshd.home, '.bash_profile'), 'echo Welcome to 99.1.2; PATH=~/bin:$PATH')
+})
+afterAll(async () => {
+  await manager.disconnectAll()
+  vi.unstubAllEnvs()
+  await sshd.close()
+})
+beforeEach(freshDatabase)
+
+/** Puts a program of that name onto the host. */
+const install = (name: string, script: string) =>
+  writeFileSync(join(sshd.home, 'bin', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+
+test('connections are saved, listed and changed, and their secrets never shown', async () => {
+  const saved = await ssh.saveConnection({ ...config, id: '', password: 'secret', passphrase: '' })
+  const { id } = saved
+  expect(ssh.getConnections()).toEqual([{ ...config, id }])
+  expect(JSON.stringify([saved, ssh.getConnections()])).not.toContain('secret')
+  expect(await credentials.getPassword(id)).toBe('secret')
+  expect(await credentials.hasPassphrase(id)).toBe(false)
+
+  await ssh.saveConnection({ ...saved, worktreesDir: '/trees' })
+  ssh.renameConnection(id, 'Big box')
+  expect(ssh.getConnections()).toEqual([{ ...config, id, name: 'Big box', worktreesDir: '/trees' }])
+  expect(() => ssh.renameConnection('gone', 'x')).toThrow('SSH connection gone not found')
+
+  const twin = { ...config, id: 'twin', name: 'Big box', password: 'secret' }
+  await expect(ssh.saveConnection(twin)).rejects.toThrow(/UNIQUE/)
+  expect(await credentials.hasPassword('twin')).toBe(false)
+
+  expect(await ssh.connect(id)).toBe('connected')
+  await ssh.deleteConnection(id)
+  expect([ssh.getState(id), ssh.getConnections(), await credentials.hasPassword(id)]).toEqual([
+    'disconnected',
+    [],
+    false,
+  ])
+})
+
+test('a connection is tested before it is saved', async () => {
+  const { success, debugLogs } = await ssh.testConnection(config)
+  expect(success).toBe(true)
+  expect(debugLogs.join()).toContain('OpenSSH')
+  const refused = await ssh.testConnection({ ...config, username: 'nobody-here' })
+  expect(refused).toMatchObject({ success: false, error: 'All configured authentication methods failed' })
+  const noKey = await ssh.testConnection({ ...config, privateKeyPath: '~/no-key' })
+  expect(noKey).toMatchObject({ success: false, error: expect.stringContaining('no-key') })
+})
+
+test.each([
+  ['echo v22.11.0', { status: 'outdated', version: '22.11.0' }],
+  ['echo v24.1.0', { status: 'ok', version: '24.1.0' }],
+  ['exit 1', { status: 'missing' }],
+])('a host whose node does "%s"', async (script, node) => {
+  install('node', script)
+  expect(await ssh.probeCoreDeps(config)).toEqual({ node, git: { status: 'ok' } })
+})
+
+test('a host that cannot be reached has nothing', async () => {
+  const missing = { node: { status: 'missing' }, git: { status: 'missing' } }
+  expect(await ssh.probeCoreDeps({ ...config, port: 1 })).toEqual(missing)
+  expect(await ssh.installCoreDeps({ ...config, port: 1 })).toMatchObject({ success: false })
+})
+
+test('node is installed by the expected installer only, and counts as installed once all steps are done', async () => {
+  const host = await connectTestHost(sshd)
+  const installer = 'mkdir -p ~/.nvm; echo \'nvm() { echo "nvm $*"; [ "$2" != "$FAIL" ]; }; false\' >~/.nvm/nvm.sh\n'
+  writeFileSync(join(sshd.home, 'installer'), installer)
+  install('curl', 'cp ~/installer "$3"')
+  expect(await ssh.installCoreDeps(config)).toMatchObject({
+    success: false,
+    output: expect.stringContaining('not the expected one'),
+  })
+
+  const trusted = { url: 'unused', sha256: createHash('sha256').update(installer).digest('hex') }
+  const done = await installNode(host, trusted)
+  expect(done).toEqual({ success: true, output: expect.stringMatching(/nvm install 24\nnvm alias default 24\n$/) })
+  writeFileSync(join(sshd.home, 'installer'), installer)
+  install('curl', 'exit 7')
+  expect(await installNode(host, trusted)).toMatchObject({ success: false })
+})
+
+test('folders of a host are listed, folders first', async () => {
+  const folder = join(sshd.home, 'listed')
+  mkdirSync(join(folder, 'b'), { recursive: true })
+  mkdirSync(join(folder, 'A'))
+  writeFileSync(join(folder, 'a'), 'text')
+  symlinkSync('b', join(folder, '0'))
+  const { id } = await ssh.saveConnection({ ...config, id: 'box' })
+  const entries = await ssh.listFiles({ connectionId: id, path: `${folder}/` })
+  expect(entries.map(({ name, type }) => [name, type])).toEqual([
+    ['A', 'directory'],
+    ['b', 'directory'],
+    ['0', 'symlink'],
+    ['a', 'file'],
+  ])
+  expect(entries.at(-1)).toMatchObject({ path: `${folder}/a`, size: 4 })
+  expect(entries.at(-1)!.modifiedAt).toBeGreaterThan(Date.now() - 60_000)
+  await expect(ssh.listFiles({ connectionId: id, path: '/gone' })).rejects.toThrow('readdir error: No such file')
+})
+
+test.each([
+  ['v22.1', '24.0.0', -1],
+  ['24.0.10', '24.0.9', 1],
+  ['24', 'v24.0.0', 0],
+])('version %s against %s', (a, b, order) => expect(Math.sign(compareVersions(a, b))).toBe(order))

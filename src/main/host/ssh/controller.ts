@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto'
+
+import { createRPCController } from '../../../shared/rpc.ts'
+import type {
+  ConnectionState,
+  ConnectionTestResult,
+  CoreDepsStatus,
+  RemoteDirEntry,
+  SshConnectionConfig,
+  SshConnectionInfo,
+} from '../../../shared/ssh.ts'
+import { all, db, run, transaction, type Row } from '../../core/db/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
+import { buildConnectConfig } from './connect-options.ts'
+import { connectSsh } from './connect.ts'
+import type { SshConnectionManager } from './connection-manager.ts'
+import type { SshCredentialService } from './credentials.ts'
+import { installNode, probeCoreDeps, withHost } from './host-preparation.ts'
+import { listRemoteFolder } from './list-folder.ts'
+
+export function createSshController(connections: SshConnectionManager, credentials: SshCredentialService) {
+  return createRPCController({
+    getConnections(): SshConnectionInfo[] {
+      return all(db.selectFrom('ssh_connections').selectAll()).map(toInfo)
+    },
+
+    async saveConnection(config: SshConnectionConfig): Promise<SshConnectionInfo> {
+      const { password, passphrase, ...saved } = { ...config, id: config.id || randomUUID() }
+      const values = {
+        name: saved.name,
+        host: saved.host,
+        port: saved.port,
+        username: saved.username,
+        auth_type: saved.authType,
+        private_key_path: saved.privateKeyPath ?? null,
+        use_agent: saved.useAgent,
+        metadata: JSON.stringify({ worktreesDir: saved.worktreesDir }),
+      }
+      const storeSecrets = await credentials.encryptCredentials(saved.id, { password, passphrase })
+      // Together: neither secrets of a connection that is not there, nor one that cannot log in.
+      transaction(() => {
+        run(
+          db
+            .insertInto('ssh_connections')
+            .values({ ...values, id: saved.id })
+            .onConflict(row => row.column('id').doUpdateSet({ ...values, updated_at: new Date().toISOString() })),
+        )
+        storeSecrets()
+      })
+      return saved
+    },
+
+    async deleteConnection(id: string): Promise<void> {
+      if (connections.getConnectionState(id) !== 'disconnected') await connections.disconnect(id)
+      await credentials.deleteAllCredentials(id)
+      run(db.deleteFrom('ssh_connections').where('id', '=', id))
+    },
+
+    renameConnection(id: string, name: string): void {
+      const changes = { name, updated_at: new Date().toISOString() }
+      const count = run(db.updateTable('ssh_connections').set(changes).where('id', '=', id))
+      if (count === 0) throw new Error(`SSH connection ${id} not found`)
+    },
+
+    async connect(id: string): Promise<ConnectionState> {
+      await connections.connect(id)
+      return connections.getConnectionState(id)
+    },
+    disconnect: (id: string): Promise<void> => connections.disconnect(id),
+    getState: (id: string): 'connected' | 'disconnected' =>
+      connections.isConnected(id) ? 'connected' : 'disconnected',
+    getConnectionState: (): Record<string, ConnectionState> => connections.getAllConnectionStates(),
+
+    async testConnection(config: SshConnectionConfig): Promise<ConnectionTestResult> {
+      const debugLogs: string[] = []
+      const start = Date.now()
+      try {
+        const options = await buildConnectConfig(config)
+        const client = await connectSsh({ ...options, debug: line => void debugLogs.push(line) })
+        const latency = Date.now() - start
+        client.end()
+        telemetryService.capture('ssh_connection_attempted', { success: true })
+        return { success: true, latency, debugLogs }
+      } catch (error) {
+        telemetryService.capture('ssh_connection_attempted', { success: false })
+        return { success: false, error: (error as Error).message, debugLogs }
+      }
+    },
+
+    async probeCoreDeps(config: SshConnectionConfig): Promise<CoreDepsStatus> {
+      const options = await buildConnectConfig(config)
+      return withHost(options, probeCoreDeps).catch(() => ({ node: { status: 'missing' }, git: { status: 'missing' } }))
+    },
+
+    async installCoreDeps(config: SshConnectionConfig): Promise<{ success: boolean; output: string }> {
+      const options = await buildConnectConfig(config)
+      return withHost(options, installNode).catch((error: Error) => ({ success: false, output: error.message }))
+    },
+
+    async listFiles({ connectionId, path }: { connectionId: string; path: string }): Promise<RemoteDirEntry[]> {
+      return listRemoteFolder(await connections.connect(connectionId), path)
+    },
+  })
+}
+
+function toInfo(row: Row<'ssh_connections'>): SshConnectionInfo {
+  return {
+    id: row.id,
+    name: row.name,
+    host: row.host,
+    port: row.port,
+    username: row.username,
+    authType: row.auth_type,
+    privateKeyPath: row.private_key_path ?? undefined,
+    useAgent: row.use_agent === 1,
+    worktreesDir: row.metadata ? (JSON.parse(row.metadata) as { worktreesDir?: string }).worktreesDir : undefined,
+  }
+}

@@ -1,0 +1,77 @@
+import type { CoreDepsStatus } from '../../../shared/ssh.ts'
+import { SshClientProxy } from './client-proxy.ts'
+import { connectSsh, type SshConnectOptions } from './connect.ts'
+import { quoteShellArg } from './remote-shell.ts'
+
+const MINIMUM_NODE_VERSION = '24.0.0'
+
+const NVM_INSTALLER = {
+  url: 'https://raw.githubusercontent.com/nvm-sh/nvm/v0.39.7/install.sh',
+  sha256: '8e45fa547f428e9196a5613efad3bfa4d4608b74ca870f930090598f5af5f643',
+}
+
+/** Works on a host over a connection of its own, which needs not be saved. */
+export async function withHost<T>(options: SshConnectOptions, work: (host: SshClientProxy) => Promise<T>): Promise<T> {
+  const client = await connectSsh(options)
+  const host = new SshClientProxy()
+  host.update(client)
+  try {
+    return await work(host)
+  } finally {
+    client.end()
+  }
+}
+
+export async function probeCoreDeps(host: SshClientProxy): Promise<CoreDepsStatus> {
+  const ask = (program: string, timeout: number) =>
+    host.exec(`${program} --version 2>/dev/null`, { timeout }).catch(() => ({ exitCode: 1, stdout: '' }))
+  const node = await ask('node', 15_000)
+  const git = await ask('git', 10_000)
+  // What the person's profile prints comes first, and may look like a version too.
+  const version = node.exitCode ? undefined : [...node.stdout.matchAll(/v?(\d+\.\d+\.\d+)/g)].at(-1)?.[1]
+  return {
+    node: !version
+      ? { status: 'missing' }
+      : { status: compareVersions(version, MINIMUM_NODE_VERSION) < 0 ? 'outdated' : 'ok', version },
+    git: { status: git.exitCode ? 'missing' : 'ok' },
+  }
+}
+
+/** Installs Node.js for the person on the host. Gives all that the installation said. */
+export async function installNode(
+  host: SshClientProxy,
+  installer = NVM_INSTALLER,
+): Promise<{ success: boolean; output: string }> {
+  const { exitCode, signal, stdout } = await host.exec(`{ ${nvmInstallCommand(installer)}; } 2>&1`, {
+    timeout: 300_000,
+  })
+  return { success: !exitCode && !signal, output: stdout }
+}
+
+/** Downloads the installer whole and runs it only when it is the one that is expected. */
+function nvmInstallCommand({ url, sha256 }: typeof NVM_INSTALLER): string {
+  return [
+    'installer=$(mktemp)',
+    `trap 'rm -f "$installer"' EXIT`,
+    `curl -fsSL -o "$installer" ${quoteShellArg(url)}`,
+    // The second program is what macOS has.
+    `{ { sha256sum "$installer" 2>/dev/null || shasum -a 256 "$installer"; } | grep -q '^${sha256} ' ||
+      { echo 'The downloaded installer is not the expected one and was not run.'; false; }; }`,
+    'bash "$installer"',
+    'export NVM_DIR="$HOME/.nvm"',
+    // Its status only tells whether a version is in use.
+    '{ [ ! -s "$NVM_DIR/nvm.sh" ] || . "$NVM_DIR/nvm.sh" || true; }',
+    'nvm install 24',
+    'nvm alias default 24',
+  ].join(' && ')
+}
+
+/** Negative when `a` is older than `b`. */
+export function compareVersions(a: string, b: string): number {
+  const [left, right] = [a, b].map(version => version.replace(/^v/, '').split('.').map(Number))
+  for (let i = 0; i < Math.max(left!.length, right!.length); i++) {
+    const difference = (left![i] ?? 0) - (right![i] ?? 0)
+    if (difference !== 0) return difference
+  }
+  return 0
+}
