@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 type Files = Record<string, string | Buffer>
@@ -13,22 +13,29 @@ export class TestRepository {
   }
 
   static create(path: string, ...options: string[]): TestRepository {
-    mkdirSync(path, { recursive: true })
     return new TestRepository(path).#prepare('init', '-q', '-b', 'main', ...options)
   }
 
   static clone(source: string, path: string, ...options: string[]): TestRepository {
-    mkdirSync(path, { recursive: true })
     return new TestRepository(path).#prepare('clone', '-q', ...options, source, '.')
   }
 
   #prepare(...command: string[]): this {
-    this.git(...command)
+    mkdirSync(this.path, { recursive: true })
+    this.git(...command, '--template=')
     // Written into the repository, since the code under test runs git with the machine's settings.
-    this.git('config', 'user.name', 'Ada')
-    this.git('config', 'user.email', 'ada@example.com')
-    this.git('config', 'commit.gpgSign', 'false')
+    const file = existsSync(join(this.path, '.git')) ? '.git/config' : 'config'
+    const settings = readFileSync(join(this.path, file), 'utf8')
+      // So that a folder of repositories can be copied.
+      .replace(`url = ${dirname(this.path)}/`, 'url = ../')
+      .concat('[user]\n\tname = Ada\n\temail = ada@example.com\n[commit]\n\tgpgSign = false\n')
+    this.write({ [file]: settings })
     return this
+  }
+
+  /** The repository of that name beside this one. */
+  beside(name: string): TestRepository {
+    return new TestRepository(join(dirname(this.path), name))
   }
 
   git(...args: string[]): string {
@@ -62,11 +69,14 @@ export class TestRepository {
     }
   }
 
-  /** Commits all there is and gives the commit's id. */
-  commit(message: string, files: Files = {}): string {
+  /** Commits all there is. */
+  commit(message: string, files: Files = {}): void {
     this.write(files)
     this.git('add', '-A')
     this.git('commit', '-q', '--allow-empty', '-m', message)
+  }
+
+  get head(): string {
     return this.git('rev-parse', 'HEAD')
   }
 }
@@ -99,86 +109,87 @@ function diverged(path: string): TestRepository {
   return repository
 }
 
-/** States in which people and agents leave their working copies. All but the first hold "kept.txt" with "one". */
-export const REPOSITORY_STATES = {
+/**
+ * States in which people and agents leave their working copies, each made in a folder of its own, together with the
+ * repositories that it needs. All but the first hold "kept.txt" with "one".
+ */
+const STATES = {
   'without commits': path => {
     const repository = TestRepository.create(path)
     repository.write({ 'staged.txt': 'a\n' })
     repository.git('add', '-A')
     repository.write({ 'new.txt': 'a\nb\n' })
-    return repository
   },
   'on a commit': path => {
     const repository = TestRepository.create(path)
     repository.commit('first', { 'kept.txt': 'one\n' })
     repository.commit('second')
     repository.git('checkout', '-q', 'HEAD~1')
-    return repository
   },
-  'amid a merge': path => {
-    const repository = diverged(path)
-    repository.tryGit('merge', 'other')
-    return repository
-  },
-  'amid a rebase': path => {
-    const repository = diverged(path)
-    repository.tryGit('rebase', 'other')
-    return repository
-  },
+  'amid a merge': path => diverged(path).tryGit('merge', 'other'),
+  'amid a rebase': path => diverged(path).tryGit('rebase', 'other'),
+  // With two commits that its "remote" lacks, and without one that a "colleague" has pushed there.
   'apart from its remote': path => {
-    const source = TestRepository.create(`${path}-source`)
-    source.commit('first', { 'kept.txt': 'one\n' })
-    TestRepository.clone(source.path, `${path}-remote`, '--bare')
-    const repository = TestRepository.clone(`${path}-remote`, path)
-    const colleague = TestRepository.clone(`${path}-remote`, `${path}-colleague`)
+    const remote = TestRepository.create(join(path, '../remote'), '--bare')
+    const colleague = TestRepository.clone(remote.path, join(path, '../colleague'))
+    colleague.commit('first', { 'kept.txt': 'one\n' })
+    colleague.git('push', '-q')
+    const repository = TestRepository.clone(remote.path, path)
     colleague.commit('theirs', { 'theirs.txt': 'a\n' })
     colleague.git('push', '-q')
     repository.commit('ours', { 'ours.txt': 'a\n' })
     repository.commit('ours too', { 'ours.txt': 'b\n' })
     repository.git('fetch', '-q')
-    return repository
   },
   'with a submodule': path => {
-    const module = TestRepository.create(`${path}-module`)
+    const module = TestRepository.create(join(path, '../module'))
     module.commit('module', { 'inside.txt': 'a\n' })
     const repository = TestRepository.create(path)
     repository.write({ 'kept.txt': 'one\n' })
     repository.git('submodule', '--quiet', 'add', module.path, 'module')
     repository.commit('first')
     repository.write({ 'module/inside.txt': 'b\n' })
-    return repository
   },
   'with pointers to large files': path => {
     const repository = TestRepository.create(path)
     repository.write({ '.gitattributes': '*.png filter=lfs diff=lfs merge=lfs -text\n' })
     repository.commit('first', { 'kept.txt': 'one\n', 'picture.png': LFS_POINTER })
     repository.write({ 'picture.png': LFS_POINTER.replace('12345', '54321') })
-    return repository
   },
   'with odd names': path => {
     const repository = TestRepository.create(path)
     repository.commit('first', { 'kept.txt': 'one\n', ...Object.fromEntries(ODD_NAMES.map(name => [name, 'a\n'])) })
     repository.write(Object.fromEntries(ODD_NAMES.map(name => [name, 'a\nb\n'])))
-    return repository
   },
   'with long ids': path => {
     const repository = TestRepository.create(path, '--object-format=sha256')
     repository.commit('first', { 'kept.txt': 'one\n' })
     repository.write({ 'kept.txt': 'one\ntwo\n' })
-    return repository
   },
   'in a second worktree': path => {
-    const main = TestRepository.create(`${path}-main`)
+    const main = TestRepository.create(join(path, '../main'))
     main.commit('first', { 'kept.txt': 'one\n' })
     main.git('worktree', 'add', '-q', '-b', 'feature/x', path)
-    const repository = new TestRepository(path)
-    repository.write({ 'new.txt': 'a\n' })
-    return repository
+    new TestRepository(path).write({ 'new.txt': 'a\n' })
   },
   'cloned without its history': path => {
-    const source = TestRepository.create(`${path}-source`)
+    const source = TestRepository.create(join(path, '../source'))
     source.commit('first', { 'kept.txt': 'zero\n' })
     source.commit('second', { 'kept.txt': 'one\n' })
-    return TestRepository.clone(`file://${source.path}`, path, '--depth=1')
+    TestRepository.clone(`file://${source.path}`, path, '--depth=1')
   },
-} satisfies Record<string, (path: string) => TestRepository>
+} satisfies Record<string, (path: string) => void>
+
+export type RepositoryState = keyof typeof STATES
+export const REPOSITORY_STATES = Object.keys(STATES) as RepositoryState[]
+
+/** A repository in that state. It is made once for each folder of tests and then copied: git commands take their time. */
+export function openRepository(state: RepositoryState, folder: string): TestRepository {
+  const original = join(folder, state.replaceAll(' ', '-'))
+  if (!existsSync(original)) STATES[state](join(original, 'repository'))
+  // A worktree knows its place, and so can't be copied.
+  if (state === 'in a second worktree') return new TestRepository(join(original, 'repository'))
+  const copy = mkdtempSync(join(folder, 'copy-'))
+  cpSync(original, copy, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
+  return new TestRepository(join(copy, 'repository'))
+}

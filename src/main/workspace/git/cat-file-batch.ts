@@ -71,7 +71,9 @@ class Session {
   }
 
   end(): void {
-    this.#child.kill()
+    // Whoever waits is told at once, even if git hangs so deeply that it can't be killed.
+    this.#child.stdout.destroy()
+    this.#child.kill('SIGKILL')
   }
 
   async #readLine(): Promise<string> {

@@ -4,7 +4,12 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
-import { ODD_NAMES, REPOSITORY_STATES } from '../../../../tests/support/repositories.ts'
+import {
+  ODD_NAMES,
+  openRepository,
+  REPOSITORY_STATES,
+  type RepositoryState,
+} from '../../../../tests/support/repositories.ts'
 import type { BranchInfo, FileChange } from '../../../shared/git.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
@@ -62,7 +67,7 @@ interface Expected {
   branches?: string[]
 }
 
-const EXPECTED: Record<keyof typeof REPOSITORY_STATES, Expected> = {
+const EXPECTED: Record<RepositoryState, Expected> = {
   'without commits': {
     head: 'main',
     staged: ['added staged.txt +1 -0'],
@@ -101,8 +106,8 @@ const EXPECTED: Record<keyof typeof REPOSITORY_STATES, Expected> = {
   },
 }
 
-test.each(Object.keys(EXPECTED) as (keyof typeof EXPECTED)[])('a repository %s answers every question', async state => {
-  const repository = REPOSITORY_STATES[state](join(folder, state.replaceAll(' ', '-')))
+test.each(REPOSITORY_STATES)('a repository %s answers every question', async state => {
+  const repository = openRepository(state, folder)
   const ctx = new LocalExecutionContext({ root: repository.path })
   const git = new GitService(ctx, ctx, new LocalFileSystem(repository.path))
   const { head, staged = [], unstaged = [], log = ['first'], branches = ['main'] } = EXPECTED[state]

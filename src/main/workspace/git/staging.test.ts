@@ -4,7 +4,12 @@ import { join } from 'node:path'
 
 import { afterAll, expect, test } from 'vitest'
 
-import { ODD_NAMES, REPOSITORY_STATES, TestRepository } from '../../../../tests/support/repositories.ts'
+import {
+  ODD_NAMES,
+  openRepository,
+  TestRepository,
+  type RepositoryState,
+} from '../../../../tests/support/repositories.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { createGitRunner, type GitRunner } from './runner.ts'
 import { revertAllFiles, revertFiles, stageAllFiles, stageFiles, unstageAllFiles, unstageFiles } from './staging.ts'
@@ -12,9 +17,8 @@ import { revertAllFiles, revertFiles, stageAllFiles, stageFiles, unstageAllFiles
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-staging-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-let count = 0
-function open(make: (path: string) => TestRepository) {
-  const repository = make(join(folder, String(count++)))
+function open(state?: RepositoryState) {
+  const repository = state ? openRepository(state, folder) : TestRepository.create(mkdtempSync(join(folder, 'new-')))
   const git = createGitRunner(new LocalExecutionContext({ root: repository.path }))
   const status = () => repository.git('status', '-z', '-uall').split('\0').filter(Boolean)
   const read = (name: string) => readFileSync(join(repository.path, name), 'utf8')
@@ -22,10 +26,8 @@ function open(make: (path: string) => TestRepository) {
   return { repository, git, status, read, exists }
 }
 
-const withOddNames = () => open(REPOSITORY_STATES['with odd names'])
-
 test('files with any name are staged, unstaged and restored, and nothing else', async () => {
-  const { repository, git, status, read } = withOddNames()
+  const { repository, git, status, read } = open('with odd names')
   // What a pattern would match as well.
   repository.commit('more', { 'app/i/page.tsx': 'a\n', 'x.txt': 'a\n', 'für später.md': 'a\n' })
   repository.write({ 'app/i/page.tsx': 'mine\n', 'x.txt': 'mine\n' })
@@ -43,7 +45,7 @@ test('files with any name are staged, unstaged and restored, and nothing else', 
 
 test('discarding takes back what is not staged, and only that', async () => {
   const make = () => {
-    const opened = open(path => TestRepository.create(path))
+    const opened = open()
     const { repository } = opened
     repository.commit('first', { 'both.txt': 'a\n', 'deleted.txt': 'a\n', 'unstaged.txt': 'a\n' })
     repository.write({ 'both.txt': 'staged\n', 'added.txt': 'staged\n' })
@@ -68,33 +70,33 @@ test('discarding takes back what is not staged, and only that', async () => {
 })
 
 test('discarding a conflict goes back to the own side, and the merge goes on', async () => {
-  const { repository, git, status, read } = open(REPOSITORY_STATES['amid a merge'])
+  const { repository, git, status, read } = open('amid a merge')
   await revertFiles(git, ['both.txt', 'gone.txt'])
   expect(status()).toEqual(['A  new.txt'])
   expect(read('both.txt')).toBe('a\nours\nc\n')
   expect(repository.git('rev-parse', 'MERGE_HEAD')).toMatch(/^\w{40}$/)
   // The other way round the own side has no such file any more.
-  const rebase = open(REPOSITORY_STATES['amid a rebase'])
+  const rebase = open('amid a rebase')
   await revertAllFiles(rebase.git)
   expect(rebase.status()).toEqual([])
   expect(rebase.exists('gone.txt')).toBe(false)
 })
 
 test('unstaging works before the first commit and amid a merge', async () => {
-  const unborn = open(REPOSITORY_STATES['without commits'])
+  const unborn = open('without commits')
   await stageAllFiles(unborn.git)
   await unstageFiles(unborn.git, ['staged.txt'])
   expect(unborn.status()).toEqual(['A  new.txt', '?? staged.txt'])
   await unstageAllFiles(unborn.git)
   expect(unborn.status()).toEqual(['?? new.txt', '?? staged.txt'])
 
-  const merge = open(REPOSITORY_STATES['amid a merge'])
+  const merge = open('amid a merge')
   await unstageAllFiles(merge.git)
   expect(merge.repository.git('rev-parse', 'MERGE_HEAD')).toMatch(/^\w{40}$/)
 })
 
 test('thousands of files take a handful of commands, and none takes none', async () => {
-  const { repository, git, status } = open(path => TestRepository.create(path))
+  const { repository, git, status } = open()
   const names = Array.from({ length: 5000 }, (_, i) => `folder/of/many/files/with a long name ${i}.txt`)
   repository.commit('first', Object.fromEntries(names.map(name => [name, 'a\n'])))
   repository.write(Object.fromEntries(names.map(name => [name, 'b\n'])))
@@ -112,7 +114,7 @@ test('thousands of files take a handful of commands, and none takes none', async
 })
 
 test('a failure is passed on', async () => {
-  const { repository, git } = withOddNames()
+  const { repository, git } = open('with odd names')
   repository.write({ '.git/index.lock': '' })
   for (const operation of [unstageAllFiles, revertAllFiles, stageAllFiles]) {
     await expect(operation(git)).rejects.toThrow(/index\.lock/)

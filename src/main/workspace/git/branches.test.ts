@@ -1,0 +1,169 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, expect, test } from 'vitest'
+
+import { openRepository } from '../../../../tests/support/repositories.ts'
+import type { BranchInfo } from '../../../shared/git.ts'
+import { LocalExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
+import { LocalFileSystem } from '../../host/fs/index.ts'
+import { computeBaseRef, resolveBaseRefFromRemoteDefault } from './detection.ts'
+import { GitService } from './git-service.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'tolvan-branches-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+function serviceFor(path: string) {
+  const ctx = new LocalExecutionContext({ root: path })
+  const commands: string[] = []
+  const counted: IExecutionContext = {
+    supportsLocalSpawn: true,
+    exec(command, args = [], options) {
+      commands.push(args.join(' '))
+      return ctx.exec(command, args, options)
+    },
+    execStreaming: ctx.execStreaming.bind(ctx),
+    dispose: () => ctx.dispose(),
+  }
+  return { git: new GitService(ctx, counted, new LocalFileSystem(path)), remoteCommands: commands }
+}
+
+/** A clone with two commits more and one less than its remote. */
+function openClone() {
+  const repository = openRepository('apart from its remote', folder)
+  return { repository, remote: repository.beside('remote'), ...serviceFor(repository.path) }
+}
+
+const fails = (error: object) => ({ success: false, error })
+const done = { success: true, data: undefined }
+
+test('branches are listed with the remotes they are on, whatever their names', async () => {
+  const { repository, git } = openClone()
+  repository.git('remote', 'add', 'team/fork', repository.git('remote', 'get-url', 'origin'))
+  repository.git('push', '-q', 'origin', 'main~2:refs/heads/feature/HEAD-fix', 'main~2:refs/heads/gone')
+  repository.git('fetch', '-q', 'team/fork', 'gone')
+  repository.git('branch', '-q', '--track', 'gone', 'origin/gone')
+  repository.git('branch', '-q', '--track', 'follower', 'main')
+  repository.git('branch', '-q', '--track', 'level', 'origin/main')
+  repository.git('update-ref', '-d', 'refs/remotes/origin/gone')
+  repository.git('checkout', '-q', '--detach')
+
+  const names = (await git.getBranches()).map(item =>
+    item.type === 'local'
+      ? [item.branch, item.remote?.name, item.divergence?.ahead, item.divergence?.behind]
+      : [item.remote.name, item.branch],
+  )
+  expect(names).toEqual([
+    ['follower', undefined, undefined, undefined],
+    ['gone', 'origin', 0, 0],
+    ['level', 'origin', undefined, undefined],
+    ['main', 'origin', 2, 1],
+    ['origin', 'feature/HEAD-fix'],
+    ['origin', 'main'],
+    ['team/fork', 'gone'],
+  ])
+})
+
+test('a branch starts from the newest state of the remote, or from one here', async () => {
+  const { repository, remote, git } = openClone()
+  const colleague = repository.beside('colleague')
+  colleague.commit('newer')
+  colleague.git('push', '-q')
+  expect(await git.createBranch('task/a', 'main')).toEqual(done)
+  expect(repository.git('rev-parse', 'task/a')).toBe(remote.git('rev-parse', 'main'))
+  expect(repository.git('for-each-ref', '--format=%(upstream)', 'refs/heads/task/a')).toBe('')
+  expect(await git.createBranch('task/b', 'main', false)).toEqual(done)
+  expect(repository.git('rev-parse', 'task/b')).toBe(repository.git('rev-parse', 'main'))
+
+  expect(await git.createBranch('main', 'main', true, 'nowhere')).toEqual(
+    fails({ type: 'already_exists', name: 'main' }),
+  )
+  expect(await git.createBranch('x', 'none', false)).toEqual(fails({ type: 'invalid_base', from: 'none' }))
+  for (const name of ['a..b', '--force']) {
+    expect(await git.createBranch(name, 'main', false)).toEqual(fails({ type: 'invalid_name', name }))
+  }
+})
+
+test('a renamed branch moves on the remote too, but never takes the work of others away', async () => {
+  const { repository, remote, git } = openClone()
+  const published = () => remote.git('for-each-ref', '--format=%(refname:short)').split('\n')
+  repository.git('push', '-q', '-u', 'origin', 'HEAD:refs/heads/old')
+  repository.git('checkout', '-q', '-b', 'old', 'origin/old')
+  expect(await git.renameBranch('old', 'main')).toEqual(fails({ type: 'already_exists', name: 'main' }))
+  expect(await git.renameBranch('old', 'new')).toEqual({ success: true, data: { remotePushed: true } })
+  expect(published()).toEqual(['main', 'new'])
+  expect(repository.git('rev-parse', '--abbrev-ref', 'new@{upstream}')).toBe('origin/new')
+
+  // Refused under its new name, it keeps the old one there.
+  remote.git('config', 'receive.denyDeletes', 'true')
+  remote.git('config', 'receive.hideRefs', 'refs/heads/secret')
+  expect(await git.renameBranch('new', 'secret/x')).toMatchObject(fails({ type: 'remote_push_failed' }))
+  expect(published()).toEqual(['main', 'new'])
+
+  // A branch that was started from the remote's main branch follows it, and does not own it.
+  repository.git('checkout', '-q', '-b', 'fix', 'origin/main')
+  expect(await git.renameBranch('fix', 'fixed')).toMatchObject({ success: true })
+  expect(published()).toEqual(['fixed', 'main', 'new'])
+  repository.git('branch', '--no-track', 'local')
+  expect(await git.renameBranch('local', 'here')).toEqual({ success: true, data: { remotePushed: false } })
+})
+
+test('a branch that is in use, unmerged or missing is not deleted', async () => {
+  const { repository, git } = openClone()
+  repository.git('branch', 'side')
+  repository.git('worktree', 'add', '-q', '../tree', 'side')
+  for (const branch of ['main', 'side']) {
+    expect(await git.deleteBranch(branch)).toEqual(fails({ type: 'is_current', branch }))
+  }
+  repository.git('checkout', '-q', 'origin/main')
+  expect(await git.deleteBranch('main', false)).toEqual(fails({ type: 'unmerged', branch: 'main' }))
+  expect(await git.deleteBranch('main')).toEqual(done)
+  expect(await git.deleteBranch('main')).toEqual(fails({ type: 'not_found', branch: 'main' }))
+})
+
+test('the remote is asked once for its default branch, when the clone does not know it', async () => {
+  const { repository, remote, git, remoteCommands } = openClone()
+  remote.git('branch', 'release/2')
+  remote.git('symbolic-ref', 'HEAD', 'refs/heads/release/2')
+  expect(await git.getDefaultBranch()).toBe('main')
+  repository.git('remote', 'set-head', 'origin', '--delete')
+  expect(await git.getDefaultBranch()).toBe('release/2')
+  expect(await git.getDefaultBranch()).toBe('release/2')
+  expect(remoteCommands).toHaveLength(1)
+  repository.git('branch', '-m', 'trunk')
+  expect(await git.getDefaultBranch('nowhere')).toBe('trunk')
+})
+
+test('a folder is recognised before it becomes a project', async () => {
+  const { repository, remote } = openClone()
+  repository.git('checkout', '-q', '-b', 'feature/x')
+  repository.write({ 'inside/a.txt': '' })
+  const detected = await serviceFor(join(repository.path, 'inside')).git.detectInfo()
+  expect(detected).toEqual({ isGitRepo: true, baseRef: 'origin/feature/x', rootPath: repository.path })
+
+  const plain = join(folder, 'plain')
+  mkdirSync(plain)
+  const { git } = serviceFor(plain)
+  expect(await git.detectInfo()).toEqual({ isGitRepo: false, baseRef: 'main', rootPath: plain })
+  // Nobody can work in a bare repository.
+  expect(await serviceFor(remote.path).git.detectInfo()).toMatchObject({ isGitRepo: false })
+  await git.initRepository()
+  await git.addRemote('--own', '--upload-pack=x')
+  expect(await git.getRemotes()).toEqual([{ name: '--own', url: '--upload-pack=x' }])
+  expect(await git.detectInfo()).toMatchObject({ isGitRepo: true, rootPath: plain })
+})
+
+test('a base ref has its remote in front', () => {
+  expect(computeBaseRef(undefined, 'origin', 'develop')).toBe('origin/develop')
+  expect(computeBaseRef('', 'https://host/a.git', '/develop')).toBe('origin/develop')
+  expect(computeBaseRef('https://host/a', ' up ', ' ')).toBe('up/main')
+  expect(computeBaseRef()).toBe('main')
+
+  const branches: BranchInfo[] = [{ type: 'remote', branch: 'release/2', remote: { name: 'origin', url: '' } }]
+  const resolve = (detectedBaseRef: string, gitDefaultBranch: string) =>
+    resolveBaseRefFromRemoteDefault({ detectedBaseRef, gitDefaultBranch, branches })
+  expect(resolve('origin/develop', 'release/2')).toBe('origin/release/2')
+  expect(resolve('origin/develop', 'main')).toBe('origin/develop')
+  expect(resolve('feature/x', 'release/2')).toBe('feature/x')
+})
