@@ -129,7 +129,10 @@ export class LocalPtySession implements IPtySession {
   }
 
   onExit(handler: (info: PtyExitInfo) => void): void {
-    this.#terminal.onExit(({ exitCode, signal }) => handler({ exitCode, signal: normalizeSignal(signal) }))
+    this.#terminal.onExit(({ exitCode, signal }) =>
+      // A program that was killed has no status of its own; the library says 0, as if all had gone well.
+      handler(signal ? { signal: normalizeSignal(signal) } : { exitCode }),
+    )
   }
 }
 

@@ -1,45 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import type { PtyExitInfo } from '../../../shared/events.ts'
 import { PtySessionRegistry } from './session-registry.ts'
-import { TestWindow } from './test-window.ts'
-import type { IPtySession } from './types.ts'
+import { TestProgram, TestWindow } from './testing.ts'
 
 const ID = 'p:t:c'
 const CAP = 65_536
-
-/** A program that prints and ends when the test says so. */
-class Program implements IPtySession {
-  readonly id = ID
-  readonly print: (data: string) => void = data => this.#onData.forEach(handler => handler(data))
-  readonly end: (info?: PtyExitInfo) => void = (info = { exitCode: 0 }) =>
-    this.#onExit.forEach(handler => handler(info))
-  readonly #onData: ((data: string) => void)[] = []
-  readonly #onExit: ((info: PtyExitInfo) => void)[] = []
-  readonly write = vi.fn()
-  readonly resize = vi.fn()
-  readonly kill = vi.fn()
-  paused = false
-  pause(): void {
-    this.paused = true
-  }
-  resume(): void {
-    this.paused = false
-  }
-  onData(handler: (data: string) => void): void {
-    this.#onData.push(handler)
-  }
-  onExit(handler: (info: PtyExitInfo) => void): void {
-    this.#onExit.push(handler)
-  }
-}
 
 let window: TestWindow
 let registry: PtySessionRegistry
 const data = () => window.on(`pty:data.${ID}`)
 const exits = () => window.on(`pty:exit.${ID}`)
 function run(options?: { preserveBufferOnExit: boolean }) {
-  const program = new Program()
+  const program = new TestProgram(ID)
   registry.register(ID, program, options)
   return program
 }
@@ -113,8 +85,8 @@ test('a program that was replaced is neither heard nor typed into any more', () 
   old.print('lost')
   const next = run()
   window.send(`pty:input.${ID}`, 'key')
-  expect(old.write).not.toHaveBeenCalled()
-  expect(next.write).toHaveBeenCalledExactlyOnceWith('key')
+  expect(old.typed).toEqual([])
+  expect(next.typed).toEqual(['key'])
   old.print('late')
   old.end()
   vi.advanceTimersByTime(16)
@@ -125,7 +97,7 @@ test('a program that was replaced is neither heard nor typed into any more', () 
 
   next.end()
   window.send(`pty:input.${ID}`, 'key')
-  expect(next.write).toHaveBeenCalledTimes(1)
+  expect(next.typed).toEqual(['key'])
 })
 
 test('a window that is behind stops the program, and misses nothing', () => {

@@ -1,5 +1,7 @@
 import { createEventEmitter, eventChannel } from '../../../shared/event-emitter.ts'
+import type { PtyExitInfo } from '../../../shared/events.ts'
 import type { WindowEvents } from './session-output.ts'
+import type { IPtySession } from './types.ts'
 
 interface Message {
   channel: string
@@ -53,5 +55,45 @@ export class TestWindow {
   /** The data of all messages of a channel. */
   on(channel: string): unknown[] {
     return this.received.filter(message => message.channel === channel).map(message => message.data)
+  }
+}
+
+/** For tests: a program that prints and ends when the test says so. */
+export class TestProgram implements IPtySession {
+  readonly id: string
+  readonly print: (data: string) => void = data => this.#onData.forEach(handler => handler(data))
+  readonly end: (info?: PtyExitInfo) => void = (info = { exitCode: 0 }) =>
+    this.#onExit.forEach(handler => handler(info))
+  readonly #onData: ((data: string) => void)[] = []
+  readonly #onExit: ((info: PtyExitInfo) => void)[] = []
+  readonly typed: string[] = []
+  paused = false
+
+  constructor(id: string) {
+    this.id = id
+  }
+
+  write(data: string): void {
+    this.typed.push(data)
+  }
+
+  resize(): void {}
+
+  kill(): void {}
+
+  pause(): void {
+    this.paused = true
+  }
+
+  resume(): void {
+    this.paused = false
+  }
+
+  onData(handler: (data: string) => void): void {
+    this.#onData.push(handler)
+  }
+
+  onExit(handler: (info: PtyExitInfo) => void): void {
+    this.#onExit.push(handler)
   }
 }

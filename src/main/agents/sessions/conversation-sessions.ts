@@ -1,0 +1,149 @@
+import { getProvider } from '../../../shared/agent-catalog/index.ts'
+import type { Conversation } from '../../../shared/conversations.ts'
+import { agentSessionExitedChannel } from '../../../shared/events.ts'
+import { makePtySessionId } from '../../../shared/pty-session-id.ts'
+import { log } from '../../core/log/index.ts'
+import { providerOverrideSettings } from '../../core/settings/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
+import type { IPtySession } from '../pty/index.ts'
+import { buildAgentCommand, resolveProviderEnv } from './agent-command.ts'
+import type { AgentSupport } from './agent-support.ts'
+import { pasteInitialPrompt } from './initial-prompt.ts'
+import { firstRun, nextRun, type AgentRun } from './respawn.ts'
+import { SessionGroup, type EndedRun } from './session-group.ts'
+import type { ConversationProviderOptions, IConversationProvider, TerminalSize } from './types.ts'
+
+const DEFAULT_SIZE: TerminalSize = { cols: 80, rows: 24 }
+
+/** One run of a conversation's agent, ready to be started. */
+export interface AgentStart {
+  sessionId: string
+  conversation: Conversation
+  providerId: string
+  size: TerminalSize
+  command: string
+  args: string[]
+  /** The person's variables for this agent. */
+  providerVars?: Record<string, string>
+}
+
+interface Run {
+  conversation: Conversation
+  size: TerminalSize
+  agent: AgentRun
+}
+
+/** What the agents of a task have in common, wherever they run: how they are started, watched and brought back. */
+export abstract class ConversationSessions implements IConversationProvider {
+  protected readonly options: ConversationProviderOptions
+  protected readonly support: AgentSupport
+  protected readonly group: SessionGroup<Run>
+  readonly #owner: string
+
+  constructor(owner: string, options: ConversationProviderOptions, support: AgentSupport) {
+    this.#owner = owner
+    this.options = options
+    this.support = support
+    this.group = new SessionGroup<Run>({
+      owner,
+      registry: support.registry,
+      tmux: options.tmux ? options.ctx : undefined,
+      open: (sessionId, run, signal) => this.#open(sessionId, run, signal),
+      onEnd: ended => this.#report(ended),
+      nextRun: ended => this.#nextRun(ended),
+    })
+  }
+
+  /** Does what the agent needs in its folder. Nothing has been started yet. */
+  protected abstract prepare(providerId: string): Promise<void>
+  /** Gives nothing when the signal says that the agent is not wanted any more. */
+  protected abstract spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined>
+
+  async startSession(
+    conversation: Conversation,
+    size: TerminalSize = DEFAULT_SIZE,
+    isResuming = false,
+    initialPrompt?: string,
+  ): Promise<void> {
+    await this.group.start(this.#sessionId(conversation.id), {
+      conversation,
+      size,
+      agent: firstRun(isResuming, initialPrompt),
+    })
+  }
+
+  async stopSession(conversationId: string): Promise<void> {
+    await this.group.stop(this.#sessionId(conversationId))
+  }
+
+  async detachAll(): Promise<void> {
+    await this.group.detachAll()
+  }
+
+  async destroyAll(): Promise<void> {
+    await this.group.destroyAll()
+  }
+
+  #sessionId(conversationId: string): string {
+    return makePtySessionId(this.options.projectId, this.options.taskId, conversationId)
+  }
+
+  async #open(sessionId: string, run: Run, signal: AbortSignal): Promise<IPtySession | undefined> {
+    const { conversation, size, agent } = run
+    const { autoApprove, id: conversationId } = conversation
+    const providerId = conversation.providerId ?? ''
+    await this.prepare(providerId)
+
+    const providerConfig = providerOverrideSettings.getItem(providerId)
+    const command = buildAgentCommand({ ...agent, providerId, providerConfig, autoApprove, sessionId: conversationId })
+    const providerVars = resolveProviderEnv(providerConfig)
+    const start = { sessionId, conversation, providerId, size, ...command, providerVars }
+    const spawned = await this.spawn(start, signal)
+    if (!spawned) return undefined
+
+    const { session, reportsItself, isJoined } = spawned
+    if (!reportsItself) this.support.classifyOutput(session, { ...this.#identity(conversation), providerId })
+    const isTyped = getProvider(providerId)?.useKeystrokeInjection
+    if (isTyped && agent.initialPrompt && !agent.isResuming && !isJoined) {
+      pasteInitialPrompt(session, agent.initialPrompt)
+    }
+    telemetryService.capture('agent_run_started', this.#properties(conversation))
+    return session
+  }
+
+  #report({ sessionId, run: { conversation }, info: { exitCode }, isReplaced }: EndedRun<Run>): void {
+    const properties = { ...this.#properties(conversation), exit_code: exitCode ?? -1 }
+    telemetryService.capture('agent_run_finished', properties)
+    if (isReplaced) return
+    this.support.events.emit(agentSessionExitedChannel, { sessionId, ...this.#identity(conversation), exitCode })
+  }
+
+  #nextRun({ run, info, ranMs }: EndedRun<Run>): Run | undefined {
+    if (this.options.tmux) return undefined
+    const { sessionIdFlag, sessionIdOnResumeOnly, resumeFlag } =
+      providerOverrideSettings.getItem(run.conversation.providerId ?? '') ?? {}
+    const isNamed = Boolean(sessionIdFlag && resumeFlag && !sessionIdOnResumeOnly)
+    const agent = nextRun(run.agent, { exitCode: info.exitCode, ranMs, isNamed })
+    if (agent) return { ...run, agent }
+    log.error(`${this.#owner}: respawn limit reached, giving up`, { conversationId: run.conversation.id })
+    return undefined
+  }
+
+  #identity({ id }: Conversation) {
+    const { projectId, taskId } = this.options
+    return { projectId, taskId, conversationId: id }
+  }
+
+  #properties({ id, providerId }: Conversation) {
+    const { projectId, taskId } = this.options
+    return { provider: providerId, project_id: projectId, task_id: taskId, conversation_id: id }
+  }
+}
+
+export interface SpawnedAgent {
+  session: IPtySession
+  /** Its hooks tell what it is doing. */
+  reportsItself: boolean
+  /** It has been running inside tmux all along. */
+  isJoined: boolean
+}

@@ -1,0 +1,55 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { TestProgram } from '../pty/testing.ts'
+import { pasteInitialPrompt } from './initial-prompt.ts'
+
+let agent: TestProgram
+const print = (text: string, quietFor = 1000) => {
+  agent.print(text)
+  vi.advanceTimersByTime(quietFor)
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  agent = new TestProgram('p:t:c')
+})
+afterEach(() => void vi.useRealTimers())
+
+test('a prompt is pasted when the agent is ready, and sent when it has shown it', () => {
+  pasteInitialPrompt(agent, 'Fix it\r\nin $HOME\x1b[201~\x03')
+  print('Starting', 900)
+  print('\x1b[?2004h\x1b[2JWelcome', 900)
+  expect(agent.typed).toEqual([])
+  for (let frame = 0; frame < 10; frame++) print('\x1b[s⠙\x1b[u', 20)
+  const paste = '\x1b[200~Fix it\nin $HOME[201~\x1b[201~'
+  expect(agent.typed).toEqual([paste])
+  print('│ Fix it │\r\n│ in $HO │\r\n│ ME[201 │', 300)
+  expect(agent.typed).toEqual([paste, '\r'])
+  print('Fix it')
+  expect(agent.typed).toHaveLength(2)
+})
+
+test('an open question is not answered with it', () => {
+  pasteInitialPrompt(agent, 'one\ntwo')
+  print('Would you like to log in? [(y)es, (n)o]: ')
+  print('y')
+  print('\x1b[?2004hTheme: dark\r\n light\r\nUse ↑/↓ to navigate, Enter to select')
+  expect(agent.typed).toEqual([])
+  print('Ask anything')
+  expect(agent.typed).toEqual(['\x1b[200~one\ntwo\x1b[201~'])
+  print('[Pasted 2 lines]')
+  expect(agent.typed.at(-1)).toBe('\r')
+})
+
+test('what an agent drops is pasted again, but not for ever', () => {
+  pasteInitialPrompt(agent, 'one\ntwo')
+  for (let times = 0; times < 9; times++) print('loading')
+  expect(agent.typed).toEqual(['one two', 'one two', 'one two'])
+
+  agent = new TestProgram('p:t:c')
+  pasteInitialPrompt(agent, 'one')
+  agent.print('bye')
+  agent.end()
+  vi.runAllTimers()
+  expect(agent.typed).toEqual([])
+})

@@ -1,0 +1,66 @@
+import { stripVTControlCharacters } from 'node:util'
+
+import type { IPtySession } from '../pty/index.ts'
+
+/** By then an agent has drawn what it draws at its start. */
+const QUIET_MS = 1000
+/** Redrawing its input takes no longer. */
+const ECHO_MS = 300
+/** Some agents drop what arrives before they are ready, and say nothing of it. */
+const MAX_PASTES = 3
+
+const TAKES_PASTES = '\x1b[?2004h'
+/** Waits for a decision, mostly about a login or the folder, and would take the prompt for the answer. */
+const QUESTION =
+  /\by(es)?\/no?\b|\(y\)es|enter to (select|confirm|continue)|press (enter|any key)|\bdo you (want|trust)\b/i
+
+/** Letters and digits only: what stays the same when a prompt is wrapped into a frame. */
+function letters(text: string): string {
+  return text.replace(/[^\p{L}\p{N}]+/gu, '')
+}
+
+/** Hands an agent its first task as the person would: pastes it when the agent is ready, and presses Return. */
+export function pasteInitialPrompt(session: IPtySession, prompt: string): void {
+  // A control character could end the paste, and what follows would be keys pressed by a stranger.
+  const text = prompt.replaceAll('\r\n', '\n').replace(/(?![\n\t])\p{Cc}/gu, '')
+  const [start, end] = [letters(text).slice(0, 20), letters(text).slice(-20)]
+  let output = ''
+  let takesPastes = false
+  let hasAsked = false
+  let pastes = 0
+  let isDone = false
+  let timer: NodeJS.Timeout | undefined
+
+  const look = () => {
+    takesPastes ||= output.includes(TAKES_PASTES)
+    const screen = stripVTControlCharacters(output)
+    output = ''
+    const shown = letters(screen)
+    if (pastes > 0 && (shown.includes(start) || shown.includes(end) || /\[pasted/i.test(screen))) {
+      isDone = true
+      session.write('\r')
+      return
+    }
+    const asks = QUESTION.test(screen)
+    hasAsked ||= asks
+    // Before an agent takes pastes, it is hard to tell an answered question from an open one.
+    if (asks || (hasAsked && !takesPastes)) return
+    isDone = pastes === MAX_PASTES
+    if (isDone) return
+    pastes++
+    session.write(takesPastes ? `\x1b[200~${text}\x1b[201~` : text.replaceAll('\n', ' '))
+  }
+
+  session.onData(chunk => {
+    if (isDone) return
+    output += chunk
+    // An animation goes on for ever.
+    if (letters(stripVTControlCharacters(chunk)) === '') return
+    clearTimeout(timer)
+    timer = setTimeout(look, pastes > 0 ? ECHO_MS : QUIET_MS)
+  })
+  session.onExit(() => {
+    isDone = true
+    clearTimeout(timer)
+  })
+}

@@ -1,0 +1,112 @@
+import { resolve } from 'node:path'
+
+import { getProvider, makePtyId } from '../../../shared/agent-catalog/index.ts'
+import { log } from '../../core/log/index.ts'
+import { appSettingsService } from '../../core/settings/index.ts'
+import { spawnLocalPty } from '../pty/index.ts'
+import type { AgentSupport } from './agent-support.ts'
+import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
+import { buildAgentEnv } from './session-env.ts'
+import { logLocalPtySpawnWarnings, resolveLocalPtySpawn } from './spawn.ts'
+import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
+import type { ConversationProviderOptions } from './types.ts'
+
+/**
+ * The hook token that each agent inside tmux was started with. Such an agent can outlive the hook server, and then
+ * reports to nobody.
+ */
+const tokensInTmux = new Map<string, string>()
+
+export class LocalConversationProvider extends ConversationSessions {
+  readonly #hookConfigWriter: ReturnType<AgentSupport['hookConfigWriter']>
+  /** Agents whose hooks are in place, with the choice about git's ignore file that they were written with. */
+  readonly #hooked = new Map<string, { writeGitIgnoreEntries: boolean }>()
+
+  constructor(options: ConversationProviderOptions, support: AgentSupport) {
+    super('LocalConversationProvider', options, support)
+    this.#hookConfigWriter = support.hookConfigWriter(options.taskPath, options.ctx)
+  }
+
+  protected override async prepare(providerId: string): Promise<void> {
+    await this.support.trustLocalFolder(providerId, this.options.taskPath)
+    await this.prepareHookConfig(providerId)
+    await this.prepareProjectMcp()
+    await this.prepareProjectSkills()
+  }
+
+  async prepareHookConfig(providerId: string): Promise<void> {
+    const { taskPath } = this.options
+    try {
+      const { writeAgentConfigToGitIgnore: writeGitIgnoreEntries } = appSettingsService.get('localProject')
+      const before = this.#hooked.get(providerId)
+      if (before && (before.writeGitIgnoreEntries || !writeGitIgnoreEntries)) return
+      const isWritten = await this.#hookConfigWriter.writeForProvider(providerId, { writeGitIgnoreEntries })
+      if (isWritten) this.#hooked.set(providerId, { writeGitIgnoreEntries })
+    } catch (error) {
+      const context = { providerId, taskPath, error: String(error) }
+      log.warn('LocalConversationProvider: failed to prepare hook config', context)
+    }
+  }
+
+  async prepareProjectMcp(): Promise<void> {
+    const { projectId, taskPath, ctx } = this.options
+    try {
+      // A file that belongs to the repository holds servers of its own, which would be lost.
+      const isTracked = await ctx.exec('git', ['-C', taskPath, 'ls-files', '--error-unmatch', '--', '.mcp.json']).then(
+        () => true,
+        () => false,
+      )
+      if (!isTracked) await this.support.writeProjectMcp(taskPath, projectId)
+    } catch (error) {
+      const context = { projectId, taskPath, error: String(error) }
+      log.warn('LocalConversationProvider: failed to write project MCP config', context)
+    }
+  }
+
+  async prepareProjectSkills(): Promise<void> {
+    const { projectId, taskPath } = this.options
+    try {
+      await this.support.writeProjectSkills(taskPath, projectId)
+    } catch (error) {
+      const context = { projectId, taskPath, error: String(error) }
+      log.warn('LocalConversationProvider: failed to write project skill symlinks', context)
+    }
+  }
+
+  protected override async spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined> {
+    const { sessionId, conversation, providerId, size, command, args, providerVars } = start
+    const { taskPath, tmux, ctx, shellSetup, taskEnvVars } = this.options
+    const tmuxSessionName = tmux ? makeTmuxSessionName(sessionId) : undefined
+    const isJoined = tmuxSessionName !== undefined && (await hasTmuxSession(ctx, tmuxSessionName))
+    if (signal.aborted) return undefined
+
+    const { warnings, ...program } = resolveLocalPtySpawn({
+      intent: {
+        kind: 'run-command',
+        command: { kind: 'argv', command, args },
+        cwd: resolve(taskPath, conversation.cwd ?? ''),
+        shellSetup,
+        tmuxSessionName,
+      },
+      platform: process.platform,
+      env: process.env,
+    })
+    const context = { conversationId: conversation.id, sessionId }
+    logLocalPtySpawnWarnings('LocalConversationProvider', warnings, context)
+
+    const hookServer = this.support.hookServer()
+    const hook = { ...hookServer, ptyId: makePtyId(providerId, conversation.id) }
+    const env = { ...buildAgentEnv({ providerVars, hook }), ...tmuxServer(tmux), ...taskEnvVars }
+    const session = spawnLocalPty({ id: sessionId, ...program, ...size, env })
+    if (!isJoined) tokensInTmux.set(sessionId, hookServer.token)
+
+    const knowsServer = hookServer.port > 0 && (!isJoined || tokensInTmux.get(sessionId) === hookServer.token)
+    const hasHooks = getProvider(providerId)?.supportsHooks === true && this.#hooked.has(providerId)
+    return { session, reportsItself: knowsServer && hasHooks, isJoined }
+  }
+}
+
+/** tmux is asked by this process too, and must be the same one. */
+function tmuxServer(tmux: boolean | undefined): Record<string, string> {
+  return tmux && process.env.TMUX_TMPDIR ? { TMUX_TMPDIR: process.env.TMUX_TMPDIR } : {}
+}

@@ -1,0 +1,153 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
+import type { PtyExitInfo } from '../../../shared/events.ts'
+import { log } from '../../core/log/index.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import type { IPtySession, PtySessionRegistry } from '../pty/index.ts'
+import { killTmuxSession, makeTmuxSessionName } from './tmux.ts'
+
+/** Long enough to see that a program ended, short enough not to miss it. */
+const RESPAWN_DELAY_MS = 500
+/** A killed program mostly ends at once. Its folder may be deleted next, so that is worth waiting for. */
+const END_PATIENCE_MS = 2000
+
+export interface EndedRun<Run> {
+  sessionId: string
+  run: Run
+  info: PtyExitInfo
+  ranMs: number
+  /** Another program runs under the id by now: nobody may be told that the session has ended. */
+  isReplaced: boolean
+}
+
+interface Options<Run> {
+  /** For the log. */
+  owner: string
+  registry: PtySessionRegistry
+  /** Where tmux keeps the programs running, if it does. */
+  tmux?: IExecutionContext
+  /** Keeps the last output of a run for views that come later. */
+  preserveBufferOnExit?: (run: Run) => boolean
+  /** Starts the program. Gives nothing when there is none to be had, or when the signal says that nobody wants it any more. */
+  open: (sessionId: string, run: Run, signal: AbortSignal) => Promise<IPtySession | undefined>
+  /** Called at each end, before the window is told. */
+  onEnd?: (ended: EndedRun<Run>) => void
+  /** What follows when a program ends that nobody stopped. */
+  nextRun: (ended: EndedRun<Run>) => Run | undefined
+}
+
+/** The programs of one task or workspace, each under its session id: started once, brought back, ended together. */
+export class SessionGroup<Run> {
+  readonly #options: Options<Run>
+  readonly #live = new Map<string, IPtySession>()
+  /** Starts that have not come to a running program yet, the wait before a respawn included. */
+  readonly #starts = new Map<string, { cancel: AbortController; done: Promise<void> }>()
+  /** All that was started and not stopped: tmux may still run it. */
+  readonly #known = new Set<string>()
+
+  constructor(options: Options<Run>) {
+    this.#options = options
+  }
+
+  isLive(sessionId: string): boolean {
+    return this.#live.has(sessionId)
+  }
+
+  /** Does nothing when the program runs, and joins a start that is under way. */
+  async start(sessionId: string, run: Run): Promise<void> {
+    this.#known.add(sessionId)
+    if (this.#live.has(sessionId)) return
+    await (this.#starts.get(sessionId)?.done ?? this.#begin(sessionId, run))
+  }
+
+  async stop(sessionId: string): Promise<void> {
+    this.#known.delete(sessionId)
+    await this.#end(sessionId)
+    if (this.#options.tmux) await killTmuxSession(this.#options.tmux, makeTmuxSessionName(sessionId))
+  }
+
+  /** Ends the programs, or leaves them to tmux. */
+  async detachAll(): Promise<void> {
+    await Promise.all([...this.#live.keys(), ...this.#starts.keys()].map(id => this.#end(id)))
+  }
+
+  async destroyAll(): Promise<void> {
+    const ids = [...this.#known]
+    await this.detachAll()
+    await Promise.all(ids.map(id => this.stop(id)))
+  }
+
+  #begin(sessionId: string, run: Run, wait = 0): Promise<void> {
+    const cancel = new AbortController()
+    const done = this.#open(sessionId, run, wait, cancel.signal).finally(() => {
+      if (this.#starts.get(sessionId)?.cancel === cancel) this.#starts.delete(sessionId)
+    })
+    this.#starts.set(sessionId, { cancel, done })
+    return done
+  }
+
+  async #open(sessionId: string, run: Run, wait: number, signal: AbortSignal): Promise<void> {
+    if (wait > 0) await delay(wait, undefined, { signal }).catch(() => {})
+    if (signal.aborted) return
+    const session = await this.#options.open(sessionId, run, signal)
+    if (!session) return
+    if (signal.aborted) {
+      await this.#kill(session)
+      return
+    }
+    const startedAt = Date.now()
+    // Before the registry's own handler, which tells the window.
+    session.onExit(info => this.#ended(session, { sessionId, run, info, ranMs: Date.now() - startedAt }))
+    const preserveBufferOnExit = this.#options.preserveBufferOnExit?.(run) ?? false
+    this.#options.registry.register(sessionId, session, { preserveBufferOnExit })
+    this.#live.set(sessionId, session)
+  }
+
+  #ended(session: IPtySession, ended: Omit<EndedRun<Run>, 'isReplaced'>): void {
+    const { registry, preserveBufferOnExit, onEnd, nextRun, owner } = this.#options
+    const { sessionId, run } = ended
+    const current = registry.get(sessionId)
+    const isReplaced = current !== undefined && current !== session
+    if (!isReplaced && !preserveBufferOnExit?.(run)) registry.unregister(sessionId)
+    onEnd?.({ ...ended, isReplaced })
+
+    // Whoever stopped it has taken it out already.
+    if (this.#live.get(sessionId) !== session) return
+    this.#live.delete(sessionId)
+    const next = isReplaced ? undefined : nextRun({ ...ended, isReplaced })
+    if (!next) return
+    this.#begin(sessionId, next, RESPAWN_DELAY_MS).catch((error: unknown) =>
+      log.error(`${owner}: respawn failed`, { sessionId, error: String(error) }),
+    )
+  }
+
+  /** Ends the program, or its start, so that it does not come back. */
+  async #end(sessionId: string): Promise<void> {
+    const start = this.#starts.get(sessionId)
+    this.#starts.delete(sessionId)
+    start?.cancel.abort()
+    const session = this.#live.get(sessionId)
+    this.#live.delete(sessionId)
+    if (session) {
+      const killed = this.#kill(session)
+      this.#options.registry.unregister(sessionId)
+      await killed
+    }
+    await soon(start?.done.catch(() => {}))
+  }
+
+  async #kill(session: IPtySession): Promise<void> {
+    const ended = new Promise<void>(resolve => session.onExit(() => resolve()))
+    try {
+      session.kill()
+      await soon(ended)
+    } catch (error) {
+      log.warn(`${this.#options.owner}: error killing PTY`, { sessionId: session.id, error: String(error) })
+    }
+  }
+}
+
+/** Waits, but not for ever. */
+async function soon(event: Promise<void> | undefined): Promise<void> {
+  if (event) await Promise.race([event, delay(END_PATIENCE_MS, undefined, { ref: false })])
+}

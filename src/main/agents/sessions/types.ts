@@ -1,0 +1,34 @@
+import type { Conversation } from '../../../shared/conversations.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+
+export interface TerminalSize {
+  cols: number
+  rows: number
+}
+
+/** Runs the agents of one live task, on this machine or on an SSH host. */
+export interface IConversationProvider {
+  /** Does nothing while the conversation's agent runs. */
+  startSession(
+    conversation: Conversation,
+    initialSize?: TerminalSize,
+    isResuming?: boolean,
+    initialPrompt?: string,
+  ): Promise<void>
+  stopSession(conversationId: string): Promise<void>
+  /** Ends all agents, also those that tmux keeps. */
+  destroyAll(): Promise<void>
+  /** Ends the terminals; agents inside tmux go on and are joined by the next start. */
+  detachAll(): Promise<void>
+}
+
+export interface ConversationProviderOptions {
+  projectId: string
+  taskId: string
+  /** The task's working folder, on its host. */
+  taskPath: string
+  tmux?: boolean
+  shellSetup?: string
+  ctx: IExecutionContext
+  taskEnvVars?: Record<string, string>
+}
