@@ -1,4 +1,9 @@
 export { LocalProjectSettingsProvider } from './local-settings.ts'
-export { basenameFromAnyPath, getDefaultSshWorktreeDirectory, safePathSegment } from './pool-location.ts'
+export {
+  basenameFromAnyPath,
+  getDefaultSshWorktreeDirectory,
+  safePathSegment,
+  SSH_PROJECT_STATE_DIR_NAME,
+} from './pool-location.ts'
 export type { ProjectSettingsProvider } from './settings-provider.ts'
 export { SshProjectSettingsProvider } from './ssh-settings.ts'

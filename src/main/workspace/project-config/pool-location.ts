@@ -1,6 +1,6 @@
 import { posix } from 'node:path'
 
-const SSH_PROJECT_STATE_DIR_NAME = '.tolvan'
+export const SSH_PROJECT_STATE_DIR_NAME = '.tolvan'
 const WORKTREE_POOL_DIR_NAME = 'worktrees'
 
 const WINDOWS_RESERVED_DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i

@@ -1,0 +1,26 @@
+import { SSH_PROJECT_STATE_DIR_NAME } from '../project-config/index.ts'
+import type { Tools } from './file-lookup.ts'
+
+/** Worktrees inside the repository would show there as new files, and staging all would take them in. */
+export async function ignorePool({ git, files, host }: Tools, repoPath: string, poolFolders: string[]): Promise<void> {
+  const { paths, realPath } = files
+  const repository = await realPath(repoPath)
+  const inside = (await Promise.all(poolFolders.map(realPath)))
+    .map(pool => paths.relative(repository, pool).replaceAll(paths.sep, '/'))
+    .filter(path => path !== '' && !path.startsWith('..') && !paths.isAbsolute(path))
+  if (inside.length === 0) return
+
+  const { stdout } = await git(['rev-parse', '--git-path', 'info/exclude'])
+  const exclude = paths.resolve(repoPath, stdout.trimEnd())
+  const patterns = inside.map(path => {
+    const isProjectState = path.startsWith(`${SSH_PROJECT_STATE_DIR_NAME}/`)
+    return `/${isProjectState ? SSH_PROJECT_STATE_DIR_NAME : escapePattern(path)}/`
+  })
+  const known = await host.readLinesAbsolute(exclude)
+  const missing = [...new Set(patterns)].filter(pattern => !known.includes(pattern))
+  if (missing.length > 0) await host.appendLinesAbsolute(exclude, missing)
+}
+
+function escapePattern(path: string): string {
+  return path.replaceAll(/[\\*?[\] ]/g, '\\$&')
+}

@@ -1,0 +1,139 @@
+import { appendFile, copyFile, lstat, mkdir, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, normalize, relative, resolve } from 'node:path'
+
+import { FileSystemError, globFolder, type FileEntry, type RemoveResult } from '../../host/fs/index.ts'
+import { orMissing } from './file-lookup.ts'
+import type { WorktreeHost } from './worktree-host.ts'
+
+/** Files of this machine, confined to a few folders: no branch name, pattern or link leads out of them. */
+export class LocalWorktreeHost implements WorktreeHost {
+  readonly machine = 'local'
+  readonly #roots: string[]
+
+  private constructor(roots: string[]) {
+    this.#roots = roots
+  }
+
+  static async create({ allowedRoots }: { allowedRoots: string[] }): Promise<LocalWorktreeHost> {
+    if (allowedRoots.length === 0) {
+      throw new FileSystemError('At least one allowed root is required', 'INVALID_PATH')
+    }
+    return new LocalWorktreeHost(await Promise.all(allowedRoots.map(root => realpath(resolve(root)))))
+  }
+
+  async existsAbsolute(path: string): Promise<boolean> {
+    return (await orMissing(this.#existing(path))) !== undefined
+  }
+
+  async mkdirAbsolute(folder: string, { recursive = false } = {}): Promise<void> {
+    await mkdir(await this.#target(folder), { recursive })
+  }
+
+  async removeAbsolute(path: string, { recursive = false } = {}): Promise<RemoveResult> {
+    try {
+      await rm(await this.#entry(path), { recursive, maxRetries: 3, retryDelay: 100 })
+      return { success: true }
+    } catch (error) {
+      return { success: false, error: String(error) }
+    }
+  }
+
+  async renameAbsolute(from: string, to: string): Promise<void> {
+    await rename(await this.#entry(from), await this.#entry(to))
+  }
+
+  realPathAbsolute(path: string): Promise<string> {
+    return this.#existing(path)
+  }
+
+  async globAbsolute(pattern: string, { cwd, dot }: { cwd: string; dot?: boolean }): Promise<string[]> {
+    return globFolder(await this.#existing(cwd), pattern, { dot })
+  }
+
+  async copyFileAbsolute(source: string, destination: string): Promise<void> {
+    await copyFile(await this.#existing(source), await this.#target(destination))
+  }
+
+  async statAbsolute(path: string): Promise<FileEntry | undefined> {
+    const real = await orMissing(this.#existing(path))
+    const info = real && (await orMissing(stat(real)))
+    if (!info) return undefined
+    const { size, mtimeMs: mtime, ctimeMs: ctime, mode } = info
+    return { path: real, type: info.isDirectory() ? 'dir' : 'file', size, mtime, ctime, mode }
+  }
+
+  async workingCopiesIn(folder: string): Promise<string[]> {
+    const found: string[] = []
+    const visit = async (path: string, isTop: boolean): Promise<void> => {
+      const entries = (await orMissing(readdir(path, { withFileTypes: true }))) ?? []
+      if (entries.some(entry => entry.name === '.git')) {
+        found.push(path)
+        if (!isTop) return
+      }
+      const folders = entries.filter(entry => entry.isDirectory() && entry.name !== '.git')
+      await Promise.all(folders.map(entry => visit(join(path, entry.name), false)))
+    }
+    await visit(await this.#existing(folder), true)
+    return found
+  }
+
+  async readLinesAbsolute(file: string): Promise<string[]> {
+    const text = await orMissing(readFile(await this.#target(file), 'utf8'))
+    return text ? text.split(/\r?\n/) : []
+  }
+
+  async appendLinesAbsolute(file: string, lines: string[]): Promise<void> {
+    const target = await this.#target(file)
+    await mkdir(dirname(target), { recursive: true })
+    const text = (await orMissing(readFile(target, 'utf8'))) ?? ''
+    const separator = text === '' || text.endsWith('\n') ? '' : '\n'
+    await appendFile(target, `${separator}${lines.join('\n')}\n`)
+  }
+
+  /** The real path of something that exists. */
+  async #existing(input: string): Promise<string> {
+    return this.#confined(input, await realpath(absolute(input)))
+  }
+
+  /** Where something will lie that need not exist yet, all links on the way resolved. */
+  async #target(input: string): Promise<string> {
+    const path = absolute(input)
+    const real = await orMissing(realpath(path))
+    if (real !== undefined) return this.#confined(input, real)
+    // A link to nothing: what is written to it would appear where it points.
+    if (await orMissing(lstat(path))) throw new FileSystemError(`Broken link: ${input}`, 'PATH_ESCAPE', input)
+    return this.#confined(input, join(await realParent(path), basename(path)))
+  }
+
+  /** The entry itself, be it a link; never one of the roots. */
+  async #entry(input: string): Promise<string> {
+    const path = absolute(input)
+    const entry = this.#confined(input, join(await realpath(dirname(path)), basename(path)))
+    if (this.#roots.includes(entry))
+      throw new FileSystemError(`Path is an allowed root: ${input}`, 'PATH_ESCAPE', input)
+    return entry
+  }
+
+  #confined(input: string, real: string): string {
+    if (this.#roots.some(root => isPathInsideRoot(real, root))) return real
+    throw new FileSystemError(`Path outside allowed roots: ${input}`, 'PATH_ESCAPE', input)
+  }
+}
+
+export function isPathInsideRoot(path: string, root: string): boolean {
+  const inside = relative(root, path)
+  return inside === '' || (!inside.startsWith('..') && !isAbsolute(inside))
+}
+
+function absolute(input: string): string {
+  if (!isAbsolute(input)) throw new FileSystemError(`Expected absolute path: ${input}`, 'INVALID_PATH', input)
+  return normalize(input)
+}
+
+/** The real path of the folder around something that does not exist, whose own folders may be missing too. */
+async function realParent(path: string): Promise<string> {
+  const parent = dirname(path)
+  // The top folder is its own parent; if even that is missing, the failure says so.
+  if (parent === dirname(parent)) return realpath(parent)
+  return (await orMissing(realpath(parent))) ?? join(await realParent(parent), basename(parent))
+}

@@ -1,0 +1,64 @@
+import { inBatches, splitNul, type GitRunner } from '../git/index.ts'
+import type { FileLookup } from './file-lookup.ts'
+import type { WorktreeHost } from './worktree-host.ts'
+
+export interface OwnFile {
+  /** Relative to the worktree, with "/" between names. */
+  path: string
+  /** Of its content, as git makes it. */
+  hash: string
+}
+
+/**
+ * In the pool's folder: what the program itself has put into worktrees there. The same content at the same path is
+ * nobody's work, in whichever of them it lies.
+ */
+const LIST = '.own-files'
+
+export async function hashFiles(git: GitRunner, folder: string, paths: string[]): Promise<OwnFile[]> {
+  const files: OwnFile[] = []
+  for (const batch of inBatches(paths)) {
+    const { stdout } = await git(['-C', folder, 'hash-object', '--no-filters', '--', ...batch])
+    const hashes = stdout.split('\n')
+    files.push(...batch.map((path, index) => ({ path, hash: hashes[index] ?? '' })))
+  }
+  return files
+}
+
+export class OwnFiles {
+  readonly #host: WorktreeHost
+  readonly #list: string
+
+  constructor(host: WorktreeHost, files: FileLookup, pool: string) {
+    this.#host = host
+    this.#list = files.paths.join(pool, LIST)
+  }
+
+  async add(files: OwnFile[]): Promise<void> {
+    const known = new Set(await this.#host.readLinesAbsolute(this.#list))
+    const lines = files.map(({ path, hash }) => `${hash} ${path}`).filter(line => !known.has(line))
+    if (lines.length > 0) await this.#host.appendLinesAbsolute(this.#list, lines)
+  }
+
+  /** The first file of a worktree whose content git does not hold, other than these. */
+  async findChangedFile(git: GitRunner, worktree: string): Promise<string | undefined> {
+    const known = new Set(await this.#host.readLinesAbsolute(this.#list))
+    const ownPaths = [...new Set([...known].map(line => line.slice(line.indexOf(' ') + 1)))].filter(path => path !== '')
+    // Whatever the repository's settings hide counts as well.
+    const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
+    const status = await git(['--no-optional-locks', '-C', worktree, 'status', '--porcelain', '-z', ...everything])
+    const changed = splitNul(status.stdout).map(entry => entry.slice('XY '.length))
+    // What git ignores can be made again, but for files that were brought along, such as `.env`.
+    for (const batch of inBatches(ownPaths)) {
+      const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', ...batch]
+      changed.push(...splitNul((await git(['--literal-pathspecs', '-C', worktree, ...ignored])).stdout))
+    }
+    for (const path of changed) {
+      if (!ownPaths.includes(path)) return path
+      // A file that was deleted has no hash, and its deletion is a change.
+      const [file] = await hashFiles(git, worktree, [path]).catch(() => [])
+      if (!file || !known.has(`${file.hash} ${path}`)) return path
+    }
+    return undefined
+  }
+}

@@ -1,0 +1,57 @@
+import type { GitRunner } from '../git/index.ts'
+import type { Tools } from './file-lookup.ts'
+import type { OwnFiles } from './own-files.ts'
+
+/** In a working copy's git folder: commits, patches and stashed changes that only this operation knows of. */
+const HALF_DONE = ['rebase-merge', 'rebase-apply', 'MERGE_HEAD', 'sequencer']
+
+/**
+ * Says what would be lost if a working copy's folder went; nothing when all it holds is elsewhere too.
+ * Fails when that can't be found out.
+ */
+export async function findUnsavedWork(tools: Tools, folder: string, own: OwnFiles): Promise<string | undefined> {
+  const { git, files, host } = tools
+  const operations = HALF_DONE.flatMap(name => ['--git-path', name])
+  const folders = ['--show-prefix', '--git-dir', '--git-common-dir', ...operations]
+  const { stdout } = await git(['-C', folder, 'rev-parse', ...folders])
+  const [prefix, gitDir, commonDir, ...halfDone] = stdout.split('\n')
+  // Its `.git` is a ruin, and git answers for the working copy around it.
+  if (prefix !== '') return undefined
+
+  const changed = await own.findChangedFile(git, folder)
+  if (changed !== undefined) return `changes in ${changed}`
+  for (const [index, path] of halfDone.slice(0, HALF_DONE.length).entries()) {
+    if (await files.exists(files.paths.resolve(folder, path)))
+      return `an operation that is not finished (${HALF_DONE[index]})`
+  }
+  const commit = gitDir === commonDir ? await unpushedCommit(git, folder) : await strandedCommit(git, folder)
+  if (commit !== undefined) return `the commit ${commit}`
+
+  for (const nested of await host.workingCopiesIn(folder)) {
+    if (nested === folder) continue
+    const work = await findUnsavedWork(tools, nested, own).catch(unlessNoRepository)
+    if (work !== undefined) return `${work} in ${nested}`
+  }
+  return undefined
+}
+
+/** For a worktree, whose branches stay with the repository: a commit that is on none of them. */
+function strandedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
+  return firstCommit(git, folder, ['HEAD', '--not', '--branches', '--remotes', '--tags'])
+}
+
+/** For a repository that goes as a whole, such as a submodule: a commit that came from no remote. */
+function unpushedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
+  // A pattern, since the stash need not exist.
+  return firstCommit(git, folder, ['HEAD', '--branches', '--glob=refs/stas[h]', '--not', '--remotes', '--tags'])
+}
+
+async function firstCommit(git: GitRunner, folder: string, range: string[]): Promise<string | undefined> {
+  const { stdout } = await git(['-C', folder, 'rev-list', '--max-count=1', ...range])
+  return stdout.trimEnd() || undefined
+}
+
+/** Packages are published with a `.git` file that points nowhere. */
+function unlessNoRepository(error: unknown): undefined {
+  if (!String(error).includes('not a git repository')) throw error
+}

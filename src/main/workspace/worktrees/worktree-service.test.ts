@@ -1,0 +1,285 @@
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+
+import { TestRepository } from '../../../../tests/support/repositories.ts'
+import { openProject } from '../../../../tests/support/worktree-project.ts'
+import { log } from '../../core/log/index.ts'
+import type { WorktreeService } from './worktree-service.ts'
+
+/** Copied for each test, since starting git takes longer than copying a few files. */
+const template = mkdtempSync(join(tmpdir(), 'tolvan-worktrees-'))
+beforeAll(() => {
+  TestRepository.create(template).commit('first', {
+    'a.txt': 'a\n',
+    'docs/b.txt': 'b\n',
+    '.gitignore': '.env\nignored/\n',
+  })
+})
+afterAll(() => rmSync(template, { recursive: true }))
+
+let root: string
+let repository: TestRepository
+let worktrees: WorktreeService
+/** The pool's folder. */
+let pool: string
+
+beforeEach(async () => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-worktrees-')))
+  cpSync(template, join(root, 'projects/app'), { recursive: true })
+  repository = new TestRepository(join(root, 'projects/app'))
+  ;({ worktrees } = await open('app'))
+  pool = join(root, 'worktrees/app')
+})
+afterEach(() => rmSync(root, { recursive: true, force: true }))
+
+const open = (name: string, own = repository, id = '12345678-90ab') =>
+  openProject(own, { id, name, worktreeDirectory: join(root, 'worktrees') })
+const main = { type: 'local', branch: 'main' } as const
+const write = (path: string, text = 'work\n') => {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+}
+async function make(branch: string, service = worktrees): Promise<string> {
+  const result = await service.checkoutBranchWorktree(main, branch)
+  if (!result.success) throw new Error(JSON.stringify(result.error), { cause: result.error })
+  return result.data
+}
+
+describe('finding and making', () => {
+  test('a missing branch is made from its source, and asked again the same folder is answered', async () => {
+    expect(await worktrees.getWorktree('tolvan/fix')).toBeUndefined()
+    const folder = await make('tolvan/fix')
+    expect(folder).toBe(join(pool, 'tolvan/fix'))
+    expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('a\n')
+    expect(new TestRepository(folder).git('branch', '--show-current')).toBe('tolvan/fix')
+    expect(await make('tolvan/fix')).toBe(folder)
+    expect(await worktrees.getWorktree('tolvan/fix')).toBe(folder)
+    expect(await worktrees.checkoutExistingBranch('tolvan/fix')).toEqual({ success: true, data: folder })
+  })
+
+  test('a branch that is checked out elsewhere is worked on there, but is no worktree of the pool', async () => {
+    repository.git('worktree', 'add', '-q', '-b', 'mine', join(root, 'mine'))
+    expect(await worktrees.checkoutExistingBranch('main')).toEqual({ success: true, data: repository.path })
+    expect(await worktrees.checkoutExistingBranch('mine')).toEqual({ success: true, data: join(root, 'mine') })
+    expect(await worktrees.getWorktree('mine')).toBeUndefined()
+    expect(await worktrees.removeWorktree(join(root, 'mine'), { discardWork: true })).toBe(false)
+    expect(existsSync(join(root, 'mine/a.txt'))).toBe(true)
+  })
+
+  test('branches of remotes are fetched, and the configured remote comes first', async () => {
+    for (const name of ['origin', 'upstream']) {
+      const remote = TestRepository.clone(repository.path, join(root, name))
+      remote.git('switch', '-q', '-c', 'shared')
+      remote.commit(name, { 'from.txt': name })
+      repository.git('remote', 'add', name, remote.path)
+    }
+    repository.write({ '.tolvan.json': '{ "remote": "upstream" }' })
+    const folder = await worktrees.checkoutExistingBranch('shared')
+    expect(folder).toEqual({ success: true, data: join(pool, 'shared') })
+    expect(readFileSync(join(pool, 'shared/from.txt'), 'utf8')).toBe('upstream')
+    expect(repository.git('rev-parse', '--abbrev-ref', 'shared@{upstream}')).toBe('upstream/shared')
+
+    const source = { type: 'remote', branch: 'shared', remote: { name: 'origin', url: '' } } as const
+    await worktrees.checkoutBranchWorktree(source, 'tolvan/on-top')
+    expect(readFileSync(join(pool, 'tolvan/on-top/from.txt'), 'utf8')).toBe('origin')
+    expect(() => repository.git('rev-parse', 'tolvan/on-top@{upstream}')).toThrow('no upstream')
+  })
+
+  test('what does not exist is named', async () => {
+    const missing = (branch: string) => ({ success: false, error: { type: 'branch-not-found', branch } })
+    expect(await worktrees.checkoutExistingBranch('nowhere')).toEqual(missing('nowhere'))
+    expect(await worktrees.checkoutBranchWorktree(undefined, 'new')).toEqual(missing('new'))
+    expect(await worktrees.checkoutBranchWorktree({ type: 'local', branch: 'gone' }, 'new')).toEqual(missing('gone'))
+    for (const name of ['../../projects/app', '/etc', 'a//b', '-x', 'a/../b', '', 'a b']) {
+      expect(await worktrees.checkoutBranchWorktree(main, name)).toMatchObject({
+        error: { type: 'worktree-setup-failed', cause: expect.any(Error) },
+      })
+      expect(await worktrees.getWorktree(name)).toBeUndefined()
+    }
+  })
+
+  test('thirty at once all succeed, and two that ask for one branch get one folder', async () => {
+    const names = Array.from({ length: 30 }, (_, n) => `tolvan/${n % 28}`)
+    const folders = await Promise.all(names.map(name => make(name)))
+    expect(folders).toEqual(names.map(name => join(pool, name)))
+    for (const folder of folders) expect(existsSync(join(folder, 'docs/b.txt'))).toBe(true)
+  })
+})
+
+describe('folders that hold something else', () => {
+  test('a branch named like the folder of others gets a folder of its own, and theirs stay', async () => {
+    write(join(await make('tolvan/a'), 'new.txt'))
+    // The branch has gone, and its folder is still there: only now can there be a branch of that name.
+    repository.git('branch', '-m', 'tolvan/a', 'other')
+    expect(await worktrees.getWorktree('tolvan')).toBeUndefined()
+    expect(await make('tolvan')).toBe(join(root, 'worktrees/app-12345678/tolvan'))
+    // Nor does one lie inside another's working copy.
+    write(join(await make('feature'), 'new.txt'))
+    repository.git('branch', '-m', 'feature', 'renamed')
+    expect(await make('feature/x')).toBe(join(root, 'worktrees/app-12345678/feature/x'))
+    for (const folder of ['tolvan/a', 'feature'])
+      expect(readFileSync(join(pool, folder, 'new.txt'), 'utf8')).toBe('work\n')
+  })
+
+  test('two projects of one name, and copies of a project, never share a worktree', async () => {
+    write(join(await make('fix'), 'new.txt'))
+    for (const [id, path, prepare] of [
+      ['other-project', join(root, 'elsewhere/app'), (to: string) => TestRepository.clone(repository.path, to)],
+      [
+        'copied-project',
+        join(root, 'copy/app'),
+        (to: string) => (cpSync(repository.path, to, { recursive: true }), new TestRepository(to)),
+      ],
+    ] as const) {
+      const other = prepare(path)
+      const { worktrees: theirs } = await open('app', other, id)
+      expect(await theirs.getWorktree('fix')).toBeUndefined()
+      const folder = await make('fix', theirs)
+      expect(folder).toBe(join(root, `worktrees/app-${id.slice(0, 8)}/fix`))
+      expect(await theirs.removeWorktree(join(pool, 'fix'), { discardWork: true })).toBe(false)
+      expect(await theirs.removeBranchWorktree('fix', { discardWork: true })).toBe(true)
+      expect(existsSync(folder)).toBe(false)
+    }
+    expect(new TestRepository(join(pool, 'fix')).git('status', '--porcelain')).toBe('?? new.txt')
+  })
+
+  test('a worktree directory that holds the project itself is no danger to it', async () => {
+    const own = await openProject(repository, {
+      id: 'abcdefghij',
+      name: 'app',
+      worktreeDirectory: join(root, 'projects'),
+    })
+    expect(await own.worktrees.getWorktree('docs')).toBeUndefined()
+    expect(await make('docs', own.worktrees)).toBe(join(root, 'projects/app-abcdefgh/docs'))
+    expect(repository.git('status', '--porcelain')).toBe('')
+  })
+
+  test('files that belong to no working copy are moved out of the way', async () => {
+    write(join(pool, 'fix/deep/notes.txt'))
+    const folder = await make('fix')
+    expect(readdirSync(folder)).not.toContain('deep')
+    const [aside = ''] = readdirSync(pool).filter(name => name.startsWith('.left-over-fix'))
+    expect(readFileSync(join(pool, aside, 'deep/notes.txt'), 'utf8')).toBe('work\n')
+  })
+
+  test('a link in the place of a worktree is not followed', async () => {
+    write(join(root, 'precious/file.txt'))
+    mkdirSync(pool, { recursive: true })
+    symlinkSync(join(root, 'precious'), join(pool, 'fix'))
+    await worktrees.checkoutBranchWorktree(main, 'fix')
+    await worktrees.removeBranchWorktree('fix', { discardWork: true })
+    expect(readdirSync(join(root, 'precious'))).toEqual(['file.txt'])
+  })
+})
+
+describe('removing', () => {
+  test('a worktree without work goes, its branch stays, and it comes back as it was', async () => {
+    const folder = await make('tolvan/fix')
+    new TestRepository(folder).commit('work', { 'a.txt': 'mine\n' })
+    expect(await worktrees.removeWorktree(folder)).toBe(true)
+    expect(readdirSync(join(pool, 'tolvan'))).toEqual([])
+    expect(readdirSync(pool).filter(name => name.startsWith('.removed'))).toEqual([])
+    expect(repository.git('worktree', 'list')).not.toContain('fix')
+    expect(await make('tolvan/fix')).toBe(folder)
+    expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('mine\n')
+  })
+
+  const inRebase = (worktree: TestRepository) => {
+    worktree.commit('ours', { 'a.txt': 'ours\n' })
+    worktree.git('switch', '-q', '-c', 'theirs', 'HEAD~')
+    worktree.commit('theirs', { 'a.txt': 'theirs\n' })
+    worktree.tryGit('rebase', 'fix')
+    worktree.git('checkout', '-q', '--ours', '.')
+    worktree.git('add', '-A')
+  }
+  test.each<[string, (worktree: TestRepository) => unknown]>([
+    ['a changed file', worktree => worktree.write({ 'a.txt': 'changed\n' })],
+    ['a new file', worktree => worktree.write({ 'für später.md': '' })],
+    ['a deleted file', worktree => rmSync(join(worktree.path, 'a.txt'))],
+    ['a staged file', worktree => (worktree.write({ 'new.txt': '' }), worktree.git('add', '-A'))],
+    ['an edited `.env`, which git ignores', worktree => worktree.write({ '.env': 'KEY=mine' })],
+    ['an edited `.tolvan.json`', worktree => worktree.write({ '.tolvan.json': '{ "tmux": false }' })],
+    ['a commit on no branch', worktree => (worktree.git('switch', '-q', '--detach'), worktree.commit('lone'))],
+    ['a rebase that is not finished', inRebase],
+    [
+      'a repository with commits of its own',
+      worktree => TestRepository.create(join(worktree.path, 'ignored/lib')).commit('x'),
+    ],
+    [
+      'a worktree with changes',
+      worktree => {
+        worktree.git('worktree', 'add', '-q', '-b', 'sub', 'ignored/sub')
+        worktree.write({ 'ignored/sub/new.txt': '' })
+      },
+    ],
+    ['a lock', worktree => repository.git('worktree', 'lock', worktree.path)],
+  ])('one with %s stays until the person agrees', async (name, work) => {
+    repository.write({ '.env': 'KEY=1', '.tolvan.json': '{}' })
+    const folder = await make('fix')
+    work(new TestRepository(folder))
+    const before = snapshot(folder)
+    expect(await worktrees.removeBranchWorktree('fix')).toBe(false)
+    expect(snapshot(folder)).toEqual(before)
+    expect(await worktrees.removeBranchWorktree('fix', { discardWork: true })).toBe(name !== 'a lock')
+    expect(existsSync(folder)).toBe(name === 'a lock')
+  })
+
+  test('what the program itself put there is no work, also when the project has changed it since', async () => {
+    repository.write({ '.env': 'KEY=1', '.tolvan.json': '{}' })
+    const folder = await make('fix')
+    repository.write({ '.env': 'KEY=2', '.tolvan.json': '{ "tmux": true }' })
+    write(join(folder, '.mcp.json'), '{}')
+    write(join(folder, 'ignored/cache'))
+    TestRepository.clone(repository.path, join(folder, 'ignored/dependency'))
+    expect(await worktrees.removeWorktree(folder)).toBe(false)
+    await worktrees.rememberOwnFiles(folder, ['.mcp.json'])
+    expect(await worktrees.removeWorktree(folder)).toBe(true)
+  })
+
+  test('a renamed branch keeps its folder, and a new branch of the old name does not get it', async () => {
+    const folder = await make('eng-12')
+    repository.git('branch', '-m', 'eng-12', 'tolvan/better')
+    repository.git('branch', '-m', 'tolvan/better', 'tolvan/best')
+    write(join(folder, 'new.txt'))
+    expect(await worktrees.getWorktree('tolvan/best')).toBe(folder)
+    expect(await worktrees.getWorktree('eng-12')).toBeUndefined()
+    const second = await make('eng-12')
+    expect(second).not.toBe(folder)
+    expect(await worktrees.removeBranchWorktree('eng-12', { discardWork: true })).toBe(true)
+    expect(existsSync(second)).toBe(false)
+    expect(existsSync(join(folder, 'new.txt'))).toBe(true)
+  })
+
+  test('a worktree in which an agent switched branches is still that of its task', async () => {
+    const folder = await make('fix')
+    new TestRepository(folder).git('switch', '-q', '-c', 'experiment')
+    expect(await worktrees.getWorktree('fix')).toBe(folder)
+    expect(await make('fix')).toBe(folder)
+    expect(await worktrees.getWorktree('experiment')).toBe(folder)
+    // Whoever else works on the new branch does not own the folder.
+    expect(await worktrees.removeBranchWorktree('experiment', { discardWork: true })).toBe(true)
+    expect(existsSync(folder)).toBe(true)
+  })
+})
+
+/** Every file below the folder with its content. */
+function snapshot(folder: string): [string, string][] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => [join(entry.parentPath, entry.name), readFileSync(join(entry.parentPath, entry.name), 'utf8')])
+}

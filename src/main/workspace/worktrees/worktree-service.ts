@@ -1,0 +1,230 @@
+import { DEFAULT_REMOTE_NAME, type BranchInfo } from '../../../shared/git.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { log } from '../../core/log/index.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { createGitRunner, FETCH_LIMIT_MS, type GitRunner } from '../git/index.ts'
+import type { ProjectSettingsProvider } from '../project-config/index.ts'
+import { createFileLookup, type Tools } from './file-lookup.ts'
+import { ignorePool } from './ignore-pool.ts'
+import { hashFiles, type OwnFile } from './own-files.ts'
+import { copyPreservedFiles, findPreservedFiles } from './preserved-files.ts'
+import { inTurn } from './turns.ts'
+import type { WorktreeHost } from './worktree-host.ts'
+import { WorktreePool } from './worktree-pool.ts'
+
+export type CheckoutWorktreeError =
+  | { type: 'branch-not-found'; branch: string }
+  | { type: 'worktree-setup-failed'; cause: unknown }
+
+export interface WorktreeServiceOptions {
+  /** The folder for the project's worktrees. */
+  worktreePoolPath: string
+  projectId: string
+  /** The main checkout. */
+  repoPath: string
+  projectSettings: Pick<ProjectSettingsProvider, 'get' | 'getRemote'>
+  ctx: IExecutionContext
+  /** `ctx` with the person's credentials for the code host. */
+  authCtx: IExecutionContext
+  host: WorktreeHost
+  unfinishedLimitMs?: number
+}
+
+/** Where a branch comes from that does not exist yet. */
+interface BranchStart {
+  /** Remotes that may have it. */
+  remotes: string[]
+  /** Full names of references; the first that exists serves. */
+  refs: string[]
+  track: boolean
+  /** What is missing when none exists. */
+  branch: string
+}
+
+/** A git that lost its caller, with a dropped connection or a killed program, is mostly done by then. */
+const UNFINISHED_LIMIT_MS = 15_000
+
+/** Gives each branch that a task of the project works on a worktree of its own. */
+export class WorktreeService {
+  readonly #options: WorktreeServiceOptions
+  readonly #tools: Tools
+  readonly #git: GitRunner
+  readonly #authGit: GitRunner
+  readonly #pool: WorktreePool
+  readonly #checkouts = new Map<string, Promise<unknown>>()
+  readonly #waitingFetches = new Map<string, Promise<unknown>>()
+  #isIgnored = false
+
+  constructor(options: WorktreeServiceOptions) {
+    const { ctx, authCtx, host, unfinishedLimitMs = UNFINISHED_LIMIT_MS } = options
+    this.#options = options
+    this.#git = createGitRunner(ctx)
+    this.#authGit = createGitRunner(authCtx)
+    this.#tools = { git: this.#git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
+    this.#pool = new WorktreePool(this.#tools, { ...options, unfinishedLimitMs })
+  }
+
+  /** The branch's worktree in the pool, if it has one. */
+  async getWorktree(branchName: string): Promise<string | undefined> {
+    if (!isBranchFolder(branchName)) return undefined
+    // One that is being made is found when it is complete.
+    await this.#checkouts.get(branchName)
+    const found = await this.#pool.find(branchName, await this.#pool.read())
+    return found?.inPool ? found.folder : undefined
+  }
+
+  /** Finds or makes the branch's worktree. A branch that does not exist yet is made from `sourceBranch`. */
+  async checkoutBranchWorktree(
+    sourceBranch: BranchInfo | undefined,
+    branchName: string,
+  ): Promise<Result<string, CheckoutWorktreeError>> {
+    const remote = sourceBranch?.type === 'remote' ? sourceBranch.remote.name : undefined
+    return this.#checkout(branchName, async () => ({
+      remotes: remote === undefined ? [] : [remote],
+      refs: sourceBranch ? [`refs/${remote === undefined ? 'heads' : `remotes/${remote}`}/${sourceBranch.branch}`] : [],
+      track: false,
+      branch: sourceBranch?.branch ?? branchName,
+    }))
+  }
+
+  /** Finds or makes the worktree of a branch that exists here or on a remote. */
+  async checkoutExistingBranch(branchName: string): Promise<Result<string, CheckoutWorktreeError>> {
+    return this.#checkout(branchName, async () => {
+      const configured = (await this.#options.projectSettings.getRemote().catch(() => '')).trim()
+      const remotes = [...new Set([configured || DEFAULT_REMOTE_NAME, DEFAULT_REMOTE_NAME])]
+      const refs = remotes.map(remote => `refs/remotes/${remote}/${branchName}`)
+      return { remotes, refs, track: true, branch: branchName }
+    })
+  }
+
+  /**
+   * Removes a worktree of the pool and answers whether it is gone; its branch stays. One that holds work that is
+   * nowhere else stays too, unless the person has agreed to lose it.
+   */
+  async removeWorktree(worktreePath: string, { discardWork = false } = {}): Promise<boolean> {
+    return this.#remove(async () => worktreePath, discardWork)
+  }
+
+  /** Removes the worktree that was made for the branch, as `removeWorktree` does. */
+  async removeBranchWorktree(branchName: string, { discardWork = false } = {}): Promise<boolean> {
+    return this.#remove(() => this.#pool.findOwn(branchName), discardWork)
+  }
+
+  /** Tells the pool of files that the program has written into a worktree: unchanged, they are nobody's work. */
+  async rememberOwnFiles(worktreePath: string, paths: string[]): Promise<void> {
+    await this.#pool.rememberOwnFiles(worktreePath, await hashFiles(this.#git, worktreePath, paths))
+  }
+
+  async #checkout(
+    branchName: string,
+    findStart: () => Promise<BranchStart>,
+  ): Promise<Result<string, CheckoutWorktreeError>> {
+    try {
+      if (!isBranchFolder(branchName)) throw new Error(`"${branchName}" is not a valid branch name`)
+      const start = await findStart()
+      // Before its turn: a remote that does not answer must not hold up other tasks.
+      if (start.remotes.length > 0 && !(await this.#firstRef([`refs/heads/${branchName}`]))) {
+        for (const remote of start.remotes) await this.#fetch(remote)
+      }
+      const checkout = this.#inTurn(() => this.#findOrMake(branchName, start))
+      const settled = checkout.catch(() => undefined)
+      this.#checkouts.set(branchName, settled)
+      return await checkout.finally(() => {
+        if (this.#checkouts.get(branchName) === settled) this.#checkouts.delete(branchName)
+      })
+    } catch (cause) {
+      return err({ type: 'worktree-setup-failed', cause })
+    }
+  }
+
+  async #findOrMake(branchName: string, start: BranchStart): Promise<Result<string, CheckoutWorktreeError>> {
+    const records = await this.#pool.readSettled(branchName)
+    const found = await this.#pool.find(branchName, records)
+    if (found) return ok(found.folder)
+
+    const local = `refs/heads/${branchName}`
+    const commit = await this.#firstRef([local, ...start.refs])
+    if (!commit) return err({ type: 'branch-not-found', branch: start.branch })
+    const newBranch = commit === local ? undefined : { start: commit, track: start.track }
+    const [{ folder, isNew }, preserved] = await Promise.all([
+      this.#ignorePool().then(() => this.#pool.add(branchName, { records, newBranch })),
+      this.#findPreservedFiles(commit).catch(logCopyFailure),
+    ])
+    await this.#copyPreservedFiles(folder, preserved ?? [], isNew).catch(logCopyFailure)
+    return ok(folder)
+  }
+
+  async #findPreservedFiles(commit: string): Promise<OwnFile[]> {
+    const { preservePatterns: patterns } = await this.#options.projectSettings.get()
+    const { repoPath } = this.#options
+    return findPreservedFiles(this.#tools, { patterns, repoPath, commit, poolFolders: this.#pool.folders })
+  }
+
+  async #copyPreservedFiles(targetPath: string, preserved: OwnFile[], isNew: boolean): Promise<void> {
+    const { repoPath } = this.#options
+    await copyPreservedFiles(this.#tools, { preserved, repoPath, targetPath, onlyMissing: !isNew })
+    await this.#pool.rememberOwnFiles(targetPath, preserved)
+  }
+
+  async #remove(findFolder: () => Promise<string | undefined>, discardWork: boolean): Promise<boolean> {
+    try {
+      const isGone = await this.#inTurn(async () => {
+        const folder = await findFolder()
+        return folder === undefined || (await this.#pool.take(folder, { discardWork }))
+      })
+      if (isGone) await this.#pool.deleteTaken()
+      return isGone
+    } catch (error) {
+      log.warn('WorktreeService: failed to remove a worktree', { error: String(error) })
+      return false
+    }
+  }
+
+  /** Two projects can have one pool folder, so all that make or remove worktrees in it take turns. */
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    return inTurn(`${this.#options.host.machine}:${this.#options.worktreePoolPath}`, work)
+  }
+
+  /** Who comes while a fetch runs shares the next one: the running one may have asked the remote too early for them. */
+  #fetch(remote: string): Promise<unknown> {
+    const waiting = this.#waitingFetches.get(remote)
+    if (waiting) return waiting
+    const { host, repoPath } = this.#options
+    const fetch = inTurn(`${host.machine}:${repoPath}:${remote}`, async () => {
+      this.#waitingFetches.delete(remote)
+      // What was fetched before has to serve when the remote does not answer.
+      await this.#authGit(['fetch', '--', remote], { timeout: FETCH_LIMIT_MS }).catch(() => undefined)
+    })
+    this.#waitingFetches.set(remote, fetch)
+    return fetch
+  }
+
+  /** The first of these references that exists, by its full name. */
+  async #firstRef(refs: string[]): Promise<string | undefined> {
+    if (refs.length === 0) return undefined
+    const { stdout } = await this.#git(['for-each-ref', '--format=%(refname)', '--', ...refs])
+    const existing = stdout.split('\n')
+    return refs.find(ref => existing.includes(ref))
+  }
+
+  async #ignorePool(): Promise<void> {
+    if (this.#isIgnored) return
+    try {
+      await ignorePool(this.#tools, this.#options.repoPath, this.#pool.folders)
+      this.#isIgnored = true
+    } catch (error) {
+      log.warn('WorktreeService: failed to ignore the worktrees in the repository', { error: String(error) })
+    }
+  }
+}
+
+function logCopyFailure(error: unknown): undefined {
+  log.warn('WorktreeService: failed to copy preserved files', { error: String(error) })
+}
+
+/** Git refuses such names for branches too, but only when it is asked. */
+function isBranchFolder(name: string): boolean {
+  return (
+    !name.startsWith('-') && !name.includes('\\') && name.split('/').every(part => part !== '' && !part.startsWith('.'))
+  )
+}

@@ -1,0 +1,35 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+
+import { LocalExecutionContext, type IExecutionContext } from '../../src/main/host/exec/index.ts'
+import { LocalProjectSettingsProvider } from '../../src/main/workspace/project-config/index.ts'
+import { LocalWorktreeHost, WorktreeService } from '../../src/main/workspace/worktrees/index.ts'
+import { TestRepository } from './repositories.ts'
+
+interface Options {
+  id: string
+  name: string
+  /** Where all projects have their worktrees. */
+  worktreeDirectory: string
+  /** Lets a test stand between the service and git. */
+  wrap?: (ctx: IExecutionContext) => IExecutionContext
+}
+
+/** A local project over a repository, opened the way the program opens it. */
+export async function openProject(repository: TestRepository, options: Options) {
+  const { id: projectId, name, worktreeDirectory, wrap = ctx => ctx } = options
+  mkdirSync(worktreeDirectory, { recursive: true })
+  const repoPath = repository.path
+  const ctx = wrap(new LocalExecutionContext({ root: repoPath }))
+  const worktrees = new WorktreeService({
+    projectId,
+    repoPath,
+    worktreePoolPath: join(worktreeDirectory, name),
+    projectSettings: new LocalProjectSettingsProvider(repoPath, 'main', async () => worktreeDirectory),
+    ctx,
+    authCtx: ctx,
+    host: await LocalWorktreeHost.create({ allowedRoots: [repoPath, worktreeDirectory] }),
+    unfinishedLimitMs: 500,
+  })
+  return { repository, worktrees }
+}
