@@ -1,3 +1,85 @@
-import { rpcRouter } from './router.ts'
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { parseArgs } from 'node:util'
 
-console.log(Object.keys(rpcRouter))
+import { PRODUCT_NAME } from '../shared/product.ts'
+import { claimInstance, userDataFolder, whyNoWindow } from '../shell/index.ts'
+import { deliverDeepLink, forgetPage } from './core/deep-links/index.ts'
+import { log } from './core/log/index.ts'
+import { shell } from './core/shell/index.ts'
+import { start, StartFailure, stop, type StartOptions } from './start.ts'
+
+const { values: flags } = parseArgs({
+  strict: false,
+  options: {
+    'user-data': { type: 'string' },
+    headless: { type: 'boolean' },
+    // For tests: a browser port through which they drive the window.
+    drivable: { type: 'boolean' },
+  },
+})
+
+/** The folder that holds the window's files and the migrations: above the bundle, or in the checkout. */
+const home = [resolve(import.meta.dirname, '..'), resolve(import.meta.dirname, '../../dist/dev')].find(folder =>
+  existsSync(join(folder, 'renderer/index.html')),
+)
+
+async function main(): Promise<void> {
+  const userData = resolve(typeof flags['user-data'] === 'string' ? flags['user-data'] : userDataFolder())
+  const instance = await claimInstance(userData, process.argv.slice(2), args => {
+    if (shell.hasWindow) void shell.focusWindow().catch(() => {})
+    else void shell.openWindow(options).catch((error: unknown) => log.error('Failed to open the window:', error))
+    deliverDeepLink(args)
+  })
+  if (!instance) return
+
+  const headless = flags.headless === true
+  const reason = home ? whyNoWindow({ headless }) : 'The window has not been built yet: run "npm start".'
+  if (reason || !home) {
+    console.error(reason)
+    instance.release()
+    process.exitCode = 1
+    return
+  }
+  const options: StartOptions = {
+    userData,
+    headless,
+    drivable: flags.drivable === true,
+    rendererRoot: join(home, 'renderer'),
+    migrations: join(home, 'migrations'),
+    startScript: resolve(home, '../../scripts/start.mjs'),
+  }
+
+  let quitting = false
+  const quit = (code = 0) => {
+    if (quitting) return
+    quitting = true
+    void stop(options)
+      .catch((error: unknown) => log.error('Failed to stop cleanly:', error))
+      .then(() => {
+        instance.release()
+        process.exit(code)
+      })
+  }
+  shell.onQuit(quit)
+  shell.on('closed', () => {
+    forgetPage()
+    // Elsewhere than on macOS a program ends with its window.
+    if (process.platform !== 'darwin') quit()
+  })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit())
+
+  try {
+    await start(options)
+  } catch (error) {
+    const { title, message } = StartFailure.of(error)
+    log.error(`${title}:`, error)
+    await shell.showMessage({ title, text: message }, { alone: true }).catch(() => {})
+    quit()
+  }
+}
+
+main().catch((error: unknown) => {
+  console.error(`${PRODUCT_NAME} could not start: ${error instanceof Error ? error.message : String(error)}`)
+  process.exit(1)
+})

@@ -1,4 +1,5 @@
-import { createRPCRouter } from '../shared/rpc.ts'
+import { createRPCController, createRPCRouter } from '../shared/rpc.ts'
+import { consumePendingDeepLink } from './core/deep-links/index.ts'
 import { searchController } from './core/search/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
@@ -7,6 +8,7 @@ import { editorBufferController } from './host/editor-buffers/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({
+  app: createRPCController({ consumePendingDeepLink }),
   appSettings: appSettingsController,
   providerSettings: providerSettingsController,
   editorBuffer: editorBufferController,

@@ -1,8 +1,10 @@
 import './styles.css'
-import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 
+import { startShellPage } from '../shell/page/index.ts'
+import { FirstPage } from './core/first-page/index.ts'
 import { applyTheme, getSystemTheme } from './core/theme/index.ts'
 
+startShellPage()
 applyTheme(getSystemTheme())
-createRoot(document.getElementById('root')!).render(<StrictMode>Tolvan</StrictMode>)
+createRoot(document.getElementById('root')!).render(<FirstPage />)

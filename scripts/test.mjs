@@ -1,0 +1,50 @@
+// `npm test`: sets up all that the tests need and runs them. Runs on the machine's own Node.js.
+import { spawnSync } from 'node:child_process'
+import { delimiter, join } from 'node:path'
+
+import { installPackages, root, runtime } from './install.mjs'
+
+/** What the tests use of the system: programs of which one must be there, and the Debian package that brings one. */
+const PROGRAMS = [
+  { names: ['git'], debian: 'git' },
+  { names: ['tmux'], debian: 'tmux' },
+  { names: ['ps'], debian: 'procps' },
+  { names: ['ssh'], debian: 'openssh-client' },
+  { names: ['sshd'], debian: 'openssh-server' },
+  {
+    names: ['google-chrome-stable', 'google-chrome', 'chromium', 'chromium-browser', 'microsoft-edge-stable'],
+    debian: 'chromium',
+  },
+]
+
+function has(/** @type {string} */ program) {
+  const path = [process.env.PATH, '/usr/sbin', '/sbin'].join(delimiter)
+  return spawnSync('sh', ['-c', 'command -v "$0"', program], { env: { ...process.env, PATH: path } }).status === 0
+}
+
+function installPrograms() {
+  if (process.platform === 'darwin' && !has('tmux')) {
+    console.error('The tests need a program that is missing here: brew install tmux')
+    process.exit(1)
+  }
+  if (process.platform !== 'linux') return
+  const missing = PROGRAMS.filter(({ names }) => !names.some(has)).map(({ debian }) => debian)
+  if (missing.length === 0) return
+  const command = `apt-get install -y --no-install-recommends ${missing.join(' ')}`
+  if (!has('apt-get') || process.getuid?.() !== 0) {
+    console.error(`The tests need programs that are missing here: sudo ${command}`)
+    process.exit(1)
+  }
+  console.log(`Installing ${missing.join(', ')}…`)
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const { status } = spawnSync('sh', ['-c', `apt-get update -qq && ${command} >/dev/null`], { stdio: 'inherit', env })
+  if (status !== 0) process.exit(status ?? 1)
+}
+
+installPrograms()
+installPackages()
+const { status } = spawnSync(runtime(), [join(root, 'scripts/run-tests.ts'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+  cwd: root,
+})
+process.exit(status ?? 1)

@@ -1,0 +1,28 @@
+import { deepLinkOpenedChannel } from '../../../shared/events.ts'
+import { DEEP_LINK_SCHEME } from '../../../shared/product.ts'
+import { events } from '../events/index.ts'
+
+/** A link that came while no page listened. Only the last one counts. */
+let pendingDeepLink: string | null = null
+/** The page listens from the moment it has asked for the pending link. */
+let pageListens = false
+
+/** Hands the first link among a start's arguments to the window. */
+export function deliverDeepLink(args: string[]): void {
+  const url = args.find(arg => arg.startsWith(`${DEEP_LINK_SCHEME}://`))
+  if (!url) return
+  if (pageListens) events.emit(deepLinkOpenedChannel, { url })
+  else pendingDeepLink = url
+}
+
+export function consumePendingDeepLink(): string | null {
+  pageListens = true
+  const url = pendingDeepLink
+  pendingDeepLink = null
+  return url
+}
+
+/** The window is closed: links wait for the next one. */
+export function forgetPage(): void {
+  pageListens = false
+}

@@ -1,0 +1,1 @@
+export { consumePendingDeepLink, deliverDeepLink, forgetPage } from './deep-links.ts'

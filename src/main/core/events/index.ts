@@ -1,0 +1,1 @@
+export { createMainAdapter, events, outputBacklog, whenOutputDrained } from './events.ts'

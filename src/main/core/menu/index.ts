@@ -1,0 +1,1 @@
+export { setupApplicationMenu } from './menu.ts'

@@ -1,0 +1,84 @@
+import {
+  menuCheckForUpdatesChannel,
+  menuCloseTabChannel,
+  menuOpenSettingsChannel,
+  menuRedoChannel,
+  menuUndoChannel,
+} from '../../../shared/events.ts'
+import { PRODUCT_NAME, TOLVAN_DOCS_URL, TOLVAN_RELEASES_URL } from '../../../shared/product.ts'
+import type { Menu, MenuItem, MenuRole } from '../../../shared/shell.ts'
+import { events } from '../events/index.ts'
+import { log } from '../log/index.ts'
+import { shell } from '../shell/index.ts'
+
+const separator: MenuItem = { type: 'separator' }
+const roles = (...names: MenuRole[]): MenuItem[] => names.map(role => ({ type: 'role', role }))
+const action = (id: string, label: string, accelerator?: string): MenuItem => ({
+  type: 'action',
+  id,
+  label,
+  accelerator,
+})
+
+/** The menu of a system; on macOS the application has one of its own, elsewhere its items stand in File and Help. */
+export function applicationMenu(platform: NodeJS.Platform): Menu[] {
+  const settings = action('settings', 'Settings…', 'Mod+,')
+  const updates = action('updates', 'Check for Updates…')
+  const links = [action('docs', 'Docs'), action('changelog', 'Changelog')]
+  const edit = (redo: string): Menu => ({
+    label: 'Edit',
+    items: [
+      action('undo', 'Undo', 'Mod+Z'),
+      action('redo', 'Redo', redo),
+      separator,
+      ...roles('cut', 'copy', 'paste', ...(platform === 'darwin' ? (['pasteAndMatchStyle'] as const) : []), 'delete'),
+      ...roles('selectAll'),
+    ],
+  })
+  const view: Menu = {
+    label: 'View',
+    items: [
+      ...roles('reload', 'forceReload', 'toggleDevTools'),
+      separator,
+      ...roles('resetZoom', 'zoomIn', 'zoomOut'),
+      separator,
+      ...roles('toggleFullScreen'),
+    ],
+  }
+  const window: Menu = { label: 'Window', items: roles('minimise', 'close') }
+
+  if (platform === 'darwin') {
+    const about = action('about', `About ${PRODUCT_NAME}`)
+    return [
+      { label: PRODUCT_NAME, items: [about, separator, settings, updates, separator, ...roles('quit')] },
+      { label: 'File', items: [action('closeTab', 'Close Tab', 'Mod+W')] },
+      edit('Shift+Mod+Z'),
+      view,
+      window,
+      { label: 'Help', items: links },
+    ]
+  }
+  return [
+    { label: 'File', items: [settings, separator, ...roles('quit')] },
+    edit('Mod+Y'),
+    view,
+    window,
+    { label: 'Help', items: [...links, separator, updates] },
+  ]
+}
+
+export function setupApplicationMenu(): void {
+  const open = (url: string) => () => {
+    shell.openExternal(url).catch((error: unknown) => log.warn('Failed to open the address:', error))
+  }
+  shell.setMenu(applicationMenu(process.platform), {
+    about: () => void shell.showMessage({ title: PRODUCT_NAME, text: 'Runs many coding agents side by side.' }),
+    settings: () => events.emit(menuOpenSettingsChannel),
+    updates: () => events.emit(menuCheckForUpdatesChannel),
+    undo: () => events.emit(menuUndoChannel),
+    redo: () => events.emit(menuRedoChannel),
+    closeTab: () => events.emit(menuCloseTabChannel),
+    docs: open(TOLVAN_DOCS_URL),
+    changelog: open(TOLVAN_RELEASES_URL),
+  })
+}

@@ -1,0 +1,1 @@
+export { registerRPCRouter } from './register.ts'

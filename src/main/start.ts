@@ -1,0 +1,118 @@
+import packageJson from '../../package.json' with { type: 'json' }
+import { PRODUCT_NAME } from '../shared/product.ts'
+import { registerUrlScheme, type ShellOptions } from '../shell/index.ts'
+import { closeDatabase, initializeDatabase } from './core/db/index.ts'
+import { log } from './core/log/index.ts'
+import { setupApplicationMenu } from './core/menu/index.ts'
+import { registerRPCRouter } from './core/rpc/index.ts'
+import { searchService } from './core/search/index.ts'
+import { appSettingsService } from './core/settings/index.ts'
+import { shell } from './core/shell/index.ts'
+import { telemetryService } from './core/telemetry/index.ts'
+import { viewStateService } from './core/view-state/index.ts'
+import { editorBufferService } from './host/editor-buffers/index.ts'
+import { resolveUserEnv } from './host/shell-env/index.ts'
+import { rpcRouter } from './router.ts'
+
+export interface StartOptions extends ShellOptions {
+  /** The ordered SQL files of the database. */
+  migrations: string
+  /** The script that starts the program, for links that the system hands over. */
+  startScript: string
+}
+
+/** Ends the start: the person reads `title` and the message, then the program quits. */
+export class StartFailure extends Error {
+  readonly title: string
+
+  constructor(title: string, message: string, cause: unknown) {
+    super(message, { cause })
+    this.title = title
+  }
+
+  static of(error: unknown): StartFailure {
+    if (error instanceof StartFailure) return error
+    const reason = error instanceof Error ? error.message : String(error)
+    return new StartFailure('Start Failed', `${PRODUCT_NAME} could not start.\n\n${reason}`, error)
+  }
+}
+
+const { version } = packageJson
+const APP_DETAILS = { version, shellVersion: version, isPackaged: false }
+
+interface Step {
+  run: (options: StartOptions) => unknown
+  /** Goes on in the background while the next steps run. */
+  background?: true
+  /** What the log says when the step fails; the start goes on. A step without it ends the start. */
+  warning?: string
+}
+
+/**
+ * What happens between the claim of the single instance and a window that answers. The browser starts ahead
+ * of these steps and loads the page meanwhile; its requests wait for the router.
+ */
+const START: Step[] = [
+  { run: () => resolveUserEnv() },
+  { run: initializeStore },
+  { run: () => editorBufferService.pruneStale() },
+  { run: () => viewStateService.pruneOrphans(), warning: 'view-state: failed to prune orphaned entries' },
+  {
+    run: () => telemetryService.initialize({ installSource: 'dev', app: APP_DETAILS }),
+    warning: 'telemetry init failed:',
+  },
+  { run: () => shell.on('focus', () => telemetryService.checkAndReportDailyActiveUser()) },
+  { run: () => appSettingsService.initialize() },
+  { run: () => registerRPCRouter(rpcRouter, shell.bridge) },
+  { run: () => setupApplicationMenu() },
+  { run: claimLinks, background: true, warning: 'Failed to register the tolvan:// links:' },
+  { run: () => shell.bridge.open() },
+]
+
+/** What happens before the program ends. Each must be harmless for a service that never started. */
+const STOP: Step[] = [
+  { run: () => telemetryService.capture('app_closed') },
+  { run: () => telemetryService.dispose(), warning: 'telemetry dispose failed:' },
+  { run: () => closeDatabase() },
+]
+
+/** A program without a screen is a test's: the person's links are none of its business. */
+async function claimLinks({ headless, startScript }: StartOptions): Promise<void> {
+  if (!headless) await registerUrlScheme([process.execPath, startScript])
+}
+
+function initializeStore({ userData, migrations }: StartOptions): void {
+  try {
+    initializeDatabase({ userDataPath: userData, migrationsPath: migrations })
+    searchService.initialize()
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error)
+    const text = `${PRODUCT_NAME} could not start because the database failed to initialize.\n\n${reason}`
+    throw new StartFailure('Database Initialization Failed', text, error)
+  }
+}
+
+export async function start(options: StartOptions): Promise<void> {
+  const window = shell.openWindow(options)
+  // Its failure is reported below, once; until then it must not count as unhandled.
+  window.catch(() => {})
+  await runSteps(START, options)
+  await window
+}
+
+export async function stop(options: StartOptions): Promise<void> {
+  await runSteps(STOP, options)
+  await shell.close()
+}
+
+async function runSteps(steps: Step[], options: StartOptions): Promise<void> {
+  for (const { run, background, warning } of steps) {
+    const done = Promise.resolve()
+      .then(() => run(options))
+      .catch((error: unknown) => {
+        if (!warning) throw error
+        log.warn(warning, error)
+      })
+    if (!background) await done
+  }
+}

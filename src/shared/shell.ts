@@ -1,0 +1,68 @@
+// What the desktop layer and the part of it that runs in the page say to each other.
+import { defineEvent } from './event-emitter.ts'
+
+export type MenuRole =
+  | 'quit'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'pasteAndMatchStyle'
+  | 'delete'
+  | 'selectAll'
+  | 'reload'
+  | 'forceReload'
+  | 'toggleDevTools'
+  | 'resetZoom'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'toggleFullScreen'
+  | 'minimise'
+  | 'close'
+
+export type MenuItem =
+  | { type: 'separator' }
+  /** What every program has: the shell itself does it. */
+  | { type: 'role'; role: MenuRole }
+  /** `accelerator` is written as "Mod+Shift+Z"; Mod is the Command key on macOS and Control elsewhere. */
+  | { type: 'action'; id: string; label: string; accelerator?: string }
+
+export interface Menu {
+  label: string
+  items: MenuItem[]
+}
+
+/** Questions of the main process that the page answers. */
+export interface PageAsks {
+  message: { data: { title: string; text: string; buttons: string[]; alone: boolean }; answer: number }
+  folder: { data: { title: string; start: string }; answer: string | null }
+  notify: { data: { title: string; body: string; silent: boolean }; answer: 'clicked' | 'closed' | 'unsupported' }
+  readClipboard: { data: null; answer: string }
+  writeClipboard: { data: string; answer: null }
+}
+
+export type PageAsk = { [N in keyof PageAsks]: { id: number; name: N; data: PageAsks[N]['data'] } }[keyof PageAsks]
+
+export const shellAskChannel = defineEvent<PageAsk>('shell:ask')
+export const shellMenuChannel = defineEvent<Menu[]>('shell:menu')
+
+/** A folder's own folders, for the chooser that the page draws where the system has none. */
+export interface FolderListing {
+  path: string
+  parent: string | null
+  folders: string[]
+}
+
+/** Requests of the shell's part in the page, answered before any other. */
+export interface ShellRequests {
+  /** The page can answer questions from here on; gives the menu. */
+  'shell.ready': () => Menu[]
+  'shell.answer': (id: number, answer: unknown) => void
+  'shell.refuse': (id: number, message: string) => void
+  'shell.menuItem': (id: string) => void
+  'shell.role': (role: MenuRole) => void
+  'shell.resized': (width: number, height: number) => void
+  'shell.focusChanged': () => void
+  'shell.openExternal': (url: string) => void
+  'shell.listFolders': (path: string) => FolderListing
+  'shell.pathOfFile': (id: number) => string
+}

@@ -1,0 +1,190 @@
+import { timingSafeEqual } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
+
+import { WebSocket, WebSocketServer } from 'ws'
+
+import { eventChannel } from '../../shared/event-emitter.ts'
+import type { PageMessage, WindowMessage } from './protocol.ts'
+
+/**
+ * Characters of one topic that may be on their way to the page. Enough to keep a terminal busy for
+ * several frames, little enough that a keystroke's echo never waits behind them for long.
+ */
+const IN_FLIGHT = 128 * 1024
+
+type Handler = (...args: unknown[]) => unknown
+
+/** The messages of one topic, which keep their order whatever the page's speed. */
+interface Lane {
+  inFlight: number
+  waiting: { text: string; size: number }[]
+  /** Characters in `waiting`. */
+  backlog: number
+  onDrain: (() => void)[]
+}
+
+interface Door {
+  /** The page's own origin; no other page may open the socket. */
+  origin: string
+  host: string
+  secret: string
+}
+
+function isSecret(given: string | undefined, secret: string): boolean {
+  const a = Buffer.from(given ?? '')
+  const b = Buffer.from(secret)
+  return a.length === b.length && timingSafeEqual(a, b)
+}
+
+/** The main process's end of the bridge to the page. */
+export class Bridge {
+  readonly #server = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 1 << 30 })
+  readonly #handlers = new Map<string, Handler>()
+  readonly #listeners = new Map<string, Set<(data: unknown) => void>>()
+  readonly #lanes = new Map<string, Lane>()
+  #socket: WebSocket | undefined
+  /** Requests that came before all handlers were there. */
+  #held: (() => void)[] | undefined = []
+
+  /** Answers the requests of a channel. What is handled before `open` is also answered before it. */
+  handle(channel: string, handler: Handler): void {
+    this.#handlers.set(channel, handler)
+  }
+
+  /** All handlers are there: answers what was asked so far, and from now on at once. */
+  open(): void {
+    const held = this.#held ?? []
+    this.#held = undefined
+    for (const answer of held) answer()
+  }
+
+  on(channel: string, listener: (data: unknown) => void): () => void {
+    const listeners = this.#listeners.get(channel) ?? new Set()
+    this.#listeners.set(channel, listeners.add(listener))
+    return () => void listeners.delete(listener)
+  }
+
+  /** Sends an event to the page. Without a page it is dropped. */
+  send(eventName: string, data: unknown, topic?: string): void {
+    if (this.#socket?.readyState !== WebSocket.OPEN) return
+    const channel = eventChannel(eventName, topic)
+    const lane = topic || channel
+    const message: WindowMessage = ['event', lane, channel, data]
+    const text = JSON.stringify(message)
+    const state = this.#lane(lane)
+    if (state.waiting.length > 0 || state.inFlight >= IN_FLIGHT) {
+      state.waiting.push({ text, size: text.length })
+      state.backlog += text.length
+      return
+    }
+    state.inFlight += text.length
+    this.#socket.send(text)
+  }
+
+  /** Characters of a topic that still wait here because the page is behind. */
+  backlog(topic: string): number {
+    return this.#lanes.get(topic)?.backlog ?? 0
+  }
+
+  /** Calls once when nothing of the topic waits here any more, also when the page is gone. */
+  whenDrained(topic: string, callback: () => void): void {
+    const lane = this.#lanes.get(topic)
+    if (lane && lane.backlog > 0) lane.onDrain.push(callback)
+    else callback()
+  }
+
+  /** Lets a socket in when it comes from our own page, and nobody else's. */
+  accept(request: IncomingMessage, socket: Duplex, head: Buffer, door: Door): void {
+    const { host, origin } = request.headers
+    const hostIsOurs = host === door.host || host === `${door.host}:80`
+    if (!hostIsOurs || origin !== door.origin || !isSecret(request.headers['sec-websocket-protocol'], door.secret)) {
+      socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
+      return
+    }
+    this.#server.handleUpgrade(request, socket, head, opened => this.#attach(opened))
+  }
+
+  close(): void {
+    this.#socket?.terminate()
+    this.#server.close()
+  }
+
+  #attach(socket: WebSocket): void {
+    // One page: a reload's new socket takes over from the old one.
+    this.#socket?.terminate()
+    this.#forgetPage()
+    this.#socket = socket
+    socket.on('message', (data: Buffer) => this.#receive(socket, JSON.parse(data.toString()) as PageMessage))
+    socket.on('error', () => socket.terminate())
+    socket.on('close', () => {
+      if (this.#socket !== socket) return
+      this.#socket = undefined
+      this.#forgetPage()
+    })
+  }
+
+  #forgetPage(): void {
+    const lanes = [...this.#lanes.values()]
+    this.#lanes.clear()
+    for (const lane of lanes) for (const drained of lane.onDrain) drained()
+  }
+
+  #lane(name: string): Lane {
+    const lane = this.#lanes.get(name) ?? { inFlight: 0, waiting: [], backlog: 0, onDrain: [] }
+    this.#lanes.set(name, lane)
+    return lane
+  }
+
+  #receive(socket: WebSocket, message: PageMessage): void {
+    switch (message[0]) {
+      case 'invoke': {
+        const [, id, channel, args, missing] = message
+        for (const index of missing) args[index] = undefined
+        const answer = () => void this.#answer(socket, id, channel, args)
+        if (this.#held && !this.#handlers.has(channel)) this.#held.push(answer)
+        else answer()
+        return
+      }
+      case 'event':
+        for (const listener of this.#listeners.get(message[1]) ?? []) listener(message[2])
+        return
+      case 'taken':
+        this.#taken(message[1], message[2])
+        return
+      default:
+        message satisfies never
+    }
+  }
+
+  async #answer(socket: WebSocket, id: number, channel: string, args: unknown[]): Promise<void> {
+    let message: WindowMessage
+    let text: string
+    try {
+      const handler = this.#handlers.get(channel)
+      if (!handler) throw new Error(`No handler registered for "${channel}"`)
+      message = ['answer', id, await handler(...args)]
+      text = JSON.stringify(message)
+    } catch (error) {
+      message = ['failure', id, error instanceof Error ? error.message : String(error)]
+      text = JSON.stringify(message)
+    }
+    if (socket.readyState === WebSocket.OPEN) socket.send(text)
+  }
+
+  #taken(name: string, size: number): void {
+    const lane = this.#lanes.get(name)
+    if (!lane) return
+    lane.inFlight -= size
+    while (lane.inFlight < IN_FLIGHT) {
+      const next = lane.waiting.shift()
+      if (!next) break
+      lane.inFlight += next.size
+      lane.backlog -= next.size
+      this.#socket?.send(next.text)
+    }
+    if (lane.backlog > 0) return
+    for (const drained of lane.onDrain.splice(0)) drained()
+    if (lane.inFlight === 0) this.#lanes.delete(name)
+  }
+}

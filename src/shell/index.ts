@@ -1,0 +1,6 @@
+export { findBrowser, whyNoWindow } from './browser/find.ts'
+export { createShell } from './shell.ts'
+export { userDataFolder } from './system/hand-over.js'
+export { claimInstance } from './system/instance.ts'
+export { registerUrlScheme } from './system/url-scheme.ts'
+export type * from './types.ts'

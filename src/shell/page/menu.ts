@@ -1,0 +1,193 @@
+import type { Bridge } from '../../shared/bridge.ts'
+import type { Menu, MenuItem, MenuRole } from '../../shared/shell.ts'
+
+const isMac = /Mac/.test(navigator.platform)
+
+/** What the roles are called, and the keys that the browser itself takes for them. */
+const ROLES: Record<MenuRole, { label: string; keys?: string }> = {
+  quit: { label: isMac ? 'Quit Tolvan' : 'Quit', keys: 'Mod+Q' },
+  cut: { label: 'Cut', keys: 'Mod+X' },
+  copy: { label: 'Copy', keys: 'Mod+C' },
+  paste: { label: 'Paste', keys: 'Mod+V' },
+  pasteAndMatchStyle: { label: 'Paste and Match Style', keys: 'Alt+Shift+Mod+V' },
+  delete: { label: 'Delete' },
+  selectAll: { label: 'Select All', keys: 'Mod+A' },
+  reload: { label: 'Reload', keys: 'Mod+R' },
+  forceReload: { label: 'Force Reload', keys: 'Shift+Mod+R' },
+  toggleDevTools: { label: 'Toggle Developer Tools', keys: isMac ? 'Alt+Mod+I' : 'Ctrl+Shift+I' },
+  resetZoom: { label: 'Actual Size', keys: 'Mod+0' },
+  zoomIn: { label: 'Zoom In', keys: 'Mod++' },
+  zoomOut: { label: 'Zoom Out', keys: 'Mod+-' },
+  toggleFullScreen: { label: 'Toggle Full Screen', keys: isMac ? 'Ctrl+Mod+F' : 'F11' },
+  minimise: { label: 'Minimize' },
+  close: { label: 'Close Window' },
+}
+
+const MAC_KEYS: Record<string, string> = { Mod: '⌘', Ctrl: '⌃', Alt: '⌥', Shift: '⇧' }
+
+function keyHint(keys: string): string {
+  const parts = keys.replace('++', '+Plus').split('+')
+  if (!isMac) return parts.join('+').replace('Mod', 'Ctrl').replace('Plus', '+')
+  return parts
+    .map(part => MAC_KEYS[part] ?? part)
+    .join('')
+    .replace('Plus', '+')
+}
+
+function matches(event: KeyboardEvent, keys: string): boolean {
+  const parts = keys.split('+')
+  const wanted = (name: string) => parts.includes(name)
+  const mod = isMac ? event.metaKey : event.ctrlKey
+  const other = isMac ? event.ctrlKey : event.metaKey
+  return (
+    event.key.toLowerCase() === parts.at(-1)?.toLowerCase() &&
+    mod === wanted('Mod') &&
+    !other &&
+    event.altKey === wanted('Alt') &&
+    event.shiftKey === wanted('Shift')
+  )
+}
+
+/** Fields, editors and terminals undo and redo by themselves. */
+function isEditing(target: EventTarget | null): boolean {
+  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
+}
+
+let menu: Menu[] = []
+let zoom = 1
+
+export function setMenu(value: Menu[]): void {
+  menu = value
+}
+
+/** Runs a menu item's own key when nothing in the page has used that key. */
+export function listenForMenuKeys(bridge: Bridge): void {
+  addEventListener('keydown', event => {
+    if (event.defaultPrevented) return
+    const items = menu.flatMap(({ items: all }) => all)
+    const item = items.find(each => each.type === 'action' && each.accelerator && matches(event, each.accelerator))
+    const quits = items.some(each => each.type === 'role' && each.role === 'quit') && matches(event, 'Mod+Q')
+    if (item?.type === 'action') {
+      if (['undo', 'redo'].includes(item.id) && isEditing(event.target)) return
+      event.preventDefault()
+      void bridge.invoke('shell.menuItem', item.id)
+    } else if (quits) {
+      event.preventDefault()
+      void bridge.invoke('shell.role', 'quit')
+    }
+  })
+}
+
+async function doRole(role: MenuRole, field: Element | null, bridge: Bridge): Promise<void> {
+  // The menu took the focus; what the item is about lies in the field that had it before.
+  if (field instanceof HTMLElement) field.focus()
+  switch (role) {
+    case 'cut':
+    case 'copy':
+    case 'delete':
+    case 'selectAll':
+      document.execCommand(role)
+      return
+    case 'paste':
+    case 'pasteAndMatchStyle':
+      document.execCommand('insertText', false, await navigator.clipboard.readText())
+      return
+    case 'resetZoom':
+    case 'zoomIn':
+    case 'zoomOut':
+      zoom = role === 'resetZoom' ? 1 : Math.min(3, Math.max(0.5, zoom + (role === 'zoomIn' ? 0.1 : -0.1)))
+      document.documentElement.style.setProperty('zoom', String(zoom))
+      return
+    case 'quit':
+    case 'reload':
+    case 'forceReload':
+    case 'toggleDevTools':
+    case 'toggleFullScreen':
+    case 'minimise':
+    case 'close':
+      await bridge.invoke('shell.role', role)
+      return
+    default:
+      role satisfies never
+  }
+}
+
+function drawItem(item: MenuItem, choose: (run: () => void) => void, field: Element | null, bridge: Bridge): Node {
+  if (item.type === 'separator') return document.createElement('hr')
+  const { label, keys } = item.type === 'role' ? ROLES[item.role] : { label: item.label, keys: item.accelerator }
+  const button = document.createElement('button')
+  button.role = 'menuitem'
+  button.tabIndex = -1
+  button.append(label)
+  if (keys) {
+    const hint = document.createElement('kbd')
+    hint.textContent = keyHint(keys)
+    button.append(hint)
+  }
+  button.addEventListener('click', () =>
+    choose(() => {
+      if (item.type === 'role') void doRole(item.role, field, bridge)
+      else void bridge.invoke('shell.menuItem', item.id)
+    }),
+  )
+  return button
+}
+
+/** Opens the application menu below `anchor`; it closes by itself, and the focus goes back. */
+function openMenu(anchor: HTMLElement, bridge: Bridge): void {
+  const field = document.activeElement === anchor ? lastField : document.activeElement
+  const popup = document.createElement('div')
+  popup.className = 'shell-menu'
+  popup.role = 'menu'
+  popup.popover = 'auto'
+  popup.ariaLabel = 'Application menu'
+  const choose = (run: () => void) => {
+    popup.hidePopover()
+    run()
+  }
+  for (const { label, items } of menu) {
+    const heading = document.createElement('h3')
+    heading.textContent = label
+    popup.append(heading, ...items.map(item => drawItem(item, choose, field, bridge)))
+  }
+  popup.addEventListener('keydown', event => {
+    const buttons = [...popup.querySelectorAll('button')]
+    const at = buttons.indexOf(document.activeElement as HTMLButtonElement)
+    const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[event.key]
+    if (to === undefined) return
+    event.preventDefault()
+    buttons.at(to % buttons.length)?.focus()
+  })
+  popup.addEventListener('toggle', event => {
+    if (event.newState !== 'closed') return
+    anchor.ariaExpanded = 'false'
+    if (popup.contains(document.activeElement) || document.activeElement === document.body) anchor.focus()
+    popup.remove()
+  })
+  const { left, bottom } = anchor.getBoundingClientRect()
+  popup.style.left = `${left}px`
+  popup.style.top = `${bottom + 4}px`
+  document.body.append(popup)
+  popup.showPopover()
+  anchor.ariaExpanded = 'true'
+  popup.querySelector('button')?.focus()
+}
+
+let lastField: Element | null = null
+
+/** The button that opens the application menu. macOS has it too, since the browser's own menu stands in the bar. */
+export function createMenuButton(): HTMLButtonElement {
+  const button = document.createElement('button')
+  button.className = 'shell-menu-button'
+  button.ariaLabel = 'Application menu'
+  button.ariaHasPopup = 'menu'
+  button.ariaExpanded = 'false'
+  button.title = 'Application menu'
+  button.innerHTML =
+    '<svg width="16" height="16" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="1.75" stroke-linecap="round" aria-hidden="true"><path d="M4 6h16M4 12h16M4 18h16"/></svg>'
+  button.addEventListener('pointerdown', () => {
+    lastField = document.activeElement
+  })
+  button.addEventListener('click', () => openMenu(button, window.tolvan))
+  return button
+}

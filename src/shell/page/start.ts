@@ -1,0 +1,80 @@
+import './shell.css'
+import type { Bridge } from '../../shared/bridge.ts'
+import { shellAskChannel, shellMenuChannel, type Menu, type PageAsk, type PageAsks } from '../../shared/shell.ts'
+import { pickFolder, showMessage } from './dialogs.ts'
+import { listenForMenuKeys, setMenu } from './menu.ts'
+
+declare global {
+  interface Window {
+    readonly tolvan: Bridge
+  }
+}
+
+function notify({ title, body, silent }: PageAsks['notify']['data']): Promise<PageAsks['notify']['answer']> {
+  if (Notification.permission !== 'granted') return Promise.resolve('unsupported')
+  return new Promise(resolve => {
+    const notification = new Notification(title, { body, silent })
+    notification.addEventListener('click', () => resolve('clicked'))
+    notification.addEventListener('close', () => resolve('closed'))
+    notification.addEventListener('error', () => resolve('unsupported'))
+  })
+}
+
+function answer(ask: PageAsk, bridge: Bridge): Promise<unknown> {
+  switch (ask.name) {
+    case 'message':
+      return showMessage(ask.data)
+    case 'folder':
+      return pickFolder(ask.data, bridge)
+    case 'notify':
+      return notify(ask.data)
+    case 'readClipboard':
+      return navigator.clipboard.readText()
+    case 'writeClipboard':
+      return navigator.clipboard.writeText(ask.data).then(() => null)
+    default:
+      return ask satisfies never
+  }
+}
+
+/** Links lead to the person's own browser; this window shows nothing but its own page. */
+function keepToThisPage(bridge: Bridge): void {
+  const openOutside = (url: string) => void bridge.invoke('shell.openExternal', url).catch(() => {})
+  addEventListener('click', event => {
+    const link = event.target instanceof Element ? event.target.closest('a[href]') : null
+    if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented || link.origin === location.origin) return
+    event.preventDefault()
+    openOutside(link.href)
+  })
+  window.open = url => {
+    if (url) openOutside(new URL(url, location.href).href)
+    return null
+  }
+}
+
+/** Connects the page with the desktop around it. Runs once, before anything else in the page asks for it. */
+export function startShellPage(): void {
+  const bridge = window.tolvan
+  bridge.eventOn(shellAskChannel.name, data => {
+    const ask = data as PageAsk
+    answer(ask, bridge).then(
+      value => bridge.invoke('shell.answer', ask.id, value),
+      (error: unknown) => bridge.invoke('shell.refuse', ask.id, String(error)),
+    )
+  })
+  bridge.eventOn(shellMenuChannel.name, menu => setMenu(menu as Menu[]))
+  void bridge.invoke('shell.ready').then(menu => setMenu(menu as Menu[]))
+  listenForMenuKeys(bridge)
+  keepToThisPage(bridge)
+
+  const tellFocus = () => void bridge.invoke('shell.focusChanged')
+  addEventListener('focus', tellFocus)
+  addEventListener('blur', tellFocus)
+  tellFocus()
+  let settled: ReturnType<typeof setTimeout> | undefined
+  addEventListener('resize', () => {
+    clearTimeout(settled)
+    // While the person still drags the edge, the window would fight back.
+    settled = setTimeout(() => void bridge.invoke('shell.resized', outerWidth, outerHeight), 150)
+  })
+}

@@ -1,0 +1,51 @@
+// Plain JavaScript that runs on any Node.js: the start script uses it before anything is installed.
+import { createHash } from 'node:crypto'
+import { connect } from 'node:net'
+import { homedir, tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+
+/** Longer socket paths are refused by the system. */
+const LONGEST_SOCKET_PATH = 100
+const ANSWER_MS = 3000
+
+/**
+ * Where the program keeps what it remembers: `tolvan` in the system's folder for application data.
+ * @param {Record<string, string | undefined>} env
+ * @returns {string}
+ */
+export function userDataFolder(env = process.env) {
+  if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support/tolvan')
+  if (process.platform === 'win32') return join(env.APPDATA ?? join(homedir(), 'AppData/Roaming'), 'tolvan')
+  return join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'tolvan')
+}
+
+/**
+ * The address under which the running program of a user-data folder listens for later starts.
+ * @param {string} userData
+ * @returns {string}
+ */
+export function instanceAddress(userData) {
+  const folder = resolve(userData)
+  const name = createHash('sha256').update(folder).digest('hex').slice(0, 32)
+  if (process.platform === 'win32') return `\\\\.\\pipe\\tolvan-${name}`
+  const beside = join(folder, 'instance.sock')
+  if (Buffer.byteLength(beside) < LONGEST_SOCKET_PATH) return beside
+  return join(tmpdir(), `tolvan-${process.getuid?.()}`, name)
+}
+
+/**
+ * Hands the arguments of this start to the program that runs already. Answers whether there was one.
+ * @param {string} userData
+ * @param {string[]} args
+ * @returns {Promise<boolean>}
+ */
+export function handOver(userData, args) {
+  return new Promise(done => {
+    let answer = ''
+    const socket = connect(instanceAddress(userData), () => socket.end(JSON.stringify(args)))
+    socket.setTimeout(ANSWER_MS, () => socket.destroy())
+    socket.on('data', data => (answer += data))
+    socket.on('error', () => {})
+    socket.on('close', () => done(answer === 'ok'))
+  })
+}

@@ -1,0 +1,83 @@
+import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { createServer, type Server } from 'node:net'
+import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+import { handOver, instanceAddress } from './hand-over.js'
+
+/** Claiming takes milliseconds; a gate this old was left by a start that was killed. */
+const STALE_GATE_MS = 5000
+const TRIES = 400
+
+export interface Instance {
+  release(): void
+}
+
+/**
+ * One running program for each user-data folder. Gives nothing when another one runs, which has then been
+ * handed this start's arguments.
+ */
+export async function claimInstance(
+  userData: string,
+  args: string[],
+  onLaterStart: (args: string[]) => void,
+): Promise<Instance | undefined> {
+  const address = instanceAddress(userData)
+  // Only one start at a time may judge whether the socket it finds is dead, and replace it.
+  const gate = join(userData, 'starting')
+  mkdirSync(userData, { recursive: true, mode: 0o700 })
+  if (process.platform !== 'win32') mkdirSync(dirname(address), { recursive: true, mode: 0o700 })
+
+  for (let tries = 0; tries < TRIES; tries++) {
+    if (await handOver(userData, args)) return undefined
+    if (!enter(gate)) {
+      await sleep(25)
+      continue
+    }
+    try {
+      if (await handOver(userData, args)) return undefined
+      if (process.platform !== 'win32') rmSync(address, { force: true })
+      const server = await listen(address, onLaterStart)
+      return { release: () => void server.close() }
+    } finally {
+      rmSync(gate, { recursive: true, force: true })
+    }
+  }
+  throw new Error(`Another start of Tolvan holds ${gate}; remove that folder if none is running.`)
+}
+
+function enter(gate: string): boolean {
+  try {
+    mkdirSync(gate)
+    return true
+  } catch {
+    try {
+      if (Date.now() - statSync(gate).mtimeMs > STALE_GATE_MS) rmdirSync(gate)
+    } catch {
+      // Its owner has just left.
+    }
+    return false
+  }
+}
+
+function listen(address: string, onLaterStart: (args: string[]) => void): Promise<Server> {
+  const server = createServer({ allowHalfOpen: true }, socket => {
+    let text = ''
+    socket.on('error', () => socket.destroy())
+    socket.on('data', data => (text += String(data)))
+    socket.on('end', () => {
+      try {
+        const args: unknown = JSON.parse(text)
+        if (!Array.isArray(args)) throw new TypeError('not a list of arguments')
+        onLaterStart(args.map(String))
+        socket.end('ok')
+      } catch {
+        socket.destroy()
+      }
+    })
+  })
+  return new Promise((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(address, () => resolve(server))
+  })
+}

@@ -1,0 +1,50 @@
+import { execFile } from 'node:child_process'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+
+import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '../../shared/product.ts'
+
+const run = promisify(execFile)
+
+/** One argument of a desktop entry's command line. */
+function quote(text: string): string {
+  return `"${text.replace(/[\\"`$]/g, '\\$&').replaceAll('%', '%%')}"`
+}
+
+/**
+ * Makes this program the one that opens `tolvan://` links. Answers "unsupported" where a program cannot do
+ * that by itself.
+ */
+export async function registerUrlScheme(command: string[]): Promise<'registered' | 'unsupported'> {
+  if (process.platform === 'linux') {
+    const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
+    const file = join(folder, 'tolvan.desktop')
+    const entry = [
+      '[Desktop Entry]',
+      'Type=Application',
+      `Name=${PRODUCT_NAME}`,
+      `Exec=${command.map(quote).join(' ')} %u`,
+      'Terminal=false',
+      'NoDisplay=true',
+      `MimeType=x-scheme-handler/${DEEP_LINK_SCHEME};`,
+      '',
+    ].join('\n')
+    if ((await readFile(file, 'utf8').catch(() => '')) === entry) return 'registered'
+    await mkdir(folder, { recursive: true })
+    await writeFile(file, entry)
+    await run('xdg-mime', ['default', 'tolvan.desktop', `x-scheme-handler/${DEEP_LINK_SCHEME}`])
+    return 'registered'
+  }
+  if (process.platform === 'win32') {
+    const key = `HKCU\\Software\\Classes\\${DEEP_LINK_SCHEME}`
+    const line = [...command.map(part => `"${part}"`), '"%1"'].join(' ')
+    await run('reg', ['add', key, '/ve', '/d', `URL:${PRODUCT_NAME}`, '/f'])
+    await run('reg', ['add', key, '/v', 'URL Protocol', '/d', '', '/f'])
+    await run('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', line, '/f'])
+    return 'registered'
+  }
+  // macOS takes a scheme's program from an application bundle, and this one has none.
+  return 'unsupported'
+}

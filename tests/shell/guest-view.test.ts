@@ -1,0 +1,91 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+
+import type { GuestView } from '../../src/shell/page/index.ts'
+import { driveWindow, type DrivenWindow } from '../support/drive-window.ts'
+import { openShell, removeFolder, type OpenShell } from '../support/open-shell.ts'
+
+declare const createGuestView: (url: string) => GuestView
+declare const view: GuestView
+declare const heard: unknown[][]
+
+let open: OpenShell
+let server: Server
+let site: string
+let guest: DrivenWindow | undefined
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    response.writeHead(200, {
+      'content-type': 'text/html',
+      // A site that forbids framing and keeps a session, as most do.
+      'x-frame-options': 'DENY',
+      'set-cookie': 'session=kept; Max-Age=3600; SameSite=Strict',
+    })
+    response.end(
+      `<title>${request.url}</title><p>cookie: ${request.headers.cookie ?? 'none'}</p><a href="/two">two</a>`,
+    )
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  open = await openShell()
+})
+afterAll(async () => {
+  await guest?.close()
+  await open.close()
+  removeFolder(open.userData)
+  server.close()
+})
+
+async function show(url: string): Promise<Page> {
+  await open.page.evaluate(address => {
+    const made = createGuestView(address)
+    const log: unknown[][] = []
+    Object.assign(globalThis, { view: made, heard: log })
+    for (const name of ['started', 'stopped', 'navigated', 'navigatedInPage', 'titled', 'failed'] as const) {
+      made.on(name, (...args: unknown[]) => log.push([name, ...args]))
+    }
+    made.element.style.cssText = 'position: fixed; inset: 100px 0 0; width: 900px; height: 500px'
+    document.body.append(made.element)
+  }, url)
+  guest = await driveWindow(open.userData, address => address.startsWith(url))
+  return guest.page
+}
+
+test('an embedded page has its own history and storage, tells what it does, and never gets the bridge', async () => {
+  const embedded = await show(site)
+  await embedded.getByText('cookie: none').waitFor()
+  expect(await embedded.evaluate(() => ['tolvan' in globalThis, window === top])).toEqual([false, true])
+
+  await embedded.getByRole('link', { name: 'two' }).click()
+  await embedded.getByText('cookie: session=kept').waitFor()
+  await embedded.evaluate(() => {
+    history.pushState(null, '', '/three')
+    document.title = 'changed'
+  })
+  await open.page.waitForFunction(() => view.title === 'changed' && view.canGoBack)
+  expect(await open.page.evaluate(() => [view.url, view.canGoBack, view.canGoForward])).toEqual([
+    `${site}/three`,
+    true,
+    false,
+  ])
+  await open.page.evaluate(() => {
+    view.goBack()
+    view.load('http://127.0.0.1:9/')
+  })
+  await open.page.waitForFunction(() => heard.some(([name]) => name === 'failed'))
+  const events = await open.page.evaluate(() => heard)
+  expect(events).toContainEqual(['navigated', `${site}/two`])
+  expect(events).toContainEqual(['navigatedInPage', `${site}/three`])
+  expect(events).toContainEqual(['titled', 'changed'])
+})
+
+test('the session of embedded pages outlives the program', async () => {
+  await guest?.close()
+  await open.close()
+  open = await openShell({ userData: open.userData })
+  const embedded = await show(site)
+  await embedded.getByText('cookie: session=kept').waitFor()
+})

@@ -1,0 +1,25 @@
+import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { makeOnce } from '../../scripts/make-once.ts'
+import { createShell } from '../../src/shell/index.ts'
+
+const cache = join(import.meta.dirname, '../../node_modules/.cache/tolvan-browser-profile')
+
+/**
+ * Gives a user-data folder a browser profile in which the window is installed already: the browser takes
+ * seconds for that, once in a person's life, but in every test.
+ */
+export async function prepareBrowserProfile(userData: string, rendererRoot: string): Promise<void> {
+  await makeOnce(cache, async folder => {
+    const made = mkdtempSync(join(tmpdir(), 'tolvan-profile-'))
+    const shell = createShell()
+    await shell.openWindow({ userData: made, rendererRoot, headless: true, drivable: false })
+    await shell.close()
+    cpSync(join(made, 'browser'), folder, { recursive: true, filter: path => !/Singleton|Cache/.test(path) })
+    rmSync(made, { recursive: true, force: true })
+  })
+  const profile = join(userData, 'browser')
+  if (!existsSync(profile)) cpSync(cache, profile, { recursive: true })
+}

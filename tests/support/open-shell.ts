@@ -1,0 +1,53 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { build } from 'vite'
+
+import { createShell, type Shell } from '../../src/shell/index.ts'
+import { prepareBrowserProfile } from './browser-profile.ts'
+import { driveWindow, type DrivenWindow } from './drive-window.ts'
+
+export interface OpenShell extends DrivenWindow {
+  shell: Shell
+  userData: string
+}
+
+interface OpenShellOptions {
+  userData?: string
+  /** Without its icon the page cannot be installed as an application, so it opens in a plain window. */
+  installable?: boolean
+}
+
+/** The desktop layer by itself, with a small page that offers what it brings into the window. */
+export async function openShell({
+  userData = mkdtempSync(join(tmpdir(), 'tolvan-shell-')),
+  installable = true,
+}: OpenShellOptions = {}): Promise<OpenShell> {
+  const rendererRoot = join(userData, 'page')
+  await build({
+    root: join(import.meta.dirname, 'shell-page'),
+    configFile: join(import.meta.dirname, '../../vite.config.ts'),
+    logLevel: 'error',
+    publicDir: installable ? join(import.meta.dirname, '../../src/renderer/public') : false,
+    build: { outDir: rendererRoot, emptyOutDir: true },
+  })
+  if (installable) await prepareBrowserProfile(userData, rendererRoot)
+  const shell = createShell()
+  await shell.openWindow({ userData, rendererRoot, headless: true, drivable: true })
+  const driven = await driveWindow(userData)
+  await driven.page.waitForFunction(() => 'createGuestView' in globalThis)
+  return {
+    ...driven,
+    shell,
+    userData,
+    close: async () => {
+      await driven.close()
+      await shell.close()
+    },
+  }
+}
+
+export function removeFolder(path: string): void {
+  rmSync(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+}

@@ -1,0 +1,21 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** Tries until there is an answer; a failure counts as none. Says what it waited for when there is none in time. */
+export async function waitFor<T>(
+  what: string,
+  attempt: () => T | undefined | Promise<T | undefined>,
+  timeoutMs = 30_000,
+): Promise<T> {
+  const end = Date.now() + timeoutMs
+  let last: unknown
+  while (Date.now() < end) {
+    try {
+      const answer = await attempt()
+      if (answer !== undefined && answer !== false) return answer
+    } catch (error) {
+      last = error
+    }
+    await sleep(20)
+  }
+  throw new Error(`Waited ${timeoutMs / 1000} s for ${what}`, { cause: last })
+}
