@@ -1,0 +1,29 @@
+import { stripAnsi } from './strip-ansi.ts'
+
+/** What an agent's output says about it. */
+export type ClassifierResult =
+  | {
+      type: 'notification'
+      notificationType: 'permission_prompt' | 'idle_prompt' | 'elicitation_dialog' | 'auth_success'
+    }
+  | { type: 'stop'; message: 'Task completed' }
+  | { type: 'error' }
+
+export interface Classifier {
+  add(chunk: string): void
+  /** Gives a verdict on the latest output, if that says anything. */
+  classify(): ClassifierResult | undefined
+  reset(): void
+}
+
+/** Characters of raw output that a verdict is based on. */
+const MAX_BUFFER = 4096
+
+export function createProviderClassifier(classifyFn: (text: string) => ClassifierResult | undefined): Classifier {
+  let buffer = ''
+  return {
+    add: chunk => void (buffer = (buffer + chunk).slice(-MAX_BUFFER)),
+    classify: () => classifyFn(stripAnsi(buffer)),
+    reset: () => void (buffer = ''),
+  }
+}

@@ -1,0 +1,265 @@
+import type { Classifier } from './classifier.ts'
+import {
+  classifierOf,
+  ERROR,
+  IDLE,
+  idle,
+  PERMISSION,
+  permission,
+  QUESTION,
+  question,
+  SIGN_IN,
+  signIn,
+  stop,
+} from './output-tests.ts'
+
+export const createAmpClassifier = classifierOf(PERMISSION, IDLE, idle(/Type your message/i), SIGN_IN, QUESTION, ERROR)
+
+export const createAuggieClassifier = classifierOf(
+  PERMISSION,
+  IDLE,
+  idle(/auggie\s*>/i),
+  SIGN_IN,
+  question(/What.*\?|How can I|Please provide/i),
+  ERROR,
+)
+
+export const createAutohandClassifier = classifierOf(PERMISSION, IDLE, SIGN_IN, QUESTION, ERROR)
+
+export const createCharmClassifier = classifierOf(
+  PERMISSION,
+  idle(/Ready|Awaiting|Press Enter/i),
+  idle(/crush\s*>/i),
+  SIGN_IN,
+  question(/What.*\?|Choose|Select/i),
+  ERROR,
+)
+
+export const createClineClassifier = classifierOf(
+  PERMISSION,
+  stop(/Task completed|Done\./i),
+  IDLE,
+  idle(/cline\s*>/i),
+  SIGN_IN,
+  question(/What.*\?|How can I|Please.*:/i),
+  ERROR,
+)
+
+export const createCodebuffClassifier = classifierOf(
+  PERMISSION,
+  idle(/Ready|Awaiting|Press Enter/i),
+  idle(/codebuff\s*>/i),
+  SIGN_IN,
+  question(/What.*\?|Enter.*command/i),
+  ERROR,
+)
+
+export const createContinueClassifier = classifierOf(
+  PERMISSION,
+  idle(/Ready|Awaiting|Press Enter/i),
+  idle(/(cn|continue)\s*>/i),
+  SIGN_IN,
+  question(/What.*\?|How can I|Next step/i),
+  ERROR,
+)
+
+export const createCopilotClassifier = classifierOf(
+  permission(/Do you want to|Confirm with number keys|approve all file operations|Yes, and approve/i),
+  idle(/Ready|Press Enter|Next step/i),
+  SIGN_IN,
+  QUESTION,
+  ERROR,
+)
+
+export const createCursorClassifier = classifierOf(
+  PERMISSION,
+  idle(/Add a follow-up/i),
+  idle(/Auto\s*\n\s*\/\s*commands/i),
+  SIGN_IN,
+  QUESTION,
+  ERROR,
+)
+
+export const createDevinClassifier = classifierOf(
+  PERMISSION,
+  permission(/accept edits|bypass/i),
+  idle(/Type @|\/help|\/mode|\/plan|\/ask|What would you like|Start coding/i),
+  IDLE,
+  SIGN_IN,
+  signIn(/Authenticated as/i),
+  QUESTION,
+  ERROR,
+)
+
+export const createDroidClassifier = classifierOf(
+  PERMISSION,
+  idle(/Ready|Awaiting|Press Enter/i),
+  SIGN_IN,
+  signIn(/API key valid/i),
+  QUESTION,
+  ERROR,
+)
+
+/** Its prompt shows the editing mode, in capitals; the words elsewhere in its output say too little. */
+export const createGeminiClassifier = classifierOf(permission(/Action Required/i), idle(/\[INSERT\]|\[NORMAL\]/))
+
+export const createGooseClassifier = classifierOf(
+  PERMISSION,
+  idle(/Session.*(started|resumed)/i),
+  idle(/Ready|Awaiting|Press Enter/i),
+  idle(/goose\s*>/i),
+  SIGN_IN,
+  question(/What.*\?|How can I|Choose/i),
+  ERROR,
+)
+
+export const createJulesClassifier = classifierOf(
+  PERMISSION,
+  idle(/Ready|Awaiting|Press Enter|Jules/i),
+  SIGN_IN,
+  signIn(/Signed in/i),
+  QUESTION,
+  ERROR,
+)
+
+export const createJunieClassifier = classifierOf(
+  PERMISSION,
+  permission(/brave mode/i),
+  IDLE,
+  idle(/Junie/i),
+  SIGN_IN,
+  signIn(/authenticated with Junie/i),
+  QUESTION,
+  ERROR,
+)
+
+export const createKilocodeClassifier = classifierOf(
+  PERMISSION,
+  stop(/✓\s*Task Completed|Checkpoint Saved/i),
+  idle(/Type a message or \/command|What would you like to work on/i),
+  IDLE,
+  idle(/\/help for commands|\/mode to switch mode|! for shell mode/i),
+  SIGN_IN,
+  QUESTION,
+  ERROR,
+)
+
+export const createKimiClassifier = classifierOf(
+  PERMISSION,
+  IDLE,
+  idle(/\/help|\/setup/i),
+  idle(/kimi\s*>/i),
+  SIGN_IN,
+  question(/What.*\?|How can I|Please.*:/i),
+  ERROR,
+)
+
+export const createKiroClassifier = classifierOf(PERMISSION, IDLE, idle(/Kiro CLI/i), SIGN_IN, QUESTION, ERROR)
+
+export const createLettaClassifier = classifierOf(
+  PERMISSION,
+  idle(/Press\s+Tab|\/help|\/connect|\/model|\/agents/i),
+  idle(/letta\s*>|^\s*>\s*$/im),
+  signIn(/Successfully authenticated|Successfully connected|Login successful/i),
+  QUESTION,
+  ERROR,
+)
+
+export const createMistralClassifier = classifierOf(
+  permission(/\[y\/n\]|Continue\?|Approve|Reject|Cancel/i),
+  stop(/✓|✔|Completed|Finished|Done\.|Task completed/i),
+  idle(/Type.*message|Enter.*prompt/i),
+  idle(/What would you like|How can I help/i),
+  IDLE,
+  idle(/\bvibe\s*>/i),
+  // A prompt with nothing but a sign. In longer texts that sign may mean anything.
+  idle(/^(?=[^]*[›»>])[^]{0,99}$/),
+  SIGN_IN,
+  signIn(/API key accepted/i),
+  question(/What.*\?|Please.*:/i),
+  ERROR,
+)
+
+export const createOpenCodeClassifier = classifierOf(
+  PERMISSION,
+  IDLE,
+  idle(/Type your message/i),
+  SIGN_IN,
+  QUESTION,
+  ERROR,
+)
+
+export const createPiClassifier = classifierOf(
+  PERMISSION,
+  IDLE,
+  SIGN_IN,
+  QUESTION,
+  { ...stop(/"type"\s*:\s*"agent_end"/i), anywhere: true },
+  ERROR,
+)
+
+export const createQwenClassifier = classifierOf(
+  PERMISSION,
+  stop(/Task completed|Finished/i),
+  IDLE,
+  idle(/qwen\s*>/i),
+  SIGN_IN,
+  question(/What.*\?|How can I|Please.*:/i),
+  ERROR,
+)
+
+export const createRovoClassifier = classifierOf(
+  PERMISSION,
+  IDLE,
+  idle(/rovodev/i),
+  SIGN_IN,
+  signIn(/connected|session started/i),
+  QUESTION,
+  ERROR,
+)
+
+/** For agents that nobody has looked at yet. */
+export const createGenericClassifier = classifierOf(
+  permission(/\[y\/n\]|Continue\?/i),
+  PERMISSION,
+  stop(/✓|✔|Task completed|Finished|Done\./i),
+  IDLE,
+  idle(/Add a follow-up/i),
+  SIGN_IN,
+  signIn(/API key accepted|API key valid/i),
+  QUESTION,
+  ERROR,
+)
+
+/** By the agent's id. */
+export const classifierFactories: Readonly<Record<string, () => Classifier>> = {
+  amp: createAmpClassifier,
+  auggie: createAuggieClassifier,
+  autohand: createAutohandClassifier,
+  charm: createCharmClassifier,
+  cline: createClineClassifier,
+  codebuff: createCodebuffClassifier,
+  continue: createContinueClassifier,
+  copilot: createCopilotClassifier,
+  cursor: createCursorClassifier,
+  devin: createDevinClassifier,
+  droid: createDroidClassifier,
+  gemini: createGeminiClassifier,
+  goose: createGooseClassifier,
+  jules: createJulesClassifier,
+  junie: createJunieClassifier,
+  kilocode: createKilocodeClassifier,
+  kimi: createKimiClassifier,
+  kiro: createKiroClassifier,
+  letta: createLettaClassifier,
+  mistral: createMistralClassifier,
+  opencode: createOpenCodeClassifier,
+  pi: createPiClassifier,
+  qwen: createQwenClassifier,
+  rovo: createRovoClassifier,
+}
+
+export function createClassifier(providerId: string): Classifier {
+  const create = Object.hasOwn(classifierFactories, providerId) ? classifierFactories[providerId] : undefined
+  return (create ?? createGenericClassifier)()
+}

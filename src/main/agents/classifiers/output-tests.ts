@@ -1,0 +1,53 @@
+import { type Classifier, type ClassifierResult, createProviderClassifier } from './classifier.ts'
+
+/** Something that agents print, and what it means. */
+export interface OutputTest {
+  pattern: RegExp
+  verdict: ClassifierResult
+  /** Looks at all of the text that is kept, and not only at its end. */
+  anywhere?: true
+}
+
+/** What was printed earlier says nothing about now. */
+const TAIL_LENGTH = 500
+
+/** Makes classifiers that run their tests in the given order; the first that matches counts. */
+export function classifierOf(...tests: OutputTest[]): () => Classifier {
+  return () =>
+    createProviderClassifier(text => {
+      const tail = text.slice(-TAIL_LENGTH)
+      return tests.find(({ pattern, anywhere }) => pattern.test(anywhere ? text : tail))?.verdict
+    })
+}
+
+export const permission = (pattern: RegExp): OutputTest => ({
+  pattern,
+  verdict: { type: 'notification', notificationType: 'permission_prompt' },
+})
+export const idle = (pattern: RegExp): OutputTest => ({
+  pattern,
+  verdict: { type: 'notification', notificationType: 'idle_prompt' },
+})
+export const question = (pattern: RegExp): OutputTest => ({
+  pattern,
+  verdict: { type: 'notification', notificationType: 'elicitation_dialog' },
+})
+export const signIn = (pattern: RegExp): OutputTest => ({
+  pattern,
+  verdict: { type: 'notification', notificationType: 'auth_success' },
+  anywhere: true,
+})
+export const stop = (pattern: RegExp): OutputTest => ({
+  pattern,
+  verdict: { type: 'stop', message: 'Task completed' },
+})
+
+export const PERMISSION = permission(/approve|reject|permission|allow|confirm/i)
+export const IDLE = idle(/Ready|Awaiting|Press Enter|Next command/i)
+export const SIGN_IN = signIn(/Successfully authenticated|Login successful/i)
+export const QUESTION = question(/What.*\?|How.*\?|Which.*\?|Please (provide|specify|clarify)/i)
+export const ERROR: OutputTest = {
+  pattern: /error:|fatal:|exception|failed/i,
+  verdict: { type: 'error' },
+  anywhere: true,
+}

@@ -1,0 +1,103 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import type { AgentEvent } from '../../../shared/events.ts'
+import { wireAgentClassifier } from './wire-agent-classifier.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function start(providerId = 'hermes') {
+  const reported: AgentEvent[] = []
+  const reporter = {
+    report: vi.fn(async (event: AgentEvent) => void reported.push(event)),
+    hasHookSpoken: vi.fn<(ptyId: string, since: number) => boolean>(() => false),
+  }
+  let print: (text: string) => void = () => {}
+  let exit = () => {}
+  const pty = {
+    onData: (handler: typeof print) => void (print = handler),
+    onExit: (handler: (info: object) => void) => void (exit = () => handler({})),
+  }
+  wireAgentClassifier({ pty, providerId, projectId: 'p', taskId: 't', conversationId: 'c' }, reporter)
+  return {
+    reporter,
+    reported,
+    kinds: () => reported.map(({ type, payload }) => payload.notificationType ?? type),
+    print,
+    exit,
+    /** Prints something, then nothing for a while. */
+    async say(text: string, quietMs = 2500) {
+      print(text)
+      await vi.advanceTimersByTimeAsync(quietMs)
+    },
+  }
+}
+
+const ASK = 'Overwrite a.ts? [y/n] '
+
+test('an agent that falls silent has paused, and is reported once', async () => {
+  const agent = start()
+  await agent.say(ASK, 2499)
+  expect(agent.reported).toEqual([])
+  agent.print('\x1b[31m \r\n')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(agent.reported).toEqual([
+    {
+      type: 'notification',
+      source: 'classifier',
+      ptyId: 'hermes-conv-c',
+      providerId: 'hermes',
+      projectId: 'p',
+      conversationId: 'c',
+      taskId: 't',
+      timestamp: Date.now(),
+      payload: { notificationType: 'permission_prompt' },
+    },
+  ])
+  await agent.say(ASK, 60_000)
+  expect(agent.reported).toHaveLength(1)
+})
+
+test('the same is told again after much output, or after a pause that said nothing', async () => {
+  const agent = start()
+  await agent.say(ASK, 20_000)
+  for (let i = 0; i < 19; i++) agent.print('.')
+  await agent.say(ASK)
+  expect(agent.reported).toHaveLength(1)
+  await agent.say(ASK)
+  expect(agent.reported).toHaveLength(2)
+  await agent.say('reading\n'.repeat(600), 20_000)
+  await agent.say(ASK)
+  expect(agent.reported).toHaveLength(3)
+})
+
+test('a question that comes soon after other news is told as soon as it may be', async () => {
+  const agent = start()
+  await agent.say('Ready')
+  await agent.say(ASK)
+  expect(agent.kinds()).toEqual(['idle_prompt'])
+  await vi.advanceTimersByTimeAsync(7500)
+  expect(agent.kinds()).toEqual(['idle_prompt', 'permission_prompt'])
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(agent.reported).toHaveLength(2)
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test('an agent that has ended is not reported', async () => {
+  const agent = start()
+  agent.print(ASK)
+  agent.exit()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(agent.reported).toEqual([])
+})
+
+test('a pause that a hook has told of is not told again', async () => {
+  const agent = start('opencode')
+  const hookTime = Date.now()
+  agent.reporter.hasHookSpoken.mockImplementation((ptyId, since) => ptyId === 'opencode-conv-c' && hookTime >= since)
+  await vi.advanceTimersByTimeAsync(300)
+  await agent.say('Ready', 20_000)
+  expect(agent.reported).toEqual([])
+  await agent.say('Allow this command?')
+  expect(agent.kinds()).toEqual(['permission_prompt'])
+})

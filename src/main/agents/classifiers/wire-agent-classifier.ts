@@ -1,0 +1,67 @@
+import { makePtyId } from '../../../shared/agent-catalog/index.ts'
+import { log } from '../../core/log/index.ts'
+import type { AgentEventReporter } from '../hook-server/index.ts'
+import type { IPtySession } from '../pty/index.ts'
+import { createClassifier } from './classifiers.ts'
+import { createEmissionGuard } from './emission-guard.ts'
+import { stripAnsi } from './strip-ansi.ts'
+
+/** An agent that has printed nothing for so long has paused, and its output says why. */
+const IDLE_THRESHOLD_MS = 2500
+/** An agent may still draw its prompt after its hook has told that it is done. */
+const DRAWS_AFTER_HOOK_MS = 1000
+
+export interface ClassifiedSession {
+  pty: Pick<IPtySession, 'onData' | 'onExit'>
+  providerId: string
+  projectId: string
+  taskId: string
+  conversationId: string
+}
+
+/** Tells from an agent's output what it is doing, for as long as the session lives. */
+export function wireAgentClassifier(
+  { pty, ...identity }: ClassifiedSession,
+  reporter: Pick<AgentEventReporter, 'report' | 'hasHookSpoken'>,
+): void {
+  const classifier = createClassifier(identity.providerId)
+  const guard = createEmissionGuard()
+  const ptyId = makePtyId(identity.providerId, identity.conversationId)
+  let lastOutput = 0
+  let idleTimer: NodeJS.Timeout | undefined
+
+  const checkIn = (ms: number) => {
+    clearTimeout(idleTimer)
+    idleTimer = setTimeout(() => {
+      check().catch((error: unknown) => log.warn('wireAgentClassifier: idle check failed', { error: String(error) }))
+    }, ms)
+  }
+  const check = async () => {
+    const result = classifier.classify()
+    const cooldown = guard.cooldownLeft()
+    if (!guard.shouldEmit(result)) {
+      // An agent that waits for an answer prints nothing more that would bring about another check.
+      if (result && cooldown > 0) checkIn(cooldown)
+      return
+    }
+    if (!result || reporter.hasHookSpoken(ptyId, lastOutput - DRAWS_AFTER_HOOK_MS)) return
+    const { type, ...payload } = result
+    await reporter.report({ ...identity, type, source: 'classifier', ptyId, timestamp: Date.now(), payload })
+  }
+
+  pty.onExit(() => {
+    clearTimeout(idleTimer)
+    classifier.reset()
+  })
+  pty.onData(chunk => {
+    classifier.add(chunk)
+    if (!isSubstantiveOutput(chunk)) return
+    guard.onVisibleChunk()
+    lastOutput = Date.now()
+    checkIn(IDLE_THRESHOLD_MS)
+  })
+}
+
+export function isSubstantiveOutput(chunk: string): boolean {
+  return stripAnsi(chunk).trim() !== ''
+}

@@ -1,0 +1,65 @@
+/** Does nothing in an agent that Tolvan did not start, and never makes the agent fail or wait for long. */
+const SEND = `const send = async (type, body) => {
+  const { TOLVAN_HOOK_PORT: port, TOLVAN_HOOK_TOKEN: token, TOLVAN_PTY_ID: ptyId } = process.env
+  if (!port || !token || !ptyId) return
+  await fetch('http://127.0.0.1:' + port + '/hook', {
+    method: 'POST',
+    headers: {
+      'Content-Type': 'application/json',
+      'X-Tolvan-Token': token,
+      'X-Tolvan-Pty-Id': ptyId,
+      'X-Tolvan-Event-Type': type,
+    },
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(2000),
+  }).catch(() => {})
+}
+`
+
+/** An extension of Pi. */
+export const piTolvanExtension = `// Tolvan writes this file, to know what Pi is doing.
+${SEND}
+const describe = error => {
+  if (error instanceof Error) return error.message
+  return typeof error === 'string' ? error : 'Pi exited with an error'
+}
+
+export default function (pi) {
+  const crashes = ['uncaughtException', 'unhandledRejection'].map(name => {
+    const report = async error => {
+      const endsPi = process.listenerCount(name) === 0
+      await send('error', { message: describe(error) })
+      if (!endsPi) return
+      console.error(error)
+      process.exit(1)
+    }
+    process.once(name, report)
+    return () => process.off(name, report)
+  })
+  pi.on('agent_end', () => send('stop', { message: 'Task completed' }))
+  pi.on('session_shutdown', async event => {
+    for (const forget of crashes) forget()
+    if (event.reason === 'quit') await send('stop', { message: 'Session ended' })
+  })
+}
+`
+
+/** A plugin of OpenCode. */
+export const openCodePlugin = `// Tolvan writes this file, to know what OpenCode is doing.
+${SEND}
+export const TolvanNotifications = async () => ({
+  event: async ({ event }) => {
+    if (event.type === 'session.idle') {
+      await send('notification', {
+        notification_type: 'idle_prompt',
+        title: 'OpenCode',
+        message: 'OpenCode is ready for input.',
+      })
+    }
+    if (event.type === 'session.error') {
+      const { error } = event.properties ?? {}
+      await send('error', { title: 'OpenCode error', message: typeof error === 'string' ? error : undefined })
+    }
+  },
+})
+`

@@ -1,0 +1,39 @@
+import { isJsonObject, updateJson } from '../config-files/index.ts'
+
+/** Claude Code's hooks, and the type of event that each reports. */
+const HOOK_EVENT_MAP = { Notification: 'notification', Stop: 'stop' }
+/** Tells Tolvan's own entries from the person's. */
+const TOLVAN_MARKER = 'TOLVAN_HOOK_PORT'
+
+/** Claude Code gives a hook its record on the standard input. */
+export function makeClaudeHookCommand(eventType: string): string {
+  return [
+    'curl -sf -X POST',
+    '-H "Content-Type: application/json"',
+    '-H "X-Tolvan-Token: $TOLVAN_HOOK_TOKEN"',
+    '-H "X-Tolvan-Pty-Id: $TOLVAN_PTY_ID"',
+    `-H "X-Tolvan-Event-Type: ${eventType}"`,
+    '-d @-',
+    `"http://127.0.0.1:$${TOLVAN_MARKER}/hook"`,
+    '|| true',
+  ].join(' ')
+}
+
+/** The person's entries for a hook, then Tolvan's. */
+export function buildHookEntries(existing: unknown, command: string): unknown[] {
+  const entries = Array.isArray(existing) ? (existing as unknown[]) : []
+  const own = { hooks: [{ type: 'command', command }] }
+  return [...entries.filter(entry => !JSON.stringify(entry).includes(TOLVAN_MARKER)), own]
+}
+
+/** Claude Code's settings with Tolvan's hooks among the person's. */
+export function withClaudeHooks(text: string): string {
+  const settings: unknown = text.trim() ? JSON.parse(text) : null
+  if (settings !== null && !isJsonObject(settings)) throw new Error('The settings are not a JSON object')
+  const hooks = isJsonObject(settings?.hooks) ? settings.hooks : {}
+  const entries = Object.entries(HOOK_EVENT_MAP).map(([hook, eventType]) => [
+    hook,
+    buildHookEntries(hooks[hook], makeClaudeHookCommand(eventType)),
+  ])
+  return updateJson(text, { ...settings, hooks: { ...hooks, ...Object.fromEntries(entries) } })
+}

@@ -1,0 +1,14 @@
+import type { IExecutionContext } from '../../host/exec/index.ts'
+
+const WHICH_TIMEOUT_MS = 5000
+
+/** Where a program is found on the search path of a machine, or nothing. */
+export async function resolveCommandPath(command: string, ctx: IExecutionContext): Promise<string | undefined> {
+  const finder = ctx.supportsLocalSpawn && process.platform === 'win32' ? 'where' : 'which'
+  try {
+    const { stdout } = await ctx.exec(finder, [command], { timeout: WHICH_TIMEOUT_MS })
+    return stdout.split('\n')[0]?.trim() || undefined
+  } catch {
+    return undefined
+  }
+}

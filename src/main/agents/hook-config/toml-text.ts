@@ -1,0 +1,58 @@
+import { isDeepStrictEqual } from 'node:util'
+
+import { parse, stringify, type TomlTable } from 'smol-toml'
+
+/**
+ * Gives a key at the top of a TOML text a value, and leaves all else as it stands. Another value that the key had is
+ * kept as a comment if `isWorthKeeping` says so.
+ */
+export function setTomlValue(
+  text: string,
+  key: string,
+  value: string[],
+  isWorthKeeping: (old: string) => boolean,
+): string {
+  const table = read(text)
+  if (isDeepStrictEqual(table[key], value)) return text
+  const lineBreak = text.includes('\r\n') ? '\r\n' : '\n'
+  const [start, end] = Object.hasOwn(table, key) ? findStatement(text, key) : findTop(text)
+  const old = text.slice(start, end)
+  const comment = old && isWorthKeeping(old) ? `# ${old.trimEnd().replaceAll('\n', '\n# ')}${lineBreak}` : ''
+  const statement = stringify({ [key]: value }).trimEnd() + lineBreak
+  const updated = text.slice(0, start) + comment + statement + text.slice(end)
+  table[key] = value
+  if (!isDeepStrictEqual(read(updated), table)) throw new Error(`Cannot change ${key}`)
+  return updated
+}
+
+function read(text: string): TomlTable {
+  return parse(text, { integersAsBigInt: 'asNeeded' })
+}
+
+/** Tables, which end the keys at the top, come later. Only what speaks to editors has to be the very first. */
+function findTop(text: string): [start: number, end: number] {
+  const { length } = /^\uFEFF?(#:.*\n)*/.exec(text)![0]
+  return [length, length]
+}
+
+/** Where the lines begin and end that give a key at the top its value. */
+function findStatement(text: string, key: string): [start: number, end: number] {
+  for (const { index } of text.matchAll(new RegExp(`^[ \\t]*(${key}|"${key}"|'${key}')[ \\t]*=`, 'gm'))) {
+    for (let end = index; end < text.length;) {
+      end = text.indexOf('\n', end) + 1 || text.length
+      const upToHere = tryRead(text.slice(0, end))
+      // Not before its last line is a statement complete. The match may also be a part of another one.
+      if (upToHere && Object.hasOwn(upToHere, key)) return [index, end]
+      if (upToHere) break
+    }
+  }
+  throw new Error(`Cannot find ${key}`)
+}
+
+function tryRead(text: string): TomlTable | undefined {
+  try {
+    return read(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,31 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
+import { type AgentEvent, agentEventChannel } from '../../../shared/events.ts'
+import { maybeShowNotification, type Surroundings } from './notifications.ts'
+
+/** A window that takes longer to say whether it has the focus is frozen, and nobody is looking at it. */
+const FOCUS_ANSWER_MS = 200
+
+/** Takes what became known of an agent to the window, and to the desktop while the person is elsewhere. */
+export class AgentEventReporter {
+  readonly #surroundings: Surroundings
+  /** By the agent's `ptyId`. */
+  readonly #lastHooks = new Map<string, number>()
+
+  constructor(surroundings: Surroundings) {
+    this.#surroundings = surroundings
+  }
+
+  async report(event: AgentEvent): Promise<void> {
+    if (event.source === 'hook') this.#lastHooks.set(event.ptyId, event.timestamp)
+    const { shell, events } = this.#surroundings
+    const appFocused = await Promise.race([shell.isFocused(), delay(FOCUS_ANSWER_MS, false)])
+    void maybeShowNotification(event, appFocused, this.#surroundings)
+    events.emit(agentEventChannel, { event, appFocused })
+  }
+
+  /** The agent has told by itself, since then, what it is doing. */
+  hasHookSpoken(ptyId: string, since: number): boolean {
+    return (this.#lastHooks.get(ptyId) ?? 0) >= since
+  }
+}

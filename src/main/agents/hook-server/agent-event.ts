@@ -1,0 +1,50 @@
+import { AGENT_PROVIDER_IDS, CONV_SEP } from '../../../shared/agent-catalog/index.ts'
+import type { AgentEvent } from '../../../shared/events.ts'
+import { db, first } from '../../core/db/index.ts'
+import type { RawHook } from './hook-server.ts'
+
+/** Longest first, as one id may begin with another. */
+const KNOWN_IDS = ['shell', ...AGENT_PROVIDER_IDS.toSorted((a, b) => b.length - a.length)]
+
+/** Takes apart what `makePtyId` joined. */
+export function parsePtyId(id: string): { providerId: string; conversationId: string } | undefined {
+  const providerId = KNOWN_IDS.find(known => id.startsWith(known + CONV_SEP))
+  return providerId === undefined
+    ? undefined
+    : { providerId, conversationId: id.slice(providerId.length + CONV_SEP.length) }
+}
+
+/** Picks out what the program uses of an agent's own record. Agents spell the names in two ways. */
+export function normalizePayload(providerId: string, body: Record<string, unknown>): AgentEvent['payload'] {
+  const text = (...names: string[]) => names.map(name => body[name]).find(value => typeof value === 'string')
+  const isCodexPause = providerId === 'codex' && body.type === 'agent-turn-complete'
+  return {
+    notificationType: text('notification_type', 'notificationType') || (isCodexPause ? 'idle_prompt' : undefined),
+    lastAssistantMessage: text('last_assistant_message', 'lastAssistantMessage'),
+    title: text('title'),
+    message: text('message'),
+  }
+}
+
+/** Finds out which conversation a hook speaks of, and what it says. */
+export function enrichEvent({ ptyId, type, body }: RawHook): Omit<AgentEvent, 'source'> {
+  const session = parsePtyId(ptyId)
+  if (!session) throw new Error(`Unrecognised ptyId: ${ptyId}`)
+  const { providerId, conversationId } = session
+  const conversation = first(
+    db.selectFrom('conversations').select(['task_id', 'project_id']).where('id', '=', conversationId),
+  )
+  if (!conversation) throw new Error(`Unknown conversation: ${conversationId}`)
+  const parsed = JSON.parse(body || '{}') as Record<string, unknown> | null
+  if (parsed === null) throw new Error('The hook sent null')
+  return {
+    type,
+    ptyId,
+    providerId,
+    projectId: conversation.project_id,
+    conversationId,
+    taskId: conversation.task_id,
+    timestamp: Date.now(),
+    payload: normalizePayload(providerId, parsed),
+  }
+}

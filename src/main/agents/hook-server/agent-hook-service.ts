@@ -1,0 +1,30 @@
+import type { AgentEventReporter } from './agent-event-reporter.ts'
+import { enrichEvent } from './agent-event.ts'
+import { HookServer } from './hook-server.ts'
+
+/** Turns what agents' hooks post into news of their conversations. */
+export class AgentHookService {
+  readonly #server = new HookServer()
+  readonly #reporter: AgentEventReporter
+
+  constructor(reporter: AgentEventReporter) {
+    this.#reporter = reporter
+  }
+
+  async initialize(): Promise<void> {
+    await this.#server.start(hook => this.#reporter.report({ ...enrichEvent(hook), source: 'hook' }))
+  }
+
+  dispose(): void {
+    this.#server.stop()
+  }
+
+  /** 0 while nobody listens; agents started then cannot report. */
+  getPort(): number {
+    return this.#server.getPort()
+  }
+
+  getToken(): string {
+    return this.#server.getToken()
+  }
+}

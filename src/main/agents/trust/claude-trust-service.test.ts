@@ -1,0 +1,137 @@
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+
+import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { LocalFileSystem } from '../../host/fs/index.ts'
+import { ClaudeTrustService } from './claude-trust-service.ts'
+
+const settings = { autoGenerateName: true, autoTrustWorktrees: true }
+const service = new ClaudeTrustService({ getTaskSettings: () => settings })
+const TRUSTED = { hasTrustDialogAccepted: true, hasCompletedProjectOnboarding: true }
+
+let home: string
+let config: string
+
+beforeEach(() => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  settings.autoTrustWorktrees = true
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-trust-')))
+  config = join(home, '.claude.json')
+  vi.stubEnv('HOME', home)
+  return () => {
+    vi.unstubAllEnvs()
+    rmSync(home, { recursive: true })
+  }
+})
+
+const read = () => readFileSync(config, 'utf8')
+
+describe.each([
+  [
+    'this machine',
+    (cwd: string, providerId = 'claude') => service.maybeAutoTrustLocal({ providerId, cwd, homedir: home }),
+  ],
+  [
+    'a host',
+    (cwd: string, providerId = 'claude') =>
+      service.maybeAutoTrustSsh({
+        providerId,
+        cwd,
+        ctx: new LocalExecutionContext(),
+        remoteFs: new LocalFileSystem('/'),
+      }),
+  ],
+])('on %s', (place, trust) => {
+  test('worktrees that start together are all trusted, and the rest of the file stays as it is', async () => {
+    const before = `{
+  "oauth": { "token": "secret" },   "starts": 12345678901234567890,
+  "projects": {
+    "/old": { "hasTrustDialogAccepted": false },
+    "/half": {
+      "allowedTools": ["x"],
+      "hasTrustDialogAccepted": true
+    }
+  }
+}`
+    writeFileSync(config, before)
+    await Promise.all(['/half', '/a', '/b', '/c'].map(folder => trust(folder)))
+    expect(JSON.parse(read())).toEqual({
+      ...JSON.parse(before),
+      projects: {
+        '/old': { hasTrustDialogAccepted: false },
+        '/half': { allowedTools: ['x'], ...TRUSTED },
+        '/a': TRUSTED,
+        '/b': TRUSTED,
+        '/c': TRUSTED,
+      },
+    })
+    expect(read().startsWith(before.slice(0, before.indexOf('"x"')))).toBe(true)
+
+    const { ino } = statSync(config)
+    await trust('/a')
+    expect(statSync(config).ino).toBe(ino)
+  })
+
+  test.each([
+    ['no file', undefined],
+    ['a blank file', '\n'],
+  ])('%s becomes one that only its owner may read', async (_, text) => {
+    if (text !== undefined) writeFileSync(config, text, { mode: 0o600 })
+    await trust('/a')
+    expect(JSON.parse(read())).toEqual({ projects: { '/a': TRUSTED } })
+    expect(statSync(config).mode & 0o777).toBe(0o600)
+    expect(readdirSync(home)).toEqual(['.claude.json'])
+  })
+
+  test('rights and a symbolic link stay', async () => {
+    mkdirSync(join(home, 'dotfiles'))
+    const target = join(home, 'dotfiles/claude.json')
+    writeFileSync(target, '{}')
+    chmodSync(target, 0o640)
+    symlinkSync('dotfiles/claude.json', config)
+    await trust('/a')
+    expect(JSON.parse(readFileSync(target, 'utf8'))).toHaveProperty(['projects', '/a'], TRUSTED)
+    expect(statSync(target).mode & 0o777).toBe(0o640)
+    expect(readdirSync(join(home, 'dotfiles'))).toEqual(['claude.json'])
+  })
+
+  test.each(['[]', '{"projects": {', Buffer.from([0x7b, 0xff, 0x7d])])('%j stays byte for byte', async text => {
+    writeFileSync(config, text)
+    await trust('/a')
+    expect(readFileSync(config)).toEqual(Buffer.from(text))
+  })
+
+  test('nothing happens for other agents, or if the person wants to be asked', async () => {
+    await trust('/a', 'codex')
+    settings.autoTrustWorktrees = false
+    await trust('/a')
+    expect(readdirSync(home)).toEqual([])
+  })
+})
+
+test('what an agent writes meanwhile is not lost', async () => {
+  writeFileSync(config, '{"starts":1}')
+  const remoteFs = new LocalFileSystem('/')
+  const write = remoteFs.write.bind(remoteFs)
+  vi.spyOn(remoteFs, 'write').mockImplementationOnce((path, text) => {
+    writeFileSync(config, '{"starts":2}')
+    return write(path, text)
+  })
+  await service.maybeAutoTrustSsh({ providerId: 'claude', cwd: '/a', ctx: new LocalExecutionContext(), remoteFs })
+  expect(JSON.parse(read())).toEqual({ starts: 2, projects: { '/a': TRUSTED } })
+  expect(readdirSync(home)).toEqual(['.claude.json'])
+})

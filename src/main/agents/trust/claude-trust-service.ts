@@ -1,0 +1,65 @@
+import { join, posix, resolve } from 'node:path'
+
+import type { AppSettings } from '../../../shared/settings.ts'
+import { log } from '../../core/log/index.ts'
+import { type IExecutionContext, resolveRemoteHome } from '../../host/exec/index.ts'
+import { inTurn, updateJson } from '../config-files/index.ts'
+import { type ConfigFile, localConfig, remoteConfig, type RemoteFiles } from './config-file.ts'
+import { parseConfig, withTrustedProject } from './trusted-projects.ts'
+
+const CLAUDE_PROVIDER_ID = 'claude'
+const CLAUDE_CONFIG_NAME = '.claude.json'
+
+/** Spares the person Claude Code's questions about each new worktree, unless they want to be asked. */
+export class ClaudeTrustService {
+  readonly #getTaskSettings: () => AppSettings['tasks']
+
+  constructor({ getTaskSettings }: { getTaskSettings: () => AppSettings['tasks'] }) {
+    this.#getTaskSettings = getTaskSettings
+  }
+
+  /** Trouble with the configuration file is logged and stops nobody. */
+  async maybeAutoTrustLocal(session: { providerId: string; cwd: string; homedir: string }): Promise<void> {
+    const { providerId, cwd, homedir } = session
+    if (!cwd || !this.#shouldAutoTrust(providerId)) return
+    const path = join(homedir, CLAUDE_CONFIG_NAME)
+    await ensureTrusted(resolve(cwd), path, localConfig(path))
+  }
+
+  /** Fails only when the host does not tell the person's home folder. `remoteFs` has to reach the whole host. */
+  async maybeAutoTrustSsh(session: {
+    providerId: string
+    cwd: string
+    ctx: IExecutionContext
+    remoteFs: RemoteFiles
+  }): Promise<void> {
+    const { providerId, cwd, ctx, remoteFs } = session
+    if (!cwd || !this.#shouldAutoTrust(providerId)) return
+    const folder = await remoteFs.realPath(cwd).catch(() => posix.resolve('/', cwd))
+    const path = posix.join(await resolveRemoteHome(ctx), CLAUDE_CONFIG_NAME)
+    await ensureTrusted(folder, path, remoteConfig(path, remoteFs, ctx))
+  }
+
+  #shouldAutoTrust(providerId: string): boolean {
+    return providerId === CLAUDE_PROVIDER_ID && this.#getTaskSettings().autoTrustWorktrees
+  }
+}
+
+function ensureTrusted(folder: string, path: string, file: ConfigFile): Promise<void> {
+  return inTurn(path, async () => {
+    try {
+      while (!(await addTrust(folder, file)));
+    } catch (error) {
+      log.warn('ClaudeTrustService: failed to auto-trust worktree', { folder, error: String(error) })
+    }
+  })
+}
+
+/** Answers no when somebody else has changed the file meanwhile: running agents write it, too. */
+async function addTrust(folder: string, file: ConfigFile): Promise<boolean> {
+  const text = await file.read()
+  const config = parseConfig(text)
+  const trusting = config && withTrustedProject(config, folder)
+  if (!trusting) return true
+  return file.replace(updateJson(text ?? '', trusting), async () => (await file.read()) === text)
+}

@@ -1,0 +1,65 @@
+import { randomUUID } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { FileSystemError, type IFileSystem } from '../../host/fs/index.ts'
+import { replaceFile } from '../config-files/index.ts'
+
+/** A configuration file, wherever it lies. */
+export interface ConfigFile {
+  /** Gives nothing when there is no such file. */
+  read(): Promise<string | undefined>
+  /** Replaces the whole file in one step if `isWanted` still says so then, and answers whether it did. */
+  replace(text: string, isWanted: () => Promise<boolean>): Promise<boolean>
+}
+
+export type RemoteFiles = Pick<IFileSystem, 'read' | 'write' | 'stat' | 'realPath'>
+
+/** A host's file that is longer is left alone. */
+const CLAUDE_CONFIG_MAX_BYTES = 2 * 1024 * 1024
+
+export function localConfig(path: string): ConfigFile {
+  return {
+    async read() {
+      try {
+        // What is no text must not be written back as if it were.
+        return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(await readFile(path))
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+        throw error
+      }
+    },
+    replace: (text, isWanted) => replaceFile(path, text, isWanted),
+  }
+}
+
+export function remoteConfig(path: string, files: RemoteFiles, ctx: IExecutionContext): ConfigFile {
+  return {
+    async read() {
+      try {
+        const { content, lossy } = await files.read(path, CLAUDE_CONFIG_MAX_BYTES)
+        if (lossy) throw new Error(`${path} is too long or no text`)
+        return content
+      } catch (error) {
+        if (error instanceof FileSystemError && error.code === 'NOT_FOUND') return undefined
+        throw error
+      }
+    },
+    async replace(text, isWanted) {
+      const target = await files.realPath(path).catch(() => path)
+      const temporary = `${target}.${randomUUID()}.tmp`
+      try {
+        // It may hold credentials, which nobody else may read meanwhile.
+        await ctx.exec('sh', ['-c', 'umask 077 && : > "$1"', 'sh', temporary])
+        await files.write(temporary, text)
+        const old = await files.stat(target)
+        if (old) await ctx.exec('chmod', [(old.mode & 0o7777).toString(8), temporary])
+        if (!(await isWanted())) return false
+        await ctx.exec('mv', [temporary, target])
+        return true
+      } finally {
+        await ctx.exec('rm', ['-f', temporary]).catch(() => {})
+      }
+    },
+  }
+}

@@ -1,0 +1,4 @@
+import { appSettingsService } from '../../core/settings/index.ts'
+import { ClaudeTrustService } from './claude-trust-service.ts'
+
+export const claudeTrustService = new ClaudeTrustService({ getTaskSettings: () => appSettingsService.get('tasks') })
