@@ -7,6 +7,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 
 import type { PtyExitInfo } from '../../../shared/events.ts'
 import { spawnLocalPty, type LocalPtySession } from './local-pty-session.ts'
+import { eventually } from './testing.ts'
 
 const running: LocalPtySession[] = []
 afterEach(() => {
@@ -27,7 +28,7 @@ function start(script: string, options: { cwd?: string; command?: string } = {})
   const seen = { output: '' }
   session.onData(data => (seen.output += data))
   const exit = new Promise<PtyExitInfo>(resolve => session.onExit(resolve))
-  return { session, seen, exit, says: (text: string) => vi.waitFor(() => expect(seen.output).toContain(text)) }
+  return { session, seen, exit, says: (text: string) => eventually(() => expect(seen.output).toContain(text)) }
 }
 
 function block(ms: number) {

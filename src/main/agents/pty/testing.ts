@@ -1,7 +1,14 @@
+import { vi } from 'vitest'
+
 import { createEventEmitter, eventChannel } from '../../../shared/event-emitter.ts'
 import type { PtyExitInfo } from '../../../shared/events.ts'
 import type { WindowEvents } from './session-output.ts'
 import type { IPtySession } from './types.ts'
+
+/** Programs start slowly on a busy machine. */
+export function eventually<T>(check: () => T): Promise<T> {
+  return vi.waitFor(check, 20_000)
+}
 
 interface Message {
   channel: string

@@ -59,6 +59,9 @@ export abstract class ConversationSessions implements IConversationProvider {
   /** Gives nothing when the signal says that the agent is not wanted any more. */
   protected abstract spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined>
 
+  /** The host said nothing of how the program ended: the connection is gone, and perhaps comes back. */
+  protected onCutOff(_conversation: Conversation, _size: TerminalSize): void {}
+
   async startSession(
     conversation: Conversation,
     size: TerminalSize = DEFAULT_SIZE,
@@ -119,14 +122,19 @@ export abstract class ConversationSessions implements IConversationProvider {
   }
 
   #nextRun({ run, info, ranMs }: EndedRun<Run>): Run | undefined {
-    if (this.options.tmux) return undefined
+    const isCutOff = info.exitCode === undefined && info.signal === undefined
+    if (isCutOff) this.onCutOff(run.conversation, run.size)
+    else if (this.options.tmux) return undefined
+
     const { sessionIdFlag, sessionIdOnResumeOnly, resumeFlag } =
       providerOverrideSettings.getItem(run.conversation.providerId ?? '') ?? {}
     const isNamed = Boolean(sessionIdFlag && resumeFlag && !sessionIdOnResumeOnly)
     const agent = nextRun(run.agent, { exitCode: info.exitCode, ranMs, isNamed })
-    if (agent) return { ...run, agent }
-    log.error(`${this.#owner}: respawn limit reached, giving up`, { conversationId: run.conversation.id })
-    return undefined
+    if (!agent) {
+      log.error(`${this.#owner}: respawn limit reached, giving up`, { conversationId: run.conversation.id })
+      return undefined
+    }
+    return { ...run, agent: isCutOff ? { ...agent, isResuming: true, initialPrompt: undefined } : agent }
   }
 
   #identity({ id }: Conversation) {

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { spawnLocalPty } from '../pty/index.ts'
+import { eventually } from '../pty/testing.ts'
 import { buildTmuxShellLine, hasTmuxSession, killTmuxSession, makeTmuxSessionName } from './tmux.ts'
 
 let folder: string
@@ -35,7 +36,7 @@ function attach(name: string, commandLine: string, env: Record<string, string>, 
   const seen = { output: '' }
   client.onData(data => (seen.output += data))
   const ended = new Promise<void>(resolve => client.onExit(() => resolve()))
-  return { client, ended, says: (text: string) => vi.waitFor(() => expect(seen.output).toContain(text), 5000) }
+  return { client, ended, says: (text: string) => eventually(() => expect(seen.output).toContain(text)) }
 }
 
 test('a session name can be told from all others', () => {

@@ -1,0 +1,87 @@
+import type { Conversation } from '../../../shared/conversations.ts'
+import { log } from '../../core/log/index.ts'
+import type { SshClientProxy } from '../../host/ssh/index.ts'
+import type { AgentSupport } from './agent-support.ts'
+import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
+import { openSsh2Pty } from './ssh-session.ts'
+import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
+import type { ConversationProviderOptions, TerminalSize } from './types.ts'
+
+interface SshConversationProviderOptions extends ConversationProviderOptions {
+  proxy: SshClientProxy
+}
+
+export class SshConversationProvider extends ConversationSessions {
+  readonly #proxy: SshClientProxy
+  /** Agents that were lost with the connection, by conversation. They come back with it. */
+  readonly #cutOff = new Map<string, () => Promise<void>>()
+  #stopWaiting: (() => void) | undefined
+
+  constructor(options: SshConversationProviderOptions, support: AgentSupport) {
+    super('SshConversationProvider', options, support)
+    this.#proxy = options.proxy
+  }
+
+  override async stopSession(conversationId: string): Promise<void> {
+    this.#cutOff.delete(conversationId)
+    await super.stopSession(conversationId)
+  }
+
+  override async detachAll(): Promise<void> {
+    this.#forgetCutOff()
+    await super.detachAll()
+  }
+
+  override async destroyAll(): Promise<void> {
+    this.#forgetCutOff()
+    await super.destroyAll()
+  }
+
+  protected override async prepare(providerId: string): Promise<void> {
+    await this.support.trustRemoteFolder(providerId, this.options.taskPath, this.options.ctx, this.#proxy)
+  }
+
+  protected override async spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined> {
+    const { sessionId, conversation, size, command, args, providerVars } = start
+    const { taskPath, tmux, ctx, shellSetup, taskEnvVars } = this.options
+    const tmuxSessionName = tmux ? makeTmuxSessionName(sessionId) : undefined
+    const isJoined = tmuxSessionName !== undefined && (await hasTmuxSession(ctx, tmuxSessionName))
+    if (signal.aborted) return undefined
+
+    const cwd = conversation.cwd ? `${taskPath}/${conversation.cwd}` : taskPath
+    const opened = await openSsh2Pty(this.#proxy, {
+      id: sessionId,
+      config: { cwd, shellSetup, tmuxSessionName, command, args },
+      ...size,
+      env: { ...providerVars, ...taskEnvVars },
+    })
+    if (!opened.success) {
+      const { message } = opened.error
+      log.error('SshConversationProvider: failed to open SSH channel', { sessionId, error: message })
+      throw new Error(`The agent could not be started on the host: ${message}`)
+    }
+    return { session: opened.data, reportsItself: false, isJoined }
+  }
+
+  protected override onCutOff(conversation: Conversation, size: TerminalSize): void {
+    this.#cutOff.set(conversation.id, () => this.startSession(conversation, size, true))
+    this.#stopWaiting ??= this.support.whenReconnected(this.#proxy, () => {
+      this.#stopWaiting = undefined
+      for (const [conversationId, startAgain] of this.#cutOff) {
+        startAgain().catch((error: unknown) =>
+          log.error('SshConversationProvider: restart after reconnect failed', {
+            conversationId,
+            error: String(error),
+          }),
+        )
+      }
+      this.#cutOff.clear()
+    })
+  }
+
+  #forgetCutOff(): void {
+    this.#cutOff.clear()
+    this.#stopWaiting?.()
+    this.#stopWaiting = undefined
+  }
+}

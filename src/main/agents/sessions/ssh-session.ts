@@ -1,0 +1,103 @@
+import type { ClientChannel } from 'ssh2'
+
+import type { PtyExitInfo } from '../../../shared/events.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { log } from '../../core/log/index.ts'
+import { quoteShellArg, type RemoteShellProfile, type SshClientProxy } from '../../host/ssh/index.ts'
+import { normalizeSignal, type IPtySession } from '../pty/index.ts'
+import { buildTmuxShellLine } from './tmux.ts'
+import type { TerminalSize } from './types.ts'
+
+export interface SshSessionConfig {
+  /** Absolute, on the host. */
+  cwd: string
+  shellSetup?: string
+  tmuxSessionName?: string
+  /** With arguments a program, alone a line for the shell, and absent the person's own shell. */
+  command?: string
+  args?: string[]
+}
+
+/** The text that the person's shell on the host is to run. */
+export function resolveSshCommand(config: SshSessionConfig, profile: RemoteShellProfile): string {
+  const { cwd, shellSetup, tmuxSessionName, command, args } = config
+  const program = args && command !== undefined ? [command, ...args].map(quoteShellArg).join(' ') : command
+  const wanted = program ?? `exec ${quoteShellArg(profile.shell)} -il`
+  const line = shellSetup ? `${shellSetup} && ${wanted}` : wanted
+  const session = tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, profile.shell) : line
+  return `cd ${quoteShellArg(cwd)} && ${session}`
+}
+
+interface OpenOptions extends TerminalSize {
+  id: string
+  config: SshSessionConfig
+  env?: Record<string, string>
+}
+
+/** Fails while the connection is down. A host that refuses one more terminal is an answer. */
+export async function openSsh2Pty(
+  proxy: SshClientProxy,
+  { id, config, cols, rows, env }: OpenOptions,
+): Promise<Result<Ssh2PtySession, { kind: 'channel-open-failed'; message: string }>> {
+  const command = resolveSshCommand(config, await proxy.getRemoteShellProfile())
+  try {
+    return ok(new Ssh2PtySession(id, await proxy.openTerminal(command, { cols, rows, env })))
+  } catch (error) {
+    return err({ kind: 'channel-open-failed', message: error instanceof Error ? error.message : String(error) })
+  }
+}
+
+/** A program in a terminal on an SSH host. */
+export class Ssh2PtySession implements IPtySession {
+  readonly id: string
+  readonly #channel: ClientChannel
+  #isClosed = false
+
+  constructor(id: string, channel: ClientChannel) {
+    this.id = id
+    this.#channel = channel
+    channel.setEncoding('utf8')
+    // Terminals have no error output, but the channel closes only when it has been read.
+    channel.stderr.resume()
+    channel.on('close', () => (this.#isClosed = true))
+    channel.on('error', (error: unknown) => log.warn('Ssh2PtySession: channel error', { id, error: String(error) }))
+  }
+
+  write(data: string): void {
+    if (!this.#isClosed) this.#channel.write(data)
+  }
+
+  resize(cols: number, rows: number): void {
+    try {
+      this.#channel.setWindow(rows, cols, 0, 0)
+    } catch (error) {
+      log.warn('Ssh2PtySession:resize failed', { cols, rows, error: String(error) })
+    }
+  }
+
+  kill(): void {
+    try {
+      this.#channel.close()
+    } catch {
+      // The connection is gone, and the program with it.
+    }
+  }
+
+  pause(): void {
+    this.#channel.pause()
+  }
+
+  resume(): void {
+    this.#channel.resume()
+  }
+
+  onData(handler: (data: string) => void): void {
+    this.#channel.on('data', handler)
+  }
+
+  onExit(handler: (info: PtyExitInfo) => void): void {
+    this.#channel.on('close', (code?: number | null, signal?: string) =>
+      handler({ exitCode: code ?? undefined, signal: normalizeSignal(signal) }),
+    )
+  }
+}

@@ -1,0 +1,41 @@
+import type { Conversation } from '../../../shared/conversations.ts'
+import { PtySessionRegistry, type WindowEvents } from '../pty/index.ts'
+import type { AgentSupport } from './agent-support.ts'
+
+/** For tests: a program in the place of an agent. It says how it was started, in a file too, and then does what its variable tells it. */
+export const TEST_AGENT = `#!/bin/sh
+printf '[%s]' "$TOLVAN_PTY_ID" "$PWD" "$TASK" "$@" | tee -a "$RUNS"
+echo >>"$RUNS"
+eval "$DO"
+`
+/** For tests: a conversation of the task `t`. */
+export function testConversation(id: string, more: Partial<Conversation> = {}): Conversation {
+  return {
+    id,
+    title: id,
+    taskId: 't',
+    projectId: 'p',
+    providerId: 'claude',
+    resume: false,
+    lastInteractedAt: null,
+    isInitialConversation: false,
+    automationId: null,
+    ...more,
+  }
+}
+
+/** For tests: an agent's surroundings that do nothing but show it to a window. */
+export function testSupport(events: WindowEvents): AgentSupport {
+  return {
+    registry: new PtySessionRegistry(events),
+    events,
+    hookServer: () => ({ port: 0, token: '' }),
+    trustLocalFolder: async () => {},
+    trustRemoteFolder: async () => {},
+    hookConfigWriter: () => ({ writeForProvider: async () => true }),
+    writeProjectMcp: async () => {},
+    writeProjectSkills: async () => {},
+    classifyOutput: () => {},
+    whenReconnected: () => () => {},
+  }
+}
