@@ -1,6 +1,7 @@
 import packageJson from '../../package.json' with { type: 'json' }
 import { PRODUCT_NAME } from '../shared/product.ts'
 import { registerUrlScheme, type ShellOptions } from '../shell/index.ts'
+import { agentHookService } from './agents/hook-server/index.ts'
 import { closeDatabase, initializeDatabase } from './core/db/index.ts'
 import { log } from './core/log/index.ts'
 import { setupApplicationMenu } from './core/menu/index.ts'
@@ -63,6 +64,7 @@ const START: Step[] = [
   },
   { run: () => shell.on('focus', () => telemetryService.checkAndReportDailyActiveUser()) },
   { run: () => appSettingsService.initialize() },
+  { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
   { run: () => registerRPCRouter(rpcRouter, shell.bridge) },
   { run: () => setupApplicationMenu() },
   { run: claimLinks, background: true, warning: 'Failed to register the tolvan:// links:' },
@@ -73,6 +75,7 @@ const START: Step[] = [
 const STOP: Step[] = [
   { run: () => telemetryService.capture('app_closed') },
   { run: () => telemetryService.dispose(), warning: 'telemetry dispose failed:' },
+  { run: () => agentHookService.dispose() },
   { run: () => closeDatabase() },
 ]
 

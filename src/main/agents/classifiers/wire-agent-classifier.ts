@@ -1,6 +1,6 @@
 import { makePtyId } from '../../../shared/agent-catalog/index.ts'
 import { log } from '../../core/log/index.ts'
-import type { AgentEventReporter } from '../hook-server/index.ts'
+import { agentEventReporter, type AgentEventReporter } from '../hook-server/index.ts'
 import type { IPtySession } from '../pty/index.ts'
 import { createClassifier } from './classifiers.ts'
 import { createEmissionGuard } from './emission-guard.ts'
@@ -22,7 +22,7 @@ export interface ClassifiedSession {
 /** Tells from an agent's output what it is doing, for as long as the session lives. */
 export function wireAgentClassifier(
   { pty, ...identity }: ClassifiedSession,
-  reporter: Pick<AgentEventReporter, 'report' | 'hasHookSpoken'>,
+  reporter: Pick<AgentEventReporter, 'report' | 'hasHookSpoken'> = agentEventReporter,
 ): void {
   const classifier = createClassifier(identity.providerId)
   const guard = createEmissionGuard()

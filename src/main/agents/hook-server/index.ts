@@ -1,2 +1,9 @@
-export { AgentEventReporter } from './agent-event-reporter.ts'
-export { AgentHookService } from './agent-hook-service.ts'
+import { events } from '../../core/events/index.ts'
+import { shell } from '../../core/shell/index.ts'
+import { AgentEventReporter } from './agent-event-reporter.ts'
+import { AgentHookService } from './agent-hook-service.ts'
+
+export type { AgentEventReporter }
+
+export const agentEventReporter = new AgentEventReporter({ shell, events })
+export const agentHookService = new AgentHookService(agentEventReporter)
