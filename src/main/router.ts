@@ -1,4 +1,5 @@
 import { createRPCController, createRPCRouter } from '../shared/rpc.ts'
+import { conversationController } from './agents/conversations/index.ts'
 import { consumePendingDeepLink } from './core/deep-links/index.ts'
 import { searchController } from './core/search/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
@@ -11,6 +12,7 @@ export const rpcRouter = createRPCRouter({
   app: createRPCController({ consumePendingDeepLink }),
   appSettings: appSettingsController,
   providerSettings: providerSettingsController,
+  conversations: conversationController,
   editorBuffer: editorBufferController,
   telemetry: telemetryController,
   viewState: viewStateController,

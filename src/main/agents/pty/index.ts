@@ -1,6 +1,15 @@
+import { events, outputBacklog, whenOutputDrained } from '../../core/events/index.ts'
+import { PtySessionRegistry } from './session-registry.ts'
+
 export { spawnLocalPty, type LocalPtyOptions, type LocalPtySession } from './local-pty-session.ts'
 export { type WindowEvents } from './session-output.ts'
-export { PtySessionRegistry } from './session-registry.ts'
 export { normalizeSignal } from './signals.ts'
 export type { IPtySession } from './types.ts'
 export { quoteWindowsArg } from './windows-command-line.ts'
+export { PtySessionRegistry }
+
+export const ptySessionRegistry = new PtySessionRegistry({
+  ...events,
+  backlog: outputBacklog,
+  whenDrained: whenOutputDrained,
+})

@@ -1,14 +1,15 @@
-import type { EventEmitter } from '../../../shared/event-emitter.ts'
-import type { IExecutionContext } from '../../host/exec/index.ts'
-import type { SshClientProxy } from '../../host/ssh/index.ts'
-import type { IPtySession, PtySessionRegistry } from '../pty/index.ts'
+import { homedir } from 'node:os'
 
-export interface AgentSessionIdentity {
-  providerId: string
-  projectId: string
-  taskId: string
-  conversationId: string
-}
+import type { EventEmitter } from '../../../shared/event-emitter.ts'
+import { events } from '../../core/events/index.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { LocalFileSystem } from '../../host/fs/index.ts'
+import type { SshClientProxy } from '../../host/ssh/index.ts'
+import { wireAgentClassifier } from '../classifiers/index.ts'
+import { HookConfigWriter } from '../hook-config/index.ts'
+import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
+import { ptySessionRegistry, type PtySessionRegistry } from '../pty/index.ts'
+import { claudeTrustService } from '../trust/index.ts'
 
 /** What other capabilities do for agents before and while they run. */
 export interface AgentSupport {
@@ -18,16 +19,30 @@ export interface AgentSupport {
   hookServer(): { port: number; token: string }
   /** Spares the person the agent's question whether it may work in the folder. */
   trustLocalFolder(providerId: string, folder: string): Promise<void>
-  trustRemoteFolder(providerId: string, folder: string, ctx: IExecutionContext, proxy: SshClientProxy): Promise<void>
-  /** Makes the agents of a folder report. Its answer says whether that agent will. */
-  hookConfigWriter(
-    folder: string,
-    ctx: IExecutionContext,
-  ): { writeForProvider(providerId: string, options: { writeGitIgnoreEntries: boolean }): Promise<boolean> }
-  writeProjectMcp(folder: string, projectId: string): Promise<void>
-  writeProjectSkills(folder: string, projectId: string): Promise<void>
+  /** Makes the agents of a folder report. */
+  hookConfigWriter(folder: string, ctx: IExecutionContext): Pick<HookConfigWriter, 'writeForProvider'>
+  /** Puts the project's MCP servers into the folder. */
+  writeProjectMcp?(folder: string, projectId: string): Promise<void>
+  /** Puts the project's skills into the folder. */
+  writeProjectSkills?(folder: string, projectId: string): Promise<void>
   /** Reads an agent's state from what it prints. */
-  classifyOutput(session: IPtySession, identity: AgentSessionIdentity): void
+  classifyOutput(session: ClassifiedSession): void
+}
+
+export interface SshAgentSupport extends AgentSupport {
+  trustRemoteFolder(providerId: string, folder: string, ctx: IExecutionContext, proxy: SshClientProxy): Promise<void>
   /** Calls once when the connection is back, unless the answer is called before. */
   whenReconnected(proxy: SshClientProxy, callback: () => void): () => void
+}
+
+type ClassifiedSession = Parameters<typeof wireAgentClassifier>[0]
+
+export const agentSupport: AgentSupport = {
+  registry: ptySessionRegistry,
+  events,
+  hookServer: () => ({ port: agentHookService.getPort(), token: agentHookService.getToken() }),
+  trustLocalFolder: (providerId, cwd) =>
+    claudeTrustService.maybeAutoTrustLocal({ providerId, cwd, homedir: homedir() }),
+  hookConfigWriter: (folder, ctx) => new HookConfigWriter(new LocalFileSystem(folder), ctx),
+  classifyOutput: session => wireAgentClassifier(session, agentEventReporter),
 }

@@ -105,7 +105,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     if (!spawned) return undefined
 
     const { session, reportsItself, isJoined } = spawned
-    if (!reportsItself) this.support.classifyOutput(session, { ...this.#identity(conversation), providerId })
+    if (!reportsItself) this.support.classifyOutput({ pty: session, providerId, ...this.#identity(conversation) })
     const isTyped = getProvider(providerId)?.useKeystrokeInjection
     if (isTyped && agent.initialPrompt && !agent.isResuming && !isJoined) {
       pasteInitialPrompt(session, agent.initialPrompt)

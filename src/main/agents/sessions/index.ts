@@ -8,7 +8,6 @@ export {
   type LocalPtySpawnResolution,
 } from './spawn.ts'
 export { buildTmuxShellLine, hasTmuxSession, killTmuxSession, makeTmuxSessionName } from './tmux.ts'
-export type { AgentSupport } from './agent-support.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { SessionGroup } from './session-group.ts'
 export type { ConversationProviderOptions, IConversationProvider, TerminalSize } from './types.ts'

@@ -37,7 +37,7 @@ beforeEach(() => {
     ...testSupport(window.events),
     hookServer: () => hookServer,
     writeProjectMcp: async taskPath => writeFileSync(join(taskPath, '.mcp.json'), 'ours'),
-    classifyOutput: (_session, { conversationId }) => void classified.push(conversationId),
+    classifyOutput: ({ conversationId }) => void classified.push(conversationId),
   }
   provider = makeProvider()
 })

@@ -4,7 +4,7 @@ import { getProvider, makePtyId } from '../../../shared/agent-catalog/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { spawnLocalPty } from '../pty/index.ts'
-import type { AgentSupport } from './agent-support.ts'
+import { agentSupport, type AgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
 import { buildAgentEnv } from './session-env.ts'
 import { logLocalPtySpawnWarnings, resolveLocalPtySpawn } from './spawn.ts'
@@ -22,7 +22,7 @@ export class LocalConversationProvider extends ConversationSessions {
   /** Agents whose hooks are in place, with the choice about git's ignore file that they were written with. */
   readonly #hooked = new Map<string, { writeGitIgnoreEntries: boolean }>()
 
-  constructor(options: ConversationProviderOptions, support: AgentSupport) {
+  constructor(options: ConversationProviderOptions, support = agentSupport) {
     super('LocalConversationProvider', options, support)
     this.#hookConfigWriter = support.hookConfigWriter(options.taskPath, options.ctx)
   }
@@ -49,14 +49,11 @@ export class LocalConversationProvider extends ConversationSessions {
   }
 
   async prepareProjectMcp(): Promise<void> {
-    const { projectId, taskPath, ctx } = this.options
+    const { projectId, taskPath } = this.options
     try {
       // A file that belongs to the repository holds servers of its own, which would be lost.
-      const isTracked = await ctx.exec('git', ['-C', taskPath, 'ls-files', '--error-unmatch', '--', '.mcp.json']).then(
-        () => true,
-        () => false,
-      )
-      if (!isTracked) await this.support.writeProjectMcp(taskPath, projectId)
+      if (!this.support.writeProjectMcp || (await this.#isTracked('.mcp.json'))) return
+      await this.support.writeProjectMcp(taskPath, projectId)
     } catch (error) {
       const context = { projectId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to write project MCP config', context)
@@ -66,11 +63,19 @@ export class LocalConversationProvider extends ConversationSessions {
   async prepareProjectSkills(): Promise<void> {
     const { projectId, taskPath } = this.options
     try {
-      await this.support.writeProjectSkills(taskPath, projectId)
+      await this.support.writeProjectSkills?.(taskPath, projectId)
     } catch (error) {
       const context = { projectId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to write project skill symlinks', context)
     }
+  }
+
+  async #isTracked(path: string): Promise<boolean> {
+    const { ctx, taskPath } = this.options
+    return ctx.exec('git', ['-C', taskPath, 'ls-files', '--error-unmatch', '--', path]).then(
+      () => true,
+      () => false,
+    )
   }
 
   protected override async spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined> {

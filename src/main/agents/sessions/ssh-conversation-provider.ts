@@ -1,7 +1,7 @@
 import type { Conversation } from '../../../shared/conversations.ts'
 import { log } from '../../core/log/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
-import type { AgentSupport } from './agent-support.ts'
+import type { SshAgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
 import { openSsh2Pty } from './ssh-session.ts'
 import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
@@ -13,13 +13,15 @@ interface SshConversationProviderOptions extends ConversationProviderOptions {
 
 export class SshConversationProvider extends ConversationSessions {
   readonly #proxy: SshClientProxy
+  readonly #support: SshAgentSupport
   /** Agents that were lost with the connection, by conversation. They come back with it. */
   readonly #cutOff = new Map<string, () => Promise<void>>()
   #stopWaiting: (() => void) | undefined
 
-  constructor(options: SshConversationProviderOptions, support: AgentSupport) {
+  constructor(options: SshConversationProviderOptions, support: SshAgentSupport) {
     super('SshConversationProvider', options, support)
     this.#proxy = options.proxy
+    this.#support = support
   }
 
   override async stopSession(conversationId: string): Promise<void> {
@@ -38,7 +40,7 @@ export class SshConversationProvider extends ConversationSessions {
   }
 
   protected override async prepare(providerId: string): Promise<void> {
-    await this.support.trustRemoteFolder(providerId, this.options.taskPath, this.options.ctx, this.#proxy)
+    await this.#support.trustRemoteFolder(providerId, this.options.taskPath, this.options.ctx, this.#proxy)
   }
 
   protected override async spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined> {
@@ -65,7 +67,7 @@ export class SshConversationProvider extends ConversationSessions {
 
   protected override onCutOff(conversation: Conversation, size: TerminalSize): void {
     this.#cutOff.set(conversation.id, () => this.startSession(conversation, size, true))
-    this.#stopWaiting ??= this.support.whenReconnected(this.#proxy, () => {
+    this.#stopWaiting ??= this.#support.whenReconnected(this.#proxy, () => {
       this.#stopWaiting = undefined
       for (const [conversationId, startAgain] of this.#cutOff) {
         startAgain().catch((error: unknown) =>

@@ -1,6 +1,6 @@
 import type { Conversation } from '../../../shared/conversations.ts'
 import { PtySessionRegistry, type WindowEvents } from '../pty/index.ts'
-import type { AgentSupport } from './agent-support.ts'
+import type { SshAgentSupport } from './agent-support.ts'
 
 /** For tests: a program in the place of an agent. It says how it was started, in a file too, and then does what its variable tells it. */
 export const TEST_AGENT = `#!/bin/sh
@@ -25,7 +25,7 @@ export function testConversation(id: string, more: Partial<Conversation> = {}): 
 }
 
 /** For tests: an agent's surroundings that do nothing but show it to a window. */
-export function testSupport(events: WindowEvents): AgentSupport {
+export function testSupport(events: WindowEvents): SshAgentSupport {
   return {
     registry: new PtySessionRegistry(events),
     events,
@@ -33,8 +33,6 @@ export function testSupport(events: WindowEvents): AgentSupport {
     trustLocalFolder: async () => {},
     trustRemoteFolder: async () => {},
     hookConfigWriter: () => ({ writeForProvider: async () => true }),
-    writeProjectMcp: async () => {},
-    writeProjectSkills: async () => {},
     classifyOutput: () => {},
     whenReconnected: () => () => {},
   }
