@@ -101,7 +101,7 @@ describe('Codex', () => {
     ['a text that looks like one', 'a = """\nnotify = 1\n"""\n"notify" = "x"\nb = [\n  2 ]', '"x"'],
   ])('%s stays', async (_, before, commented) => {
     put(CODEX, before)
-    expect(await writer.writeForProvider('codex')).toBe(true)
+    await writer.writeForProvider('codex')
     const after = read(CODEX)
     expect(parse(after)).toEqual({ ...parse(before), notify: ours })
     const lines = after.split('\n')

@@ -15,12 +15,14 @@ interface HookFile {
   path: string
   /** What the file has to hold, given what it holds. */
   change: (text: string) => string | Promise<string>
+  /** Some versions of the agent take no notice of the file. */
+  isUnsure?: true
 }
 
 /** The agents that can report, by their ids. */
 const HOOK_FILES: Readonly<Record<string, HookFile>> = {
   claude: { command: 'claude', path: '.claude/settings.local.json', change: withClaudeHooks },
-  codex: { command: 'codex', path: '.codex/config.toml', change: withCodexNotify },
+  codex: { command: 'codex', path: '.codex/config.toml', change: withCodexNotify, isUnsure: true },
   pi: { command: 'pi', path: '.pi/extensions/tolvan-hook.ts', change: () => piTolvanExtension },
   opencode: {
     command: 'opencode',
@@ -48,7 +50,10 @@ export class HookConfigWriter {
     this.#ctx = ctx
   }
 
-  /** Answers whether the agent will report. Fails when a file cannot be read, understood or written. */
+  /**
+   * Answers whether the agent is sure to report; if not, its output has to be read. Fails when a file cannot be read,
+   * understood or written.
+   */
   async writeForProvider(
     providerId: string,
     { writeGitIgnoreEntries = true }: HookConfigOptions = {},
@@ -57,7 +62,7 @@ export class HookConfigWriter {
     if (!file || !(await resolveCommandPath(file.command, this.#ctx))) return false
     const isCurrent = await this.#update(file.path, file.change, { keepTracked: true })
     if (isCurrent && writeGitIgnoreEntries) await this.ensureGitIgnoreEntries([file.path])
-    return isCurrent
+    return isCurrent && !file.isUnsure
   }
 
   async writeAll(options?: HookConfigOptions): Promise<void> {
