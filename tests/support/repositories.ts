@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 type Files = Record<string, string | Buffer>
@@ -67,6 +67,13 @@ export class TestRepository {
       mkdirSync(dirname(join(this.path, name)), { recursive: true })
       writeFileSync(join(this.path, name), content)
     }
+  }
+
+  /** Makes git run a shell script at that point. */
+  hook(name: string, script: string): void {
+    const file = join(this.git('rev-parse', '--git-dir'), 'hooks', name)
+    this.write({ [file]: `#!/bin/sh\n${script}\n` })
+    chmodSync(join(this.path, file), 0o755)
   }
 
   /** Commits all there is. */
