@@ -186,6 +186,34 @@ export interface HeadState {
   isUnborn: boolean
 }
 
+export interface RepositoryInfo {
+  /** Named even before its first commit; null when a commit is checked out. */
+  currentBranch: string | null
+  isUnborn: boolean
+}
+
+export interface BranchesPayload extends RepositoryInfo {
+  branches: BranchInfo[]
+  gitDefaultBranch: string
+  remotes: GitRemote[]
+}
+
+export interface LocalBranchesPayload extends RepositoryInfo {
+  localBranches: LocalBranch[]
+}
+
+export interface RemoteBranchesPayload {
+  remoteBranches: RemoteBranch[]
+  remotes: GitRemote[]
+  gitDefaultBranch: string
+}
+
+export interface RemoteState {
+  hasRemote: boolean
+  /** The address of the project's preferred remote. */
+  selectedRemoteUrl: string | null
+}
+
 export type CreateBranchError =
   | { type: 'already_exists' | 'invalid_name'; name: string }
   | { type: 'invalid_base'; from: string }

@@ -1,0 +1,2 @@
+export { GitFetchService } from './fetch-service.ts'
+export { GitRepositoryService } from './repository-service.ts'

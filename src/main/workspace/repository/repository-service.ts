@@ -1,0 +1,88 @@
+import type {
+  BranchesPayload,
+  BranchInfo,
+  GitRemote,
+  LocalBranch,
+  LocalBranchesPayload,
+  RemoteBranch,
+  RemoteBranchesPayload,
+  RemoteState,
+  RepositoryInfo,
+} from '../../../shared/git.ts'
+import type { GitService } from '../git/index.ts'
+import type { ProjectSettingsProvider } from '../project-config/index.ts'
+import { selectPreferredRemote } from './remotes.ts'
+
+/** A project's repository, as branch pickers and tasks see it. */
+export class GitRepositoryService {
+  readonly #git: GitService
+  readonly #settings: Pick<ProjectSettingsProvider, 'getRemote'>
+
+  constructor(git: GitService, settings: Pick<ProjectSettingsProvider, 'getRemote'>) {
+    this.#git = git
+    this.#settings = settings
+  }
+
+  readonly getRemotes: GitService['getRemotes'] = () => this.#git.getRemotes()
+  readonly addRemote: GitService['addRemote'] = (...args) => this.#git.addRemote(...args)
+  readonly createBranch: GitService['createBranch'] = (...args) => this.#git.createBranch(...args)
+  readonly renameBranch: GitService['renameBranch'] = (...args) => this.#git.renameBranch(...args)
+  readonly deleteBranch: GitService['deleteBranch'] = (...args) => this.#git.deleteBranch(...args)
+  readonly fetch: GitService['fetch'] = (...args) => this.#git.fetch(...args)
+  readonly publishBranch: GitService['publishBranch'] = (...args) => this.#git.publishBranch(...args)
+
+  /** Pull requests are asked for where the project is kept, unless another remote is named. */
+  readonly fetchPrForReview: GitService['fetchPrForReview'] = async (number, head, url, branch, isFork, remote) =>
+    this.#git.fetchPrForReview(number, head, url, branch, isFork, remote ?? (await this.getConfiguredRemote()))
+
+  async getConfiguredRemote(): Promise<string> {
+    return (await this.#readRemotes()).preferred.name
+  }
+
+  async getRepositoryInfo(): Promise<RepositoryInfo> {
+    const { headName = null, isUnborn } = await this.#git.getHeadState()
+    return { currentBranch: headName, isUnborn }
+  }
+
+  /** The branches as they are on the remotes at this moment. */
+  async getBranches(): Promise<BranchInfo[]> {
+    await this.#git.fetch()
+    return this.#git.getBranches()
+  }
+
+  async getBranchesPayload(): Promise<BranchesPayload> {
+    const [branches, info, { remotes, preferred }] = await Promise.all([
+      this.#git.getBranches(),
+      this.getRepositoryInfo(),
+      this.#readRemotes(),
+    ])
+    return { branches, ...info, remotes, gitDefaultBranch: await this.#git.getDefaultBranch(preferred.name) }
+  }
+
+  async getLocalBranchesPayload(): Promise<LocalBranchesPayload> {
+    const [branches, info] = await Promise.all([this.#git.getBranches(), this.getRepositoryInfo()])
+    return { localBranches: branches.filter((item): item is LocalBranch => item.type === 'local'), ...info }
+  }
+
+  async getRemoteBranchesPayload(): Promise<RemoteBranchesPayload> {
+    const [branches, { remotes, preferred }] = await Promise.all([this.#git.getBranches(), this.#readRemotes()])
+    return {
+      remoteBranches: branches.filter((item): item is RemoteBranch => item.type === 'remote'),
+      remotes,
+      gitDefaultBranch: await this.#git.getDefaultBranch(preferred.name),
+    }
+  }
+
+  async getRemoteState(): Promise<RemoteState> {
+    const { remotes, preferred } = await this.#readRemotes()
+    return { hasRemote: remotes.length > 0, selectedRemoteUrl: preferred.url || null }
+  }
+
+  async #readRemotes(): Promise<{ remotes: GitRemote[]; preferred: GitRemote }> {
+    const [configured, remotes] = await Promise.all([
+      this.#settings.getRemote().catch(() => undefined),
+      this.#git.getRemotes(),
+    ])
+    return { remotes, preferred: selectPreferredRemote(configured, remotes) }
+  }
+}
