@@ -43,6 +43,13 @@ test('a recursive listing goes depth first, leaves out what tools produce and ke
   expect(await cancelled).toMatchObject({ total: 0, truncated: false })
 })
 
+test('a leading "/" means the root, which is never removed', async () => {
+  await put('a')
+  expect(await fs.read('/a')).toMatchObject({ content: 'text of a' })
+  expect(await fs.remove('/', { recursive: true })).toMatchObject({ success: false })
+  expect(await fs.exists('a')).toBe(true)
+})
+
 test('a search passes over ignored folders, binary files and all that follows a NUL character', async () => {
   await put('.gitignore', 'kept/.env', 'ignored/a', 'dist/b', '.hidden/c', 'kept/picture.svg', 'kept/in/d')
   await writeFile(join(root, '.gitignore'), 'ignored\n')

@@ -4,12 +4,13 @@ import { basename, dirname, extname, join, parse, relative, resolve, sep } from 
 
 import type { WatchEvent } from '../../../shared/events.ts'
 import { log } from '../../core/log/index.ts'
-import { DEFAULT_MAX_BYTES, toReadResult } from './decode.ts'
+import { alreadyExists, assertFile } from './checks.ts'
 import { globFolder } from './glob.ts'
 import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
 import { listFolder, toFileEntry } from './list.ts'
 import { overwrite } from './overwrite.ts'
 import { errorMessage, getProjectConfig, saveProjectConfig } from './project-config.ts'
+import { DEFAULT_MAX_BYTES, toReadResult } from './read-result.ts'
 import { searchFolder } from './search.ts'
 import {
   FileSystemError,
@@ -90,9 +91,7 @@ export class LocalFileSystem implements IFileSystem {
       log.error('Failed to stat file', path, error)
       throw new FileSystemError(`File not found: ${path}`, 'NOT_FOUND', path)
     })
-    if (stats.isDirectory()) throw new FileSystemError(`Path is a directory: ${path}`, 'IS_DIRECTORY', path)
-    // Reading a pipe would wait for somebody to write.
-    if (!stats.isFile()) throw new FileSystemError(`Not a regular file: ${path}`, 'UNKNOWN', path)
+    assertFile(stats, path)
     const isTooLong = stats.size > maxBytes
     return toReadResult(isTooLong ? await readStart(file, maxBytes) : await readFile(file), stats.size, isTooLong)
   }
@@ -105,7 +104,7 @@ export class LocalFileSystem implements IFileSystem {
       throw new FileSystemError(`Failed to create directory: ${folder}`, 'PERMISSION_DENIED', path)
     })
     const bytes = Buffer.from(content)
-    await overwrite(file, bytes).catch((error: unknown) => {
+    await writeInPlace(file, bytes).catch((error: unknown) => {
       log.error('Failed to write file', path, error)
       throw new FileSystemError(`Failed to write file: ${path}`, 'PERMISSION_DENIED', path)
     })
@@ -196,8 +195,7 @@ export class LocalFileSystem implements IFileSystem {
   async rename(oldPath: string, newPath: string): Promise<void> {
     const source = this.resolvePath(oldPath)
     const target = this.resolvePath(newPath)
-    if (await isTaken(target, source))
-      throw new FileSystemError(`There is already something at ${newPath}`, 'ALREADY_EXISTS', newPath)
+    if (await isTaken(target, source)) throw alreadyExists(newPath)
     await rename(source, target)
   }
 
@@ -259,6 +257,23 @@ async function readStart(file: string, length: number): Promise<Buffer> {
     return bytes.subarray(0, bytesRead)
   } finally {
     await handle.close()
+  }
+}
+
+/**
+ * Writes into the file that is there, which keeps its links, owner and rights, so that whoever watches or mounts it sees
+ * the change. A missing file is made.
+ */
+async function writeInPlace(path: string, bytes: Buffer): Promise<void> {
+  const file = await open(path, constants.O_WRONLY | constants.O_CREAT)
+  try {
+    const write = async (start: number, end: number) => {
+      for (let at = start; at < end;) at += (await file.write(bytes, at, end - at, at)).bytesWritten
+    }
+    const { size } = await file.stat()
+    await overwrite({ size, write, truncate: length => file.truncate(length) }, bytes.length)
+  } finally {
+    await file.close()
   }
 }
 

@@ -1,0 +1,62 @@
+import type { WatchEvent } from '../../../shared/events.ts'
+import type { FileEntry, FileWatcher } from './types.ts'
+
+type Snapshot = ReadonlyMap<string, FileEntry['type']>
+
+/** So many folders are listed at once; one after the other would take minutes on a distant host. */
+const LISTINGS_AT_ONCE = 16
+
+/** Lists the wanted folders again and again, and tells which entries have come and gone in each. */
+export function pollFolders(
+  list: (folder: string) => Promise<FileEntry[]>,
+  callback: (events: WatchEvent[]) => void,
+  intervalMs: number,
+): FileWatcher {
+  let snapshots = new Map<string, Snapshot | undefined>()
+  let timer: NodeJS.Timeout | undefined
+  let isClosed = false
+
+  const check = async (folder: string) => {
+    // A folder that can't be listed now may come back.
+    const entries = await list(folder).catch(() => undefined)
+    if (!entries || isClosed || !snapshots.has(folder)) return
+    const before = snapshots.get(folder)
+    const now: Snapshot = new Map(entries.map(entry => [entry.path, entry.type]))
+    snapshots.set(folder, now)
+    const events = before ? [...changes('create', now, before), ...changes('delete', before, now)] : []
+    if (events.length > 0) callback(events)
+  }
+  // One round after the other, however slow the host is.
+  let rounds: Promise<unknown> = Promise.resolve()
+  const checkAll = (folders: Iterable<string>) => {
+    const queue = [...folders].values()
+    const worker = async () => {
+      for (const folder of queue) await check(folder)
+    }
+    rounds = rounds.then(() => Promise.all(Array.from({ length: LISTINGS_AT_ONCE }, worker)))
+    return rounds
+  }
+  const wait = () => {
+    timer = setTimeout(() => void checkAll(snapshots.keys()).then(() => isClosed || wait()), intervalMs)
+  }
+  wait()
+
+  return {
+    update(paths) {
+      const known = snapshots
+      snapshots = new Map(paths.map(path => [path, known.get(path)]))
+      // At once, since what comes before the first look at a folder is never told.
+      void checkAll(paths.filter(path => !known.has(path)))
+    },
+    close() {
+      isClosed = true
+      clearTimeout(timer)
+    },
+  }
+}
+
+function changes(type: 'create' | 'delete', entries: Snapshot, others: Snapshot): WatchEvent[] {
+  return [...entries]
+    .filter(([path]) => !others.has(path))
+    .map(([path, kind]) => ({ type, entryType: kind === 'dir' ? 'directory' : 'file', path }))
+}

@@ -1,0 +1,163 @@
+import type { FileEntryWithStats, InputAttributes, SFTPWrapper, Stats } from 'ssh2'
+
+import { FileSystemError } from './types.ts'
+
+const NO_SUCH_FILE = 2
+const PERMISSION_DENIED = 3
+
+/** To write into a file that is there, without emptying it. */
+export const WRITE_EXISTING = 0x2
+type OpenFlags = 'r' | 'w' | 'wx' | typeof WRITE_EXISTING
+
+/** What every host takes in one request, and how many may be under way so that a distant one is kept busy. */
+const CHUNK_SIZE = 32 * 1024
+const REQUESTS_AT_ONCE = 64
+
+/** An open file of the host. */
+interface RemoteFile {
+  path: string
+  handle: Buffer
+}
+
+/**
+ * One SFTP session with promises, whose failures say what is wrong with which path. An operation of several steps
+ * stays on the session it began with: on the next one, the handle of its file stands for another file.
+ */
+export class SftpSession {
+  readonly #sftp: SFTPWrapper
+
+  constructor(sftp: SFTPWrapper) {
+    this.#sftp = sftp
+  }
+
+  /** The status of what a link leads to. */
+  stat(path: string): Promise<Stats> {
+    return call(path, done => this.#sftp.stat(path, done))
+  }
+
+  lstat(path: string): Promise<Stats> {
+    return call(path, done => this.#sftp.lstat(path, done))
+  }
+
+  readFolder(path: string): Promise<FileEntryWithStats[]> {
+    return call(path, done => this.#sftp.readdir(path, done))
+  }
+
+  mkdir(path: string): Promise<void> {
+    return call(path, done => this.#sftp.mkdir(path, done))
+  }
+
+  unlink(path: string): Promise<void> {
+    return call(path, done => this.#sftp.unlink(path, done))
+  }
+
+  rename(path: string, target: string): Promise<void> {
+    return call(path, done => this.#sftp.rename(path, target, done))
+  }
+
+  /** Puts a file in the place of another in one step, which not every host can do. */
+  replace(path: string, target: string): Promise<void> {
+    return call(path, done => this.#sftp.ext_openssh_rename(path, target, done))
+  }
+
+  /** The path without links; its last part need not exist. */
+  realPath(path: string): Promise<string> {
+    return call(path, done => this.#sftp.realpath(path, done))
+  }
+
+  async use<T>(path: string, flags: OpenFlags, work: (file: RemoteFile) => Promise<T>): Promise<T> {
+    const handle = await call<Buffer>(path, done => this.#sftp.open(path, flags, done))
+    try {
+      return await work({ path, handle })
+    } finally {
+      const closed = call<void>(path, done => this.#sftp.close(handle, done))
+      // Only of what was written may closing tell something new.
+      if (flags === 'r') closed.catch(() => {})
+      else await closed
+    }
+  }
+
+  setAttributes({ path, handle }: RemoteFile, attributes: InputAttributes): Promise<void> {
+    return call(path, done => this.#sftp.fsetstat(handle, attributes, done))
+  }
+
+  /** The first `length` bytes, or all when the file is shorter. */
+  async readFile(filePath: string, length: number): Promise<Buffer> {
+    return this.use(filePath, 'r', file => this.#read(file, length))
+  }
+
+  async #read({ path, handle }: RemoteFile, length: number): Promise<Buffer> {
+    const bytes = Buffer.allocUnsafe(length)
+    let end = length
+    await inChunks(length, async (start, chunkEnd) => {
+      // Hosts may answer with less than was asked for.
+      for (let at = start; at < chunkEnd;) {
+        const count = await call<number>(path, done => this.#sftp.read(handle, bytes, at, chunkEnd - at, at, done))
+        if (count === 0) {
+          end = Math.min(end, at)
+          return
+        }
+        at += count
+      }
+    })
+    return bytes.subarray(0, end)
+  }
+
+  /** Writes `length` bytes at `position`, which `take` hands over piece by piece. */
+  async write(
+    { path, handle }: RemoteFile,
+    position: number,
+    length: number,
+    take: (start: number, end: number) => Buffer | Promise<Buffer>,
+  ): Promise<void> {
+    await inChunks(length, async (start, end) => {
+      const chunk = await take(start, end)
+      await call<void>(path, done => this.#sftp.write(handle, chunk, 0, chunk.length, position + start, done))
+    })
+  }
+}
+
+/** Splits `length` bytes into chunks and works on several of them at a time, until one fails. */
+async function inChunks(length: number, work: (start: number, end: number) => Promise<void>): Promise<void> {
+  let next = 0
+  const worker = async () => {
+    while (next < length) {
+      const start = next
+      next += CHUNK_SIZE
+      await work(start, Math.min(next, length))
+    }
+  }
+  const workers = Math.min(REQUESTS_AT_ONCE, Math.ceil(length / CHUNK_SIZE))
+  try {
+    await Promise.all(Array.from({ length: workers }, worker))
+  } finally {
+    next = length
+  }
+}
+
+type Done<T> = (error: Error | null | undefined, result: T) => void
+
+function call<T>(path: string, start: (done: Done<T>) => void): Promise<T> {
+  return new Promise<T>((resolve, reject) => start((error, result) => (error ? reject(error) : resolve(result)))).catch(
+    (error: unknown) => {
+      throw mapSftpError(error, path)
+    },
+  )
+}
+
+function mapSftpError(error: unknown, path: string): FileSystemError {
+  const message = error instanceof Error ? error.message : String(error)
+  const status = (error as { code?: unknown }).code
+  if (status === NO_SUCH_FILE || message.includes('No such file'))
+    return new FileSystemError(`File or directory not found: ${path}`, 'NOT_FOUND', path)
+  if (status === PERMISSION_DENIED || message.includes('Permission denied'))
+    return new FileSystemError(`Permission denied: ${path}`, 'PERMISSION_DENIED', path)
+  if (message.includes('is a directory'))
+    return new FileSystemError(`Path is a directory: ${path}`, 'IS_DIRECTORY', path)
+  if (message.includes('Not a directory'))
+    return new FileSystemError(`Path is not a directory: ${path}`, 'NOT_DIRECTORY', path)
+  // The last two are the client's words for a session that has ended.
+  if (/connection|Not connected|No response from server/i.test(message))
+    return new FileSystemError(`Connection error: ${message}`, 'CONNECTION_ERROR', path)
+  return new FileSystemError(`Filesystem error: ${message}`, 'UNKNOWN', path)
+}

@@ -1,0 +1,166 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+
+import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import type { WatchEvent } from '../../../shared/events.ts'
+import { connectSsh } from '../ssh/connect.ts'
+import { SshClientProxy } from '../ssh/index.ts'
+import { SshFileSystem } from './index.ts'
+
+const proxy = new SshClientProxy()
+let sshd: Sshd
+let base = ''
+let root = ''
+let fs: SshFileSystem
+
+async function connect() {
+  const onClose = () => proxy.invalidate()
+  proxy.update(await connectSsh({ ...sshd, privateKey: await readFile(sshd.keyFile) }, { onClose }))
+}
+
+beforeAll(async () => {
+  sshd = await startSshd()
+  vi.stubEnv('HOME', sshd.home)
+  base = await mkdtemp(join(tmpdir(), 'tolvan-remote-'))
+  await connect()
+})
+afterAll(async () => {
+  vi.unstubAllEnvs()
+  await sshd.close()
+  await rm(base, { recursive: true })
+})
+beforeEach(async () => {
+  root = await mkdtemp(join(base, 'root-'))
+  fs = new SshFileSystem(proxy, root)
+})
+
+test('a file comes whole from a host that answers with less than was asked for', async () => {
+  const text = Array.from({ length: 15_000 }, (_, i) => String(i).padStart(9, '0')).join('\n')
+  await writeFile(join(root, 'file.svg'), text)
+  const sftp = await proxy.getSftp()
+  const read = sftp.read.bind(sftp)
+  const short = vi
+    .spyOn(sftp, 'read')
+    .mockImplementation((handle, buffer, offset, length, ...others) =>
+      read(handle, buffer, offset, Math.min(length, 10_000), ...others),
+    )
+  onTestFinished(() => short.mockRestore())
+  expect(await fs.read('file.svg')).toEqual({ content: text, truncated: false, totalSize: text.length, lossy: false })
+  expect(await fs.readImage('file.svg')).toMatchObject({ size: text.length })
+})
+
+test('a connection that is lost while saving leaves the old text, and the file system works on with the next', async () => {
+  await writeFile(join(root, 'file'), 'old')
+  const sftp = await proxy.getSftp()
+  const write = sftp.write.bind(sftp)
+  vi.spyOn(sftp, 'write').mockImplementation((...args) => void sshd.cut().then(() => write(...args)))
+  await expect(fs.write('file', 'new')).rejects.toMatchObject({ code: 'CONNECTION_ERROR' })
+  expect(await readFile(join(root, 'file'), 'utf8')).toBe('old')
+  await vi.waitFor(() => expect(fs.read('file')).rejects.toThrow('SSH connection is not available'))
+
+  await connect()
+  expect(await fs.read('file')).toMatchObject({ content: 'old' })
+  await vi.waitFor(async () => expect(await readdir(root)).toEqual(['file']))
+})
+
+test('a host that cannot replace a file has it written in place', async () => {
+  const file = join(root, 'file')
+  await writeFile(file, 'old')
+  const { ino } = await stat(file)
+  const refusal = vi.spyOn(await proxy.getSftp(), 'ext_openssh_rename').mockImplementation(() => {
+    throw new Error('Server does not support this extended request')
+  })
+  onTestFinished(() => refusal.mockRestore())
+  for (const text of ['a longer text', 'short']) {
+    await fs.write('file', text)
+    expect(await readFile(file, 'utf8')).toBe(text)
+  }
+  expect((await stat(file)).ino).toBe(ino)
+  expect(await readdir(root)).toEqual(['file'])
+})
+
+test('what the host refuses is said so', async () => {
+  // Closed to root too.
+  const system = new SshFileSystem(proxy, '/proc/sys/kernel')
+  await expect(system.write('ostype', 'x')).rejects.toMatchObject({
+    code: 'PERMISSION_DENIED',
+    message: 'Permission denied: /proc/sys/kernel/ostype',
+  })
+  await expect(fs.list('missing')).rejects.toMatchObject({
+    code: 'NOT_FOUND',
+    message: `File or directory not found: ${root}/missing`,
+  })
+  await expect(fs.realPath('missing')).rejects.toThrow('realpath failed: ')
+  await expect(fs.copyPath('missing', 'x')).rejects.toThrow('Failed to copy path: ')
+  await expect(fs.copyFile('missing', 'x')).rejects.toThrow('Failed to copy file: ')
+})
+
+test('absolute paths are taken within the root, and all from the root of the host', async () => {
+  await writeFile(join(root, 'file'), 'text')
+  const host = new SshFileSystem(proxy, '/')
+  for (const files of [fs, host]) expect(await files.read(`${root}/file`)).toMatchObject({ content: 'text' })
+  expect((await host.list(root)).entries.map(entry => entry.path)).toEqual([`${root}/file`])
+  await expect(fs.stat(base)).rejects.toMatchObject({ code: 'PATH_ESCAPE' })
+})
+
+test('a listing has folders first, and is cut after sorting', async () => {
+  for (const name of ['z', 'node_modules']) await mkdir(join(root, name))
+  for (const name of ['b', 'a', 'node_modules/x']) await writeFile(join(root, name), '')
+  const { entries, ...result } = await fs.list('', { maxEntries: 3 })
+  expect(entries.map(entry => entry.path)).toEqual(['node_modules', 'z', 'a'])
+  expect(result).toMatchObject({ total: 4, truncated: true, truncateReason: 'maxEntries' })
+
+  const { items } = await fs.listRecursive()
+  expect(items.toSorted((a, b) => a.path.localeCompare(b.path))).toEqual([
+    { path: 'a', type: 'file' },
+    { path: 'b', type: 'file' },
+    { path: 'z', type: 'dir' },
+  ])
+  expect(await fs.listRecursive({ includeDirs: false, maxEntries: 1 })).toEqual({
+    items: [{ path: expect.stringMatching(/^[ab]$/), type: 'file' }],
+    truncated: true,
+  })
+})
+
+test('images have a limit', async () => {
+  await writeFile(join(root, 'a.png'), '')
+  expect(await fs.readImage('a.png')).toEqual({ success: false, error: 'Image file is empty' })
+  await truncate(join(root, 'a.png'), 6_000_000)
+  expect(await fs.readImage('a.png')).toEqual({
+    success: false,
+    error: 'Image too large: 6000000 bytes (max 5242880)',
+  })
+})
+
+test('a file of this machine is copied to the host', async () => {
+  const bytes = Buffer.alloc(5_000_001, 'not all the same ')
+  await writeFile(join(base, 'local'), bytes)
+  await fs.copyLocalFile(join(base, 'local'), 'new folder/copy')
+  expect(bytes.equals(await readFile(join(root, 'new folder/copy')))).toBe(true)
+})
+
+test('watched folders tell what comes and goes, from the first look on', async () => {
+  await mkdir(join(root, 'in'))
+  await writeFile(join(root, 'old'), '')
+  await writeFile(join(root, 'in/other'), '')
+  const events: WatchEvent[] = []
+  const watcher = fs.watch(batch => events.push(...batch), { debounceMs: 20 })
+  onTestFinished(() => watcher.close())
+  const look = vi.spyOn(fs, 'list')
+  watcher.update(['', 'missing'])
+  await vi.waitFor(() => expect(look.mock.settledResults.length).toBeGreaterThan(1))
+
+  await rm(join(root, 'old'))
+  await writeFile(join(root, 'in/unseen'), '')
+  await mkdir(join(root, '.new'))
+  await vi.waitFor(() => expect(events).toHaveLength(2))
+  expect(events).toEqual(
+    expect.arrayContaining([
+      { type: 'create', entryType: 'directory', path: '.new' },
+      { type: 'delete', entryType: 'file', path: 'old' },
+    ]),
+  )
+})

@@ -1,0 +1,381 @@
+import { open } from 'node:fs/promises'
+import { extname, posix } from 'node:path'
+
+import type { Stats } from 'ssh2'
+
+import type { WatchEvent } from '../../../shared/events.ts'
+import { log } from '../../core/log/index.ts'
+import { SshExecutionContext } from '../exec/index.ts'
+import type { SshClientProxy } from '../ssh/index.ts'
+import { alreadyExists, assertFile } from './checks.ts'
+import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
+import { attempt } from './list.ts'
+import { errorMessage, getProjectConfig, saveProjectConfig } from './project-config.ts'
+import { DEFAULT_MAX_BYTES, toReadResult } from './read-result.ts'
+import { globScript, hasWildcards } from './remote-glob.ts'
+import { grepCommand, parseGrepLines } from './remote-search.ts'
+import { pollFolders } from './remote-watch.ts'
+import { unlessMissing, writeRemoteFile, type Content } from './remote-write.ts'
+import { DEFAULT_MAX_RESULTS } from './search.ts'
+import { SftpSession } from './sftp-session.ts'
+import {
+  FileSystemError,
+  type FileEntry,
+  type FileSearchResult,
+  type FileWatcher,
+  type GlobOptions,
+  type IFileSystem,
+  type ImageResult,
+  type ListOptions,
+  type ListResult,
+  type ProjectConfigResult,
+  type ReadResult,
+  type RemoveResult,
+  type SearchOptions,
+  type WatchOptions,
+  type WriteResult,
+} from './types.ts'
+
+/** However much a caller asks for, no more is held in memory. */
+const MAX_READ_SIZE = 100 * 1024 * 1024
+const MAX_IMAGE_SIZE = 5 * 1024 * 1024
+
+/** What a recursive listing passes over. */
+const LIST_IGNORES = (
+  '.git node_modules dist build .next out .turbo coverage .nyc_output .cache tmp temp __pycache__ .pytest_cache ' +
+  'venv .venv target .terraform .serverless vendor bower_components worktrees .worktrees .DS_Store'
+).split(' ')
+
+/** As on this machine, a copy takes the given place. Into a folder that is there, `cp` alone would put it inside. */
+const REFUSE_FOLDER = `if [ -d "$2" ]; then echo "Path is a directory: $2" >&2; exit 1; fi`
+const COPY_FILE_SCRIPT = `${REFUSE_FOLDER}; cp "$1" "$2"`
+const COPY_SCRIPT = `
+  if [ -d "$1" ] && [ ! -L "$1" ]; then mkdir -p "$2" && cp -RP "$1/." "$2/"
+  else ${REFUSE_FOLDER}; mkdir -p "$(dirname "$2")" && cp -RP "$1" "$2"; fi`
+
+export interface RemoteExecResult {
+  stdout: string
+  stderr: string
+  /** -1 when the host tells none. */
+  exitCode: number
+}
+
+export interface RecursiveListResult {
+  items: { path: string; type: FileEntry['type'] }[]
+  truncated: boolean
+}
+
+/** The files below a folder of an SSH host. Absolute paths are taken too, as long as they lie in it. */
+export class SshFileSystem implements IFileSystem {
+  readonly #proxy: SshClientProxy
+  readonly #context: SshExecutionContext
+  readonly #root: string
+  /** Unfinished files of saves that lost the connection, to be removed over the next one. */
+  readonly #leftovers = new Set<string>()
+
+  constructor(proxy: SshClientProxy, root: string) {
+    if (!root) throw new FileSystemError('Remote path is required', 'INVALID_PATH')
+    this.#proxy = proxy
+    this.#context = new SshExecutionContext(proxy)
+    this.#root = posix.resolve('/', root.replaceAll('\\', '/'))
+  }
+
+  /** Runs a line in the person's shell on the host. */
+  async exec(command: string): Promise<RemoteExecResult> {
+    const { stdout, stderr, exitCode = -1 } = await this.#proxy.exec(command)
+    return { stdout: stdout.trim(), stderr: stderr.trim(), exitCode }
+  }
+
+  /** One level only, folders first. */
+  async list(path = '', options: ListOptions = {}): Promise<ListResult> {
+    const startedAt = performance.now()
+    const { sftp, full } = await this.#locate(path)
+    const pattern = attempt(() => new RegExp(options.filter ?? ''))
+    const entries = (await sftp.readFolder(full))
+      .filter(({ filename }) => (options.includeHidden || !filename.startsWith('.')) && pattern?.test(filename))
+      .map(({ filename, attrs }) => toFileEntry(this.#relativePath(posix.join(full, filename)), attrs))
+      .toSorted((a, b) => a.type.localeCompare(b.type) || a.path.localeCompare(b.path))
+    const total = entries.length
+    const durationMs = performance.now() - startedAt
+    let truncateReason: ListResult['truncateReason']
+    if (options.maxEntries && total > options.maxEntries) {
+      entries.length = options.maxEntries
+      truncateReason = 'maxEntries'
+    }
+    if (options.timeBudgetMs && durationMs > options.timeBudgetMs) truncateReason = 'timeBudget'
+    return { entries, total, truncated: truncateReason !== undefined, truncateReason, durationMs }
+  }
+
+  /** All that lies below the root, but for what tools produce. */
+  async listRecursive({ includeDirs = true, maxEntries = 5000 } = {}): Promise<RecursiveListResult> {
+    const ignored = LIST_IGNORES.flatMap(name => ['-o', '-name', name]).slice(1)
+    const folders = includeDirs ? ['-type', 'd', '-exec', 'printf', '%s/\\0', '{}', ';', '-o'] : ['-type', 'f']
+    const paths: string[] = []
+    let rest = ''
+    try {
+      await this.#context.execStreaming(
+        'find',
+        [this.#root, '(', ...ignored, ')', '-prune', '-o', ...folders, '-print0'],
+        chunk => {
+          const ended = (rest + chunk).split('\0')
+          rest = ended.pop() ?? ''
+          paths.push(...ended.filter(path => posix.resolve(path) !== this.#root))
+          return paths.length <= maxEntries
+        },
+      )
+    } catch {
+      return { items: [], truncated: false }
+    }
+    const items = paths.slice(0, maxEntries).map(path => ({
+      path: this.#relativePath(posix.resolve(path)),
+      type: path.endsWith('/') ? ('dir' as const) : ('file' as const),
+    }))
+    return { items, truncated: paths.length > maxEntries }
+  }
+
+  async read(path: string, maxBytes = DEFAULT_MAX_BYTES): Promise<ReadResult> {
+    const { sftp, full } = await this.#locate(path)
+    const stats = await sftp.stat(full)
+    assertFile(stats, path)
+    const length = Math.min(stats.size, maxBytes, MAX_READ_SIZE)
+    return toReadResult(await sftp.readFile(full, length), stats.size, stats.size > length)
+  }
+
+  async write(path: string, content: string): Promise<WriteResult> {
+    const bytes = Buffer.from(content)
+    await this.#write(path, { size: bytes.length, take: (start, end) => bytes.subarray(start, end) })
+    return { success: true, bytesWritten: bytes.length }
+  }
+
+  async exists(path: string): Promise<boolean> {
+    return (await this.stat(path).catch(() => undefined)) !== undefined
+  }
+
+  /** The entry has the path that was given. */
+  async stat(path: string): Promise<FileEntry | undefined> {
+    const { sftp, full } = await this.#locate(path)
+    const stats = await sftp.stat(full).catch(unlessMissing)
+    return stats && toFileEntry(path, stats)
+  }
+
+  /** Searches all files, ignored ones too. */
+  async search(query: string, options: SearchOptions = {}): Promise<FileSearchResult> {
+    const needle = options.pattern || query
+    const { maxResults = 0 } = options
+    const limit = Number.isInteger(maxResults) && maxResults > 0 ? maxResults : DEFAULT_MAX_RESULTS
+    try {
+      const pathPattern = new RegExp(options.filePattern ?? '')
+      const lines = ['']
+      await this.#context.execStreaming('env', grepCommand(this.#root, needle, options), chunk => {
+        const [first = '', ...others] = chunk.split('\n')
+        lines.push(lines.pop() + first, ...others)
+        return lines.length <= limit
+      })
+      const matches = parseGrepLines(lines.slice(0, -1).slice(0, limit), this.#root, needle, options)
+        .map(match => ({ ...match, filePath: this.#relativePath(match.filePath) }))
+        .filter(match => pathPattern.test(match.filePath))
+      const filesSearched = new Set(matches.map(match => match.filePath)).size
+      return { matches, total: matches.length, truncated: lines.length > limit, filesSearched }
+    } catch (error) {
+      log.error('Failed to search', query, options, error)
+      return { matches: [], total: 0, truncated: false, filesSearched: 0 }
+    }
+  }
+
+  async remove(path: string, { recursive = false } = {}): Promise<RemoveResult> {
+    const { sftp, full } = await this.#locate(path)
+    if (full === this.#root) return { success: false, error: 'The project folder itself cannot be removed' }
+    try {
+      // Of a symbolic link, the link is meant, not what it leads to.
+      const stats = await sftp.lstat(full).catch(unlessMissing)
+      if (!stats) return { success: false, error: `File not found: ${path}` }
+      if (!stats.isDirectory()) await sftp.unlink(full)
+      else if (recursive) await this.#context.exec('rm', ['-rf', full])
+      else return { success: false, error: `Path is a directory: ${path}` }
+      return { success: true }
+    } catch (error) {
+      return { success: false, error: errorMessage(error) }
+    }
+  }
+
+  getProjectConfig(): Promise<ProjectConfigResult> {
+    return getProjectConfig(this)
+  }
+
+  saveProjectConfig(content: string): Promise<ProjectConfigResult> {
+    return saveProjectConfig(this, content)
+  }
+
+  async readImage(path: string): Promise<ImageResult> {
+    const extension = extname(path).toLowerCase()
+    if (!ALLOWED_IMAGE_EXTENSIONS.includes(extension))
+      return { success: false, error: `Unsupported image format: ${extension}` }
+    const { sftp, full } = await this.#locate(path)
+    const stats = await sftp.stat(full)
+    assertFile(stats, path)
+    if (stats.size > MAX_IMAGE_SIZE)
+      return { success: false, error: `Image too large: ${stats.size} bytes (max ${MAX_IMAGE_SIZE})` }
+    if (stats.size === 0) return { success: false, error: 'Image file is empty' }
+    return toImageResult(await sftp.readFile(full, stats.size), extension)
+  }
+
+  async mkdir(path: string, { recursive = false } = {}): Promise<void> {
+    const { sftp, full } = await this.#locate(path)
+    if (recursive) await this.#ensureFolder(sftp, full)
+    else await sftp.mkdir(full)
+  }
+
+  async rename(oldPath: string, newPath: string): Promise<void> {
+    const { sftp, full: source } = await this.#locate(oldPath)
+    const { full: target } = await this.#locate(newPath)
+    const isTaken = await sftp.lstat(target).catch(unlessMissing)
+    if (!isTaken) await sftp.rename(source, target)
+    // Where letter case does not count, a file finds itself there.
+    else if (source.toLowerCase() === target.toLowerCase() && (await this.#isSameFile(source, target)))
+      await sftp.replace(source, target)
+    else throw alreadyExists(newPath)
+  }
+
+  async copyPath(source: string, destination: string): Promise<void> {
+    const { full: from } = await this.#locate(source)
+    const { full: to } = await this.#locate(destination)
+    if (isWithin(to, from)) throw new Error(`Failed to copy path: ${source} cannot be copied into itself`)
+    await this.#run('Failed to copy path', COPY_SCRIPT, from, to)
+  }
+
+  async realPath(path: string): Promise<string> {
+    const { sftp, full } = await this.#locate(path)
+    try {
+      // The first answers for a missing file too.
+      const [real] = await Promise.all([sftp.realPath(full), sftp.stat(full)])
+      return real
+    } catch (error) {
+      throw new Error(`realpath failed: ${errorMessage(error)}`, { cause: error })
+    }
+  }
+
+  /** A pattern without wildcards comes back as it is, whether there is such a file or not. */
+  async glob(pattern: string, { cwd = '', dot = false }: GlobOptions = {}): Promise<string[]> {
+    const { full: folder } = await this.#locate(cwd)
+    this.resolveRemotePath(posix.resolve(folder, pattern))
+    if (!hasWildcards(pattern)) return [pattern]
+    try {
+      const { stdout } = await this.#context.exec('sh', ['-c', globScript(pattern, dot), 'sh', folder])
+      // `.*` also finds the folder itself and the one above.
+      return stdout.split('\0').filter(path => path && !path.split('/').some(name => name === '.' || name === '..'))
+    } catch {
+      return []
+    }
+  }
+
+  async copyFile(source: string, destination: string): Promise<void> {
+    const { full: from } = await this.#locate(source)
+    const { full: to } = await this.#locate(destination)
+    await this.#run('Failed to copy file', COPY_FILE_SCRIPT, from, to)
+  }
+
+  /** Tells of entries that come and go in the folders given to `update`; changes of content are not seen. */
+  watch(callback: (events: WatchEvent[]) => void, { debounceMs = 4000 }: WatchOptions = {}): FileWatcher {
+    const list = async (folder: string) => (await this.list(folder, { includeHidden: true })).entries
+    return pollFolders(list, callback, debounceMs)
+  }
+
+  async copyLocalFile(sourcePath: string, destination: string): Promise<void> {
+    const file = await open(sourcePath)
+    try {
+      const { size } = await file.stat()
+      const take = async (start: number, end: number) => {
+        const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(end - start), 0, end - start, start)
+        if (bytesRead < end - start) throw new Error(`${sourcePath} was changed while it was copied`)
+        return buffer
+      }
+      await this.#write(destination, { size, take })
+    } finally {
+      await file.close()
+    }
+  }
+
+  /** The full path of `path`, which never leads out of the root. */
+  resolveRemotePath(path: string): string {
+    const full = posix.resolve(this.#root, path)
+    if (isWithin(full, this.#root)) return full
+    throw new FileSystemError('Path traversal detected: path escapes base directory', 'PATH_ESCAPE', path)
+  }
+
+  /** Nothing is sent to the host for a path that leads out of the root. */
+  async #locate(path: string): Promise<{ sftp: SftpSession; full: string }> {
+    const full = this.resolveRemotePath(path.replaceAll('\\', '/'))
+    const literal = this.resolveRemotePath(path)
+    const sftp = new SftpSession(await this.#proxy.getSftp())
+    for (const leftover of this.#leftovers) {
+      this.#leftovers.delete(leftover)
+      void sftp.unlink(leftover).catch(() => {})
+    }
+    // "\" separates names in paths that come from Windows. It may also be part of a name, and such a file comes first.
+    const isOneName = literal !== full && (await sftp.lstat(literal).catch(unlessMissing)) !== undefined
+    return { sftp, full: isOneName ? literal : full }
+  }
+
+  async #write(path: string, content: Content): Promise<void> {
+    const { sftp, full } = await this.#locate(path)
+    try {
+      await writeRemoteFile(sftp, full, content, this.#leftovers)
+    } catch (error) {
+      unlessMissing(error)
+      await this.#ensureFolder(sftp, posix.dirname(full))
+      await writeRemoteFile(sftp, full, content, this.#leftovers)
+    }
+  }
+
+  /** Makes the folder with those above it, but none above the root. */
+  async #ensureFolder(sftp: SftpSession, folder: string): Promise<void> {
+    try {
+      await sftp.mkdir(folder)
+    } catch (error) {
+      // Hosts do not say that a folder is there already.
+      const there = await sftp.stat(folder).catch(unlessMissing)
+      if (there?.isDirectory()) return
+      if (there) throw alreadyExists(folder)
+      unlessMissing(error)
+      if (folder === this.#root) throw error
+      await this.#ensureFolder(sftp, posix.dirname(folder))
+      await sftp.mkdir(folder)
+    }
+  }
+
+  async #isSameFile(path: string, other: string): Promise<boolean> {
+    return this.#context.exec('test', [path, '-ef', other]).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  async #run(failure: string, script: string, ...args: string[]): Promise<void> {
+    try {
+      await this.#context.exec('sh', ['-c', script, 'sh', ...args])
+    } catch (error) {
+      throw new Error(`${failure}: ${errorMessage(error)}`, { cause: error })
+    }
+  }
+
+  #relativePath(full: string): string {
+    if (full === this.#root) return ''
+    return this.#root === '/' ? full : full.slice(this.#root.length + 1)
+  }
+}
+
+function isWithin(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(folder === '/' ? '/' : `${folder}/`)
+}
+
+function toFileEntry(path: string, stats: Stats): FileEntry {
+  return {
+    path,
+    type: stats.isDirectory() ? 'dir' : 'file',
+    size: stats.size,
+    mtime: stats.mtime * 1000,
+    // SFTP knows no time of the last change of status.
+    ctime: stats.atime * 1000,
+    mode: stats.mode,
+  }
+}
