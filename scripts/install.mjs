@@ -1,16 +1,26 @@
 // Plain JavaScript: runs on the machine's own Node.js, before the program's runtime is there.
 import { spawnSync } from 'node:child_process'
-import { copyFileSync, existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
-const lock = join(root, 'package-lock.json')
-/** The lock file of the last installation that went well. */
-const installed = join(root, 'node_modules/.installed-lock.json')
 
+/** Whether the installed packages are those of the lock file; npm keeps a list of them beside them. */
 function isUpToDate() {
-  return existsSync(installed) && readFileSync(installed, 'utf8') === readFileSync(lock, 'utf8')
+  /** @typedef {{ packages: Record<string, { version?: string, optional?: boolean }> }} Lock */
+  const read = (/** @type {string} */ file) =>
+    /** @type {Lock} */ (JSON.parse(readFileSync(join(root, file), 'utf8'))).packages
+  try {
+    const installed = read('node_modules/.package-lock.json')
+    return Object.entries(read('package-lock.json')).every(
+      // Optional ones may be made for another system.
+      ([name, { version, optional }]) =>
+        name === '' || installed[name]?.version === version || (optional && !installed[name]),
+    )
+  } catch {
+    return false
+  }
 }
 
 /** Installs the packages unless the right ones are there. */
@@ -26,7 +36,6 @@ export function installPackages() {
     console.error('The packages could not be installed. Try "npm ci" and read what it says.')
     process.exit(status ?? 1)
   }
-  copyFileSync(lock, installed)
 }
 
 /** The runtime that the program brings along. */

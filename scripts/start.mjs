@@ -8,7 +8,8 @@ import { installPackages, root, runtime } from './install.mjs'
 const args = process.argv.slice(2)
 
 // A window that is open comes to the front at once, whatever has changed in this folder since.
-if (await handOver(userDataFolder(), args)) process.exit(0)
+const userData = args.find(arg => arg.startsWith('--user-data='))?.slice('--user-data='.length)
+if (await handOver(userData ?? userDataFolder(), args)) process.exit(0)
 
 installPackages()
 const child = spawn(runtime(), [join(root, 'scripts/launch.ts'), ...args], { stdio: 'inherit' })

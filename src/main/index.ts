@@ -67,6 +67,8 @@ async function main(): Promise<void> {
     // Elsewhere than on macOS a program ends with its window.
     if (process.platform !== 'darwin') quit()
   })
+  // A test that was ended must not leave its program behind.
+  if (options.drivable) process.stdin.on('close', () => quit()).resume()
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit())
 
   try {

@@ -4,16 +4,23 @@ import { join } from 'node:path'
 
 import { closeDatabase, initializeDatabase, sqlite, transaction } from '../../src/main/core/db/index.ts'
 import { searchService } from '../../src/main/core/search/index.ts'
+import { median, type BenchRow } from '../support/bench.ts'
 
-export const name = 'an answer of the command palette from 100,000 entries, median over a text as it is typed'
-/** One frame, so that the list keeps up with the keys. */
-export const limit = 16
+export const rows: BenchRow[] = [
+  {
+    name: 'an answer of the command palette from 100,000 entries, median over a text as it is typed',
+    // One frame, so that the list keeps up with the keys.
+    limit: 16,
+    unit: 'ms',
+    run: measure,
+  },
+]
 
 const PROJECTS = 200
 const TASKS = 40_000
 const CONVERSATIONS = 59_800
 
-export async function run(): Promise<{ value: number; unit: string }> {
+async function measure(): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), 'tolvan-bench-'))
   try {
     initializeDatabase({ userDataPath: folder, migrationsPath: join(import.meta.dirname, '../../migrations') })
@@ -31,7 +38,7 @@ export async function run(): Promise<{ value: number; unit: string }> {
       }
       if (hits === 0) throw new Error(`"${typed}" was not found`)
     }
-    return { value: times.toSorted((a, b) => a - b)[times.length >> 1] ?? Infinity, unit: 'ms' }
+    return median(times)
   } finally {
     closeDatabase()
     await rm(folder, { recursive: true })

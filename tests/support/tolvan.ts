@@ -100,7 +100,7 @@ export async function launchTolvan(options: LaunchOptions = {}): Promise<Tolvan>
     const flags = [`--user-data=${userData}`, '--headless', '--drivable']
     child = spawn(process.execPath, [join(build, 'main/index.mjs'), ...flags], {
       env,
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: 'pipe',
     })
     child.stdout?.on('data', (data: Buffer) => (output += data.toString()))
     child.stderr?.on('data', (data: Buffer) => (output += data.toString()))
