@@ -54,8 +54,8 @@ export interface Schema {
     last_interacted_at: string | null
     status_changed_at: Time
     is_pinned: Flag
-    /** Null follows the project. */
-    workspace_provider: 'local' | 'ssh' | null
+    /** "byoi" for a task on a machine of its own; null for one in a folder of the project's machine. */
+    workspace_provider: string | null
     workspace_id: string | null
     workspace_provider_data: Json | null
   }

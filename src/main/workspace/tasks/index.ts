@@ -1,1 +1,3 @@
 export { type TaskEvents, taskEvents } from './task-events.ts'
+export { getTasks, getTaskSessionLeafIds, mapTaskRowToTask } from './task-records.ts'
+export { localWorkspaceId, remoteTaskWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'

@@ -1,0 +1,83 @@
+import type { BranchInfo } from '../../../shared/git.ts'
+import type { Issue } from '../../../shared/issues.ts'
+import type { PullRequest } from '../../../shared/pull-requests.ts'
+import type { Task } from '../../../shared/tasks.ts'
+import { all, db, type Row } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+
+export function mapTaskRowToTask(
+  row: Row<'tasks'>,
+  prs: PullRequest[] = [],
+  conversations: Task['conversations'] = {},
+): Task {
+  return {
+    id: row.id,
+    projectId: row.project_id,
+    name: row.name,
+    status: row.status,
+    sourceBranch: readJson(row, 'source_branch') as BranchInfo | undefined,
+    taskBranch: row.task_branch ?? undefined,
+    linkedIssue: readJson(row, 'linked_issue') as Issue | undefined,
+    archivedAt: row.archived_at ?? undefined,
+    lastInteractedAt: row.last_interacted_at ?? undefined,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+    statusChangedAt: row.status_changed_at,
+    prs,
+    conversations,
+    isPinned: row.is_pinned === 1,
+    workspaceProvider: row.workspace_provider ?? undefined,
+    workspaceId: row.workspace_id ?? undefined,
+    workspaceProviderData: row.workspace_provider_data ?? undefined,
+  }
+}
+
+/** One row with a slip in it must not cost the person the whole list. */
+function readJson(row: Row<'tasks'>, column: 'source_branch' | 'linked_issue'): unknown {
+  const text = row[column]
+  if (!text) return undefined
+  try {
+    return JSON.parse(text) ?? undefined
+  } catch (error) {
+    log.error('Failed to read a task', { taskId: row.id, column, error: String(error) })
+    return undefined
+  }
+}
+
+/** A project's tasks or all of them, archived ones too, those that changed last first. */
+export function getTasks(projectId?: string): Task[] {
+  let query = db.selectFrom('tasks').selectAll().orderBy('updated_at', 'desc')
+  if (projectId !== undefined) query = query.where('project_id', '=', projectId)
+  const rows = all(query)
+  if (rows.length === 0) return []
+
+  const counts = new Map<string, Record<string, number>>()
+  for (const { task_id, provider, count } of countConversations(projectId)) {
+    const ofTask = counts.get(task_id) ?? {}
+    counts.set(task_id, ofTask)
+    const agent = provider ?? 'unknown'
+    ofTask[agent] = (ofTask[agent] ?? 0) + count
+  }
+  return rows.map(row => mapTaskRowToTask(row, [], counts.get(row.id)))
+}
+
+function countConversations(projectId?: string) {
+  const query = db
+    .selectFrom('conversations')
+    .select(({ fn }) => ['task_id', 'provider', fn.countAll<number>().as('count')])
+    .groupBy(['task_id', 'provider'])
+  return all(projectId === undefined ? query : query.where('project_id', '=', projectId))
+}
+
+/** The ids under which the task's agent sessions and terminals run. */
+export function getTaskSessionLeafIds(
+  projectId: string,
+  taskId: string,
+): { conversationIds: string[]; terminalIds: string[] } {
+  const idsIn = (table: 'conversations' | 'terminals') =>
+    all(db.selectFrom(table).select('id').where('project_id', '=', projectId).where('task_id', '=', taskId))
+  return {
+    conversationIds: idsIn('conversations').map(({ id }) => id),
+    terminalIds: idsIn('terminals').map(({ id }) => id),
+  }
+}
