@@ -1,10 +1,12 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 
-import { LocalExecutionContext, type IExecutionContext } from '../../src/main/host/exec/index.ts'
+import { LocalExecutionContext } from '../../src/main/host/exec/index.ts'
 import { LocalProjectSettingsProvider } from '../../src/main/workspace/project-config/index.ts'
 import { LocalWorktreeHost, WorktreeService } from '../../src/main/workspace/worktrees/index.ts'
 import { TestRepository } from './repositories.ts'
+
+type Exec = LocalExecutionContext['exec']
 
 interface Options {
   id: string
@@ -12,15 +14,16 @@ interface Options {
   /** Where all projects have their worktrees. */
   worktreeDirectory: string
   /** Lets a test stand between the service and git. */
-  wrap?: (ctx: IExecutionContext) => IExecutionContext
+  around?: (exec: Exec) => Exec
 }
 
 /** A local project over a repository, opened the way the program opens it. */
 export async function openProject(repository: TestRepository, options: Options) {
-  const { id: projectId, name, worktreeDirectory, wrap = ctx => ctx } = options
+  const { id: projectId, name, worktreeDirectory, around } = options
   mkdirSync(worktreeDirectory, { recursive: true })
   const repoPath = repository.path
-  const ctx = wrap(new LocalExecutionContext({ root: repoPath }))
+  const ctx = new LocalExecutionContext({ root: repoPath })
+  if (around) ctx.exec = around(ctx.exec.bind(ctx))
   const worktrees = new WorktreeService({
     projectId,
     repoPath,

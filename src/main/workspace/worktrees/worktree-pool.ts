@@ -100,6 +100,14 @@ export class WorktreePool {
     return this.#findOwn(branch, await this.#pooled(await this.#records.read()))
   }
 
+  /** A worktree of the branch that only git still knows, and for which it refuses to delete the branch. */
+  async findLost(branch: string): Promise<string | undefined> {
+    for (const { record, name, folder } of await this.#pooled(await this.#records.read())) {
+      if ((record.branch ?? name) === branch && !(await this.#records.isValidWorktree(folder))) return folder
+    }
+    return undefined
+  }
+
   /**
    * Like `read`, but waits for a worktree of the branch that another git is still making. One whose making was
    * interrupted is cleared away: nobody has been given it yet.

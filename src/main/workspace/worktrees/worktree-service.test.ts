@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -47,8 +48,9 @@ beforeEach(async () => {
 })
 afterEach(() => rmSync(root, { recursive: true, force: true }))
 
-const open = (name: string, own = repository, id = '12345678-90ab') =>
-  openProject(own, { id, name, worktreeDirectory: join(root, 'worktrees') })
+type Around = Parameters<typeof openProject>[1]['around']
+const open = (name: string, own = repository, id = '12345678-90ab', around?: Around) =>
+  openProject(own, { id, name, worktreeDirectory: join(root, 'worktrees'), around })
 const main = { type: 'local', branch: 'main' } as const
 const write = (path: string, text = 'work\n') => {
   mkdirSync(dirname(path), { recursive: true })
@@ -274,6 +276,129 @@ describe('removing', () => {
     // Whoever else works on the new branch does not own the folder.
     expect(await worktrees.removeBranchWorktree('experiment', { discardWork: true })).toBe(true)
     expect(existsSync(folder)).toBe(true)
+  })
+})
+
+describe('what went wrong half-way', () => {
+  test('a worktree whose folder has vanished comes back with what was staged and not pushed', async () => {
+    const folder = await make('fix')
+    const worktree = new TestRepository(folder)
+    worktree.git('switch', '-q', '--detach')
+    worktree.commit('lone', { 'lone.txt': '' })
+    worktree.write({ 'staged.txt': 'staged\n' })
+    worktree.git('add', '-A')
+    const status = worktree.git('status')
+    rmSync(folder, { recursive: true })
+    expect(await worktrees.getWorktree('fix')).toBeUndefined()
+    expect(await worktrees.removeBranchWorktree('fix')).toBe(true)
+    expect(await make('fix')).toBe(folder)
+    expect(worktree.git('status')).toBe(status)
+    expect(readFileSync(join(folder, 'staged.txt'), 'utf8')).toBe('staged\n')
+
+    worktree.git('switch', '-q', 'fix')
+    rmSync(folder, { recursive: true })
+    expect(await worktrees.removeBranchWorktree('fix', { discardWork: true })).toBe(true)
+    repository.git('branch', '-D', 'fix')
+  })
+
+  test('a worktree that lost its link to the repository gets it back, with all that is in it', async () => {
+    repository.write({ '.env': 'KEY=1' })
+    const folder = await make('fix')
+    write(join(folder, 'new.txt'))
+    write(join(folder, '.env'), 'KEY=mine')
+    rmSync(join(folder, '.git'))
+    expect(await make('fix')).toBe(folder)
+    expect(new TestRepository(folder).git('status', '--porcelain')).toBe('?? new.txt')
+    expect(readFileSync(join(folder, '.env'), 'utf8')).toBe('KEY=mine')
+    // An agent that makes a repository of its own there keeps it.
+    rmSync(join(folder, '.git'))
+    new TestRepository(folder).git('init', '-q')
+    expect(await make('fix')).toBe(join(root, 'worktrees/app-12345678/fix'))
+    expect(existsSync(join(folder, 'new.txt'))).toBe(true)
+  })
+
+  test('git that was killed while it made a worktree is waited for, then made up for', async () => {
+    const folder = join(pool, 'fix')
+    const lock = join(repository.path, '.git/worktrees/fix/locked')
+    repository.git('worktree', 'add', '-q', '--no-checkout', '-b', 'fix', folder)
+    writeFileSync(lock, 'initializing')
+    expect(await worktrees.getWorktree('fix')).toBeUndefined()
+    const waiting = make('fix')
+    new TestRepository(folder).git('reset', '-q', '--hard')
+    write(join(folder, 'by-the-other-git.txt'))
+    rmSync(lock)
+    expect(await waiting).toBe(folder)
+    expect(readdirSync(folder)).toContain('by-the-other-git.txt')
+
+    writeFileSync(lock, 'initializing')
+    rmSync(join(folder, 'a.txt'))
+    expect(await make('fix')).toBe(folder)
+    expect(new TestRepository(folder).git('status', '--porcelain')).toBe('')
+  })
+
+  test('a hook that fails in a new worktree does not spoil it', async () => {
+    const hook = join(repository.path, '.git/hooks/post-checkout')
+    write(hook, '#!/bin/sh\nexit 3\n')
+    chmodSync(hook, 0o755)
+    expect(await make('fix')).toBe(join(pool, 'fix'))
+  })
+
+  test('what cannot be looked up is never taken for missing', async () => {
+    const folder = await make('fix')
+    write(join(folder, 'new.txt'))
+    const isBroken = vi.fn<(args: string[]) => boolean>()
+    const { worktrees: cut } = await open('app', repository, undefined, exec => async (command, args = [], options) => {
+      if (isBroken(args)) throw new Error('SSH connection is not available')
+      return exec(command, args, options)
+    })
+    // Every command fails once.
+    for (let fails = 0, calls = 0; fails < calls || fails === 0; fails++) {
+      calls = 0
+      isBroken.mockImplementation(() => calls++ === fails)
+      const found = await cut.getWorktree('fix').catch(String)
+      expect([folder, 'Error: SSH connection is not available']).toContain(found)
+    }
+  })
+})
+
+describe('files that a new worktree gets', () => {
+  test('none leads out of the repository or the worktree, and worktrees inside are left out', async () => {
+    const own = await openProject(repository, {
+      id: '12345678',
+      name: 'app [1]',
+      worktreeDirectory: join(repository.path, '.worktrees'),
+    })
+    write(join(root, 'projects/victim.env'), 'victim')
+    symlinkSync('../../../../victim.env', join(repository.path, 'linked.env'))
+    symlinkSync('../docs', join(repository.path, 'linked'))
+    repository.commit('a trap', {})
+    rmSync(join(repository.path, 'linked.env'))
+    rmSync(join(repository.path, 'linked'))
+    repository.write({
+      '.tolvan.json': JSON.stringify({
+        preservePatterns: ['../*.env', '**/*.env', '.git/HEAD', 'config/*', 'docs/b.txt'],
+      }),
+      'linked.env': 'secret',
+      'linked/deep.env': 'secret',
+      'config/one.env': 'one',
+      'config/sub/two': 'two',
+      'docs/b.txt': 'changed\n',
+    })
+    await make('first', own.worktrees)
+    const folder = await make('second', own.worktrees)
+    expect(readdirSync(folder).toSorted()).toEqual([
+      '.git',
+      '.gitignore',
+      'a.txt',
+      'config',
+      'docs',
+      'linked',
+      'linked.env',
+    ])
+    expect(readdirSync(join(folder, 'config'))).toEqual(['one.env'])
+    expect(readFileSync(join(folder, 'docs/b.txt'), 'utf8')).toBe('changed\n')
+    expect(readFileSync(join(root, 'projects/victim.env'), 'utf8')).toBe('victim')
+    expect(repository.git('status', '--porcelain')).not.toContain('.worktrees')
   })
 })
 

@@ -107,7 +107,10 @@ export class WorktreeService {
 
   /** Removes the worktree that was made for the branch, as `removeWorktree` does. */
   async removeBranchWorktree(branchName: string, { discardWork = false } = {}): Promise<boolean> {
-    return this.#remove(() => this.#pool.findOwn(branchName), discardWork)
+    return this.#remove(async () => {
+      const folder = await this.#pool.findOwn(branchName)
+      return folder ?? (discardWork ? this.#pool.findLost(branchName) : undefined)
+    }, discardWork)
   }
 
   /** Tells the pool of files that the program has written into a worktree: unchanged, they are nobody's work. */

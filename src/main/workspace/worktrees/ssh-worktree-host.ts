@@ -1,0 +1,91 @@
+import { posix } from 'node:path'
+
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { FileSystemError, type FileEntry, type IFileSystem, type RemoveResult } from '../../host/fs/index.ts'
+import type { WorktreeHost } from './worktree-host.ts'
+
+/** Only what the shell does itself, since a folder can hold tens of thousands of others. */
+const FIND_WORKING_COPIES = `
+walk() {
+  for folder in "$1"/*/ "$1"/.[!.]*/ "$1"/..?*/; do
+    folder=\${folder%/}
+    if [ ! -d "$folder" ] || [ -L "$folder" ] || [ "\${folder##*/}" = .git ]; then continue; fi
+    if [ -e "$folder/.git" ]; then printf '%s\\0' "$folder"; else walk "$folder"; fi
+  done
+}
+cd "$1" || exit
+if [ -e .git ]; then printf '%s\\0' "$1"; fi
+walk "$1"`
+
+const MAX_LIST_BYTES = 16 * 1024 * 1024
+
+/** Files of an SSH host, by a file system rooted at its "/". */
+export class SshWorktreeHost implements WorktreeHost {
+  readonly machine: string
+  readonly #fs: IFileSystem
+  readonly #ctx: IExecutionContext
+
+  constructor(rootFs: IFileSystem, ctx: IExecutionContext, connectionId: string) {
+    this.machine = `ssh:${connectionId}`
+    this.#fs = rootFs
+    this.#ctx = ctx
+  }
+
+  async existsAbsolute(path: string): Promise<boolean> {
+    // Not the file system's `exists`: it answers false for a broken connection too.
+    return (await this.#fs.stat(absolute(path))) !== undefined
+  }
+
+  async mkdirAbsolute(folder: string, options: { recursive?: boolean } = {}): Promise<void> {
+    await this.#fs.mkdir(absolute(folder), options)
+  }
+
+  async removeAbsolute(path: string, options: { recursive?: boolean } = {}): Promise<RemoveResult> {
+    if (!this.#fs.remove) return { success: false, error: 'This file system removes nothing' }
+    return this.#fs.remove(absolute(path), options)
+  }
+
+  async renameAbsolute(from: string, to: string): Promise<void> {
+    await this.#fs.rename(absolute(from), absolute(to))
+  }
+
+  async realPathAbsolute(path: string): Promise<string> {
+    return this.#fs.realPath(absolute(path))
+  }
+
+  async globAbsolute(pattern: string, { cwd, dot }: { cwd: string; dot?: boolean }): Promise<string[]> {
+    return this.#fs.glob(pattern, { cwd: absolute(cwd), dot })
+  }
+
+  async copyFileAbsolute(source: string, destination: string): Promise<void> {
+    await this.#fs.copyFile(absolute(source), absolute(destination))
+  }
+
+  async statAbsolute(path: string): Promise<FileEntry | undefined> {
+    return this.#fs.stat(absolute(path))
+  }
+
+  async workingCopiesIn(folder: string): Promise<string[]> {
+    const { stdout } = await this.#ctx.exec('sh', ['-c', FIND_WORKING_COPIES, 'sh', absolute(folder)])
+    return stdout.split('\0').filter(path => path !== '')
+  }
+
+  async readLinesAbsolute(file: string): Promise<string[]> {
+    return (await this.#readText(file)).split(/\r?\n/)
+  }
+
+  async appendLinesAbsolute(file: string, lines: string[]): Promise<void> {
+    const text = await this.#readText(file)
+    const separator = text === '' || text.endsWith('\n') ? '' : '\n'
+    await this.#fs.write(file, `${text}${separator}${lines.join('\n')}\n`)
+  }
+
+  async #readText(file: string): Promise<string> {
+    return (await this.existsAbsolute(file)) ? (await this.#fs.read(file, MAX_LIST_BYTES)).content : ''
+  }
+}
+
+function absolute(path: string): string {
+  if (posix.isAbsolute(path)) return path
+  throw new FileSystemError(`Expected absolute POSIX path: ${path}`, 'INVALID_PATH', path)
+}
