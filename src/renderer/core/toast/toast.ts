@@ -20,7 +20,6 @@ export function toast({ title, description, variant = 'default', action }: Toast
     description,
     type: variant,
     timeout: TIMEOUT_MS[variant],
-    priority: variant === 'destructive' ? 'high' : 'low',
     actionProps: action && {
       children: action.label,
       onClick: () => {

@@ -6,7 +6,7 @@ import type { PartProps } from './part.ts'
 const VARIANTS = {
   /** At most one on a surface: the button that finishes what the surface is for. */
   default:
-    'bg-accent-fill text-accent-foreground not-disabled:hover:bg-accent-fill-hover **:data-[slot=kbd]:bg-accent-foreground/18 **:data-[slot=kbd]:text-inherit',
+    'bg-accent-fill text-accent-foreground not-disabled:hover:bg-accent-fill-hover **:data-[slot=kbd]:bg-transparent **:data-[slot=kbd]:text-inherit **:data-[slot=kbd]:inset-ring **:data-[slot=kbd]:inset-ring-accent-foreground/40',
   outline:
     'border-border-control bg-control hover:bg-control-hover aria-expanded:bg-control-hover data-pressed:bg-control-hover',
   secondary: 'bg-selected text-foreground-muted hover:text-foreground aria-expanded:text-foreground',

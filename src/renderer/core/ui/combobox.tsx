@@ -4,7 +4,7 @@ import { useRef, type ComponentProps, type ReactNode, type Ref, type RefObject }
 
 import { cn } from './cn.ts'
 import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from './input-group.tsx'
-import { FIELD } from './input.tsx'
+import { FIELD, PICKER } from './input.tsx'
 import type { PartProps } from './part.ts'
 import { GROUP_LABEL, ITEM, ITEM_MARK, LAYER, POPUP, type Placement } from './popup.ts'
 
@@ -14,8 +14,20 @@ export function ComboboxValue(props: ComponentProps<typeof BaseCombobox.Value>) 
   return <BaseCombobox.Value {...props} />
 }
 
-export function ComboboxTrigger(props: PartProps<typeof BaseCombobox.Trigger>) {
-  return <BaseCombobox.Trigger data-slot="combobox-trigger" {...props} />
+/** Looks like the trigger of a select, unless `render` gives it another look. */
+export function ComboboxTrigger({ className, children, ...props }: PartProps<typeof BaseCombobox.Trigger>) {
+  if (props.render)
+    return (
+      <BaseCombobox.Trigger data-slot="combobox-trigger" className={className} {...props}>
+        {children}
+      </BaseCombobox.Trigger>
+    )
+  return (
+    <BaseCombobox.Trigger data-slot="combobox-trigger" className={cn(PICKER, className)} {...props}>
+      <span className="flex min-w-0 flex-1 items-center gap-2 truncate text-start">{children}</span>
+      <ChevronDown className="-mr-1 text-foreground-passive" />
+    </BaseCombobox.Trigger>
+  )
 }
 
 export function ComboboxClear({ className, ...props }: PartProps<typeof BaseCombobox.Clear>) {
@@ -52,7 +64,8 @@ export function ComboboxInput({
   ...props
 }: ComboboxInputProps) {
   return (
-    <InputGroup className={className}>
+    // The popup takes its place and width from the whole group.
+    <BaseCombobox.InputGroup render={<InputGroup className={className} />}>
       {leftAddon && <InputGroupAddon align="inline-start">{leftAddon}</InputGroupAddon>}
       <BaseCombobox.Input ref={inputRef} render={<InputGroupInput disabled={disabled} />} {...props} />
       <InputGroupAddon align="inline-end">
@@ -71,7 +84,7 @@ export function ComboboxInput({
         {showClear && <ComboboxClear disabled={disabled} />}
       </InputGroupAddon>
       {children}
-    </InputGroup>
+    </BaseCombobox.InputGroup>
   )
 }
 
@@ -109,7 +122,7 @@ export function ComboboxContent({
             POPUP,
             'max-h-(--available-height) max-w-(--available-width) min-w-(--anchor-width) overflow-hidden',
             // A search field at the top of the popup is a plain row over a line.
-            '*:data-[slot=input-group]:rounded-none *:data-[slot=input-group]:border-0 *:data-[slot=input-group]:border-b *:data-[slot=input-group]:border-border *:data-[slot=input-group]:bg-transparent *:data-[slot=input-group]:inset-ring-0',
+            '*:data-[slot=input-group]:rounded-none *:data-[slot=input-group]:border-0 *:data-[slot=input-group]:border-b *:data-[slot=input-group]:border-border! *:data-[slot=input-group]:bg-transparent *:data-[slot=input-group]:inset-ring-0!',
             className,
           )}
           {...props}

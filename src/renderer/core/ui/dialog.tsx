@@ -1,6 +1,6 @@
 import { Dialog as BaseDialog } from '@base-ui/react/dialog'
 import { X } from 'lucide-react'
-import type { ComponentProps, KeyboardEvent } from 'react'
+import { useImperativeHandle, useRef, type ComponentProps, type KeyboardEvent } from 'react'
 
 import { Button } from './button.tsx'
 import { cn } from './cn.ts'
@@ -32,12 +32,27 @@ function keepConfirmChord(event: KeyboardEvent<HTMLElement>) {
   if (event.key === 'Enter' && (event.metaKey || event.ctrlKey || event.altKey)) event.preventDefault()
 }
 
+const IN_BODY =
+  '[data-slot=dialog-content-area] :is(a[href], button, input, textarea, [tabindex]):not([tabindex="-1"], :disabled, [aria-hidden=true])'
+
+/** The element marked with `data-autofocus`, else the first one in the body; the close button comes last. */
+function firstFocus(dialog: HTMLElement | null): HTMLElement | true {
+  const marked = dialog?.querySelector<HTMLElement>('[data-autofocus]')
+  if (marked instanceof HTMLInputElement || marked instanceof HTMLTextAreaElement)
+    requestAnimationFrame(() => marked.select())
+  return marked ?? dialog?.querySelector<HTMLElement>(IN_BODY) ?? true
+}
+
 /** Returns the focus to where it was before, unless it was moved on purpose; `finalFocus` changes that. */
-export function DialogContent({ className, ...props }: PartProps<typeof BaseDialog.Popup>) {
+export function DialogContent({ ref, className, ...props }: PartProps<typeof BaseDialog.Popup>) {
+  const popup = useRef<HTMLDivElement>(null)
+  useImperativeHandle(ref, () => popup.current as HTMLDivElement)
   return (
     <DialogPortal>
       <DialogOverlay />
       <BaseDialog.Popup
+        ref={popup}
+        initialFocus={() => firstFocus(popup.current)}
         data-slot="dialog-content"
         className={cn(
           'fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100%-2rem)] w-full max-w-[calc(100%-2rem)] -translate-1/2 flex-col overflow-hidden rounded-dialog bg-background-2 shadow-dialog outline-none sm:max-w-lg',

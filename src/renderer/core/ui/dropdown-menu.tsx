@@ -11,7 +11,7 @@ export const MENU = cn(POPUP, 'max-h-(--available-height) overflow-x-hidden over
 
 export const MENU_ITEM = cn(
   ITEM,
-  'data-inset:pl-8 data-[variant=destructive]:text-destructive data-[variant=destructive]:data-highlighted:bg-destructive-soft data-[variant=destructive]:[&_svg]:text-destructive',
+  "data-inset:pl-8 data-[variant=destructive]:text-destructive data-[variant=destructive]:data-highlighted:bg-destructive-soft data-[variant=destructive]:[&_svg:not([class*='text-'])]:text-destructive",
 )
 
 const CHECKABLE = cn(

@@ -10,6 +10,14 @@ export const FIELD =
 
 export const FIELD_FOCUS = 'focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent'
 
+/** A field that opens a list to choose from. */
+export const PICKER = cn(
+  FIELD,
+  FIELD_FOCUS,
+  'flex h-8 w-fit min-w-0 items-center justify-between gap-2 px-3 whitespace-nowrap select-none hover:bg-control-hover data-disabled:pointer-events-none data-disabled:opacity-50 data-placeholder:text-foreground-passive data-popup-open:bg-control-hover',
+  "[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-3.5",
+)
+
 function leaveOnEscape(event: KeyboardEvent<HTMLInputElement>) {
   // While an input method is at work, Escape only takes back what it proposes.
   if (event.key === 'Escape' && !event.nativeEvent.isComposing) event.currentTarget.blur()

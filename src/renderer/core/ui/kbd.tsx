@@ -36,10 +36,7 @@ export function ShortcutHint({ settingsKey, className }: { settingsKey: Shortcut
   const hotkey = useEffectiveHotkey(settingsKey)
   if (!hotkey) return null
   return (
-    <span
-      data-slot="shortcut-hint"
-      className={cn('inline-flex items-center gap-1 text-caption text-foreground-muted', className)}
-    >
+    <span data-slot="shortcut-hint" className={cn('inline-flex items-center gap-1 text-caption', className)}>
       <HotkeyKeys hotkey={hotkey} />
     </span>
   )

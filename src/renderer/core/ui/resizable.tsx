@@ -25,6 +25,7 @@ export function ResizablePanel(props: ComponentProps<typeof Panel>) {
 export function ResizableHandle({
   className,
   onFocus,
+  onPointerDown,
   onPointerUp,
   onPointerCancel,
   ...props
@@ -43,9 +44,15 @@ export function ResizableHandle({
         'aria-[orientation=horizontal]:h-px aria-[orientation=horizontal]:w-full aria-[orientation=horizontal]:after:inset-x-0 aria-[orientation=horizontal]:after:inset-y-auto aria-[orientation=horizontal]:after:top-1/2 aria-[orientation=horizontal]:after:h-1 aria-[orientation=horizontal]:after:w-full aria-[orientation=horizontal]:after:translate-x-0 aria-[orientation=horizontal]:after:-translate-y-1/2',
         className,
       )}
-      onFocus={event => {
+      // The headless separator keeps `onFocus` for itself.
+      onFocusCapture={event => {
         if (event.relatedTarget instanceof HTMLElement) before.current = event.relatedTarget
         onFocus?.(event)
+      }}
+      onPointerDown={event => {
+        // Else the release, which mostly happens beside the thin line, would never be heard of.
+        event.currentTarget.setPointerCapture(event.pointerId)
+        onPointerDown?.(event)
       }}
       onPointerUp={event => {
         restoreFocus()

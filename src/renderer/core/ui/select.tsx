@@ -2,7 +2,7 @@ import { Select as BaseSelect } from '@base-ui/react/select'
 import { Check, ChevronDown, ChevronUp } from 'lucide-react'
 
 import { cn } from './cn.ts'
-import { FIELD, FIELD_FOCUS } from './input.tsx'
+import { PICKER } from './input.tsx'
 import type { PartProps } from './part.ts'
 import { ITEM, ITEM_MARK, LAYER, POPUP, type Placement } from './popup.ts'
 
@@ -34,13 +34,7 @@ export function SelectTrigger({
     <BaseSelect.Trigger
       data-slot="select-trigger"
       data-size={size}
-      className={cn(
-        FIELD,
-        FIELD_FOCUS,
-        'flex h-8 w-fit min-w-0 items-center justify-between gap-2 px-3 whitespace-nowrap select-none hover:bg-control-hover data-disabled:pointer-events-none data-disabled:opacity-50 data-placeholder:text-foreground-passive data-popup-open:bg-control-hover data-[size=sm]:h-7 data-[size=sm]:px-2',
-        "[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-3.5",
-        className,
-      )}
+      className={cn(PICKER, 'data-[size=sm]:h-7 data-[size=sm]:px-2', className)}
       {...props}
     >
       {children}

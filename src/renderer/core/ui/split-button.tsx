@@ -96,7 +96,9 @@ export function SplitButton({
               <DropdownMenuRadioItem key={action.value} value={action.value}>
                 <span className="flex min-w-0 flex-col">
                   {action.label}
-                  {action.description && <span className="text-small text-foreground-muted">{action.description}</span>}
+                  {action.description && (
+                    <span className="text-small text-foreground-passive">{action.description}</span>
+                  )}
                 </span>
               </DropdownMenuRadioItem>
             ))}

@@ -1,0 +1,103 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, expect, test, vi } from 'vitest'
+
+import { KeyboardBindingsContext, type KeyboardBindings } from '../shortcuts/index.ts'
+import { ConfirmButton, Input, SplitButton, Switch } from './index.ts'
+
+afterEach(cleanup)
+
+test('the confirm button follows the binding of its shortcut', () => {
+  const press = vi.fn()
+  const form = (bindings?: KeyboardBindings, disabled = false) => (
+    <KeyboardBindingsContext value={bindings}>
+      <Input aria-label="Name" />
+      <ConfirmButton disabled={disabled} onClick={press}>
+        Save
+      </ConfirmButton>
+    </KeyboardBindingsContext>
+  )
+  const { rerender } = render(form())
+  const name = screen.getByLabelText('Name')
+  const confirm = () => fireEvent.keyDown(name, { key: 'Enter', ctrlKey: true })
+  const pressesOf = (act: () => void) => {
+    press.mockClear()
+    act()
+    return press.mock.calls.length
+  }
+  expect(screen.getByRole('button').textContent).toBe('SaveCtrl↵')
+  expect(pressesOf(confirm)).toBe(1)
+
+  rerender(form(undefined, true))
+  expect(pressesOf(confirm)).toBe(0)
+
+  rerender(form({ confirm: 'Mod+S' }))
+  expect(screen.getByRole('button').textContent).toBe('SaveCtrlS')
+  expect(pressesOf(confirm)).toBe(0)
+  expect(pressesOf(() => fireEvent.keyDown(name, { key: 's', ctrlKey: true }))).toBe(1)
+
+  rerender(form({ confirm: null }))
+  expect(screen.getByRole('button').textContent).toBe('Save')
+  expect(pressesOf(confirm)).toBe(0)
+})
+
+test('Escape leaves a field, unless the caller wants its keys', () => {
+  render(
+    <>
+      <Input aria-label="Plain" />
+      <Input aria-label="Own" onKeyDown={() => {}} />
+    </>,
+  )
+  for (const [name, stays] of [
+    ['Plain', false],
+    ['Own', true],
+  ] as const) {
+    const field = screen.getByLabelText(name)
+    field.focus()
+    fireEvent.keyDown(field, { key: 'Escape' })
+    expect(document.activeElement === field).toBe(stays)
+  }
+})
+
+test('a switch flips on Space and Enter, and never on a chord', () => {
+  const change = vi.fn()
+  render(<Switch aria-label="Push" onCheckedChange={change} />)
+  const field = screen.getByRole('switch')
+  field.focus()
+  const press = (key: string, held = {}) => {
+    fireEvent.keyDown(field, { key, ...held })
+    fireEvent.keyUp(field, { key, ...held })
+  }
+  press('Enter', { metaKey: true })
+  press(' ', { ctrlKey: true })
+  press('Enter', { altKey: true })
+  expect(change).not.toHaveBeenCalled()
+  press(' ')
+  press('Enter')
+  expect(change).toHaveBeenCalledTimes(2)
+})
+
+test('a split button runs what was chosen last, and choosing runs nothing', async () => {
+  const merge = vi.fn()
+  const squash = vi.fn()
+  const choose = vi.fn()
+  const actions = [
+    { value: 'merge', label: 'Merge', action: merge },
+    { value: 'squash', label: 'Squash', action: squash },
+  ]
+  const { rerender, container } = render(<SplitButton actions={actions} defaultValue="gone" onValueChange={choose} />)
+  fireEvent.click(screen.getByRole('button', { name: 'Merge' }))
+  expect(merge).toHaveBeenCalledOnce()
+
+  fireEvent.click(screen.getByRole('button', { name: 'More actions' }))
+  fireEvent.click(await screen.findByRole('menuitemradio', { name: 'Squash' }))
+  expect(choose.mock.calls).toEqual([['squash']])
+  expect(squash).not.toHaveBeenCalled()
+  fireEvent.click(await screen.findByRole('button', { name: 'Squash' }))
+  expect(squash).toHaveBeenCalledOnce()
+
+  rerender(<SplitButton actions={actions} loading />)
+  expect(screen.getAllByRole<HTMLButtonElement>('button').map(half => half.disabled)).toEqual([true, true])
+  expect(container.textContent).toBe('Loading...')
+  rerender(<SplitButton actions={[]} />)
+  expect(container.textContent).toBe('')
+})

@@ -1,0 +1,54 @@
+import { StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+
+import { Toaster } from '../../../src/renderer/core/toast/index.ts'
+import { TooltipProvider } from '../../../src/renderer/core/ui/index.ts'
+import { Buttons, Choices, Fields, Forms, Pickers } from './controls.tsx'
+import { Badges, Lists, Notices, Panels, Settings, Surfaces, Times } from './display.tsx'
+import { Dialogs, Menus, Popups } from './overlays.tsx'
+
+/** The whole kit on one page, for people to look at and for tests to try. `#volight` or `#vodark` picks the theme. */
+function Kit() {
+  return (
+    <TooltipProvider delay={300}>
+      <main className="grid h-full grid-cols-[repeat(auto-fill,minmax(288px,1fr))] content-start gap-x-10 gap-y-7 overflow-y-auto bg-background-1 px-8 py-6">
+        <h1 className="sr-only">The interface kit</h1>
+        <div className="flex min-w-0 flex-col gap-7">
+          <Surfaces />
+          <Buttons />
+          <Choices />
+          <Badges />
+        </div>
+        <div className="flex min-w-0 flex-col gap-7">
+          <Fields />
+          <Pickers />
+          <Times />
+        </div>
+        <div className="flex min-w-0 flex-col gap-7">
+          <Menus />
+          <Popups />
+          <Dialogs />
+          <Notices />
+          <Panels />
+        </div>
+        <div className="flex min-w-0 flex-col gap-7">
+          <Lists />
+          <Settings />
+          <Forms />
+        </div>
+      </main>
+      <Toaster />
+    </TooltipProvider>
+  )
+}
+
+const pickTheme = () => {
+  document.documentElement.className = location.hash.slice(1)
+}
+pickTheme()
+addEventListener('hashchange', pickTheme)
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <Kit />
+  </StrictMode>,
+)
