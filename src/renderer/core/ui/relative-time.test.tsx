@@ -50,6 +50,8 @@ test.each([
 test('a label grows older by itself', () => {
   const { container } = render(<RelativeTime value={NOW - 30 * SECOND} compact />)
   expect(container.textContent).toBe('now')
-  act(() => vi.advanceTimersByTime(MINUTE))
+  act(() => {
+    vi.advanceTimersByTime(MINUTE)
+  })
   expect(container.textContent).toBe('1m')
 })
