@@ -1,3 +1,4 @@
+import type { DependencyState } from './dependencies.ts'
 import { defineEvent } from './event-emitter.ts'
 
 // Every event that travels between the main process and the window. The main process sends them
@@ -56,6 +57,13 @@ export const ptyDataChannel = defineEvent<string>('pty:data')
 export const ptyExitChannel = defineEvent<PtyExitInfo>('pty:exit')
 /** Sent by the window. Topic: the session's id. */
 export const ptyInputChannel = defineEvent<string>('pty:input')
+
+export const dependencyStatusUpdatedChannel = defineEvent<{
+  id: string
+  state: DependencyState
+  /** Absent for this machine. */
+  connectionId?: string
+}>('dependency:status-updated')
 
 export const hostPreviewEventChannel = defineEvent<
   | { type: 'url'; taskId: string; terminalId: string; url: string }

@@ -1,0 +1,114 @@
+import type { DependencyCategory, DependencyInstallError, DependencyState } from '../../../shared/dependencies.ts'
+import type { EventEmitter } from '../../../shared/event-emitter.ts'
+import { dependencyStatusUpdatedChannel } from '../../../shared/events.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { log } from '../../core/log/index.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { resolveCommandPath } from '../hook-config/index.ts'
+import { DEPENDENCIES, type DependencyDescriptor, getDependencyDescriptor } from './descriptors.ts'
+import { type InstallRunner, runLocalInstall } from './install.ts'
+import { isOlder, parseVersion, runVersionProbe } from './version.ts'
+
+/** An SSH host refuses more than a few commands at once. */
+const PROBES_AT_ONCE = 4
+
+interface Options {
+  events: Pick<EventEmitter, 'emit'>
+  runInstall?: InstallRunner
+  /** Absent for this machine. */
+  connectionId?: string
+}
+
+/** Knows which agents and tools one machine has, and installs what is missing. */
+export class DependencyManager {
+  readonly #ctx: IExecutionContext
+  readonly #options: Options
+  readonly #states = new Map<string, DependencyState>()
+
+  constructor(ctx: IExecutionContext, options: Options) {
+    this.#ctx = ctx
+    this.#options = options
+  }
+
+  getAll(): ReadonlyMap<string, DependencyState> {
+    return new Map(this.#states)
+  }
+
+  get(id: string): DependencyState | undefined {
+    return this.#states.get(id)
+  }
+
+  getByCategory(category: DependencyCategory): DependencyState[] {
+    return [...this.#states.values()].filter(state => state.category === category)
+  }
+
+  async probe(id: string): Promise<DependencyState> {
+    const descriptor = getDependencyDescriptor(id)
+    if (!descriptor) throw new Error(`Unknown dependency id: ${id}`)
+    const { category, commands, versionArgs } = descriptor
+    const path = await this.#find(commands)
+    const found = { id, category, path, version: null, checkedAt: Date.now() }
+    if (path === null) return this.#store({ ...found, status: 'missing' })
+
+    // Its version may take seconds, and is not needed to start it.
+    this.#store({ ...found, status: 'available' })
+    const version = parseVersion(await runVersionProbe(path, versionArgs, this.#ctx))
+    return this.#store({ ...found, version, checkedAt: Date.now(), ...judge(descriptor, version) })
+  }
+
+  async probeAll(): Promise<void> {
+    await this.#probeEach(DEPENDENCIES)
+  }
+
+  async probeCategory(category: DependencyCategory): Promise<void> {
+    await this.#probeEach(DEPENDENCIES.filter(descriptor => descriptor.category === category))
+  }
+
+  async install(id: string): Promise<Result<DependencyState, DependencyInstallError>> {
+    const descriptor = getDependencyDescriptor(id)
+    if (!descriptor) return err({ type: 'unknown-dependency', id })
+    const { installCommand } = descriptor
+    if (!installCommand) return err({ type: 'no-install-command', id })
+
+    log.info(`[DependencyManager] Installing ${id}: ${installCommand}`)
+    const { runInstall = runLocalInstall } = this.#options
+    const outcome = await runInstall(installCommand)
+    if (!outcome.success) return outcome
+    const state = await this.probe(id)
+    return state.status === 'available' ? ok(state) : err({ type: 'not-detected-after-install', id })
+  }
+
+  async #find(commands: string[]): Promise<string | null> {
+    for (const command of commands) {
+      const path = await resolveCommandPath(command, this.#ctx)
+      if (path) return path
+    }
+    return null
+  }
+
+  async #probeEach(descriptors: DependencyDescriptor[]): Promise<void> {
+    const queue = [...descriptors]
+    const work = async () => {
+      for (let next; (next = queue.shift());) {
+        const { id } = next
+        await this.probe(id).catch((error: unknown) => log.warn(`[DependencyManager] Failed to probe ${id}:`, error))
+      }
+    }
+    await Promise.all(Array.from({ length: PROBES_AT_ONCE }, work))
+  }
+
+  #store(state: DependencyState): DependencyState {
+    const { events, connectionId } = this.#options
+    this.#states.set(state.id, state)
+    events.emit(dependencyStatusUpdatedChannel, { id: state.id, state, connectionId })
+    return state
+  }
+}
+
+function judge(
+  { name, minVersion }: DependencyDescriptor,
+  version: string | null,
+): Pick<DependencyState, 'status' | 'error'> {
+  if (!minVersion || !version || !isOlder(version, minVersion)) return { status: 'available' }
+  return { status: 'error', error: `${name} ${minVersion} or later is required (found ${version})` }
+}

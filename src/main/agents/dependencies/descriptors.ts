@@ -1,0 +1,91 @@
+import { listDetectableProviders } from '../../../shared/agent-catalog/index.ts'
+import type { DependencyCategory } from '../../../shared/dependencies.ts'
+
+/** How a program is looked for, asked for its version and installed. */
+export interface DependencyDescriptor {
+  id: string
+  name: string
+  category: DependencyCategory
+  /** Names under which it may be found, the likeliest first. */
+  commands: string[]
+  versionArgs: string[]
+  docUrl: string
+  installHint?: string
+  /** One line for the person's shell. */
+  installCommand?: string
+  minVersion?: string
+}
+
+const GH_INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: 'brew install gh',
+  linux: 'sudo apt update && sudo apt install -y gh',
+  win32: 'winget install GitHub.cli',
+}
+
+export const CORE_DEPENDENCIES: DependencyDescriptor[] = [
+  {
+    id: 'git',
+    name: 'Git',
+    category: 'core',
+    commands: ['git'],
+    versionArgs: ['--version'],
+    docUrl: 'https://git-scm.com',
+    installHint: 'Install Git from https://git-scm.com/downloads',
+  },
+  {
+    id: 'gh',
+    name: 'GitHub CLI',
+    category: 'core',
+    commands: ['gh'],
+    versionArgs: ['--version'],
+    docUrl: 'https://cli.github.com',
+    installHint: 'Run: brew install gh  (or see https://cli.github.com)',
+    installCommand: GH_INSTALL_COMMANDS[process.platform],
+  },
+  {
+    id: 'tmux',
+    name: 'tmux',
+    category: 'core',
+    commands: ['tmux'],
+    versionArgs: ['-V'],
+    docUrl: 'https://github.com/tmux/tmux',
+    installHint: 'Run: brew install tmux',
+  },
+  {
+    id: 'ssh',
+    name: 'SSH',
+    category: 'core',
+    commands: ['ssh'],
+    versionArgs: ['-V'],
+    docUrl: 'https://www.openssh.com',
+  },
+  {
+    id: 'node',
+    name: 'Node.js',
+    category: 'core',
+    commands: ['node'],
+    versionArgs: ['--version'],
+    docUrl: 'https://nodejs.org',
+    installHint: 'Install Node.js 24+ via nvm: https://github.com/nvm-sh/nvm',
+    minVersion: '24.0.0',
+  },
+]
+
+const AGENT_DEPENDENCIES = listDetectableProviders().map(
+  ({ id, name, commands, versionArgs, docUrl, installCommand }): DependencyDescriptor => ({
+    id,
+    name,
+    category: 'agent',
+    commands,
+    versionArgs,
+    docUrl,
+    installHint: `Run: ${installCommand}`,
+    installCommand,
+  }),
+)
+
+export const DEPENDENCIES = [...CORE_DEPENDENCIES, ...AGENT_DEPENDENCIES]
+
+export function getDependencyDescriptor(id: string): DependencyDescriptor | undefined {
+  return DEPENDENCIES.find(descriptor => descriptor.id === id)
+}

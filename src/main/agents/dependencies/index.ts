@@ -1,0 +1,2 @@
+export { createDependenciesController } from './controller.ts'
+export { DependencyManagers } from './managers.ts'

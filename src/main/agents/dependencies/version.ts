@@ -1,0 +1,32 @@
+import { ExecError, type IExecutionContext } from '../../host/exec/index.ts'
+
+const VERSION_PROBE_TIMEOUT_MS = 10_000
+const VERSION_RE = /\d+\.\d[\d.]*/
+
+/** What a program says to the question for its version, also when it fails over it. */
+export async function runVersionProbe(path: string, args: string[], ctx: IExecutionContext): Promise<string> {
+  try {
+    const { stdout, stderr } = await ctx.exec(path, args, { timeout: VERSION_PROBE_TIMEOUT_MS })
+    return stdout || stderr
+  } catch (error) {
+    return error instanceof ExecError ? error.stdout || error.stderr : ''
+  }
+}
+
+export function parseVersion(output: string): string | null {
+  const line = output.trim().split('\n')[0]!.trim()
+  return VERSION_RE.exec(line)?.[0] ?? (line || null)
+}
+
+/** A part that is no number counts as high enough. */
+export function isOlder(version: string, minimum: string): boolean {
+  const [parts, required] = [version, minimum].map(text => text.replace(/^v/, '').split('.').map(Number)) as [
+    number[],
+    number[],
+  ]
+  for (let i = 0; i < Math.max(parts.length, required.length); i++) {
+    const difference = (parts[i] ?? 0) - (required[i] ?? 0)
+    if (difference !== 0) return difference < 0
+  }
+  return false
+}
