@@ -4,6 +4,7 @@ import { SshConnectionError } from './errors.ts'
 import { captureRemoteShellProfile } from './profile.ts'
 import { openRemoteCommand, runRemoteCommand, type RemoteResult, type RemoteRunOptions } from './remote-command.ts'
 import { buildRemoteShellCommand, TERMINAL_MODES, type RemoteShellProfile } from './remote-shell.ts'
+import { SshSessions } from './sessions.ts'
 
 /**
  * The handle of one SSH connection, which stays the same when the connection drops and comes back. Hold this and never
@@ -11,11 +12,12 @@ import { buildRemoteShellCommand, TERMINAL_MODES, type RemoteShellProfile } from
  */
 export class SshClientProxy {
   #client?: Client
+  #sessions?: SshSessions
   #profile?: Promise<RemoteShellProfile>
   #sftp?: Promise<SFTPWrapper>
 
   get client(): Client {
-    if (!this.#client) throw new SshConnectionError('SSH connection is not available')
+    if (!this.#client) throw notAvailable()
     return this.#client
   }
 
@@ -23,12 +25,17 @@ export class SshClientProxy {
     return this.#client !== undefined
   }
 
-  update(client: Client): void {
-    if (client !== this.#client) this.invalidate()
+  /** `connectMore` opens a further connection to the same host, where one has no room for all that runs. */
+  update(client: Client, connectMore: () => Promise<Client> = noFurther): void {
+    if (client === this.#client) return
+    this.invalidate()
     this.#client = client
+    this.#sessions = new SshSessions(client, connectMore)
   }
 
   invalidate(): void {
+    this.#sessions?.end()
+    this.#sessions = undefined
     this.#client = undefined
     this.#profile = undefined
     this.#sftp = undefined
@@ -41,21 +48,15 @@ export class SshClientProxy {
     return this.#profile
   }
 
-  /**
-   * The connection's SFTP session, opened anew after it has closed. All share the one: hosts allow few sessions on a
-   * connection, commands and terminals included.
-   */
+  /** The connection's SFTP session, which all share. Ask for it each time: it is opened anew after it has closed. */
   async getSftp(): Promise<SFTPWrapper> {
-    const client = this.client
     if (!this.#sftp) {
-      const session = new Promise<SFTPWrapper>((resolve, reject) =>
-        client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp))),
-      )
+      const session = this.#open(openSftp, sftp => closing(sftp).finally(forget))
       this.#sftp = session
       const forget = () => {
         if (this.#sftp === session) this.#sftp = undefined
       }
-      session.then(sftp => sftp.on('close', forget), forget)
+      session.catch(forget)
     }
     return this.#sftp
   }
@@ -65,8 +66,8 @@ export class SshClientProxy {
     command: string,
     options: RemoteRunOptions & { env?: Record<string, string> } = {},
   ): Promise<RemoteResult> {
-    const profile = await this.getRemoteShellProfile()
-    return runRemoteCommand(this.client, buildRemoteShellCommand(profile, command, options.env), options)
+    const line = buildRemoteShellCommand(await this.getRemoteShellProfile(), command, options.env)
+    return this.#open(client => runRemoteCommand(client, line, options))
   }
 
   /** The same in a terminal; the channel carries its input and output. */
@@ -74,14 +75,29 @@ export class SshClientProxy {
     command: string,
     { cols, rows, env }: { cols: number; rows: number; env?: Record<string, string> },
   ): Promise<ClientChannel> {
-    const profile = await this.getRemoteShellProfile()
-    return openRemoteCommand(this.client, buildRemoteShellCommand(profile, command, env, { terminal: true }), {
-      term: 'xterm-256color',
-      cols,
-      rows,
-      width: 0,
-      height: 0,
-      modes: TERMINAL_MODES,
-    })
+    const line = buildRemoteShellCommand(await this.getRemoteShellProfile(), command, env, { terminal: true })
+    const pty = { term: 'xterm-256color', cols, rows, width: 0, height: 0, modes: TERMINAL_MODES }
+    return this.#open(client => openRemoteCommand(client, line, pty), closing)
   }
+
+  async #open<T>(open: (client: Client) => Promise<T>, end?: (opened: T) => Promise<unknown>): Promise<T> {
+    if (!this.#sessions) throw notAvailable()
+    return this.#sessions.open(open, end)
+  }
+}
+
+function openSftp(client: Client): Promise<SFTPWrapper> {
+  return new Promise((resolve, reject) => client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp))))
+}
+
+function closing(channel: ClientChannel | SFTPWrapper): Promise<void> {
+  return new Promise(resolve => channel.on('close', resolve))
+}
+
+function notAvailable(): SshConnectionError {
+  return new SshConnectionError('SSH connection is not available')
+}
+
+async function noFurther(): Promise<never> {
+  throw new Error('This connection is the only one')
 }

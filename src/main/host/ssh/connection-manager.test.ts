@@ -156,6 +156,22 @@ test('a key with a passphrase and an agent log in', async () => {
   await manager.connect('other')
 })
 
+test('more runs on a host than it allows on one connection', async () => {
+  const small = await startSshd({ config: ['MaxSessions 3'] })
+  save({ port: small.port, private_key_path: small.keyFile })
+  const host = await manager.connect('box')
+  const size = { cols: 80, rows: 24 }
+  const terminals = await Promise.all(Array.from({ length: 7 }, () => host.openTerminal('read line', size)))
+  await host.getSftp()
+  const answers = await Promise.all(Array.from({ length: 20 }, (_, i) => host.exec(`echo ${i}`)))
+  expect(answers.map(({ stdout }) => Number(stdout))).toEqual(Array.from({ length: 20 }, (_, i) => i))
+  expect(small.connections()).toBeGreaterThan(2)
+  for (const terminal of terminals) terminal.resume().write('\r')
+  await manager.disconnect('box')
+  await eventually(() => expect(small.connections()).toBe(0))
+  await small.close()
+})
+
 test('a connection that is closed while it opens is nobody’s, and the next one starts anew', async () => {
   save()
   const first = manager.connect('box')

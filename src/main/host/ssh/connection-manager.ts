@@ -140,9 +140,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     const cancellation = new AbortController()
     const open = async () => {
       await connection.ending
-      const options = await getOptions()
-      cancellation.signal.throwIfAborted()
-      return this.#open(id, connection, options, cancellation.signal)
+      return this.#open(id, connection, getOptions, cancellation.signal)
     }
     const attempt = {
       cancellation,
@@ -157,10 +155,12 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
   async #open(
     id: string,
     connection: Connection,
-    options: SshConnectOptions,
+    getOptions: () => Promise<SshConnectOptions>,
     signal: AbortSignal,
   ): Promise<SshClientProxy> {
     const { proxy } = connection
+    const options = await getOptions()
+    signal.throwIfAborted()
     log.info('SshConnectionManager: creating connection', {
       connectionId: id,
       host: options.host,
@@ -184,7 +184,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     }
     log.info('SshConnectionManager: connection ready', { connectionId: id })
     if (proxy.isConnected) proxy.client.end()
-    proxy.update(client)
+    proxy.update(client, async () => connectSsh(await getOptions()))
     // Everything that runs on the host needs it.
     void proxy.getRemoteShellProfile()
     const type = connection.retry ? 'reconnected' : 'connected'

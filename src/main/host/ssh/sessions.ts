@@ -1,0 +1,110 @@
+import type { Client } from 'ssh2'
+
+import { SshConnectionError } from './errors.ts'
+
+/** OpenSSH's own limit. A host with a lower one refuses a session, and the connection's limit is known from then on. */
+const SESSIONS_PER_CONNECTION = 10
+/** Keeps a further connection for the next burst of commands. */
+const IDLE_MS = 60_000
+/** How long to hope that another session ends, when the host allows no further connection. */
+const PATIENCE_MS = 10_000
+
+interface Line {
+  client: Client
+  sessions: number
+  limit: number
+  idle?: NodeJS.Timeout
+}
+
+/**
+ * Finds room for commands, terminals and file transfers. A host allows few sessions on one connection, and a person may
+ * well have twenty agents there. The others get further connections, which close when nothing runs over them.
+ */
+export class SshSessions {
+  readonly #main: Line
+  readonly #further = new Set<Line>()
+  readonly #connectMore: () => Promise<Client>
+  #growth?: Promise<void>
+  #waiting: (() => void)[] = []
+  #isOver = false
+
+  constructor(client: Client, connectMore: () => Promise<Client>) {
+    this.#main = { client, sessions: 0, limit: SESSIONS_PER_CONNECTION }
+    this.#connectMore = connectMore
+  }
+
+  /** The session counts until `open` has settled, or, where there is an `end`, until that has. */
+  async open<T>(open: (client: Client) => Promise<T>, end?: (opened: T) => Promise<unknown>): Promise<T> {
+    const line = await this.#enter()
+    try {
+      const opened = await open(line.client)
+      if (!end) this.#leave(line)
+      else void end(opened).finally(() => this.#leave(line))
+      return opened
+    } catch (error) {
+      this.#leave(line)
+      if (!isRefusal(error) || line.sessions === 0) throw error
+      line.limit = line.sessions
+      return this.open(open, end)
+    }
+  }
+
+  /** The first connection is its owner's to end. */
+  end(): void {
+    this.#isOver = true
+    for (const { client, idle } of this.#further) {
+      clearTimeout(idle)
+      client.end()
+    }
+    this.#wake()
+  }
+
+  async #enter(): Promise<Line> {
+    while (!this.#isOver) {
+      const line = [this.#main, ...this.#further].find(({ sessions, limit }) => sessions < limit)
+      if (line) {
+        line.sessions++
+        clearTimeout(line.idle)
+        return line
+      }
+      this.#growth ??= this.#grow().finally(() => (this.#growth = undefined))
+      await Promise.race([this.#growth, new Promise<void>(resolve => this.#waiting.push(resolve))])
+    }
+    throw new SshConnectionError('SSH connection is not available')
+  }
+
+  #leave(line: Line): void {
+    line.sessions--
+    this.#rest(line)
+    this.#wake()
+  }
+
+  #rest(line: Line): void {
+    if (line.sessions === 0 && this.#further.has(line)) line.idle = setTimeout(() => line.client.end(), IDLE_MS)
+  }
+
+  #wake(): void {
+    for (const resolve of this.#waiting.splice(0)) resolve()
+  }
+
+  async #grow(): Promise<void> {
+    try {
+      const client = await this.#connectMore()
+      if (this.#isOver) {
+        client.end()
+        return
+      }
+      const line = { client, sessions: 0, limit: SESSIONS_PER_CONNECTION }
+      this.#further.add(line)
+      client.once('close', () => this.#further.delete(line))
+      this.#rest(line)
+    } catch (cause) {
+      await new Promise(resolve => setTimeout(resolve, PATIENCE_MS))
+      throw new SshConnectionError('The host allows no further session', { cause })
+    }
+  }
+}
+
+function isRefusal(error: unknown): boolean {
+  return error instanceof Error && error.message.startsWith('(SSH) Channel open failure')
+}
