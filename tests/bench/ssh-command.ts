@@ -1,0 +1,51 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+
+import { buildRemoteShellCommand } from '../../src/main/host/ssh/index.ts'
+import { connectTestHost } from '../../src/main/host/ssh/testing.ts'
+import { startSshd } from '../support/sshd.ts'
+
+export const name = "a command over an open SSH connection, against the system's ssh with a shared connection"
+export const limit = 1.2
+
+const RUNS = 40
+
+export async function run(): Promise<{ ratio: number }> {
+  const sshd = await startSshd()
+  try {
+    const host = await connectTestHost(sshd)
+    const command = buildRemoteShellCommand(await host.getRemoteShellProfile(), 'true')
+    const login = ['-p', String(sshd.port), '-i', sshd.keyFile, `${sshd.username}@${sshd.host}`]
+    const shared = ['-F', 'none', '-o', `ControlPath=${join(sshd.folder, 'shared')}`]
+    const trust = ['-o', `UserKnownHostsFile=${join(sshd.folder, 'known_hosts')}`]
+    const ssh = async (args: string[], input = '') => {
+      const program = spawn('ssh', [...shared, ...trust, ...login, ...args], { stdio: ['pipe', 'ignore', 'ignore'] })
+      program.stdin.end(input)
+      const [status] = await once(program, 'close')
+      if (status !== 0) throw new Error(`ssh ended with ${status}`)
+    }
+    await ssh(['-o', 'ControlMaster=yes', '-o', 'ControlPersist=60', 'true'])
+
+    // In turns, as both share the machine with whatever else runs.
+    const [ours, theirs]: [number[], number[]] = [[], []]
+    for (let i = 0; i < RUNS; i++) {
+      ours.push(await time(() => host.exec('true')))
+      theirs.push(await time(() => ssh([command.line], command.input)))
+    }
+    await ssh(['-O', 'exit'])
+    return { ratio: median(ours) / median(theirs) }
+  } finally {
+    await sshd.close()
+  }
+}
+
+async function time(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? Infinity
+}
