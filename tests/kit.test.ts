@@ -90,7 +90,7 @@ test('the confirm shortcut presses the button of the open dialog once, and no ot
   const page = await openPage()
   await page.getByLabel('Worktree folder').fill('/srv/worktrees')
   await button(page, 'Create task').click()
-  const prompt = page.getByLabel('Initial conversation')
+  const prompt = page.getByRole('dialog').getByLabel('Prompt')
   await prompt.pressSequentially('one')
   await page.keyboard.press('Enter')
   await page.keyboard.press('Alt+Enter')

@@ -1,4 +1,15 @@
-import { Archive, ChevronRight, Copy, ListFilter, Pencil, Pin, Trash2 } from 'lucide-react'
+import {
+  Archive,
+  ChevronDown,
+  ChevronRight,
+  Copy,
+  Folder,
+  GitBranch,
+  ListFilter,
+  Pencil,
+  Pin,
+  Trash2,
+} from 'lucide-react'
 import { useState } from 'react'
 
 import { toast } from '../../../src/renderer/core/toast/index.ts'
@@ -7,6 +18,14 @@ import {
   Collapsible,
   CollapsibleContent,
   CollapsibleTrigger,
+  Combobox,
+  ComboboxContent,
+  ComboboxEmpty,
+  ComboboxInput,
+  ComboboxItem,
+  ComboboxList,
+  ComboboxTrigger,
+  ComboboxValue,
   ConfirmButton,
   ContextMenu,
   ContextMenuContent,
@@ -34,14 +53,25 @@ import {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
   Field,
+  FieldBox,
   FieldGroup,
   FieldLabel,
+  FieldLegend,
+  FieldSet,
   Input,
+  MicroLabel,
   Popover,
   PopoverContent,
   PopoverTrigger,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
   Switch,
   Textarea,
+  ToggleGroup,
+  ToggleGroupItem,
 } from '../../../src/renderer/core/ui/index.ts'
 import { Row, Section } from './section.tsx'
 
@@ -175,18 +205,83 @@ export function Dialogs() {
       <Dialog open={creating} onOpenChange={setCreating}>
         <DialogContent>
           <DialogHeader>
+            <DropdownMenu>
+              <DropdownMenuTrigger className="-ml-2 px-2" render={<Button variant="ghost" size="xs" />}>
+                <Folder className="size-3.5" /> lantern <ChevronDown />
+              </DropdownMenuTrigger>
+              <DropdownMenuContent>
+                <DropdownMenuItem>lantern</DropdownMenuItem>
+                <DropdownMenuItem>kettle-api</DropdownMenuItem>
+              </DropdownMenuContent>
+            </DropdownMenu>
+            <ChevronRight className="size-3 text-foreground-passive" />
             <DialogTitle>Create task</DialogTitle>
           </DialogHeader>
           <DialogContentArea>
-            <FieldGroup>
+            <ToggleGroup aria-label="Start from" defaultValue={['branch']} className="flex w-full *:flex-1">
+              <ToggleGroupItem value="branch">From Branch</ToggleGroupItem>
+              <ToggleGroupItem value="issue">From Issue</ToggleGroupItem>
+              <ToggleGroupItem value="pull">From Pull Request</ToggleGroupItem>
+            </ToggleGroup>
+            <FieldGroup className="pt-2">
+              <FieldBox>
+                <Combobox items={['main', 'next']} defaultValue="main">
+                  <ComboboxTrigger aria-label="From Branch" className="h-13">
+                    <span className="flex flex-col">
+                      <MicroLabel>From Branch</MicroLabel>
+                      <span className="flex items-center gap-2">
+                        <GitBranch className="text-foreground-passive" /> <ComboboxValue />
+                      </span>
+                    </span>
+                  </ComboboxTrigger>
+                  <ComboboxContent aria-label="Branches">
+                    <ComboboxInput aria-label="Search branches" placeholder="Search branches..." showTrigger={false} />
+                    <ComboboxEmpty>No branch has this name</ComboboxEmpty>
+                    <ComboboxList>
+                      {(branch: string) => (
+                        <ComboboxItem key={branch} value={branch}>
+                          {branch}
+                        </ComboboxItem>
+                      )}
+                    </ComboboxList>
+                  </ComboboxContent>
+                </Combobox>
+                <Collapsible>
+                  <CollapsibleTrigger className="group flex h-8 w-full items-center gap-2 px-3 text-small text-foreground-muted focus-visible:-outline-offset-2">
+                    <ChevronRight className="size-3 transition-[rotate] group-data-panel-open:rotate-90" />
+                    Should create and push feature branch
+                  </CollapsibleTrigger>
+                  <CollapsibleContent>
+                    <Field orientation="horizontal" className="px-3 pt-1 pb-3">
+                      <Switch size="sm" />
+                      <FieldLabel className="text-small font-normal">Push it right away</FieldLabel>
+                    </Field>
+                  </CollapsibleContent>
+                </Collapsible>
+              </FieldBox>
               <Field>
                 <FieldLabel>Task name</FieldLabel>
                 <Input defaultValue="quiet-harbour" data-autofocus />
               </Field>
-              <Field>
-                <FieldLabel>Initial conversation</FieldLabel>
-                <Textarea placeholder="Start with a prompt… (optional)" />
-              </Field>
+              <FieldSet>
+                <FieldLegend variant="label">Initial Conversation</FieldLegend>
+                <FieldBox>
+                  <Select defaultValue="Birch">
+                    <SelectTrigger aria-label="Agent">
+                      <SelectValue />
+                    </SelectTrigger>
+                    <SelectContent>
+                      <SelectItem value="Birch">Birch</SelectItem>
+                      <SelectItem value="Alder">Alder</SelectItem>
+                    </SelectContent>
+                  </Select>
+                  <Textarea
+                    aria-label="Prompt"
+                    placeholder="Start with a prompt… (optional)"
+                    className="min-h-24 py-2"
+                  />
+                </FieldBox>
+              </FieldSet>
               <Field orientation="horizontal">
                 <Switch />
                 <FieldLabel className="font-normal">Dangerously skip permissions</FieldLabel>

@@ -2,6 +2,7 @@ import { Field as BaseField } from '@base-ui/react/field'
 import type { ComponentProps } from 'react'
 
 import { cn } from './cn.ts'
+import { FIELD } from './input.tsx'
 import type { PartProps } from './part.ts'
 
 export function Label({ className, ...props }: ComponentProps<'label'>) {
@@ -82,8 +83,24 @@ export function FieldGroup({ className, ...props }: ComponentProps<'div'>) {
   return <div data-slot="field-group" className={cn('flex w-full flex-col gap-5', className)} {...props} />
 }
 
+/** Joins related controls in one bordered box, with a line between each. */
+export function FieldBox({ className, ...props }: ComponentProps<'div'>) {
+  return (
+    <div
+      data-slot="field-box"
+      className={cn(
+        FIELD,
+        'flex w-full min-w-0 flex-col overflow-hidden',
+        '*:w-full *:rounded-none *:border-0 *:bg-transparent *:not-first:border-t *:not-first:border-border! *:focus-visible:inset-ring-2 *:data-[slot$=trigger]:min-h-9',
+        className,
+      )}
+      {...props}
+    />
+  )
+}
+
 export function FieldSet({ className, ...props }: ComponentProps<'fieldset'>) {
-  return <fieldset data-slot="field-set" className={cn('flex min-w-0 flex-col gap-3', className)} {...props} />
+  return <fieldset data-slot="field-set" className={cn('min-w-0', className)} {...props} />
 }
 
 export interface FieldLegendProps extends ComponentProps<'legend'> {

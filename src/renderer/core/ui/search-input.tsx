@@ -15,7 +15,7 @@ export function SearchInput({ className, ...props }: Omit<InputProps, 'ref'>) {
   return (
     <div data-slot="search-input" className="relative w-full min-w-0">
       <Search className="pointer-events-none absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-foreground-passive" />
-      <Input type="search" className={cn('pl-8', className)} {...props} ref={input} />
+      <Input className={cn('pl-8', className)} {...props} ref={input} />
     </div>
   )
 }

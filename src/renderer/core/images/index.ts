@@ -1,0 +1,1 @@
+export { getIconMarkup, getIconUrl } from './images.ts'
