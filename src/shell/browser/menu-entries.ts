@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { globSync, readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
@@ -8,16 +8,12 @@ import { join } from 'node:path'
  */
 export function removeMenuEntries(profile: string): void {
   if (process.platform !== 'linux') return
-  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
+  const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
   const remove = () => {
-    try {
-      for (const name of readdirSync(folder)) {
-        if (!/^chrom.*-Default\.desktop$/.test(name)) continue
-        const file = join(folder, name)
-        if (readFileSync(file, 'utf8').includes(profile)) rmSync(file, { force: true })
-      }
-    } catch {
-      // No such folder: nothing to take away.
+    for (const file of globSync(
+      [join(data, 'applications'), join(homedir(), '.gnome/apps')].map(dir => `${dir}/chrom*-Default.desktop`),
+    )) {
+      if (readFileSync(file, 'utf8').includes(profile)) rmSync(file, { force: true })
     }
   }
   // The browser writes the entry some time after the installation is done.

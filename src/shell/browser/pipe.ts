@@ -8,6 +8,8 @@ type Events = ProtocolMapping.Events
 
 /** Long enough for a busy machine; a browser that has not answered by then never will. */
 const ANSWER_MS = 60_000
+/** Time to write cookies and storage to the disk, also on a busy machine. */
+const CLOSE_MS = 10_000
 
 interface Waiting {
   method: string
@@ -121,7 +123,7 @@ export class BrowserPipe {
   /** Asks the browser to end, and ends it if it does not. */
   async close(): Promise<void> {
     this.browser.send('Browser.close').catch(() => {})
-    const timer = setTimeout(() => this.#child.kill('SIGKILL'), 3000)
+    const timer = setTimeout(() => this.#child.kill('SIGKILL'), CLOSE_MS)
     await this.exited
     clearTimeout(timer)
   }

@@ -27,7 +27,10 @@ const MAC_KEYS: Record<string, string> = { Mod: '⌘', Ctrl: '⌃', Alt: '⌥', 
 
 function keyHint(keys: string): string {
   const parts = keys.replace('++', '+Plus').split('+')
-  if (!isMac) return parts.join('+').replace('Mod', 'Ctrl').replace('Plus', '+')
+  if (!isMac) {
+    const modifiers = ['Mod', 'Ctrl', 'Alt', 'Shift'].filter(name => parts.includes(name))
+    return [...modifiers, parts.at(-1)].join('+').replace('Mod', 'Ctrl').replace('Plus', '+')
+  }
   return parts
     .map(part => MAC_KEYS[part] ?? part)
     .join('')
