@@ -10,6 +10,8 @@ declare const tolvan: {
   eventOn(channel: string, callback: (data: unknown) => void): () => void
 }
 
+declare const tolvanEvents: unknown[]
+
 /** Interleaved, so that a busy moment of the machine meets both. */
 const ROUNDS = 5
 
@@ -67,6 +69,8 @@ async function keysUnderLoad(seconds: number): Promise<{ key: number; growth: nu
       const pressed = performance.now()
       await tolvan.invoke('key')
       times.push(performance.now() - pressed)
+      // What a driven window keeps for tests is no part of the program.
+      tolvanEvents.length = 0
       await new Promise(resolve => setTimeout(resolve, 20))
     }
     return times
