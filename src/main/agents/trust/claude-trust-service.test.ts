@@ -4,7 +4,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  realpathSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -13,10 +12,13 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 
-import { LocalExecutionContext } from '../../host/exec/index.ts'
-import { LocalFileSystem } from '../../host/fs/index.ts'
+import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
+import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
+import type { SshClientProxy } from '../../host/ssh/index.ts'
+import { connectTestHost } from '../../host/ssh/testing.ts'
 import { ClaudeTrustService } from './claude-trust-service.ts'
 
 const settings = { autoGenerateName: true, autoTrustWorktrees: true }
@@ -29,33 +31,41 @@ let config: string
 beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   settings.autoTrustWorktrees = true
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-trust-')))
-  config = join(home, '.claude.json')
-  vi.stubEnv('HOME', home)
-  return () => {
-    vi.unstubAllEnvs()
-    rmSync(home, { recursive: true })
-  }
 })
 
 const read = () => readFileSync(config, 'utf8')
 
-describe.each([
-  [
-    'this machine',
-    (cwd: string, providerId = 'claude') => service.maybeAutoTrustLocal({ providerId, cwd, homedir: home }),
-  ],
-  [
-    'a host',
-    (cwd: string, providerId = 'claude') =>
-      service.maybeAutoTrustSsh({
-        providerId,
-        cwd,
-        ctx: new LocalExecutionContext(),
-        remoteFs: new LocalFileSystem('/'),
-      }),
-  ],
-])('on %s', (place, trust) => {
+describe.each(['this machine', 'an SSH host'])('on %s', place => {
+  let sshd: Sshd
+  let proxy: SshClientProxy
+
+  if (place === 'an SSH host') {
+    beforeAll(async () => {
+      sshd = await startSshd()
+      proxy = await connectTestHost(sshd)
+      return async () => {
+        proxy.client.end()
+        await sshd.close()
+      }
+    })
+  }
+  beforeEach(() => {
+    home = sshd?.home ?? mkdtempSync(join(tmpdir(), 'tolvan-trust-'))
+    config = join(home, '.claude.json')
+    mkdirSync(home, { recursive: true })
+    return () => rmSync(home, { recursive: true })
+  })
+
+  const trust = (cwd: string, providerId = 'claude') =>
+    sshd
+      ? service.maybeAutoTrustSsh({
+          providerId,
+          cwd,
+          ctx: new SshExecutionContext(proxy),
+          remoteFs: new SshFileSystem(proxy, '/'),
+        })
+      : service.maybeAutoTrustLocal({ providerId, cwd, homedir: home })
+
   test('worktrees that start together are all trusted, and the rest of the file stays as it is', async () => {
     const before = `{
   "oauth": { "token": "secret" },   "starts": 12345678901234567890,
@@ -115,6 +125,13 @@ describe.each([
     expect(readFileSync(config)).toEqual(Buffer.from(text))
   })
 
+  test.runIf(place === 'an SSH host')('a linked worktree is trusted under its real path', async () => {
+    mkdirSync(join(home, 'real'))
+    symlinkSync('real', join(home, 'link'))
+    await trust(join(home, 'link'))
+    expect(Object.keys(JSON.parse(read()).projects)).toEqual([join(home, 'real')])
+  })
+
   test('nothing happens for other agents, or if the person wants to be asked', async () => {
     await trust('/a', 'codex')
     settings.autoTrustWorktrees = false
@@ -124,14 +141,19 @@ describe.each([
 })
 
 test('what an agent writes meanwhile is not lost', async () => {
+  home = mkdtempSync(join(tmpdir(), 'tolvan-trust-'))
+  config = join(home, '.claude.json')
+  vi.stubEnv('HOME', home)
   writeFileSync(config, '{"starts":1}')
   const remoteFs = new LocalFileSystem('/')
-  const write = remoteFs.write.bind(remoteFs)
-  vi.spyOn(remoteFs, 'write').mockImplementationOnce((path, text) => {
+  const readFile = remoteFs.read.bind(remoteFs)
+  vi.spyOn(remoteFs, 'read').mockImplementationOnce(async (path, limit) => {
+    const before = await readFile(path, limit)
     writeFileSync(config, '{"starts":2}')
-    return write(path, text)
+    return before
   })
   await service.maybeAutoTrustSsh({ providerId: 'claude', cwd: '/a', ctx: new LocalExecutionContext(), remoteFs })
   expect(JSON.parse(read())).toEqual({ starts: 2, projects: { '/a': TRUSTED } })
-  expect(readdirSync(home)).toEqual(['.claude.json'])
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
 })

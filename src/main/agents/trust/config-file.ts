@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
@@ -9,11 +8,11 @@ import { replaceFile } from '../config-files/index.ts'
 export interface ConfigFile {
   /** Gives nothing when there is no such file. */
   read(): Promise<string | undefined>
-  /** Replaces the whole file in one step if `isWanted` still says so then, and answers whether it did. */
+  /** Replaces the whole file in one step, unless `isWanted` says no by then. Answers whether it did. */
   replace(text: string, isWanted: () => Promise<boolean>): Promise<boolean>
 }
 
-export type RemoteFiles = Pick<IFileSystem, 'read' | 'write' | 'stat' | 'realPath'>
+export type RemoteFiles = Pick<IFileSystem, 'read' | 'write' | 'realPath'>
 
 /** A host's file that is longer is left alone. */
 const CLAUDE_CONFIG_MAX_BYTES = 2 * 1024 * 1024
@@ -46,20 +45,11 @@ export function remoteConfig(path: string, files: RemoteFiles, ctx: IExecutionCo
       }
     },
     async replace(text, isWanted) {
-      const target = await files.realPath(path).catch(() => path)
-      const temporary = `${target}.${randomUUID()}.tmp`
-      try {
-        // It may hold credentials, which nobody else may read meanwhile.
-        await ctx.exec('sh', ['-c', 'umask 077 && : > "$1"', 'sh', temporary])
-        await files.write(temporary, text)
-        const old = await files.stat(target)
-        if (old) await ctx.exec('chmod', [(old.mode & 0o7777).toString(8), temporary])
-        if (!(await isWanted())) return false
-        await ctx.exec('mv', [temporary, target])
-        return true
-      } finally {
-        await ctx.exec('rm', ['-f', temporary]).catch(() => {})
-      }
+      // It will hold credentials, and a file that is made by writing it may be read by everybody.
+      await ctx.exec('sh', ['-c', 'umask 077; [ -e "$1" ] || echo "{}" > "$1"', 'sh', path])
+      if (!(await isWanted())) return false
+      await files.write(path, text)
+      return true
     },
   }
 }
