@@ -1,10 +1,15 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 
-import { LocalExecutionContext } from '../../src/main/host/exec/index.ts'
-import { LocalProjectSettingsProvider } from '../../src/main/workspace/project-config/index.ts'
-import { LocalWorktreeHost, WorktreeService } from '../../src/main/workspace/worktrees/index.ts'
-import { TestRepository } from './repositories.ts'
+import { LocalExecutionContext, SshExecutionContext } from '../../src/main/host/exec/index.ts'
+import { SshFileSystem } from '../../src/main/host/fs/index.ts'
+import type { SshClientProxy } from '../../src/main/host/ssh/index.ts'
+import {
+  LocalProjectSettingsProvider,
+  SshProjectSettingsProvider,
+} from '../../src/main/workspace/project-config/index.ts'
+import { LocalWorktreeHost, SshWorktreeHost, WorktreeService } from '../../src/main/workspace/worktrees/index.ts'
+import type { TestRepository } from './repositories.ts'
 
 type Exec = LocalExecutionContext['exec']
 
@@ -17,7 +22,7 @@ interface Options {
   around?: (exec: Exec) => Exec
 }
 
-/** A local project over a repository, opened the way the program opens it. */
+/** The worktrees of a project on this machine, put together as the program does it. */
 export async function openProject(repository: TestRepository, options: Options) {
   const { id: projectId, name, worktreeDirectory, around } = options
   mkdirSync(worktreeDirectory, { recursive: true })
@@ -35,4 +40,24 @@ export async function openProject(repository: TestRepository, options: Options) 
     unfinishedLimitMs: 500,
   })
   return { repository, worktrees }
+}
+
+/** The same for a project on an SSH host, whose worktrees lie in its own folder. */
+export async function openSshProject(repository: TestRepository, proxy: SshClientProxy, name: string) {
+  const repoPath = repository.path
+  const ctx = new SshExecutionContext(proxy, { root: repoPath })
+  const rootFs = new SshFileSystem(proxy, '/')
+  const settings = new SshProjectSettingsProvider(new SshFileSystem(proxy, repoPath), 'main', rootFs, repoPath, ctx)
+  const worktreePoolPath = join(await settings.getWorktreeDirectory(), name)
+  const worktrees = new WorktreeService({
+    projectId: '12345678-90ab',
+    repoPath,
+    worktreePoolPath,
+    projectSettings: settings,
+    ctx,
+    authCtx: ctx,
+    host: new SshWorktreeHost(rootFs, ctx, 'connection'),
+    unfinishedLimitMs: 500,
+  })
+  return { settings, worktrees, pool: worktreePoolPath }
 }

@@ -40,14 +40,15 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
   const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)] as T
   const story: string[] = []
 
-  let isUnreliable = false
+  let unreliability = 0
   const unreliable =
     (exec: IExecutionContext['exec']): IExecutionContext['exec'] =>
-    async (command, args, options) => {
-      const fate = isUnreliable ? random() : 1
-      if (fate < 0.05) throw new Error('the connection broke before the command ran')
-      const result = await exec(command, args, fate < 0.1 ? { ...options, timeout: fate * 500 } : options)
-      if (fate < 0.15) throw new Error('the connection broke while the command ran')
+    async (command, args = [], options) => {
+      // The same command meets the same fate at each run, in whatever order commands are started.
+      const fate = unreliability && createRandom(hash(args.join(' ').replaceAll(root, '')) + unreliability)()
+      if (fate > 0.95) throw new Error('the connection broke before the command ran')
+      const result = await exec(command, args, fate > 0.9 ? { ...options, timeout: (fate - 0.9) * 1000 } : options)
+      if (fate > 0.85) throw new Error('the connection broke while the command ran')
       return result
     }
   const projects: Project[] = []
@@ -66,6 +67,7 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
   const hide = (folder: string): string => {
     const text = `treasure ${hidden++}!`
     treasures.set(text, folder)
+    story.push(`${text} in ${folder}`)
     return text
   }
   const away = new Map<string, string>()
@@ -81,7 +83,8 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
   }
   const remove = async (task: Task, discardWork: boolean) => {
     story.push(`remove ${task.branch} of ${task.folder}, ${discardWork ? 'work and all' : 'if empty'}`)
-    if (discardWork) for (const [text, folder] of treasures) if (folder === task.folder) treasures.delete(text)
+    if (discardWork)
+      for (const [text, folder] of treasures) if (`${folder}/`.startsWith(`${task.folder}/`)) treasures.delete(text)
     if (await task.project.worktrees.removeBranchWorktree(task.branch, { discardWork })) {
       if (!existsSync(task.folder)) tasks.splice(tasks.indexOf(task), 1)
     }
@@ -107,7 +110,7 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
   }
 
   for (let step = 0; step < steps; step++) {
-    isUnreliable = random() < 0.3
+    unreliability = random() < 0.3 ? step + 1 : 0
     const task = tasks.length > 0 ? pick(tasks) : undefined
     const isThere = task && existsSync(join(task.folder, '.git'))
     const dice = random()
@@ -121,7 +124,7 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
       if (existsSync(folder)) continue
       story.push(`somebody writes to ${folder}`)
       mkdirSync(folder, { recursive: true })
-      writeFileSync(join(folder, 'notes'), hide(''))
+      writeFileSync(join(folder, 'notes'), hide(folder))
     } else if (dice < 0.6) {
       if (away.size === 0) continue
       const [place, folder] = pick([...away])
@@ -153,6 +156,10 @@ function textsBelow(folder: string): string[] {
     if (entry.isDirectory()) return entry.name === '.git' ? [] : textsBelow(path)
     return [readFileSync(path, 'utf8')]
   })
+}
+
+function hash(text: string): number {
+  return Buffer.from(text).reduce((sum, byte) => (sum * 31 + byte) % 2_147_483_647, 7)
 }
 
 function createRandom(start: number): () => number {

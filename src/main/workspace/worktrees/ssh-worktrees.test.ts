@@ -1,0 +1,93 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+
+import { TestRepository } from '../../../../tests/support/repositories.ts'
+import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import { openSshProject } from '../../../../tests/support/worktree-project.ts'
+import { log } from '../../core/log/index.ts'
+import { connectSsh } from '../../host/ssh/connect.ts'
+import { SshClientProxy } from '../../host/ssh/index.ts'
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-remote-worktrees-')))
+const proxy = new SshClientProxy()
+let sshd: Sshd
+let repository: TestRepository
+let project: Awaited<ReturnType<typeof openSshProject>>
+
+const connect = async () => {
+  const onClose = () => proxy.invalidate()
+  proxy.update(await connectSsh({ ...sshd, privateKey: readFileSync(sshd.keyFile) }, { onClose }))
+}
+beforeAll(async () => {
+  sshd = await startSshd()
+  vi.stubEnv('HOME', sshd.home)
+  await connect()
+})
+afterAll(async () => {
+  vi.unstubAllEnvs()
+  await sshd.close()
+  rmSync(root, { recursive: true })
+})
+beforeEach(async () => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  // A name that a shell would take apart.
+  repository = TestRepository.create(mkdtempSync(join(root, `$(touch x) 'a" b`)))
+  repository.commit('first', { 'a.txt': 'a\n', '.gitignore': '.env\n' })
+  repository.write({ '.env': 'KEY=1', '.tolvan.json': '{}' })
+  project = await openSshProject(repository, proxy, 'my app')
+})
+const main = { type: 'local', branch: 'main' } as const
+
+test('worktrees are made, found and removed, and the repository does not see them', async () => {
+  const { worktrees, pool } = project
+  const folder = join(pool, 'tolvan/fix')
+  expect(await worktrees.checkoutBranchWorktree(main, 'tolvan/fix')).toEqual({ success: true, data: folder })
+  expect(await worktrees.getWorktree('tolvan/fix')).toBe(folder)
+  expect(readdirSync(folder).toSorted()).toEqual(['.env', '.git', '.gitignore', '.tolvan.json', 'a.txt'])
+  expect(repository.git('status', '--porcelain')).toBe('?? .tolvan.json')
+
+  writeFileSync(join(folder, '.env'), 'KEY=mine')
+  expect(await worktrees.removeWorktree(folder)).toBe(false)
+  writeFileSync(join(folder, '.env'), 'KEY=1')
+  expect(await worktrees.removeWorktree(folder)).toBe(true)
+  expect(readdirSync(join(pool, 'tolvan'))).toEqual([])
+
+  TestRepository.create(join(pool, 'taken/by/another'))
+  expect(await worktrees.checkoutBranchWorktree(main, 'taken')).toEqual({
+    success: true,
+    data: join(`${pool}-12345678`, 'taken'),
+  })
+})
+
+test('a connection that breaks loses nothing, whenever it does', async () => {
+  const { worktrees, pool } = project
+  const folder = join(pool, 'fix')
+  await worktrees.checkoutBranchWorktree(main, 'fix')
+  writeFileSync(join(folder, 'new.txt'), 'work')
+  await sshd.cut()
+  await expect(worktrees.getWorktree('fix')).rejects.toThrow()
+  expect(await worktrees.checkoutExistingBranch('fix')).toMatchObject({ error: { type: 'worktree-setup-failed' } })
+  expect(await worktrees.removeBranchWorktree('fix', { discardWork: true })).toBe(false)
+  expect(await project.settings.update({ tmux: true })).toMatchObject({ success: false })
+  await connect()
+  expect(await worktrees.getWorktree('fix')).toBe(folder)
+  expect(readFileSync(join(folder, 'new.txt'), 'utf8')).toBe('work')
+  expect(await project.settings.get()).not.toHaveProperty('tmux')
+
+  // Git is killed while it writes the files of a new worktree.
+  const started = join(root, 'started')
+  repository.write({ '.git/info/attributes': 'a.txt filter=slow\n' })
+  repository.git('config', 'filter.slow.smudge', `touch '${started}'; sleep 100`)
+  const making = worktrees.checkoutBranchWorktree(main, 'interrupted')
+  await vi.waitFor(() => expect(existsSync(started)).toBe(true), { timeout: 30_000 })
+  await sshd.cut()
+  expect(await making).toMatchObject({ error: { type: 'worktree-setup-failed' } })
+  await connect()
+  repository.git('config', 'filter.slow.smudge', 'cat')
+  expect(await worktrees.getWorktree('interrupted')).toBeUndefined()
+  expect(await worktrees.checkoutBranchWorktree(main, 'interrupted')).toMatchObject({ success: true })
+  expect(readFileSync(join(pool, 'interrupted/a.txt'), 'utf8')).toBe('a\n')
+})
