@@ -76,8 +76,13 @@ test("the rows that other services keep in the same table are none of the settin
   store('skill_sources', '[]')
   const key = 'skill_sources' as 'tasks'
   expect(settings.get(key)).toBeUndefined()
-  for (const change of [() => settings.reset(key), () => settings.update(key, {} as never)]) {
-    expect(change).toThrow('There is no setting "skill_sources"')
+  for (const access of [
+    () => settings.getWithMeta(key),
+    () => settings.update(key, {} as never),
+    () => settings.reset(key),
+    () => settings.resetField(key, 'x'),
+  ]) {
+    expect(access).toThrow('There is no setting "skill_sources"')
   }
   expect(rows()).toEqual({ skill_sources: '[]' })
 })

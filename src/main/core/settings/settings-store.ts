@@ -36,6 +36,7 @@ export class SettingsStore {
   }
 
   getWithMeta<K extends AppSettingsKey>(key: K): SettingWithMeta<AppSettings[K]> {
+    assertSetting(key)
     const defaults = defaultAppSettings()[key]
     const stored = readStored(key) as AppSettings[K] | undefined
     if (stored === undefined) return { value: defaults, defaults, overrides: {} }
