@@ -9,7 +9,6 @@ import {
   type LogPage,
   type ObjectRef,
 } from '../../../shared/git.ts'
-import { readCurrentBranch } from './branches.ts'
 import { parseChanges } from './changes.ts'
 import { asRevision, type GitRunner } from './runner.ts'
 
@@ -52,17 +51,19 @@ function parseLog(text: string): Omit<CommitEntry, 'isPushed'>[] {
 }
 
 async function countAhead(git: GitRunner, remote: string, head: string, base: string | undefined): Promise<number> {
-  const count = async (range: string) => Number((await git(['rev-list', '--count', range, '--'])).stdout)
-  if (base) return count(`${base}..${head}`).catch(() => 0)
-  try {
-    return await count('@{upstream}..HEAD')
-  } catch {
-    // Without an upstream, the remote's branch of the same name or its default branch tells what others have.
-    const branch = await readCurrentBranch(git)
-    return count(`refs/remotes/${remote}/${branch}..HEAD`)
-      .catch(() => count(`refs/remotes/${remote}/HEAD..HEAD`))
-      .catch(() => 0)
+  const count = async (range: string, ...settings: string[]) => {
+    const counted = await git([...settings, 'rev-list', '--count', range, '--']).catch(() => undefined)
+    return counted && Number(counted.stdout)
   }
+  if (base) return (await count(`${base}..${head}`)) ?? 0
+  // Asked all at once, as each process takes longer to start than to count.
+  const counts = await Promise.all([
+    count('@{upstream}..HEAD'),
+    // Without an upstream, the remote's branch of the same name tells what others have, or else its default branch.
+    count('@{push}..HEAD', '-c', 'push.default=current', '-c', `remote.pushDefault=${remote}`),
+    count(`refs/remotes/${remote}/HEAD..HEAD`),
+  ])
+  return counts.find(ahead => ahead !== undefined) ?? 0
 }
 
 /** What the index (the staged mode), a range, or the working copy against a ref changes. */
