@@ -10,13 +10,21 @@ import {
   REPOSITORY_STATES,
   type RepositoryState,
 } from '../../../../tests/support/repositories.ts'
+import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import type { BranchInfo, FileChange } from '../../../shared/git.ts'
-import { LocalExecutionContext } from '../../host/exec/index.ts'
-import { LocalFileSystem } from '../../host/fs/index.ts'
+import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
+import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
+import type { SshClientProxy } from '../../host/ssh/index.ts'
+import { connectTestHost } from '../../host/ssh/testing.ts'
 import { GitService } from './git-service.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-git-'))
-afterAll(() => rmSync(folder, { recursive: true }))
+let sshd: Sshd
+let host: SshClientProxy
+afterAll(async () => {
+  await sshd.close()
+  rmSync(folder, { recursive: true })
+})
 
 // Nothing may depend on what language a person speaks, or how they like git's output.
 const SETTINGS = `
@@ -45,11 +53,12 @@ const SETTINGS = `
   branch = true
   showUntrackedFiles = no
 `
-beforeAll(() => {
+beforeAll(async () => {
   writeFileSync(join(folder, 'settings'), SETTINGS)
-  vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'settings'))
-  vi.stubEnv('LC_ALL', 'C.UTF-8')
-  vi.stubEnv('LANGUAGE', 'de')
+  const env = { GIT_CONFIG_GLOBAL: join(folder, 'settings'), LC_ALL: 'C.UTF-8', LANGUAGE: 'de' }
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
+  sshd = await startSshd({ env })
+  host = await connectTestHost(sshd)
 })
 
 const change = ({ status, path, additions, deletions }: FileChange) => `${status} ${path} +${additions} -${deletions}`
@@ -106,10 +115,22 @@ const EXPECTED: Record<RepositoryState, Expected> = {
   },
 }
 
-test.each(REPOSITORY_STATES)('a repository %s answers every question', async state => {
+type Place = 'here' | 'on an SSH host'
+
+function serviceFor(path: string, place: Place): GitService {
+  const isHere = place === 'here'
+  const ctx = isHere ? new LocalExecutionContext({ root: path }) : new SshExecutionContext(host, { root: path })
+  return new GitService(ctx, ctx, isHere ? new LocalFileSystem(path) : new SshFileSystem(host, path))
+}
+
+test.each<[RepositoryState, Place]>([
+  ...REPOSITORY_STATES.map((state): [RepositoryState, Place] => [state, 'here']),
+  ['without commits', 'on an SSH host'],
+  ['apart from its remote', 'on an SSH host'],
+  ['with odd names', 'on an SSH host'],
+])('a repository %s answers every question %s', async (state, place) => {
   const repository = openRepository(state, folder)
-  const ctx = new LocalExecutionContext({ root: repository.path })
-  const git = new GitService(ctx, ctx, new LocalFileSystem(repository.path))
+  const git = serviceFor(repository.path, place)
   const { head, staged = [], unstaged = [], log = ['first'], branches = ['main'] } = EXPECTED[state]
   const isUnborn = state === 'without commits'
 
@@ -128,7 +149,9 @@ test.each(REPOSITORY_STATES)('a repository %s answers every question', async sta
   expect((await git.getChangedFiles({ kind: 'staged' })).map(change)).toEqual(staged)
   expect(await git.getFileAtHead('missing.txt')).toBeNull()
   expect(await git.getFileAtIndex('missing.txt')).toBeNull()
-  expect(await git.getImageAtRef('missing.png', 'HEAD')).toEqual({ kind: 'missing' })
+  expect(await git.getImageAtRef('missing.png', 'HEAD')).toEqual(
+    place === 'here' ? { kind: 'missing' } : { kind: 'unavailable', reason: 'ssh' },
+  )
 
   if (isUnborn) {
     await expect(git.getLatestCommit()).rejects.toThrow("bad revision 'HEAD'")
@@ -145,4 +168,20 @@ test.each(REPOSITORY_STATES)('a repository %s answers every question', async sta
     ])
   }
   git.dispose()
+})
+
+test('thousands of files are counted, staged and restored on an SSH host, by a handful of commands', async () => {
+  const repository = openRepository('with odd names', folder)
+  const names = Array.from({ length: 3000 }, (_, i) => `Ordner für 'später'/eine Datei mit langem Namen ${i}.txt`)
+  repository.write(Object.fromEntries(names.map(name => [name, 'a\nb\n'])))
+  const git = serviceFor(repository.path, 'on an SSH host')
+  const { unstaged } = await git.getFullStatus()
+  expect(unstaged).toHaveLength(names.length + ODD_NAMES.length)
+  expect(unstaged.every(({ additions }) => additions > 0)).toBe(true)
+
+  await git.stageFiles([...names, ...ODD_NAMES])
+  expect((await git.getStagedChanges()).totalAdded).toBe(names.length * 2 + ODD_NAMES.length)
+  await git.unstageAllFiles()
+  await git.revertFiles([...names, ...ODD_NAMES])
+  expect(await git.getStatus()).toEqual({ changes: [], currentBranch: 'main' })
 })

@@ -56,14 +56,14 @@ async function countAhead(git: GitRunner, remote: string, head: string, base: st
     return counted && Number(counted.stdout)
   }
   if (base) return (await count(`${base}..${head}`)) ?? 0
-  // Asked all at once, as each process takes longer to start than to count.
-  const counts = await Promise.all([
-    count('@{upstream}..HEAD'),
-    // Without an upstream, the remote's branch of the same name tells what others have, or else its default branch.
+  const ahead = await count('@{upstream}..HEAD')
+  if (ahead !== undefined) return ahead
+  // Without an upstream, the remote's branch of the same name tells what others have, or else its default branch.
+  const [sameName, defaultBranch] = await Promise.all([
     count('@{push}..HEAD', '-c', 'push.default=current', '-c', `remote.pushDefault=${remote}`),
     count(`refs/remotes/${remote}/HEAD..HEAD`),
   ])
-  return counts.find(ahead => ahead !== undefined) ?? 0
+  return sameName ?? defaultBranch ?? 0
 }
 
 /** What the index (the staged mode), a range, or the working copy against a ref changes. */
