@@ -6,12 +6,14 @@ import { appSettingsController, providerSettingsController } from './core/settin
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
 import { editorBufferController } from './host/editor-buffers/index.ts'
+import { sshController } from './host/ssh/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({
   app: createRPCController({ consumePendingDeepLink }),
   appSettings: appSettingsController,
   providerSettings: providerSettingsController,
+  ssh: sshController,
   conversations: conversationController,
   editorBuffer: editorBufferController,
   telemetry: telemetryController,

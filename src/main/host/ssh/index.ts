@@ -1,5 +1,18 @@
+import { sshConnectionEventChannel } from '../../../shared/events.ts'
+import { events } from '../../core/events/index.ts'
+import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
+import { SshConnectionManager } from './connection-manager.ts'
+import { createSshController } from './controller.ts'
+import { SshCredentialService } from './credentials.ts'
+
+export const sshCredentialService = new SshCredentialService(encryptedAppSecretsStore)
+export const sshConnectionManager = new SshConnectionManager(sshCredentialService, event =>
+  events.emit(sshConnectionEventChannel, event),
+)
+export const sshController = createSshController(sshConnectionManager, sshCredentialService)
+
 export { SshClientProxy } from './client-proxy.ts'
-export { SshConnectionManager, type SshPoolEvent } from './connection-manager.ts'
+export type { SshConnectionManager, SshPoolEvent } from './connection-manager.ts'
 export type { SshConnectOptions } from './connect.ts'
 export { SshAuthError, SshConnectionError, SshTimeoutError } from './errors.ts'
 export { RemoteCommandTimeoutError, type RemoteResult, type RemoteRunOptions } from './remote-command.ts'
