@@ -43,8 +43,7 @@ export class SshClientProxy {
 
   /** The person's shell and environment on the host, asked for once a connection. */
   async getRemoteShellProfile(): Promise<RemoteShellProfile> {
-    const client = this.client
-    this.#profile ??= captureRemoteShellProfile(client)
+    this.#profile ??= this.#open(captureRemoteShellProfile)
     return this.#profile
   }
 

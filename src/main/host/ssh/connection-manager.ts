@@ -186,7 +186,9 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     if (proxy.isConnected) proxy.client.end()
     proxy.update(client, async () => connectSsh(await getOptions()))
     // Everything that runs on the host needs it.
-    void proxy.getRemoteShellProfile()
+    proxy.getRemoteShellProfile().catch((error: Error) => {
+      log.warn('SshConnectionManager: remote shell profile capture failed', { connectionId: id, error: error.message })
+    })
     const type = connection.retry ? 'reconnected' : 'connected'
     this.#cancelReconnect(connection)
     this.#emit({ type, connectionId: id, proxy })

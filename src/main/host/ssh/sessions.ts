@@ -13,6 +13,7 @@ interface Line {
   client: Client
   sessions: number
   limit: number
+  isFresh: boolean
   idle?: NodeJS.Timeout
 }
 
@@ -29,13 +30,13 @@ export class SshSessions {
   #isOver = false
 
   constructor(client: Client, connectMore: () => Promise<Client>) {
-    this.#main = { client, sessions: 0, limit: SESSIONS_PER_CONNECTION }
+    this.#main = newLine(client)
     this.#connectMore = connectMore
   }
 
   /** The session counts until `open` has settled, or, where there is an `end`, until that has. */
   async open<T>(open: (client: Client) => Promise<T>, end?: (opened: T) => Promise<unknown>): Promise<T> {
-    const line = await this.#enter()
+    const { line, position, isFirst } = await this.#enter()
     try {
       const opened = await open(line.client)
       if (!end) this.#leave(line)
@@ -43,8 +44,9 @@ export class SshSessions {
       return opened
     } catch (error) {
       this.#leave(line)
-      if (!isRefusal(error) || line.sessions === 0) throw error
-      line.limit = line.sessions
+      // A host that refuses even the first session of a connection has no room anywhere.
+      if (!isRefusal(error) || isFirst) throw error
+      line.limit = Math.min(line.limit, position - 1)
       return this.open(open, end)
     }
   }
@@ -59,13 +61,14 @@ export class SshSessions {
     this.#wake()
   }
 
-  async #enter(): Promise<Line> {
+  async #enter(): Promise<{ line: Line; position: number; isFirst: boolean }> {
     while (!this.#isOver) {
       const line = [this.#main, ...this.#further].find(({ sessions, limit }) => sessions < limit)
       if (line) {
-        line.sessions++
+        const isFirst = line.isFresh
+        line.isFresh = false
         clearTimeout(line.idle)
-        return line
+        return { line, position: ++line.sessions, isFirst }
       }
       this.#growth ??= this.#grow().finally(() => (this.#growth = undefined))
       await Promise.race([this.#growth, new Promise<void>(resolve => this.#waiting.push(resolve))])
@@ -94,7 +97,7 @@ export class SshSessions {
         client.end()
         return
       }
-      const line = { client, sessions: 0, limit: SESSIONS_PER_CONNECTION }
+      const line = newLine(client)
       this.#further.add(line)
       client.once('close', () => this.#further.delete(line))
       this.#rest(line)
@@ -103,6 +106,10 @@ export class SshSessions {
       throw new SshConnectionError('The host allows no further session', { cause })
     }
   }
+}
+
+function newLine(client: Client): Line {
+  return { client, sessions: 0, limit: SESSIONS_PER_CONNECTION, isFresh: true }
 }
 
 function isRefusal(error: unknown): boolean {
