@@ -1,39 +1,16 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import { PtySessionRegistry, spawnLocalPty } from '../../src/main/agents/pty/index.ts'
-import { createMainAdapter } from '../../src/main/core/events/index.ts'
 import type { Bridge } from '../../src/shared/bridge.ts'
-import { createEventEmitter } from '../../src/shared/event-emitter.ts'
-import { openShell, removeFolder, type OpenShell } from '../support/open-shell.ts'
+import { openTerminals, type OpenTerminals } from '../support/open-terminals.ts'
 import { waitFor } from '../support/wait-for.ts'
 
 type ReadingPage = { tolvan: Bridge; seen: string }
 
-let window: OpenShell
-let registry: PtySessionRegistry
-
+let window: OpenTerminals
 beforeAll(async () => {
-  window = await openShell()
-  const { bridge } = window.shell
-  registry = new PtySessionRegistry({
-    ...createEventEmitter(createMainAdapter(bridge)),
-    backlog: topic => bridge.backlog(topic),
-    whenDrained: (topic, callback) => bridge.whenDrained(topic, callback),
-  })
-  bridge.handle('pty.subscribe', id => registry.subscribe(id as string))
-  bridge.open()
+  window = await openTerminals()
 })
-afterAll(async () => {
-  await window.close()
-  removeFolder(window.userData)
-})
-
-function run(id: string, script: string) {
-  const env = { PATH: process.env.PATH! }
-  const session = spawnLocalPty({ id, command: '/bin/bash', args: ['-c', script], cwd: '/', env, cols: 80, rows: 24 })
-  registry.register(id, session, { preserveBufferOnExit: true })
-  return session
-}
+afterAll(() => window.close())
 
 /** Follows a session as a terminal does: the latest output, then what comes. `taking` is how long each piece takes. */
 function follow(id: string, taking = 0): Promise<void> {
@@ -62,7 +39,7 @@ function seen(): Promise<{ count: number; last: number; gap: number[] }> {
 }
 
 test('a page that loads while a program prints gets every line once', async () => {
-  const counter = run('p:t:counter', 'exec 3<> <(:); for ((i = 0; ; i++)); do echo $i; read -t 0.002 -u 3; done')
+  const counter = window.run('p:t:counter', 'exec 3<> <(:); for ((i = 0; ; i++)); do echo $i; read -t 0.002 -u 3; done')
   for (let load = 0; load < 5; load++) {
     await window.page.reload()
     await follow('p:t:counter')
@@ -74,8 +51,10 @@ test('a page that loads while a program prints gets every line once', async () =
 })
 
 test('a page that is slow gets every line of a flood once', async () => {
+  // What the last program still prints is not for this test.
+  await window.page.reload()
   await follow('p:t:flood', 20)
-  run('p:t:flood', 'seq 0 400000')
+  window.run('p:t:flood', 'seq 0 400000')
   await waitFor('the last number', async () => (await seen()).last === 400_000)
   expect(await seen()).toEqual({ count: 400_000, last: 400_000, gap: [] })
 })

@@ -14,6 +14,8 @@ export interface WindowEvents extends Pick<EventEmitter, 'emit' | 'on'> {
 const FLUSH_INTERVAL_MS = 16
 /** The latest output that is kept for views that come later, in UTF-16 units. */
 export const RING_BUFFER_CAP = 64 * 1024
+/** Other sessions' keystrokes wait while the window takes a message apart, so none is long. */
+const MESSAGE_CAP = 32 * 1024
 /** With so much output on hand that the window can't take yet, the program has to wait. */
 const PAUSE_AT = 4 * RING_BUFFER_CAP
 /** A window that stands still for longer, say because the browser froze it, must not stop the agents' work. */
@@ -117,10 +119,11 @@ export class SessionOutput {
         return
       }
       this.#held = 0
-      const text = this.#overrun ? this.#replay.text() : this.#pending
+      if (this.#overrun) this.#pending = this.#replay.text()
       this.#overrun = false
-      this.#pending = ''
-      this.#release()
+      const text = this.#pending.slice(0, MESSAGE_CAP)
+      this.#pending = this.#pending.slice(MESSAGE_CAP)
+      if (this.#pending.length < PAUSE_AT) this.#release()
       if (text === '') {
         if (this.#exit) this.#events.emit(ptyExitChannel, this.#exit, this.#topic)
         this.#exit = undefined

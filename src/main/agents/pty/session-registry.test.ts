@@ -151,8 +151,8 @@ test('a window that stands still does not stop the work for ever', () => {
   window.catchUp()
   program.print('last')
   vi.advanceTimersByTime(16)
-  const [first, latest, last] = data() as string[]
-  expect([first, last]).toEqual(['first', 'last'])
-  expect(latest).toHaveLength(CAP)
-  expect(latest!.endsWith('99998\n99999\n')).toBe(true)
+  const [first, ...latest] = data() as string[]
+  expect([first, latest.pop()]).toEqual(['first', 'last'])
+  expect(latest.join('')).toHaveLength(CAP)
+  expect(latest.at(-1)!.endsWith('99998\n99999\n')).toBe(true)
 })

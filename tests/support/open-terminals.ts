@@ -1,0 +1,48 @@
+import { type IPtySession, PtySessionRegistry, spawnLocalPty } from '../../src/main/agents/pty/index.ts'
+import { createMainAdapter } from '../../src/main/core/events/index.ts'
+import { createEventEmitter } from '../../src/shared/event-emitter.ts'
+import { openShell, type OpenShell, removeFolder } from './open-shell.ts'
+
+export interface OpenTerminals extends OpenShell {
+  registry: PtySessionRegistry
+  /** Runs a line of bash in a terminal that the page can follow. */
+  run(id: string, script: string): IPtySession
+}
+
+/** A real window with real terminals behind it, and nothing else of the program. */
+export async function openTerminals(): Promise<OpenTerminals> {
+  const open = await openShell()
+  const { bridge } = open.shell
+  const registry = new PtySessionRegistry({
+    ...createEventEmitter(createMainAdapter(bridge)),
+    backlog: topic => bridge.backlog(topic),
+    whenDrained: (topic, callback) => bridge.whenDrained(topic, callback),
+  })
+  bridge.handle('pty.subscribe', id => registry.subscribe(id as string))
+  bridge.open()
+
+  const running: IPtySession[] = []
+  return {
+    ...open,
+    registry,
+    run(id, script) {
+      const session = spawnLocalPty({
+        id,
+        command: '/bin/bash',
+        args: ['-c', script],
+        cwd: '/',
+        env: { PATH: process.env.PATH ?? '' },
+        cols: 80,
+        rows: 24,
+      })
+      registry.register(id, session, { preserveBufferOnExit: true })
+      running.push(session)
+      return session
+    },
+    async close() {
+      for (const session of running) session.kill()
+      await open.close()
+      removeFolder(open.userData)
+    },
+  }
+}
