@@ -147,7 +147,7 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
 
 function allCommits({ repository }: Project): string {
   const heads = repository.git('worktree', 'list', '--porcelain').match(/(?<=^HEAD )\w+/gm) ?? []
-  return repository.git('log', '--format=%s', '--all', ...heads)
+  return repository.git('log', '--format=%s', '--patch', '--all', ...heads)
 }
 
 function textsBelow(folder: string): string[] {

@@ -53,6 +53,8 @@ export class OwnFiles {
       const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', ...batch]
       changed.push(...splitNul((await git(['--literal-pathspecs', '-C', worktree, ...ignored])).stdout))
     }
+    const hidden = await findHiddenFile(git, worktree)
+    if (hidden !== undefined) return hidden
     for (const path of changed) {
       if (!ownPaths.includes(path)) return path
       // A file that was deleted has no hash, and its deletion is a change.
@@ -61,4 +63,15 @@ export class OwnFiles {
     }
     return undefined
   }
+}
+
+/** A file that somebody told git not to look at, which people do to keep changes of their own. */
+async function findHiddenFile(git: GitRunner, worktree: string): Promise<string | undefined> {
+  const { stdout } = await git(['-C', worktree, 'ls-files', '-v', '-z'])
+  const marked = splitNul(stdout).filter(entry => /^[a-zS]/.test(entry))
+  if (marked.length === 0) return undefined
+  // A sparse checkout marks what it leaves out with "S"; should such a file be there, git looks at it all the same.
+  const config = await git(['-C', worktree, 'config', '--type=bool', '--default=false', 'core.sparseCheckout'])
+  const isSparse = config.stdout.trim() === 'true'
+  return marked.find(entry => !(isSparse && entry.startsWith('S')))?.slice('S '.length)
 }

@@ -1,6 +1,7 @@
 import type { GitRunner } from '../git/index.ts'
 import type { Tools } from './file-lookup.ts'
 import type { OwnFiles } from './own-files.ts'
+import { unlessUnborn } from './worktree-lookup.ts'
 
 /** In a working copy's git folder: commits, patches and stashed changes that only this operation knows of. */
 const HALF_DONE = ['rebase-merge', 'rebase-apply', 'MERGE_HEAD', 'sequencer']
@@ -18,8 +19,6 @@ export async function findUnsavedWork(tools: Tools, folder: string, own: OwnFile
   // Its `.git` is a ruin, and git answers for the working copy around it.
   if (prefix !== '') return undefined
 
-  const changed = await own.findChangedFile(git, folder)
-  if (changed !== undefined) return `changes in ${changed}`
   for (const [index, path] of halfDone.slice(0, HALF_DONE.length).entries()) {
     if (await files.exists(files.paths.resolve(folder, path)))
       return `an operation that is not finished (${HALF_DONE[index]})`
@@ -32,7 +31,9 @@ export async function findUnsavedWork(tools: Tools, folder: string, own: OwnFile
     const work = await findUnsavedWork(tools, nested, own).catch(unlessNoRepository)
     if (work !== undefined) return `${work} in ${nested}`
   }
-  return undefined
+  // Last, so that next to no time is left in which a file could still be changed.
+  const changed = await own.findChangedFile(git, folder)
+  return changed && `changes in ${changed}`
 }
 
 /** For a worktree, whose branches stay with the repository: a commit that is on none of them. */
@@ -47,7 +48,7 @@ function unpushedCommit(git: GitRunner, folder: string): Promise<string | undefi
 }
 
 async function firstCommit(git: GitRunner, folder: string, range: string[]): Promise<string | undefined> {
-  const { stdout } = await git(['-C', folder, 'rev-list', '--max-count=1', ...range])
+  const { stdout } = await git(['-C', folder, 'rev-list', '--max-count=1', ...range, '--']).catch(unlessUnborn)
   return stdout.trimEnd() || undefined
 }
 

@@ -8,35 +8,22 @@ import { OwnFiles, type OwnFile } from './own-files.ts'
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
-import { WorktreeRecords, type WorktreeRecord } from './worktree-records.ts'
+import { isUnfinished, WorktreeLookup, type PooledWorktree, type WorktreeRecord } from './worktree-lookup.ts'
 
-/** Git locks a worktree with this reason until all its files are there. */
-const UNFINISHED = 'initializing'
+/** How often to ask whether another git has finished a worktree. */
 const POLL_MS = 250
 
 // Folders of the pool that are no branch's: no part of a branch's name begins with a dot.
 const LEFT_OVER = '.left-over-'
 const REMOVED = '.removed-'
 
-interface PoolOptions {
-  repoPath: string
-  worktreePoolPath: string
-  projectId: string
-  unfinishedLimitMs: number
-}
+/** The second one serves where the first is somebody else's. */
+export type PoolFolders = [string, string]
 
 interface NewBranch {
   /** The full name of a reference. */
   start: string
   track: boolean
-}
-
-/** A worktree of this repository that lies in the pool. */
-interface PooledWorktree {
-  record: WorktreeRecord
-  /** The branch that its folder was made for. */
-  name: string
-  folder: string
 }
 
 /** What is found where a branch's worktree belongs. */
@@ -57,67 +44,34 @@ type Place =
  * repository is never moved or removed, and a worktree only when somebody asks for it and no work would be lost.
  */
 export class WorktreePool {
-  readonly folders: [string, string]
   readonly #tools: Tools
   readonly #git: GitRunner
   readonly #files: FileLookup
   readonly #host: WorktreeHost
-  readonly #records: WorktreeRecords
+  readonly #lookup: WorktreeLookup
+  readonly #folders: PoolFolders
   readonly #unfinishedLimitMs: number
 
-  constructor(tools: Tools, { repoPath, worktreePoolPath, projectId, unfinishedLimitMs }: PoolOptions) {
-    const { git, files, host } = tools
-    this.folders = [worktreePoolPath, `${worktreePoolPath}-${projectId.slice(0, 8)}`]
+  constructor(tools: Tools, lookup: WorktreeLookup, folders: PoolFolders, unfinishedLimitMs: number) {
     this.#tools = tools
-    this.#git = git
-    this.#files = files
-    this.#host = host
-    this.#records = new WorktreeRecords(git, files, repoPath)
+    this.#git = tools.git
+    this.#files = tools.files
+    this.#host = tools.host
+    this.#lookup = lookup
+    this.#folders = folders
     this.#unfinishedLimitMs = unfinishedLimitMs
   }
 
-  /** What git knows at this moment; others change it, so it serves one question. */
-  read(): Promise<WorktreeRecord[]> {
-    return this.#records.read()
-  }
-
-  /** The branch's own worktree, else wherever it is checked out: the main checkout or any other folder. */
-  async find(branch: string, records: WorktreeRecord[]): Promise<{ folder: string; inPool: boolean } | undefined> {
-    const pooled = await this.#pooled(records)
-    const own = await this.#findOwn(branch, pooled)
-    if (own) return { folder: own, inPool: true }
-    for (const record of records) {
-      if (record.branch !== branch || record.locked === UNFINISHED) continue
-      if (!(await this.#records.isValidWorktree(record.path))) continue
-      const folder = pooled.find(item => item.record === record)?.folder
-      return { folder: folder ?? record.path, inPool: folder !== undefined }
-    }
-    return undefined
-  }
-
-  /** The worktree that was made for the branch, whatever an agent has checked out in it since. */
-  async findOwn(branch: string): Promise<string | undefined> {
-    return this.#findOwn(branch, await this.#pooled(await this.#records.read()))
-  }
-
-  /** A worktree of the branch that only git still knows, and for which it refuses to delete the branch. */
-  async findLost(branch: string): Promise<string | undefined> {
-    for (const { record, name, folder } of await this.#pooled(await this.#records.read())) {
-      if ((record.branch ?? name) === branch && !(await this.#records.isValidWorktree(folder))) return folder
-    }
-    return undefined
-  }
-
   /**
-   * Like `read`, but waits for a worktree of the branch that another git is still making. One whose making was
+   * Reads what git knows, but waits for a worktree of the branch that another git is still making. One whose making was
    * interrupted is cleared away: nobody has been given it yet.
    */
   async readSettled(branch: string): Promise<WorktreeRecord[]> {
     const deadline = Date.now() + this.#unfinishedLimitMs
     for (;;) {
-      const records = await this.#records.read()
-      const pooled = await this.#pooled(records)
-      const unfinished = pooled.find(({ record, name }) => name === branch && record.locked === UNFINISHED)
+      const records = await this.#lookup.read()
+      const pooled = await this.#lookup.pooled(records)
+      const unfinished = pooled.find(({ record, name }) => name === branch && isUnfinished(record))
       if (!unfinished) return records
       if (Date.now() < deadline) await wait(POLL_MS)
       else await this.#moveAway(unfinished.folder)
@@ -132,27 +86,24 @@ export class WorktreePool {
     branch: string,
     { records, newBranch }: { records: WorktreeRecord[]; newBranch?: NewBranch },
   ): Promise<{ folder: string; isNew: boolean }> {
-    for (const pool of this.folders) {
-      const folder = this.#files.paths.join(pool, branch)
-      const place = await this.#placeAt(folder, pool, branch, records)
-      if (place === 'lost') {
-        await this.#revive(folder)
-        return { folder, isNew: false }
-      }
-      if (place === 'taken' || (pool === this.folders[0] && (await this.#holdsOthers(pool, records)))) continue
+    const places = await Promise.all(
+      this.#folders.map(async pool => {
+        const folder = this.#files.paths.join(pool, branch)
+        return { pool, folder, place: await this.#placeAt(folder, pool, branch, records) }
+      }),
+    )
+    const lost = places.find(({ place }) => place === 'lost')
+    if (lost) {
+      await this.#revive(lost.folder)
+      return { folder: lost.folder, isNew: false }
+    }
+    for (const { pool, folder, place } of places) {
+      if (place === 'taken' || (pool === this.#folders[0] && (await this.#holdsOthers(pool, records)))) continue
       if (place === 'left-over') await this.#setAside(folder, pool, branch)
-      // Git refuses a branch of which it knows a worktree, though its folder has gone or is another repository's.
-      const known = records.filter(record => record.branch === branch)
-      const isStale = known.length > 0 && known.every(({ locked }) => locked !== UNFINISHED)
-      const options = newBranch
-        ? [newBranch.track ? '--track' : '--no-track', '-b', branch]
-        : isStale
-          ? ['--force']
-          : []
-      await this.#addAt(folder, [...options, '--', folder, newBranch?.start ?? branch])
+      await this.#addAt(folder, branch, { records, newBranch })
       return { folder, isNew: true }
     }
-    throw new Error(`The folders for worktrees of "${branch}" hold something else: ${this.folders.join(', ')}`)
+    throw new Error(`The folders for worktrees of "${branch}" hold something else: ${this.#folders.join(', ')}`)
   }
 
   /**
@@ -161,7 +112,7 @@ export class WorktreePool {
    */
   async take(folder: string, { discardWork }: { discardWork: boolean }): Promise<boolean> {
     const realPath = await this.#files.realPath(folder)
-    const pooled = await this.#pooled(await this.#records.read())
+    const pooled = await this.#lookup.pooled(await this.#lookup.read())
     const found = pooled.find(({ record }) => record.path === realPath)
     const reason = found ? await this.#reasonToKeep(found, discardWork) : 'it is no worktree of this project'
     if (found && reason === undefined) {
@@ -174,8 +125,8 @@ export class WorktreePool {
 
   /** Deletes what was taken out of the pool, also in an earlier run that was interrupted. */
   deleteTaken(): Promise<void> {
-    return inTurn(`${this.#host.machine}:${this.folders[0]}:${REMOVED}`, async () => {
-      for (const pool of this.folders) {
+    return inTurn(`${this.#host.machine}:${this.#folders[0]}:${REMOVED}`, async () => {
+      for (const pool of this.#folders) {
         if (!(await this.#files.exists(pool))) continue
         for (const name of await this.#host.globAbsolute(`${REMOVED}*`, { cwd: pool, dot: true })) {
           const result = await this.#host.removeAbsolute(this.#files.paths.join(pool, name), { recursive: true })
@@ -191,45 +142,13 @@ export class WorktreePool {
   }
 
   #poolAround(folder: string): string {
-    return this.folders.find(pool => folder.startsWith(pool + this.#files.paths.sep)) ?? this.folders[0]
-  }
-
-  async #findOwn(branch: string, pooled: PooledWorktree[]): Promise<string | undefined> {
-    for (const { record, name, folder } of pooled) {
-      if ((name !== branch && record.branch !== branch) || record.locked === UNFINISHED) continue
-      if (!(await this.#records.isValidWorktree(folder))) continue
-      if ((await this.#nameToday(name, record)) === branch) return folder
-    }
-    return undefined
-  }
-
-  async #pooled(records: WorktreeRecord[]): Promise<PooledWorktree[]> {
-    const { paths, realPath } = this.#files
-    const pools = await Promise.all(this.folders.map(async pool => ({ pool, real: await realPath(pool) })))
-    return records.slice(1).flatMap(record =>
-      pools.flatMap(({ pool, real }) => {
-        const inside = paths.relative(real, record.path)
-        if (inside === '' || inside.startsWith('..') || paths.isAbsolute(inside)) return []
-        return [{ record, name: inside.replaceAll(paths.sep, '/'), folder: paths.join(pool, inside) }]
-      }),
-    )
-  }
-
-  /** A folder keeps its name when its branch gets another: follows the branch to the name it has now. */
-  async #nameToday(name: string, record: WorktreeRecord): Promise<string> {
-    if (record.branch === undefined || record.branch === name) return name
-    const { stdout } = await this.#git(['-C', record.path, 'reflog', 'show', '--format=%gs', 'HEAD'])
-    for (const line of stdout.split('\n').toReversed()) {
-      const [, from, to] = /^Branch: renamed refs\/heads\/(\S+) to refs\/heads\/(\S+)$/.exec(line) ?? []
-      if (from === name && to) name = to
-    }
-    return name
+    return this.#folders.find(pool => folder.startsWith(pool + this.#files.paths.sep)) ?? this.#folders[0]
   }
 
   async #placeAt(folder: string, pool: string, branch: string, records: WorktreeRecord[]): Promise<Place> {
     const { paths, exists, realPath } = this.#files
     for (let around = folder; around !== paths.dirname(pool); around = paths.dirname(around)) {
-      if (await this.#records.hasGitEntry(around)) return 'taken'
+      if (await this.#lookup.hasGitEntry(around)) return 'taken'
     }
     const real = await realPath(folder)
     const record = records.find(({ path }) => path === real)
@@ -251,14 +170,24 @@ export class WorktreePool {
     )
   }
 
-  async #addAt(folder: string, args: string[]): Promise<void> {
+  async #addAt(
+    folder: string,
+    branch: string,
+    { records, newBranch }: { records: WorktreeRecord[]; newBranch?: NewBranch },
+  ): Promise<void> {
+    // Git refuses a branch of which it knows a worktree, though its folder has gone or is another repository's.
+    const known = records.filter(record => record.branch === branch)
+    const force = known.length > 0 && !known.some(isUnfinished) ? ['--force'] : []
+    const what = newBranch
+      ? [newBranch.track ? '--track' : '--no-track', '-b', branch, '--', folder, newBranch.start]
+      : [...force, '--', folder, branch]
     await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true })
     try {
-      await this.#git(['worktree', 'add', ...args])
+      await this.#git(['worktree', 'add', ...what])
     } catch (error) {
       // The repository's own hook runs last, and its failure becomes git's.
       const real = await this.#files.realPath(folder)
-      const made = (await this.#records.read()).find(({ path }) => path === real)
+      const made = (await this.#lookup.read()).find(({ path }) => path === real)
       if (!made || made.locked !== undefined) throw error
       log.warn('WorktreePool: a hook failed in a new worktree', { folder, error: String(error) })
     }
@@ -268,7 +197,7 @@ export class WorktreePool {
   async #canRelink(lost: WorktreeRecord, records: WorktreeRecord[]): Promise<boolean> {
     for (const record of records.slice(1)) {
       if (record === lost || !(await this.#files.exists(record.path))) continue
-      if (!(await this.#records.isValidWorktree(record.path))) return false
+      if (!(await this.#lookup.isValidWorktree(record.path))) return false
     }
     return true
   }
@@ -300,7 +229,7 @@ export class WorktreePool {
     discardWork: boolean,
   ): Promise<string | undefined> {
     if (locked !== undefined) return `it is locked ${locked}`.trimEnd()
-    if (!(await this.#records.isValidWorktree(path))) {
+    if (!(await this.#lookup.isValidWorktree(path))) {
       if (!discardWork) return 'its folder or the link in it has gone'
       const isTaken = (await this.#files.exists(path)) && (await this.#host.workingCopiesIn(path)).length > 0
       return isTaken ? 'another working copy lies there' : undefined

@@ -214,6 +214,13 @@ describe('removing', () => {
     ['a new file', worktree => worktree.write({ 'für später.md': '' })],
     ['a deleted file', worktree => rmSync(join(worktree.path, 'a.txt'))],
     ['a staged file', worktree => (worktree.write({ 'new.txt': '' }), worktree.git('add', '-A'))],
+    [
+      'a change that git was told to overlook',
+      worktree => {
+        worktree.git('update-index', '--skip-worktree', 'a.txt')
+        worktree.write({ 'a.txt': 'mine' })
+      },
+    ],
     ['an edited `.env`, which git ignores', worktree => worktree.write({ '.env': 'KEY=mine' })],
     ['an edited `.tolvan.json`', worktree => worktree.write({ '.tolvan.json': '{ "tmux": false }' })],
     ['a commit on no branch', worktree => (worktree.git('switch', '-q', '--detach'), worktree.commit('lone'))],
@@ -273,8 +280,10 @@ describe('removing', () => {
     expect(await worktrees.getWorktree('fix')).toBe(folder)
     expect(await make('fix')).toBe(folder)
     expect(await worktrees.getWorktree('experiment')).toBe(folder)
+    new TestRepository(folder).git('switch', '-q', '--orphan', 'no-history')
+    expect(await worktrees.getWorktree('fix')).toBe(folder)
     // Whoever else works on the new branch does not own the folder.
-    expect(await worktrees.removeBranchWorktree('experiment', { discardWork: true })).toBe(true)
+    expect(await worktrees.removeBranchWorktree('no-history', { discardWork: true })).toBe(true)
     expect(existsSync(folder)).toBe(true)
   })
 })

@@ -10,7 +10,8 @@ import { hashFiles, type OwnFile } from './own-files.ts'
 import { copyPreservedFiles, findPreservedFiles } from './preserved-files.ts'
 import { inTurn } from './turns.ts'
 import type { WorktreeHost } from './worktree-host.ts'
-import { WorktreePool } from './worktree-pool.ts'
+import { WorktreeLookup } from './worktree-lookup.ts'
+import { WorktreePool, type PoolFolders } from './worktree-pool.ts'
 
 export type CheckoutWorktreeError =
   | { type: 'branch-not-found'; branch: string }
@@ -27,6 +28,7 @@ export interface WorktreeServiceOptions {
   /** `ctx` with the person's credentials for the code host. */
   authCtx: IExecutionContext
   host: WorktreeHost
+  /** How long to wait for a worktree that another git seems to be making. */
   unfinishedLimitMs?: number
 }
 
@@ -50,18 +52,23 @@ export class WorktreeService {
   readonly #tools: Tools
   readonly #git: GitRunner
   readonly #authGit: GitRunner
+  readonly #folders: PoolFolders
+  readonly #lookup: WorktreeLookup
   readonly #pool: WorktreePool
   readonly #checkouts = new Map<string, Promise<unknown>>()
   readonly #waitingFetches = new Map<string, Promise<unknown>>()
   #isIgnored = false
 
   constructor(options: WorktreeServiceOptions) {
-    const { ctx, authCtx, host, unfinishedLimitMs = UNFINISHED_LIMIT_MS } = options
+    const { ctx, authCtx, host, repoPath, worktreePoolPath, projectId } = options
+    const { unfinishedLimitMs = UNFINISHED_LIMIT_MS } = options
     this.#options = options
     this.#git = createGitRunner(ctx)
     this.#authGit = createGitRunner(authCtx)
     this.#tools = { git: this.#git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
-    this.#pool = new WorktreePool(this.#tools, { ...options, unfinishedLimitMs })
+    this.#folders = [worktreePoolPath, `${worktreePoolPath}-${projectId.slice(0, 8)}`]
+    this.#lookup = new WorktreeLookup(this.#tools, repoPath, this.#folders)
+    this.#pool = new WorktreePool(this.#tools, this.#lookup, this.#folders, unfinishedLimitMs)
   }
 
   /** The branch's worktree in the pool, if it has one. */
@@ -69,7 +76,7 @@ export class WorktreeService {
     if (!isBranchFolder(branchName)) return undefined
     // One that is being made is found when it is complete.
     await this.#checkouts.get(branchName)
-    const found = await this.#pool.find(branchName, await this.#pool.read())
+    const found = await this.#lookup.find(branchName, await this.#lookup.read())
     return found?.inPool ? found.folder : undefined
   }
 
@@ -108,8 +115,8 @@ export class WorktreeService {
   /** Removes the worktree that was made for the branch, as `removeWorktree` does. */
   async removeBranchWorktree(branchName: string, { discardWork = false } = {}): Promise<boolean> {
     return this.#remove(async () => {
-      const folder = await this.#pool.findOwn(branchName)
-      return folder ?? (discardWork ? this.#pool.findLost(branchName) : undefined)
+      const folder = await this.#lookup.findOwn(branchName)
+      return folder ?? (discardWork ? this.#lookup.findLost(branchName) : undefined)
     }, discardWork)
   }
 
@@ -142,7 +149,7 @@ export class WorktreeService {
 
   async #findOrMake(branchName: string, start: BranchStart): Promise<Result<string, CheckoutWorktreeError>> {
     const records = await this.#pool.readSettled(branchName)
-    const found = await this.#pool.find(branchName, records)
+    const found = await this.#lookup.find(branchName, records)
     if (found) return ok(found.folder)
 
     const local = `refs/heads/${branchName}`
@@ -160,7 +167,7 @@ export class WorktreeService {
   async #findPreservedFiles(commit: string): Promise<OwnFile[]> {
     const { preservePatterns: patterns } = await this.#options.projectSettings.get()
     const { repoPath } = this.#options
-    return findPreservedFiles(this.#tools, { patterns, repoPath, commit, poolFolders: this.#pool.folders })
+    return findPreservedFiles(this.#tools, { patterns, repoPath, commit, poolFolders: this.#folders })
   }
 
   async #copyPreservedFiles(targetPath: string, preserved: OwnFile[], isNew: boolean): Promise<void> {
@@ -213,7 +220,7 @@ export class WorktreeService {
   async #ignorePool(): Promise<void> {
     if (this.#isIgnored) return
     try {
-      await ignorePool(this.#tools, this.#options.repoPath, this.#pool.folders)
+      await ignorePool(this.#tools, this.#options.repoPath, this.#folders)
       this.#isIgnored = true
     } catch (error) {
       log.warn('WorktreeService: failed to ignore the worktrees in the repository', { error: String(error) })

@@ -1,0 +1,57 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, expect, test } from 'vitest'
+
+import { LocalWorktreeHost } from './local-worktree-host.ts'
+
+const base = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-host-')))
+afterAll(() => rmSync(base, { recursive: true }))
+
+const root = join(base, 'root')
+const outside = join(base, 'outside')
+for (const folder of [root, outside]) mkdirSync(folder)
+writeFileSync(join(root, 'file'), 'inside')
+writeFileSync(join(outside, 'file'), 'outside')
+symlinkSync(outside, join(root, 'link'))
+symlinkSync(join(outside, 'missing'), join(root, 'broken'))
+
+test('nothing is read or written outside the roots, by no way', async () => {
+  const host = await LocalWorktreeHost.create({ allowedRoots: [root] })
+  const refused = { name: 'FileSystemError', code: 'PATH_ESCAPE' }
+  for (const path of [join(outside, 'file'), join(root, '../outside/file'), join(root, 'link/file')]) {
+    await expect(host.existsAbsolute(path)).rejects.toMatchObject({
+      ...refused,
+      message: `Path outside allowed roots: ${path}`,
+    })
+    await expect(host.copyFileAbsolute(join(root, 'file'), path)).rejects.toMatchObject(refused)
+    await expect(host.mkdirAbsolute(`${path}/new/folder`, { recursive: true })).rejects.toThrow()
+    expect(await host.removeAbsolute(path, { recursive: true })).toMatchObject({ success: false })
+  }
+  await expect(host.copyFileAbsolute(join(root, 'file'), join(root, 'broken'))).rejects.toMatchObject(refused)
+  await expect(host.existsAbsolute('file')).rejects.toThrow('Expected absolute path: file')
+  expect(readFileSync(join(outside, 'file'), 'utf8')).toBe('outside')
+  expect(existsSync(join(outside, 'missing'))).toBe(false)
+})
+
+test('a link is removed as a link, a root never, and a missing path is said to be missing', async () => {
+  const host = await LocalWorktreeHost.create({ allowedRoots: [root] })
+  expect(await host.removeAbsolute(join(root, 'link'), { recursive: true })).toEqual({ success: true })
+  expect(existsSync(join(outside, 'file'))).toBe(true)
+  expect(await host.removeAbsolute(root, { recursive: true })).toMatchObject({ success: false })
+  expect(await host.removeAbsolute(join(root, 'nothing'))).toMatchObject({ success: false })
+  expect(await host.existsAbsolute(join(root, 'nothing/at/all'))).toBe(false)
+  expect(await host.statAbsolute(join(root, 'nothing'))).toBeUndefined()
+  await expect(LocalWorktreeHost.create({ allowedRoots: [] })).rejects.toThrow('At least one allowed root is required')
+  await expect(LocalWorktreeHost.create({ allowedRoots: [join(root, 'nothing')] })).rejects.toThrow('ENOENT')
+})

@@ -1,0 +1,158 @@
+import type { GitRunner } from '../git/index.ts'
+import type { FileLookup, Tools } from './file-lookup.ts'
+
+/** What git knows of a worktree; its folder may have gone, or be another repository's by now. */
+export interface WorktreeRecord {
+  /** With links resolved as they were when it was made. */
+  path: string
+  /** Without `refs/heads/`; none while no branch is checked out. */
+  branch?: string
+  /** Why git must leave it alone; may be empty. */
+  locked?: string
+}
+
+/** A worktree that lies in the project's pool. */
+export interface PooledWorktree {
+  record: WorktreeRecord
+  /** The branch that its folder was made for. */
+  name: string
+  folder: string
+}
+
+/** Git locks a worktree with this reason until all its files are there. */
+const UNFINISHED = 'initializing'
+
+export function isUnfinished({ locked }: WorktreeRecord): boolean {
+  return locked === UNFINISHED
+}
+
+/** Reads `git worktree list --porcelain`. The main checkout comes first. */
+export function parseWorktreeList(text: string): WorktreeRecord[] {
+  return text
+    .split('\n\n')
+    .filter(block => block.trim() !== '')
+    .map(block => {
+      const lines = block.split('\n')
+      const valueOf = (key: string) =>
+        lines.find(line => line === key || line.startsWith(`${key} `))?.slice(key.length + 1)
+      return {
+        path: valueOf('worktree') ?? '',
+        branch: valueOf('branch')?.replace(/^refs\/heads\//, ''),
+        locked: valueOf('locked'),
+      }
+    })
+}
+
+/** Answers which folder is whose. It changes nothing. */
+export class WorktreeLookup {
+  readonly #git: GitRunner
+  readonly #files: FileLookup
+  readonly #repoPath: string
+  readonly #pools: string[]
+  #repository?: string
+
+  constructor({ git, files }: Tools, repoPath: string, pools: string[]) {
+    this.#git = git
+    this.#files = files
+    this.#repoPath = repoPath
+    this.#pools = pools
+  }
+
+  /** What git knows at this moment. Others change it, so it serves one question. */
+  async read(): Promise<WorktreeRecord[]> {
+    const { stdout } = await this.#git(['worktree', 'list', '--porcelain'])
+    return parseWorktreeList(stdout).map(record => ({ ...record, path: this.#files.paths.normalize(record.path) }))
+  }
+
+  async pooled(records: WorktreeRecord[]): Promise<PooledWorktree[]> {
+    const { paths, realPath } = this.#files
+    const pools = await Promise.all(this.#pools.map(async pool => ({ pool, real: await realPath(pool) })))
+    return records.slice(1).flatMap(record =>
+      pools.flatMap(({ pool, real }) => {
+        const inside = paths.relative(real, record.path)
+        if (inside === '' || inside.startsWith('..') || paths.isAbsolute(inside)) return []
+        return [{ record, name: inside.replaceAll(paths.sep, '/'), folder: paths.join(pool, inside) }]
+      }),
+    )
+  }
+
+  /** The branch's own worktree, else wherever it is checked out: the main checkout or any other folder. */
+  async find(branch: string, records: WorktreeRecord[]): Promise<{ folder: string; inPool: boolean } | undefined> {
+    const pooled = await this.pooled(records)
+    const own = await this.#findOwn(branch, pooled)
+    if (own) return { folder: own, inPool: true }
+    for (const record of records) {
+      if (record.branch !== branch || isUnfinished(record) || !(await this.isValidWorktree(record.path))) continue
+      const folder = pooled.find(item => item.record === record)?.folder
+      return { folder: folder ?? record.path, inPool: folder !== undefined }
+    }
+    return undefined
+  }
+
+  /** The worktree that was made for the branch, whatever an agent has checked out in it since. */
+  async findOwn(branch: string): Promise<string | undefined> {
+    return this.#findOwn(branch, await this.pooled(await this.read()))
+  }
+
+  async #findOwn(branch: string, pooled: PooledWorktree[]): Promise<string | undefined> {
+    for (const { record, name, folder } of pooled) {
+      if ((name !== branch && record.branch !== branch) || isUnfinished(record)) continue
+      if ((await this.isValidWorktree(folder)) && (await this.#nameToday(name, record)) === branch) return folder
+    }
+    return undefined
+  }
+
+  /** A worktree of the branch that only git still knows, and for which it refuses to delete the branch. */
+  async findLost(branch: string): Promise<string | undefined> {
+    for (const { record, name, folder } of await this.pooled(await this.read())) {
+      if ((record.branch ?? name) === branch && !(await this.isValidWorktree(folder))) return folder
+    }
+    return undefined
+  }
+
+  /**
+   * There is a working copy in the folder, and it belongs to this repository. That git lists the folder says neither:
+   * a copied repository lists the original's worktrees, and what lies in a folder changes.
+   */
+  async isValidWorktree(folder: string): Promise<boolean> {
+    if (!(await this.hasGitEntry(folder))) return false
+    this.#repository ??= await this.#repositoryOf(this.#repoPath)
+    return this.#repository !== undefined && (await this.#repositoryOf(folder)) === this.#repository
+  }
+
+  hasGitEntry(folder: string): Promise<boolean> {
+    return this.#files.exists(this.#files.paths.join(folder, '.git'))
+  }
+
+  /** The folder that holds the repository; nothing for a folder that is no working copy of its own. */
+  async #repositoryOf(folder: string): Promise<string | undefined> {
+    try {
+      const { stdout } = await this.#git(['-C', folder, 'rev-parse', '--show-prefix', '--git-common-dir'])
+      const [prefix, repository = ''] = stdout.split('\n')
+      // With a ruin of a `.git`, git answers for the working copy around the folder.
+      return prefix === '' ? await this.#files.realPath(this.#files.paths.resolve(folder, repository)) : undefined
+    } catch (error) {
+      if (String(error).includes('not a git repository')) return undefined
+      throw error
+    }
+  }
+
+  /** A folder keeps its name when its branch gets another: follows the branch to the name it has now. */
+  async #nameToday(name: string, record: WorktreeRecord): Promise<string> {
+    if (record.branch === undefined || record.branch === name) return name
+    const { stdout } = await this.#git(['-C', record.path, 'reflog', 'show', '--format=%gs', 'HEAD', '--']).catch(
+      unlessUnborn,
+    )
+    for (const line of stdout.split('\n').toReversed()) {
+      const [, from, to] = /^Branch: renamed refs\/heads\/(\S+) to refs\/heads\/(\S+)$/.exec(line) ?? []
+      if (from === name && to) name = to
+    }
+    return name
+  }
+}
+
+/** An agent may have begun a branch without history, of which there is nothing to tell. */
+export function unlessUnborn(error: unknown): { stdout: string } {
+  if (/unknown revision|bad revision/.test(String(error))) return { stdout: '' }
+  throw error
+}
