@@ -202,6 +202,8 @@ const FONTS = [
   { value: 'default', label: 'Default (Menlo)' },
   { value: 'jetbrains', label: 'JetBrains Mono' },
   { value: 'cascadia', label: 'Cascadia Code' },
+  // Enough to scroll in a small window.
+  ...Array.from({ length: 24 }, (_, index) => ({ value: `mono-${index}`, label: `Fixed width ${index + 1}` })),
 ]
 const AGENTS = [
   { label: 'Installed', items: ['Birch', 'Alder', 'Rowan'] },

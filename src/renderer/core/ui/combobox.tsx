@@ -89,7 +89,7 @@ export function ComboboxInput({
 }
 
 export interface ComboboxContentProps extends PartProps<typeof BaseCombobox.Popup>, Placement {
-  /** The element the popup aligns with and takes its width from; without it, the input. */
+  /** The element the popup aligns with and takes its width from; without it, the whole field. */
   anchor?: RefObject<Element | null> | Element | null
   collisionAvoidance?: ComponentProps<typeof BaseCombobox.Positioner>['collisionAvoidance']
 }

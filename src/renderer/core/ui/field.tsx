@@ -7,7 +7,6 @@ import type { PartProps } from './part.ts'
 
 export function Label({ className, ...props }: ComponentProps<'label'>) {
   return (
-    // oxlint-disable-next-line jsx-a11y/label-has-associated-control -- the caller names the control
     <label data-slot="label" className={cn('flex items-center gap-2 font-medium select-none', className)} {...props} />
   )
 }

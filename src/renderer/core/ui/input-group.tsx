@@ -43,7 +43,6 @@ export interface InputGroupAddonProps extends ComponentProps<'div'> {
 
 export function InputGroupAddon({ align = 'inline-start', className, ...props }: InputGroupAddonProps) {
   return (
-    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events -- the field itself is what the keyboard reaches
     <div
       data-slot="input-group-addon"
       data-align={align}
