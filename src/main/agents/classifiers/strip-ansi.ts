@@ -4,8 +4,14 @@ const CONTROL_SEQUENCE = /\x1b\[[\d;]*[A-Za-z]/g
 /** Titles and links. They end with BEL or ESC "\". */
 // oxlint-disable-next-line no-control-regex
 const SYSTEM_COMMAND = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g
+const BLANK = new RegExp(`^(?:\\s|${CONTROL_SEQUENCE.source}|${SYSTEM_COMMAND.source})*$`)
 
 /** The readable part of a terminal's output. Rarer sequences stay in the text. */
 export function stripAnsi(text: string): string {
   return text.replace(CONTROL_SEQUENCE, '').replaceAll('\r', '').replace(SYSTEM_COMMAND, '')
+}
+
+/** Whether anything is left to read of an output. Stops at the first sign of it, as all output comes through here. */
+export function isSubstantiveOutput(text: string): boolean {
+  return !BLANK.test(text)
 }

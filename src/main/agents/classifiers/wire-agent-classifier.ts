@@ -4,7 +4,7 @@ import { agentEventReporter, type AgentEventReporter } from '../hook-server/inde
 import type { IPtySession } from '../pty/index.ts'
 import { createClassifier } from './classifiers.ts'
 import { createEmissionGuard } from './emission-guard.ts'
-import { stripAnsi } from './strip-ansi.ts'
+import { isSubstantiveOutput } from './strip-ansi.ts'
 
 /** An agent that has printed nothing for so long has paused, and its output says why. */
 const IDLE_THRESHOLD_MS = 2500
@@ -60,8 +60,4 @@ export function wireAgentClassifier(
     lastOutput = Date.now()
     checkIn(IDLE_THRESHOLD_MS)
   })
-}
-
-export function isSubstantiveOutput(chunk: string): boolean {
-  return stripAnsi(chunk).trim() !== ''
 }
