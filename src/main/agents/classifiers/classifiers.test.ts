@@ -52,6 +52,7 @@ test.each([
   // Agents without classifiers of their own.
   ['hermes', 'Overwrite a.ts? [Y/n]', 'permission_prompt'],
   ['claude', '✔ Tests', 'stop'],
+  ['codex', '› \n\n  ? for shortcuts', 'idle_prompt'],
   ['constructor', 'Add a follow-up', 'idle_prompt'],
 ])('%s: %j says %s', (agent, output, verdict) => {
   expect(classify(agent, output)).toBe(verdict)
@@ -63,9 +64,9 @@ test('24 agents have classifiers of their own', () => {
 
 test('what a terminal program draws is understood, however it is cut', () => {
   const screen =
-    '\x1b]0;⠋ working\x07\x1b[2J\x1b[1;1H\x1b[38;5;208m● Bash\x1b[0m(rm -rf build)\r\n' +
+    '\x1b]0;⠋ working\x07\x1b[?25l\x1b[2J\x1b[1;1H\x1b[38;5;208m● Bash\x1b[0m(rm -rf build)\r\n' +
     '\x1b]8;;https://example.com\x1b\\help\x1b]8;;\x1b\\\r\n' +
-    '\x1b[1mDo you want to \x1b[4mpro\x1b[24mceed?\x1b[0m\r\n❯ 1. Yes  \x1b[2m2. No, and tell it what to do\x1b[22m\x07'
+    '\x1b[1mDo\x1b[1Cyou\x1b[Cwant to \x1b[4mpro\x1b[24mceed?\x1b[0m\r\n❯ 1. Yes  \x1b[2m2. No, and tell it what to do\x1b[22m\x07'
   expect(stripAnsi(screen)).toBe(
     '● Bash(rm -rf build)\nhelp\nDo you want to proceed?\n❯ 1. Yes  2. No, and tell it what to do\x07',
   )

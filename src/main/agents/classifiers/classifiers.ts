@@ -218,13 +218,15 @@ export const createRovoClassifier = classifierOf(
   ERROR,
 )
 
-/** For agents that nobody has looked at yet. */
+/** For agents that mostly report by themselves, and for those that nobody has looked at yet. */
 export const createGenericClassifier = classifierOf(
   permission(/\[y\/n\]|Continue\?/i),
   PERMISSION,
   stop(/✓|✔|Task completed|Finished|Done\./i),
   IDLE,
   idle(/Add a follow-up/i),
+  // Claude Code and Codex.
+  idle(/\? for shortcuts/i),
   SIGN_IN,
   signIn(/API key accepted|API key valid/i),
   QUESTION,

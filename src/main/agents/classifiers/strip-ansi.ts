@@ -1,14 +1,21 @@
-/** Colours and cursor movements. */
+/** Colours, movements of the cursor, and modes, which some agents set and reset all the time. */
 // oxlint-disable-next-line no-control-regex
-const CONTROL_SEQUENCE = /\x1b\[[\d;]*[A-Za-z]/g
+const CONTROL_SEQUENCE = /\x1b\[[0-?]*[ -/]*[@-~]/g
 /** Titles and links. They end with BEL or ESC "\". */
 // oxlint-disable-next-line no-control-regex
 const SYSTEM_COMMAND = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g
+/** Many agents move the cursor on instead of printing blanks. */
+// oxlint-disable-next-line no-control-regex
+const CURSOR_FORWARD = /\x1b\[\d*C/g
 const BLANK = new RegExp(`^(?:\\s|${CONTROL_SEQUENCE.source}|${SYSTEM_COMMAND.source})*$`)
 
 /** The readable part of a terminal's output. Rarer sequences stay in the text. */
 export function stripAnsi(text: string): string {
-  return text.replace(CONTROL_SEQUENCE, '').replaceAll('\r', '').replace(SYSTEM_COMMAND, '')
+  return text
+    .replace(CURSOR_FORWARD, ' ')
+    .replace(CONTROL_SEQUENCE, '')
+    .replaceAll('\r', '')
+    .replace(SYSTEM_COMMAND, '')
 }
 
 /** Whether anything is left to read of an output. Stops at the first sign of it, as all output comes through here. */

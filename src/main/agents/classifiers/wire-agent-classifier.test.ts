@@ -83,6 +83,20 @@ test('a question that comes soon after other news is told as soon as it may be',
   expect(vi.getTimerCount()).toBe(0)
 })
 
+test('what blinks, and what cannot be seen, is no output', async () => {
+  const agent = start('claude')
+  agent.print('\x1b[2J\x1b[1;1HDo\x1b[1Cyou\x1b[1Cwant to allow this?')
+  const blink = ['\x1b[H\x1b[8B●\x1b[30;1H', '\x1b[H\x1b[8B \x1b[30;1H', '\x1b[?2026h\x1b[?2026l']
+  for (let i = 0; i < 3000; i++) await agent.say(blink[i % 3]!, 10)
+  expect(agent.kinds()).toEqual(['permission_prompt'])
+
+  // A spinner shows that the agent works.
+  for (let i = 0; i < 30; i++) await agent.say(`\x1b[HReady ${'⠋⠙⠹'[i % 3]}`, 1000)
+  expect(agent.reported).toHaveLength(1)
+  await agent.say('')
+  expect(agent.kinds()).toEqual(['permission_prompt', 'idle_prompt'])
+})
+
 test('an agent that has ended is not reported', async () => {
   const agent = start()
   agent.print(ASK)

@@ -4,12 +4,15 @@ import { agentEventReporter, type AgentEventReporter } from '../hook-server/inde
 import type { IPtySession } from '../pty/index.ts'
 import { createClassifier } from './classifiers.ts'
 import { createEmissionGuard } from './emission-guard.ts'
-import { isSubstantiveOutput } from './strip-ansi.ts'
+import { isSubstantiveOutput, stripAnsi } from './strip-ansi.ts'
 
 /** An agent that has printed nothing for so long has paused, and its output says why. */
 const IDLE_THRESHOLD_MS = 2500
 /** An agent may still draw its prompt after its hook has told that it is done. */
 const DRAWS_AFTER_HOOK_MS = 1000
+/** Puts the cursor in one place of the screen. */
+// oxlint-disable-next-line no-control-regex
+const PLACED = /\x1b\[[\d;]*H/
 
 export interface ClassifiedSession {
   pty: Pick<IPtySession, 'onData' | 'onExit'>
@@ -28,6 +31,8 @@ export function wireAgentClassifier(
   const guard = createEmissionGuard()
   const ptyId = makePtyId(identity.providerId, identity.conversationId)
   let lastOutput = 0
+  /** The latest visible output, if printing it again changes nothing on the screen. */
+  let lastDrawn: string | undefined
   let idleTimer: NodeJS.Timeout | undefined
 
   const checkIn = (ms: number) => {
@@ -54,8 +59,13 @@ export function wireAgentClassifier(
     classifier.reset()
   })
   pty.onData(chunk => {
-    classifier.add(chunk)
-    if (!isSubstantiveOutput(chunk)) return
+    // Something blinks while the agent waits for an answer.
+    if (chunk === lastDrawn) return
+    const isVisible = isSubstantiveOutput(chunk)
+    // What cannot be seen must not push out what can.
+    classifier.add(isVisible ? chunk : stripAnsi(chunk))
+    if (!isVisible) return
+    lastDrawn = PLACED.test(chunk) ? chunk : undefined
     guard.onVisibleChunk()
     lastOutput = Date.now()
     checkIn(IDLE_THRESHOLD_MS)
