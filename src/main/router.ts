@@ -1,16 +1,16 @@
-import { createRPCController, createRPCRouter } from '../shared/rpc.ts'
+import { createRPCRouter } from '../shared/rpc.ts'
 import { conversationController } from './agents/conversations/index.ts'
-import { consumePendingDeepLink } from './core/deep-links/index.ts'
 import { searchController } from './core/search/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
 import { editorBufferController } from './host/editor-buffers/index.ts'
+import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({
-  app: createRPCController({ consumePendingDeepLink }),
+  app: appController,
   appSettings: appSettingsController,
   providerSettings: providerSettingsController,
   ssh: sshController,

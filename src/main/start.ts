@@ -12,6 +12,7 @@ import { shell } from './core/shell/index.ts'
 import { telemetryService } from './core/telemetry/index.ts'
 import { viewStateService } from './core/view-state/index.ts'
 import { editorBufferService } from './host/editor-buffers/index.ts'
+import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
 import { rpcRouter } from './router.ts'
 
@@ -63,6 +64,7 @@ const START: Step[] = [
     warning: 'telemetry init failed:',
   },
   { run: () => shell.on('focus', () => telemetryService.checkAndReportDailyActiveUser()) },
+  { run: () => appService.initialize() },
   { run: () => appSettingsService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
   { run: () => registerRPCRouter(rpcRouter, shell.bridge) },

@@ -1,26 +1,307 @@
-/** Outside programs that can open a project's folder. */
-export const OPEN_IN_APP_IDS = [
-  'finder',
-  'cursor',
-  'vscode',
-  'vscodium',
-  'windsurf',
-  'xcode',
-  'terminal',
-  'warp',
-  'iterm2',
-  'ghostty',
-  'kitty',
-  'zed',
-  'kiro',
-  'antigravity',
-  'trae',
-  'trae-solo',
-  'intellij-idea',
-  'android-studio',
-  'webstorm',
-  'pycharm',
-  'rustrover',
-] as const
+// Outside programs that can open a project's folder.
 
-export type OpenInAppId = (typeof OPEN_IN_APP_IDS)[number]
+interface PlatformEntry {
+  /** Command lines that open a folder, tried in order. `{{path}}` stands for the folder as one word. */
+  openCommands?: string[]
+  /** Addresses that open a folder, used in place of the commands. */
+  openUrls?: string[]
+  /** Commands whose presence tells that the program is installed. */
+  checkCommands?: string[]
+  bundleIds?: string[]
+  appNames?: string[]
+  label?: string
+  iconPath?: string
+}
+
+export interface OpenInAppDefinition {
+  id: OpenInAppId
+  label: string
+  iconPath: string
+  invertInDark?: true
+  /** Counts as installed without a check. */
+  alwaysAvailable?: true
+  autoInstall?: true
+  /** Can open a folder on an SSH host. */
+  supportsRemote?: true
+  hideIfUnavailable?: true
+  platforms: Partial<Record<OpenInPlatform, PlatformEntry>>
+}
+
+export type OpenInPlatform = 'darwin' | 'win32' | 'linux'
+
+/** The pictures of the programs, among those of the window. */
+export const ICON_PATHS = {
+  finder: 'finder.png',
+  explorer: 'explorer.svg',
+  files: 'files.svg',
+  cursor: 'cursor.svg',
+  vscode: 'vscode.png',
+  vscodium: 'vscodium.png',
+  windsurf: 'windsurf.png',
+  xcode: 'xcode.png',
+  terminal: 'terminal.png',
+  warp: 'warp.svg',
+  iterm2: 'iterm2.png',
+  ghostty: 'ghostty.png',
+  kitty: 'kitty.png',
+  zed: 'zed.png',
+  trae: 'trae.png',
+  'intellij-idea': 'intellij-idea.svg',
+  'android-studio': 'android-studio.svg',
+  webstorm: 'webstorm.svg',
+  pycharm: 'pycharm.svg',
+  rustrover: 'rustrover.svg',
+  kiro: 'kiro.png',
+  antigravity: 'antigravity.png',
+} as const
+
+/** A command that many editors put on the search path, on a Mac with the application itself as the second way. */
+function macEditor(
+  command: string,
+  name: string,
+  { folder = '{{path}}', bundleId }: { folder?: string; bundleId?: string } = {},
+): PlatformEntry {
+  return {
+    openCommands: [
+      `command -v ${command} >/dev/null 2>&1 && ${command} ${folder}`,
+      ...(bundleId ? [`open -n -b ${bundleId} --args {{path}}`] : []),
+      `open ${bundleId ? '-n ' : ''}-a "${name}" ${bundleId ? '{{path}}' : folder}`,
+    ],
+    checkCommands: [command],
+    ...(bundleId ? { bundleIds: [bundleId] } : {}),
+    appNames: [name],
+  }
+}
+
+function commands(...names: string[]): PlatformEntry {
+  return { openCommands: names.map(name => `${name} {{path}}`), checkCommands: names }
+}
+
+/** On Windows `start` returns at once; its first word is the title of the window. */
+function started(...names: string[]): PlatformEntry {
+  return { openCommands: names.map(name => `start "" ${name} {{path}}`), checkCommands: names }
+}
+
+function jetbrains(command: string, name: string, bundleId: string): OpenInAppDefinition['platforms'] {
+  return {
+    darwin: { openCommands: [`open -a "${name}" {{path}}`], bundleIds: [bundleId], appNames: [name] },
+    win32: commands(`${command}64`, command),
+    linux: commands(command),
+  }
+}
+
+const APPS = {
+  finder: {
+    label: 'Finder',
+    alwaysAvailable: true,
+    platforms: {
+      darwin: { openCommands: ['open {{path}}'] },
+      win32: { openCommands: ['explorer {{path}}'], label: 'Explorer', iconPath: ICON_PATHS.explorer },
+      linux: { openCommands: ['xdg-open {{path}}'], label: 'Files', iconPath: ICON_PATHS.files },
+    },
+  },
+  cursor: {
+    label: 'Cursor',
+    invertInDark: true,
+    autoInstall: true,
+    supportsRemote: true,
+    // Its commands run in the folder itself.
+    platforms: {
+      darwin: macEditor('cursor', 'Cursor', { folder: '.' }),
+      win32: started('cursor'),
+      linux: commands('cursor'),
+    },
+  },
+  vscode: {
+    label: 'VS Code',
+    autoInstall: true,
+    supportsRemote: true,
+    platforms: {
+      darwin: {
+        ...macEditor('code', 'Visual Studio Code', { bundleId: 'com.microsoft.VSCode' }),
+        bundleIds: ['com.microsoft.VSCode', 'com.microsoft.VSCodeInsiders'],
+      },
+      win32: started('code', 'code-insiders'),
+      linux: commands('code', 'code-insiders'),
+    },
+  },
+  vscodium: {
+    label: 'VSCodium',
+    autoInstall: true,
+    supportsRemote: true,
+    platforms: {
+      darwin: macEditor('codium', 'VSCodium', { bundleId: 'com.vscodium' }),
+      win32: started('codium'),
+      linux: commands('codium'),
+    },
+  },
+  windsurf: {
+    label: 'Windsurf',
+    autoInstall: true,
+    platforms: {
+      darwin: macEditor('windsurf', 'Windsurf', { bundleId: 'com.exafunction.windsurf' }),
+      win32: started('windsurf'),
+      linux: commands('windsurf'),
+    },
+  },
+  xcode: {
+    label: 'Xcode',
+    platforms: { darwin: macEditor('xed', 'Xcode', { bundleId: 'com.apple.dt.Xcode' }) },
+  },
+  terminal: {
+    label: 'Terminal',
+    alwaysAvailable: true,
+    supportsRemote: true,
+    platforms: {
+      darwin: { openCommands: ['open -a Terminal {{path}}'] },
+      // The second one starts in the folder, so its name need not be part of a line that is read twice.
+      win32: { openCommands: ['wt -d {{path}}', 'start cmd /K'] },
+      linux: {
+        openCommands: [
+          'x-terminal-emulator --working-directory={{path}}',
+          'gnome-terminal --working-directory={{path}}',
+          'konsole --workdir {{path}}',
+        ],
+      },
+    },
+  },
+  warp: {
+    label: 'Warp',
+    supportsRemote: true,
+    platforms: {
+      darwin: {
+        openUrls: ['warp://action/new_window?path={{path_url}}', 'warppreview://action/new_window?path={{path_url}}'],
+        bundleIds: ['dev.warp.Warp-Stable'],
+      },
+    },
+  },
+  iterm2: {
+    label: 'iTerm2',
+    supportsRemote: true,
+    platforms: {
+      darwin: {
+        openCommands: [
+          'open -b com.googlecode.iterm2 {{path}}',
+          'open -a "iTerm" {{path}}',
+          'open -a "iTerm2" {{path}}',
+        ],
+        bundleIds: ['com.googlecode.iterm2'],
+        appNames: ['iTerm', 'iTerm2'],
+      },
+    },
+  },
+  ghostty: {
+    label: 'Ghostty',
+    supportsRemote: true,
+    platforms: {
+      darwin: {
+        openCommands: ['open -b com.mitchellh.ghostty {{path}}', 'open -a "Ghostty" {{path}}'],
+        bundleIds: ['com.mitchellh.ghostty'],
+        appNames: ['Ghostty'],
+      },
+      linux: { openCommands: ['ghostty --working-directory={{path}}'], checkCommands: ['ghostty'] },
+    },
+  },
+  kitty: {
+    label: 'Kitty',
+    supportsRemote: true,
+    platforms: {
+      darwin: {
+        openCommands: [
+          'open -n -b net.kovidgoyal.kitty --args --directory {{path}}',
+          'open -na "kitty" --args --directory {{path}}',
+        ],
+        bundleIds: ['net.kovidgoyal.kitty'],
+        appNames: ['kitty'],
+      },
+      linux: { openCommands: ['kitty --directory {{path}}'], checkCommands: ['kitty'] },
+    },
+  },
+  zed: {
+    label: 'Zed',
+    autoInstall: true,
+    platforms: {
+      darwin: macEditor('zed', 'Zed'),
+      linux: { openCommands: ['zed {{path}}', 'xdg-open {{path}}'], checkCommands: ['zed'] },
+    },
+  },
+  kiro: {
+    label: 'Kiro',
+    autoInstall: true,
+    platforms: {
+      darwin: { ...macEditor('kiro', 'Kiro'), bundleIds: ['dev.kiro.desktop'] },
+      win32: started('kiro'),
+      linux: commands('kiro'),
+    },
+  },
+  antigravity: {
+    label: 'Antigravity',
+    autoInstall: true,
+    platforms: {
+      darwin: macEditor('antigravity', 'Antigravity'),
+      win32: started('antigravity'),
+      linux: commands('antigravity'),
+    },
+  },
+  trae: {
+    label: 'Trae',
+    autoInstall: true,
+    platforms: { darwin: macEditor('trae', 'Trae'), win32: started('trae'), linux: commands('trae') },
+  },
+  'trae-solo': {
+    label: 'Trae Solo',
+    iconPath: ICON_PATHS.trae,
+    autoInstall: true,
+    platforms: {
+      darwin: macEditor('trae-solo', 'Trae Solo'),
+      win32: started('trae-solo'),
+      linux: commands('trae-solo'),
+    },
+  },
+  'intellij-idea': {
+    label: 'IntelliJ IDEA',
+    hideIfUnavailable: true,
+    platforms: jetbrains('idea', 'IntelliJ IDEA', 'com.jetbrains.intellij'),
+  },
+  'android-studio': {
+    label: 'Android Studio',
+    hideIfUnavailable: true,
+    platforms: jetbrains('studio', 'Android Studio', 'com.google.android.studio'),
+  },
+  webstorm: {
+    label: 'WebStorm',
+    hideIfUnavailable: true,
+    platforms: jetbrains('webstorm', 'WebStorm', 'com.jetbrains.WebStorm'),
+  },
+  pycharm: {
+    label: 'PyCharm',
+    hideIfUnavailable: true,
+    platforms: jetbrains('pycharm', 'PyCharm', 'com.jetbrains.pycharm'),
+  },
+  rustrover: {
+    label: 'RustRover',
+    hideIfUnavailable: true,
+    platforms: jetbrains('rustrover', 'RustRover', 'com.jetbrains.rustrover'),
+  },
+} satisfies Record<string, Omit<OpenInAppDefinition, 'id' | 'iconPath'> & { iconPath?: string }>
+
+export type OpenInAppId = keyof typeof APPS
+export const OPEN_IN_APP_IDS = Object.keys(APPS) as OpenInAppId[]
+
+export const OPEN_IN_APPS: OpenInAppDefinition[] = OPEN_IN_APP_IDS.map(id => ({
+  iconPath: ICON_PATHS[id as keyof typeof ICON_PATHS],
+  ...(APPS[id] as Omit<OpenInAppDefinition, 'id' | 'iconPath'>),
+  id,
+}))
+
+export function isValidOpenInAppId(value: unknown): value is OpenInAppId {
+  return typeof value === 'string' && Object.hasOwn(APPS, value)
+}
+
+export function getAppById(id: string): OpenInAppDefinition | undefined {
+  return OPEN_IN_APPS.find(app => app.id === id)
+}
+
+export function getResolvedLabel(app: OpenInAppDefinition, platform: string): string {
+  return app.platforms[platform as OpenInPlatform]?.label ?? app.label
+}

@@ -17,7 +17,7 @@ import { pageScript } from './bridge/page-script.ts'
 import { AppWindow, readIdentity } from './browser/app-window.ts'
 import { findBrowser, whyNoWindow } from './browser/find.ts'
 import { servePages } from './page-server.ts'
-import { openExternal } from './system/open-external.ts'
+import { openExternal, openUrl } from './system/open-external.ts'
 import { pickFolder } from './system/pick-folder.ts'
 import type { Message, Shell, ShellEvents, ShellOptions } from './types.ts'
 
@@ -175,6 +175,10 @@ class BrowserShell implements Shell {
 
   openExternal(url: string): Promise<void> {
     return openExternal(url)
+  }
+
+  openProgramUrl(url: string): Promise<void> {
+    return openUrl(url)
   }
 
   async close(): Promise<void> {

@@ -58,7 +58,10 @@ export interface Shell {
   notify(notification: { title: string; body: string; silent?: boolean }): Promise<'clicked' | 'closed' | 'unsupported'>
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>
+  /** Opens a web or mail address in the person's own program for it. */
   openExternal(url: string): Promise<void>
+  /** Opens an address of any scheme, for those that this program has put together itself. */
+  openProgramUrl(url: string): Promise<void>
   /** Ends the window, its browser and its server. */
   close(): Promise<void>
 }

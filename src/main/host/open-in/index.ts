@@ -1,0 +1,2 @@
+export { appController } from './app-controller.ts'
+export { appService } from './app-service.ts'

@@ -1,0 +1,103 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { getAppById, OPEN_IN_APPS } from '../../../shared/open-in-apps.ts'
+import { parseMacFonts } from './fonts.ts'
+import { checkInstalledApps } from './installed-apps.ts'
+import { fillCommand, openLocally } from './open-local.ts'
+import { buildRemoteSshAuthority, buildRemoteTerminalExecArgs, openOnHost } from './open-remote.ts'
+
+let home: string
+const path = process.env.PATH
+const noUrl = () => Promise.reject(new Error('no such scheme'))
+const app = (id: string) => getAppById(id)!
+
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-open-in-')))
+  mkdirSync(join(home, 'bin'))
+  // Only the programs of this test, and the shell's own.
+  process.env.PATH = join(home, 'bin')
+})
+afterEach(() => {
+  process.env.PATH = path
+  rmSync(home, { recursive: true })
+})
+
+/** A program that notes its folder and arguments, a line each, and then does what `rest` says. */
+function install(name: string, rest = ''): () => string[] {
+  const file = join(home, 'bin', name)
+  const notes = join(home, `${name}.txt`)
+  writeFileSync(file, `#!/bin/sh\nprintf '%s\\n' "$PWD" "$@" >> '${notes}'\n${rest}\n`)
+  chmodSync(file, 0o755)
+  return () => (existsSync(notes) ? readFileSync(notes, 'utf8').trimEnd().split('\n') : [])
+}
+
+test('a folder reaches the program as one word, whatever its name holds', async () => {
+  const folder = join(home, `$(touch x) 'a" $& b`)
+  mkdirSync(folder)
+  const seen = install('code')
+  await openLocally(app('vscode'), folder, noUrl, 'linux')
+  expect(seen()).toEqual([folder, folder])
+  expect(existsSync(join(folder, 'x'))).toBe(false)
+  expect(fillCommand('code {{path}}', 'C:\\a&calc', 'win32')).toBe('code "%TOLVAN_OPEN_PATH%"')
+})
+
+test('programs are tried in order, and one that stays open counts as opened and is left alone', async () => {
+  install('x-terminal-emulator', 'exit 3')
+  const seen = install('gnome-terminal', `/bin/sleep 4; echo still here >> '${join(home, 'later')}'`)
+  const last = install('konsole')
+  await openLocally(app('terminal'), home, noUrl, 'linux')
+  expect(seen()).toEqual([home, `--working-directory=${home}`])
+  expect(last()).toEqual([])
+  await vi.waitFor(() => expect(existsSync(join(home, 'later'))).toBe(true), 10_000)
+})
+
+test('what cannot open a folder says so and names itself', async () => {
+  await expect(openLocally(app('pycharm'), home, noUrl, 'linux')).rejects.toThrow('PyCharm is not installed')
+  await expect(openLocally(app('warp'), home, noUrl, 'darwin')).rejects.toThrow(
+    'Warp is not installed or its URI scheme is not registered on this platform.',
+  )
+  const host = { host: 'h', username: 'u', port: 22 }
+  for (const id of ['terminal', 'zed'] as const) {
+    await expect(openOnHost(app(id), '/srv', host, noUrl, 'linux')).rejects.toThrow(
+      `Remote SSH not yet implemented for ${app(id).label}`,
+    )
+  }
+})
+
+test.runIf(process.platform === 'linux')('installed programs are found by their commands', async () => {
+  install('zed')
+  const installed = await checkInstalledApps()
+  expect(Object.keys(installed)).toEqual(OPEN_IN_APPS.map(({ id }) => id))
+  expect(OPEN_IN_APPS.filter(({ id }) => installed[id]).map(({ id }) => id)).toEqual(['finder', 'terminal', 'zed'])
+})
+
+test('folders of SSH hosts open by address or by an ssh command of their own', async () => {
+  const host = { host: 'box', username: 'me', port: 2222 }
+  const openUrl = vi.fn(() => Promise.resolve())
+  await openOnHost(app('vscode'), 'srv/app', host, openUrl)
+  expect(openUrl).toHaveBeenCalledWith('vscode://vscode-remote/ssh-remote+me%40box/srv/app')
+
+  const seen = install('kitty')
+  await openOnHost(app('kitty'), "/srv/it's", host, openUrl, 'linux')
+  expect(seen().slice(1)).toEqual(buildRemoteTerminalExecArgs(host, "/srv/it's"))
+  expect(buildRemoteSshAuthority(' other@box ', 'me')).toBe('other@box')
+  expect(buildRemoteSshAuthority('box', ' ')).toBe('box')
+})
+
+test('the fonts of a Mac are read from its report', () => {
+  const report = { SPFontsDataType: [{ typefaces: [{ family: 'Menlo' }, {}] }, {}] }
+  expect(parseMacFonts(JSON.stringify(report))).toEqual(['Menlo', ''])
+})

@@ -1,0 +1,49 @@
+import type { OpenInAppDefinition, OpenInPlatform } from '../../../shared/open-in-apps.ts'
+import { getResolvedLabel } from '../../../shared/open-in-apps.ts'
+import { quoteShellArg } from '../ssh/index.ts'
+import { firstThatWorks, startProgram } from './run-program.ts'
+
+/** The variable through which a folder's name reaches cmd.exe, where no quoting would protect it. */
+const PATH_VARIABLE = 'TOLVAN_OPEN_PATH'
+
+/** Puts the folder into a command line, as one word whatever its name holds. */
+export function fillCommand(template: string, path: string, platform: NodeJS.Platform): string {
+  const word = platform === 'win32' ? `"%${PATH_VARIABLE}%"` : quoteShellArg(path)
+  return template.replace('{{path}}', () => word)
+}
+
+export async function openLocally(
+  app: OpenInAppDefinition,
+  path: string,
+  openUrl: (url: string) => Promise<void>,
+  platform: NodeJS.Platform = process.platform,
+): Promise<void> {
+  const entry = app.platforms[platform as OpenInPlatform]
+  if (entry?.openUrls) {
+    const urls = entry.openUrls.map(template => template.replace('{{path_url}}', () => encodeURIComponent(path)))
+    await firstThatWorks(
+      urls.map(url => () => openUrl(url)),
+      '',
+    ).catch(() => {
+      const label = getResolvedLabel(app, platform)
+      throw new Error(`${label} is not installed or its URI scheme is not registered on this platform.`)
+    })
+    return
+  }
+  const name = getResolvedLabel(app, platform)
+  // One by one: in a joined line the second program would open when the person closes the first.
+  const lines = (entry?.openCommands ?? []).map(template => fillCommand(template, path, platform))
+  await firstThatWorks(
+    lines.map(
+      line => () =>
+        platform === 'win32'
+          ? startProgram('cmd.exe', ['/d', '/s', '/c', `"${line}"`], {
+              cwd: path,
+              env: { [PATH_VARIABLE]: path },
+              name,
+            })
+          : startProgram('/bin/sh', ['-c', line], { cwd: path, name }),
+    ),
+    'Unsupported platform or app',
+  )
+}
