@@ -17,6 +17,7 @@ import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 import { GitService } from './git-service.ts'
+import { countByReading } from './untracked-lines.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-git-'))
 let sshd: Sshd
@@ -134,38 +135,45 @@ test.each<[RepositoryState, Place]>([
   const { head, staged = [], unstaged = [], log = ['first'], branches = ['main'] } = EXPECTED[state]
   const isUnborn = state === 'without commits'
 
-  const status = await git.getFullStatus()
+  const [status, headState, found, defaultBranch, detected, changed, ...missing] = await Promise.all([
+    git.getFullStatus(),
+    git.getHeadState(),
+    git.getBranches(),
+    git.getDefaultBranch(),
+    git.detectInfo(),
+    git.getChangedFiles({ kind: 'staged' }),
+    git.getFileAtHead('missing.txt'),
+    git.getFileAtIndex('missing.txt'),
+    git.getImageAtRef('missing.png', 'HEAD'),
+  ])
   expect(status.staged.map(change)).toEqual(staged)
   expect(status.unstaged.map(change)).toEqual(unstaged)
   expect(status.currentBranch).toBe(isUnborn ? null : (head ?? null))
-  expect(await git.getHeadState()).toEqual({ headName: head, isUnborn })
-  expect((await git.getBranches()).map(branchName)).toEqual(branches)
-  expect(await git.getDefaultBranch()).toBe('main')
-  expect(await git.detectInfo()).toEqual({
-    isGitRepo: true,
-    baseRef: branches.includes('origin/main') ? 'origin/main' : (head ?? 'main'),
-    rootPath: repository.path,
-  })
-  expect((await git.getChangedFiles({ kind: 'staged' })).map(change)).toEqual(staged)
-  expect(await git.getFileAtHead('missing.txt')).toBeNull()
-  expect(await git.getFileAtIndex('missing.txt')).toBeNull()
-  expect(await git.getImageAtRef('missing.png', 'HEAD')).toEqual(
-    place === 'here' ? { kind: 'missing' } : { kind: 'unavailable', reason: 'ssh' },
-  )
+  expect(headState).toEqual({ headName: head, isUnborn })
+  expect(found.map(branchName)).toEqual(branches)
+  expect(defaultBranch).toBe('main')
+  const baseRef = branches.includes('origin/main') ? 'origin/main' : (head ?? 'main')
+  expect(detected).toEqual({ isGitRepo: true, baseRef, rootPath: repository.path })
+  expect(changed.map(change)).toEqual(staged)
+  const noImage = place === 'here' ? { kind: 'missing' } : { kind: 'unavailable', reason: 'ssh' }
+  expect(missing).toEqual([null, null, noImage])
 
   if (isUnborn) {
     await expect(git.getLatestCommit()).rejects.toThrow("bad revision 'HEAD'")
     expect(await git.getFileAtIndex('staged.txt')).toBe('a\n')
     expect((await git.getFileDiff('new.txt')).lines).toHaveLength(2)
   } else {
-    const page = await git.getLog()
-    expect(page.commits.map(commit => commit.subject + (commit.isPushed ? '' : ' *'))).toEqual(log)
-    expect(await git.getFileAtHead('kept.txt')).toBe('one\n')
-    expect(await git.getFileAtIndex('kept.txt')).toBe('one\n')
-    expect(await git.getCommitFiles('HEAD')).not.toEqual([])
-    expect((await git.getCommitFileDiff(page.commits.at(-1)?.hash ?? '', 'kept.txt')).lines).toEqual([
-      { type: 'add', right: 'one' },
+    const [page, files, ...texts] = await Promise.all([
+      git.getLog(),
+      git.getCommitFiles('HEAD'),
+      git.getFileAtHead('kept.txt'),
+      git.getFileAtIndex('kept.txt'),
     ])
+    expect(page.commits.map(commit => commit.subject + (commit.isPushed ? '' : ' *'))).toEqual(log)
+    expect(files).not.toEqual([])
+    expect(texts).toEqual(['one\n', 'one\n'])
+    const first = await git.getCommitFileDiff(page.commits.at(-1)?.hash ?? '', 'kept.txt')
+    expect(first.lines).toEqual([{ type: 'add', right: 'one' }])
   }
   git.dispose()
 })
@@ -184,4 +192,11 @@ test('thousands of files are counted, staged and restored on an SSH host, by a h
   await git.unstageAllFiles()
   await git.revertFiles([...names, ...ODD_NAMES])
   expect(await git.getStatus()).toEqual({ changes: [], currentBranch: 'main' })
+})
+
+test('where no such commands are, new files are read one by one', async () => {
+  writeFileSync(join(folder, 'short.txt'), 'a\nb')
+  writeFileSync(join(folder, 'long.txt'), '\n'.repeat(512 * 1024 + 1))
+  const lines = await countByReading(new LocalFileSystem(folder), ['short.txt', 'long.txt'])
+  expect(lines).toEqual(new Map([['short.txt', 1]]))
 })

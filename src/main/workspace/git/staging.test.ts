@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
 import {
   ODD_NAMES,
@@ -16,6 +16,10 @@ import { revertAllFiles, revertFiles, stageAllFiles, stageFiles, unstageAllFiles
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-staging-'))
 afterAll(() => rmSync(folder, { recursive: true }))
+beforeAll(() => {
+  vi.stubEnv('LC_ALL', 'C.UTF-8')
+  vi.stubEnv('LANGUAGE', 'de')
+})
 
 function open(state?: RepositoryState) {
   const repository = state ? openRepository(state, folder) : TestRepository.create(mkdtempSync(join(folder, 'new-')))

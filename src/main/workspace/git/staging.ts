@@ -1,6 +1,6 @@
 import { mapStatus } from './changes.ts'
 import { inBatches, splitNul, type GitRunner } from './runner.ts'
-import { StatusParser, TooManyFilesChangedError, type StatusEntry } from './status.ts'
+import { isUntracked, StatusParser, TooManyFilesChangedError, type StatusEntry } from './status.ts'
 
 export async function stageFiles(git: GitRunner, paths: string[]): Promise<void> {
   await onPaths(git, ['add'], paths)
@@ -34,7 +34,6 @@ export async function revertAllFiles(git: GitRunner): Promise<void> {
   await git(['clean', '-f', '-d', '-q'])
 }
 
-const isUntracked = (entry: StatusEntry) => entry.y === '?'
 const isConflicted = (entry: StatusEntry) => mapStatus(entry.x + entry.y) === 'conflicted'
 /** Named by `git add --intent-to-add`: the index has its path, but not its text. */
 const isAnnounced = (entry: StatusEntry) => entry.y === 'A' && !isConflicted(entry)
@@ -44,9 +43,9 @@ const pathsOf = (entries: StatusEntry[], test: (entry: StatusEntry) => boolean) 
   entries.filter(test).map(entry => entry.path)
 
 async function readChanges(git: GitRunner, paths: string[]): Promise<StatusEntry[]> {
-  const withoutRenames = ['-c', 'diff.renames=false', '-c', 'status.renames=false']
+  const options = ['--no-optional-locks', '-c', 'diff.renames=false', '-c', 'status.renames=false', ...LITERAL]
   const parser = new StatusParser()
-  const { stdout } = await git([...withoutRenames, ...LITERAL, 'status', '-z', '-uall', '--', ...paths])
+  const { stdout } = await git([...options, 'status', '-z', '-uall', '--', ...paths])
   parser.update(stdout)
   if (parser.tooManyFiles) throw new TooManyFilesChangedError()
   return parser.status

@@ -87,8 +87,8 @@ async function streamStatus(ctx: IExecutionContext): Promise<StatusEntry[]> {
   return parser.status
 }
 
-function isUntracked({ x, y }: StatusEntry): boolean {
-  return x === '?' && y === '?'
+export function isUntracked(entry: StatusEntry): boolean {
+  return entry.y === '?'
 }
 
 function listChanges(
