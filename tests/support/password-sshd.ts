@@ -3,7 +3,7 @@ import { generateKeyPairSync } from 'node:crypto'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 
-import { Server, type Connection } from 'ssh2'
+import ssh2, { type Connection } from 'ssh2'
 
 interface Options {
   password: string
@@ -20,7 +20,7 @@ interface Options {
  */
 export async function startPasswordSshd({ password, interactive = false, port = 0, hostKey = makeHostKey() }: Options) {
   const connections = new Set<Connection>()
-  const server = new Server({ hostKeys: [hostKey] }, connection => {
+  const server = new ssh2.Server({ hostKeys: [hostKey] }, connection => {
     connections.add(connection)
     connection.on('close', () => connections.delete(connection))
     connection.on('error', () => {})

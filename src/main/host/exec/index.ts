@@ -1,6 +1,6 @@
 export { GIT_EXECUTABLE } from './git-executable.ts'
-export { addGitHubAuthConfig, GitHubAuthExecutionContext, shouldUseHttpRemote } from './github-auth.ts'
+export { GitHubAuthExecutionContext } from './github-auth.ts'
 export { LocalExecutionContext } from './local.ts'
 export { resolveRemoteHome } from './remote-home.ts'
-export { buildSshCommand, SshExecutionContext } from './ssh.ts'
+export { SshExecutionContext } from './ssh.ts'
 export { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'

@@ -49,15 +49,14 @@ export class SshClientProxy {
 
   /** The connection's SFTP session, which all share. Ask for it each time: it is opened anew after it has closed. */
   async getSftp(): Promise<SFTPWrapper> {
-    if (!this.#sftp) {
-      const session = this.#open(openSftp, sftp => closing(sftp).finally(forget))
-      this.#sftp = session
-      const forget = () => {
-        if (this.#sftp === session) this.#sftp = undefined
-      }
-      session.catch(forget)
+    if (this.#sftp) return this.#sftp
+    const forget = () => {
+      if (this.#sftp === session) this.#sftp = undefined
     }
-    return this.#sftp
+    const session = this.#open(openSftp, sftp => closing(sftp).finally(forget))
+    session.catch(forget)
+    this.#sftp = session
+    return session
   }
 
   /** Runs a shell text in the person's login shell on the host, with `env` over the environment that it builds. */

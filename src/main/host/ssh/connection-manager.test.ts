@@ -4,7 +4,7 @@ import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import { startPasswordSshd } from '../../../../tests/support/password-sshd.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
@@ -67,8 +67,14 @@ test('all who ask share one attempt and one handle', async () => {
   expect(same).toBe(proxy)
   expect(await manager.connect('box')).toBe(proxy)
   expect(manager.getAllConnectionStates()).toEqual({ box: 'connected' })
+
+  const closing = manager.disconnect('box')
+  expect(await manager.connect('box')).toBe(proxy)
+  await closing
+  await expect(proxy.exec('true')).resolves.toMatchObject({ exitCode: 0 })
   await manager.disconnect('box')
-  expect(types()).toEqual(['connecting', 'connected', 'disconnected'])
+  const life = ['connecting', 'connected', 'disconnected']
+  expect(types()).toEqual([...life, ...life])
   expect(manager.getAllConnectionStates()).toEqual({})
 })
 
@@ -158,6 +164,7 @@ test('a key with a passphrase and an agent log in', async () => {
 
 test('more runs on a host than it allows on one connection', async () => {
   const small = await startSshd({ config: ['MaxSessions 3'] })
+  onTestFinished(small.close)
   save({ port: small.port, private_key_path: small.keyFile })
   const host = await manager.connect('box')
   const size = { cols: 80, rows: 24 }
@@ -169,7 +176,6 @@ test('more runs on a host than it allows on one connection', async () => {
   for (const terminal of terminals) terminal.resume().write('\r')
   await manager.disconnect('box')
   await eventually(() => expect(small.connections()).toBe(0))
-  await small.close()
 })
 
 test('a connection that is closed while it opens is nobody’s, and the next one starts anew', async () => {

@@ -27,8 +27,8 @@ const DISCONNECT_TIMEOUT_MS = 5000
 interface Connection {
   /** Stays the same for good: many hold it, over any number of disconnects. */
   readonly proxy: SshClientProxy
-  /** False from `disconnect` to the next attempt. */
-  isOpen: boolean
+  /** Listed among the program's connections: from the first attempt to `disconnect`. */
+  isListed: boolean
   /** A connection that drops comes back, unless it was closed on purpose or belongs to one task. */
   reconnects: boolean
   attempt?: { outcome: Promise<SshClientProxy>; cancellation: AbortController }
@@ -65,7 +65,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
 
   getProxy(id: string): SshClientProxy | undefined {
     const connection = this.#connections.get(id)
-    return connection?.isOpen ? connection.proxy : undefined
+    return connection?.isListed ? connection.proxy : undefined
   }
 
   isConnected(id: string): boolean {
@@ -93,7 +93,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     const state = this.getConnectionState(id)
     if (connection) {
       connection.reconnects = false
-      connection.isOpen = false
+      connection.isListed = false
       this.#cancelReconnect(connection)
       // Whoever waits for the attempt is told, and a `connect` right after this starts a new one.
       connection.attempt?.cancellation.abort(
@@ -120,7 +120,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
   }
 
   #get(id: string): Connection {
-    const connection = this.#connections.get(id) ?? { proxy: new SshClientProxy(), isOpen: false, reconnects: true }
+    const connection = this.#connections.get(id) ?? { proxy: new SshClientProxy(), isListed: false, reconnects: true }
     this.#connections.set(id, connection)
     return connection
   }
@@ -166,7 +166,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
       host: options.host,
       username: options.username,
     })
-    connection.isOpen = true
+    connection.isListed = true
     this.#emit({ type: 'connecting', connectionId: id })
     const onError = (error: Error) => {
       log.error('SshConnectionManager: connection error', { connectionId: id, error: error.message })
@@ -201,7 +201,8 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     if (!proxy.isConnected || proxy.client !== client) return
     proxy.invalidate()
     this.#emit({ type: 'disconnected', connectionId: id })
-    if (connection.reconnects) this.#scheduleReconnect(id, connection)
+    // A `connect` that came while the connection was ending opens the next one itself.
+    if (connection.reconnects && !connection.ending) this.#scheduleReconnect(id, connection)
   }
 
   #scheduleReconnect(id: string, connection: Connection): void {
@@ -214,8 +215,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     }
     log.info('SshConnectionManager: scheduling reconnect', { connectionId: id, attempt, delayMs })
     this.#emit({ type: 'reconnecting', connectionId: id, attempt, delayMs })
-    const retry = { attempt, timer: setTimeout(() => void this.#reconnect(id, connection), delayMs) }
-    connection.retry = retry
+    connection.retry = { attempt, timer: setTimeout(() => void this.#reconnect(id, connection), delayMs) }
   }
 
   async #reconnect(id: string, connection: Connection): Promise<void> {

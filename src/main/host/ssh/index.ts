@@ -12,14 +12,8 @@ export const sshConnectionManager = new SshConnectionManager(sshCredentialServic
 export const sshController = createSshController(sshConnectionManager, sshCredentialService)
 
 export { SshClientProxy } from './client-proxy.ts'
-export type { SshConnectionManager, SshPoolEvent } from './connection-manager.ts'
+export type { SshPoolEvent } from './connection-manager.ts'
 export type { SshConnectOptions } from './connect.ts'
 export { SshAuthError, SshConnectionError, SshTimeoutError } from './errors.ts'
-export { RemoteCommandTimeoutError, type RemoteResult, type RemoteRunOptions } from './remote-command.ts'
-export {
-  buildRemoteShellCommand,
-  FALLBACK_REMOTE_SHELL_PROFILE,
-  quoteShellArg,
-  type RemoteCommand,
-  type RemoteShellProfile,
-} from './remote-shell.ts'
+export { RemoteCommandTimeoutError, type RemoteResult } from './remote-command.ts'
+export { buildRemoteShellCommand, quoteShellArg, type RemoteShellProfile } from './remote-shell.ts'

@@ -5,8 +5,6 @@ export interface RemoteShellProfile {
 }
 
 const DEFAULT_REMOTE_SHELL = '/bin/sh'
-export const FALLBACK_REMOTE_SHELL_PROFILE: RemoteShellProfile = { shell: DEFAULT_REMOTE_SHELL, env: {} }
-
 const LOGIN_SHELLS = new Set(['bash', 'ksh', 'zsh'])
 const BASIC_POSIX_SHELLS = new Set(['dash', 'sh'])
 /** They describe the shell that was asked, not the one that runs the next command. */
