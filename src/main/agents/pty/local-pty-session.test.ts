@@ -59,6 +59,15 @@ describe.skipIf(process.platform === 'win32')('a local session', () => {
     expect(paused.seen.output).toHaveLength(4000)
   })
 
+  test('ends with its program, whatever that has left running', async () => {
+    const { session, exit, seen, says } = start(`sh -c 'trap "" HUP; echo $$; exec yes' & read go`)
+    await says('y\r\ny')
+    session.write('\n')
+    await exit
+    // Without its terminal it cannot print any more.
+    await eventually(() => expect(() => process.kill(Number.parseInt(seen.output, 10), 0)).toThrow('ESRCH'))
+  })
+
   test('takes a long text for a program that is not reading, and stands in nobody’s way', async () => {
     const text = 'Ünder 16 bit: é '.repeat(20_000)
     const folder = mkdtempSync(join(tmpdir(), 'tolvan-pty-'))

@@ -40,9 +40,15 @@ export function spawnLocalPty({ id, command, args, cwd, env, cols, rows }: Local
       cols,
       rows,
     })
-    if (isWindows) suppressExpectedNodePtyErrors(terminal)
-    else mendUnixTerminal(terminal as UnixTerminal)
-    return new LocalPtySession(id, terminal)
+    const session = new LocalPtySession(id, terminal)
+    try {
+      if (isWindows) suppressExpectedNodePtyErrors(terminal)
+      else mendUnixTerminal(terminal as UnixTerminal)
+    } catch (error) {
+      session.kill()
+      throw error
+    }
+    return session
   } catch (error) {
     throw new Error(`Failed to spawn PTY: ${error instanceof Error ? error.message : String(error)}`, { cause: error })
   }

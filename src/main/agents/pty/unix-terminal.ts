@@ -40,11 +40,16 @@ export function mendUnixTerminal(terminal: UnixTerminal): void {
   }
 }
 
+/** More than a terminal holds. Without a limit, a program that was left running could print for ever. */
+const MAX_REST = 128 * 1024
+
 /** Hands over what the system still holds of a terminal's output, also when reading was paused. */
 function readRest(fd: number, socket: ReadStream): void {
-  const buffer = Buffer.alloc(64 * 1024)
+  const buffer = Buffer.alloc(MAX_REST)
   try {
-    for (let size; (size = readSync(fd, buffer)) > 0;) socket.push(Buffer.from(buffer.subarray(0, size)))
+    for (let end = 0, size; (size = readSync(fd, buffer, { offset: end })) > 0; end += size) {
+      socket.push(buffer.subarray(end, end + size))
+    }
   } catch {
     // Nothing is left: EAGAIN while somebody still has the terminal open, else EIO.
   }

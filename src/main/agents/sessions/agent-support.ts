@@ -3,8 +3,8 @@ import { homedir } from 'node:os'
 import type { EventEmitter } from '../../../shared/event-emitter.ts'
 import { events } from '../../core/events/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { LocalFileSystem } from '../../host/fs/index.ts'
-import type { SshClientProxy } from '../../host/ssh/index.ts'
+import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
+import { type SshClientProxy, sshConnectionManager, type SshPoolEvent } from '../../host/ssh/index.ts'
 import { wireAgentClassifier } from '../classifiers/index.ts'
 import { HookConfigWriter } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
@@ -45,4 +45,21 @@ export const agentSupport: AgentSupport = {
     claudeTrustService.maybeAutoTrustLocal({ providerId, cwd, homedir: homedir() }),
   hookConfigWriter: (folder, ctx) => new HookConfigWriter(new LocalFileSystem(folder), ctx),
   classifyOutput: session => wireAgentClassifier(session, agentEventReporter),
+}
+
+export const sshAgentSupport: SshAgentSupport = {
+  ...agentSupport,
+  trustRemoteFolder: (providerId, cwd, ctx, proxy) =>
+    claudeTrustService.maybeAutoTrustSsh({ providerId, cwd, ctx, remoteFs: new SshFileSystem(proxy, '/') }),
+  whenReconnected(proxy, callback) {
+    const stop = () => void sshConnectionManager.off('connection-event', listener)
+    // After a long outage it is the person who connects again.
+    const listener = (event: SshPoolEvent) => {
+      if ((event.type !== 'reconnected' && event.type !== 'connected') || event.proxy !== proxy) return
+      stop()
+      callback()
+    }
+    sshConnectionManager.on('connection-event', listener)
+    return stop
+  },
 }

@@ -1,7 +1,7 @@
 import type { Conversation } from '../../../shared/conversations.ts'
 import { log } from '../../core/log/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
-import type { SshAgentSupport } from './agent-support.ts'
+import { sshAgentSupport, type SshAgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
 import { openSsh2Pty } from './ssh-session.ts'
 import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
@@ -18,7 +18,7 @@ export class SshConversationProvider extends ConversationSessions {
   readonly #cutOff = new Map<string, () => Promise<void>>()
   #stopWaiting: (() => void) | undefined
 
-  constructor(options: SshConversationProviderOptions, support: SshAgentSupport) {
+  constructor(options: SshConversationProviderOptions, support = sshAgentSupport) {
     super('SshConversationProvider', options, support)
     this.#proxy = options.proxy
     this.#support = support
