@@ -1,7 +1,6 @@
 import { basename } from 'node:path'
 
 import {
-  bareRefName,
   remoteNameFromQualifiedRef,
   type BranchInfo,
   type CreateBranchError,
@@ -54,9 +53,11 @@ export async function readWorktreeGitDir(git: GitRunner, folder: string): Promis
 }
 
 export async function readBranches(git: GitRunner): Promise<BranchInfo[]> {
-  const remotes = await readRemotes(git)
   const fields = ['%(refname)', '%(symref)', '%(upstream:remotename)', '%(upstream:track,nobracket)']
-  const { stdout } = await git(['for-each-ref', `--format=${fields.join('%00')}`, LOCAL, REMOTE])
+  const [remotes, { stdout }] = await Promise.all([
+    readRemotes(git),
+    git(['for-each-ref', `--format=${fields.join('%00')}`, LOCAL, REMOTE]),
+  ])
   return parseBranches(stdout, remotes)
 }
 
@@ -78,14 +79,10 @@ function parseBranches(text: string, remotes: GitRemote[]): BranchInfo[] {
     // A remote's `HEAD` is a pointer to one of its branches.
     if (!ref.startsWith(REMOTE) || target) return []
     const name = ref.slice(REMOTE.length)
-    const remote = remoteNameFromQualifiedRef(name, remotes)
-    if (remote !== undefined)
-      return [{ type: 'remote', branch: bareRefName(name, remotes), remote: findRemote(remote) }]
-    // What is left of a remote that has gone.
-    const slash = name.indexOf('/')
-    return slash < 0
-      ? []
-      : [{ type: 'remote', branch: name.slice(slash + 1), remote: findRemote(name.slice(0, slash)) }]
+    // Branches outlive their remote.
+    const remote = remoteNameFromQualifiedRef(name, remotes) ?? name.split('/', 1).join('')
+    const branch = name.slice(remote.length + 1)
+    return branch === '' ? [] : [{ type: 'remote', branch, remote: findRemote(remote) }]
   })
 }
 

@@ -5,9 +5,11 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
 import { openRepository, TestRepository } from '../../../../tests/support/repositories.ts'
-import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { ExecError, LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
+import { fetchRemote } from './fetch-push-pull.ts'
 import { GitService } from './git-service.ts'
+import { createGitRunner } from './runner.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-transfers-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -51,6 +53,9 @@ test('a fetch says why it brought nothing', async () => {
     repository.git('remote', 'set-url', 'origin', address)
     expect(await git.fetch('origin')).toEqual(fails(type))
   }
+  const runner = createGitRunner(new LocalExecutionContext({ root: repository.path }))
+  const tooLong = () => Promise.reject(new ExecError('Command failed', { killed: true }))
+  expect(await fetchRemote(runner, tooLong)).toEqual(fails('network_error'))
   repository.git('remote', 'remove', 'origin')
   expect(await git.fetch()).toEqual(fails('no_remote', {}))
 })

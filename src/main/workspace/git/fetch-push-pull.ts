@@ -22,6 +22,9 @@ export async function fetchRemote(
     await authGit(remote ? ['fetch', '--', remote] : ['fetch'], { timeout: FETCH_LIMIT_MS })
     return ok()
   } catch (error) {
+    if (error instanceof ExecError && error.killed) {
+      return err({ type: 'network_error', message: 'The remote took longer than 5 minutes' })
+    }
     const message = failureText(error)
     const isUnknown = includesAny(message, ['does not appear to be a git repository', 'not found'])
     return err({ type: networkFailure(message) ?? (isUnknown ? 'remote_not_found' : 'error'), message })
