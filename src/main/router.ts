@@ -1,5 +1,6 @@
 import { createRPCRouter } from '../shared/rpc.ts'
 import { conversationController } from './agents/conversations/index.ts'
+import { dependenciesController } from './agents/dependencies/index.ts'
 import { searchController } from './core/search/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
@@ -15,6 +16,7 @@ export const rpcRouter = createRPCRouter({
   providerSettings: providerSettingsController,
   ssh: sshController,
   conversations: conversationController,
+  dependencies: dependenciesController,
   editorBuffer: editorBufferController,
   telemetry: telemetryController,
   viewState: viewStateController,

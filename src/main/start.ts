@@ -1,6 +1,7 @@
 import packageJson from '../../package.json' with { type: 'json' }
 import { PRODUCT_NAME } from '../shared/product.ts'
 import { registerUrlScheme, type ShellOptions } from '../shell/index.ts'
+import { localDependencyManager } from './agents/dependencies/index.ts'
 import { agentHookService } from './agents/hook-server/index.ts'
 import { closeDatabase, initializeDatabase } from './core/db/index.ts'
 import { log } from './core/log/index.ts'
@@ -71,6 +72,7 @@ const START: Step[] = [
   { run: () => setupApplicationMenu() },
   { run: claimLinks, background: true, warning: 'Failed to register the tolvan:// links:' },
   { run: () => shell.bridge.open() },
+  { run: () => localDependencyManager.probeAll(), background: true, warning: 'Failed to probe dependencies:' },
 ]
 
 /** What happens before the program ends. Each must be harmless for a service that never started. */

@@ -1,2 +1,9 @@
-export { createDependenciesController } from './controller.ts'
-export { DependencyManagers } from './managers.ts'
+import { events } from '../../core/events/index.ts'
+import { sshConnectionManager } from '../../host/ssh/index.ts'
+import { createDependenciesController } from './controller.ts'
+import { DependencyManagers } from './managers.ts'
+
+const managers = new DependencyManagers({ events, connect: id => sshConnectionManager.connect(id) })
+
+export const localDependencyManager = managers.local
+export const dependenciesController = createDependenciesController(id => managers.get(id))
