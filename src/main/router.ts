@@ -6,6 +6,7 @@ import { appSettingsController, providerSettingsController } from './core/settin
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
 import { editorBufferController } from './host/editor-buffers/index.ts'
+import { filesController } from './host/files/index.ts'
 import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
 
@@ -14,6 +15,7 @@ export const rpcRouter = createRPCRouter({
   app: appController,
   appSettings: appSettingsController,
   providerSettings: providerSettingsController,
+  fs: filesController,
   ssh: sshController,
   conversations: conversationController,
   dependencies: dependenciesController,

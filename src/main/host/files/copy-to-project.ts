@@ -1,0 +1,24 @@
+import { symlink } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+
+import { db, first } from '../../core/db/index.ts'
+import { LocalFileSystem, type IFileSystem } from '../fs/index.ts'
+
+/** The folder of a project on this machine. */
+export function localProjectPath(projectId: string): string | undefined {
+  const project = first(db.selectFrom('projects').select(['path', 'workspace_provider']).where('id', '=', projectId))
+  return project?.workspace_provider === 'local' ? project.path : undefined
+}
+
+/** Copies or links files into a folder under the names that they really have. The first failure ends it. */
+export async function copyInto(folder: string, fs: IFileSystem, paths: string[], asSymlink: boolean): Promise<void> {
+  // Its paths are the host's, and this machine may have other files there.
+  if (fs.copyLocalFile) throw new Error('Files on an SSH host cannot be copied to another project')
+  const target = new LocalFileSystem(folder)
+  for (const path of paths) {
+    const source = await fs.realPath(path)
+    const name = basename(source)
+    if (asSymlink) await symlink(source, join(folder, name))
+    else await target.importLocalPath(source, name)
+  }
+}

@@ -1,0 +1,2 @@
+export { filesController } from './controller.ts'
+export { setWorkspaceLookup, type WorkspaceLookup } from './workspaces.ts'

@@ -1,0 +1,55 @@
+import { fsWatchEventChannel } from '../../../shared/events.ts'
+import { events } from '../../core/events/index.ts'
+import type { FileWatcher, IFileSystem } from '../fs/index.ts'
+
+interface Watch {
+  fs: IFileSystem
+  watcher: FileWatcher
+  /** The folders that each user of the watcher wants to hear of. */
+  labels: Map<string, string[]>
+}
+
+/** One watcher for each workspace of a project, shared by all who want to hear of its files. */
+const watches = new Map<string, Watch>()
+
+const watchKey = (projectId: string, workspaceId: string) => `${projectId}::${workspaceId}`
+
+/** Answers false when the file system can't be watched. */
+export function setWatchPaths(
+  projectId: string,
+  workspaceId: string,
+  fs: IFileSystem,
+  paths: string[],
+  label: string,
+): boolean {
+  if (!fs.watch) return false
+  const key = watchKey(projectId, workspaceId)
+  let watch = watches.get(key)
+  // A workspace that was closed and opened anew has another file system.
+  if (watch?.fs !== fs) {
+    watch?.watcher.close()
+    const watcher = fs.watch(batch => events.emit(fsWatchEventChannel, { projectId, workspaceId, events: batch }))
+    watch = { fs, watcher, labels: watch?.labels ?? new Map() }
+    watches.set(key, watch)
+  }
+  watch.labels.set(label, paths)
+  updateWatcher(watch)
+  return true
+}
+
+export function stopWatching(projectId: string, workspaceId: string, label: string): void {
+  const key = watchKey(projectId, workspaceId)
+  const watch = watches.get(key)
+  if (!watch) return
+  watch.labels.delete(label)
+  if (watch.labels.size > 0) {
+    updateWatcher(watch)
+    return
+  }
+  watches.delete(key)
+  watch.watcher.close()
+}
+
+function updateWatcher({ watcher, labels }: Watch): void {
+  watcher.update([...new Set([...labels.values()].flat())])
+}
