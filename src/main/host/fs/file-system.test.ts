@@ -6,8 +6,8 @@ import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
-import { connectSsh } from '../ssh/connect.ts'
 import { SshClientProxy } from '../ssh/index.ts'
+import { connectTestHost } from '../ssh/testing.ts'
 import { LocalFileSystem, SshFileSystem, type IFileSystem } from './index.ts'
 
 const proxy = new SshClientProxy()
@@ -15,13 +15,9 @@ let sshd: Sshd
 
 beforeAll(async () => {
   sshd = await startSshd()
-  vi.stubEnv('HOME', sshd.home)
-  proxy.update(await connectSsh({ ...sshd, privateKey: await readFile(sshd.keyFile) }))
+  await connectTestHost(sshd, proxy)
 })
-afterAll(async () => {
-  vi.unstubAllEnvs()
-  await sshd.close()
-})
+afterAll(() => sshd.close())
 
 describe.each([
   ['this machine', (folder: string): IFileSystem => new LocalFileSystem(folder)],

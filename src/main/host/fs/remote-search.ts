@@ -1,7 +1,35 @@
-import type { SearchMatch, SearchOptions } from './types.ts'
+import type { IExecutionContext } from '../exec/index.ts'
+import { DEFAULT_MAX_RESULTS } from './search.ts'
+import type { FileSearchResult, SearchMatch, SearchOptions } from './types.ts'
+
+/** Searches all files below a folder of a host, ignored ones too. Their paths are those that `toPath` makes. */
+export async function searchRemoteFolder(
+  context: IExecutionContext,
+  root: string,
+  query: string,
+  options: SearchOptions,
+  toPath: (full: string) => string,
+): Promise<FileSearchResult> {
+  const needle = options.pattern || query
+  const { maxResults = 0 } = options
+  const limit = Number.isInteger(maxResults) && maxResults > 0 ? maxResults : DEFAULT_MAX_RESULTS
+  const pathPattern = new RegExp(options.filePattern ?? '')
+
+  const lines = ['']
+  await context.execStreaming('env', grepCommand(root, needle, options), chunk => {
+    const [first = '', ...others] = chunk.split('\n')
+    lines.push(lines.pop() + first, ...others)
+    return lines.length <= limit
+  })
+  const matches = parseGrepLines(lines.slice(0, -1).slice(0, limit), root, needle, options)
+    .map(match => ({ ...match, filePath: toPath(match.filePath) }))
+    .filter(match => pathPattern.test(match.filePath))
+  const filesSearched = new Set(matches.map(match => match.filePath)).size
+  return { matches, total: matches.length, truncated: lines.length > limit, filesSearched }
+}
 
 /** For `env`, to print each line below `root` that holds `needle`, with its file's path and its number. */
-export function grepCommand(root: string, needle: string, options: SearchOptions): string[] {
+function grepCommand(root: string, needle: string, options: SearchOptions): string[] {
   // Without a language, `grep` is quickest and takes any bytes for text, but knows the case of ASCII letters only.
   const command = [/^[ -~]*$/.test(needle) ? 'LC_ALL=C' : 'LC_ALL=C.UTF-8', 'grep', '-rnF']
   if (!options.caseSensitive) command.push('-i')
@@ -9,7 +37,7 @@ export function grepCommand(root: string, needle: string, options: SearchOptions
   return [...command, '-e', needle, root]
 }
 
-export function parseGrepLines(lines: string[], root: string, needle: string, options: SearchOptions): SearchMatch[] {
+function parseGrepLines(lines: string[], root: string, needle: string, options: SearchOptions): SearchMatch[] {
   const fold = (text: string) => (options.caseSensitive ? text : text.toLowerCase())
   const records: string[] = []
   for (const line of lines) {

@@ -5,7 +5,7 @@ import type { Stats } from 'ssh2'
 
 import { assertFile } from './checks.ts'
 import { overwrite } from './overwrite.ts'
-import { WRITE_EXISTING, type SftpSession } from './sftp-session.ts'
+import { WRITE_EXISTING, type RemoteFile, type SftpSession } from './sftp-session.ts'
 import { FileSystemError } from './types.ts'
 
 /** What a file is to hold; its pieces are taken as they are sent. */
@@ -50,12 +50,14 @@ async function replaceFile(
   const beside = posix.join(posix.dirname(target), `.tolvan-${randomUUID()}`)
   let isSending = false
   try {
-    await sftp.use(beside, 'wx', async file => {
+    const send = async (file: RemoteFile) => {
       // Another person's file must stay theirs.
       await sftp.setAttributes(file, { uid: old.uid, gid: old.gid, mode: old.mode & 0o7777 })
       isSending = true
       await sftp.write(file, 0, content.size, content.take)
-    })
+    }
+    // Until it has the rights of the old one, nobody else may open it.
+    await sftp.use(beside, 'wx', send, { mode: 0o600 })
     isSending = false
     await sftp.replace(beside, target)
     return true

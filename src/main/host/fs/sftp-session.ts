@@ -9,12 +9,13 @@ const PERMISSION_DENIED = 3
 export const WRITE_EXISTING = 0x2
 type OpenFlags = 'r' | 'w' | 'wx' | typeof WRITE_EXISTING
 
-/** What every host takes in one request, and how many may be under way so that a distant one is kept busy. */
-const CHUNK_SIZE = 32 * 1024
-const REQUESTS_AT_ONCE = 64
+/** What OpenSSH takes in one request. For a host that takes less, the client splits it. */
+const CHUNK_SIZE = 255 * 1024
+/** Enough to keep a distant host busy. */
+const REQUESTS_AT_ONCE = 16
 
 /** An open file of the host. */
-interface RemoteFile {
+export interface RemoteFile {
   path: string
   handle: Buffer
 }
@@ -65,8 +66,14 @@ export class SftpSession {
     return call(path, done => this.#sftp.realpath(path, done))
   }
 
-  async use<T>(path: string, flags: OpenFlags, work: (file: RemoteFile) => Promise<T>): Promise<T> {
-    const handle = await call<Buffer>(path, done => this.#sftp.open(path, flags, done))
+  /** Opens a file for as long as `work` takes. `mode` is that of a new one, as far as the host's rules let it be. */
+  async use<T>(
+    path: string,
+    flags: OpenFlags,
+    work: (file: RemoteFile) => Promise<T>,
+    { mode = 0o666 } = {},
+  ): Promise<T> {
+    const handle = await call<Buffer>(path, done => this.#sftp.open(path, flags, { mode }, done))
     try {
       return await work({ path, handle })
     } finally {

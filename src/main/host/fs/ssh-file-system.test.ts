@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,8 +7,8 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } fro
 
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import type { WatchEvent } from '../../../shared/events.ts'
-import { connectSsh } from '../ssh/connect.ts'
 import { SshClientProxy } from '../ssh/index.ts'
+import { connectTestHost } from '../ssh/testing.ts'
 import { SshFileSystem } from './index.ts'
 
 const proxy = new SshClientProxy()
@@ -16,19 +17,12 @@ let base = ''
 let root = ''
 let fs: SshFileSystem
 
-async function connect() {
-  const onClose = () => proxy.invalidate()
-  proxy.update(await connectSsh({ ...sshd, privateKey: await readFile(sshd.keyFile) }, { onClose }))
-}
-
 beforeAll(async () => {
   sshd = await startSshd()
-  vi.stubEnv('HOME', sshd.home)
   base = await mkdtemp(join(tmpdir(), 'tolvan-remote-'))
-  await connect()
+  await connectTestHost(sshd, proxy)
 })
 afterAll(async () => {
-  vi.unstubAllEnvs()
   await sshd.close()
   await rm(base, { recursive: true })
 })
@@ -61,9 +55,17 @@ test('a connection that is lost while saving leaves the old text, and the file s
   expect(await readFile(join(root, 'file'), 'utf8')).toBe('old')
   await vi.waitFor(() => expect(fs.read('file')).rejects.toThrow('SSH connection is not available'))
 
-  await connect()
+  await connectTestHost(sshd, proxy)
   expect(await fs.read('file')).toMatchObject({ content: 'old' })
   await vi.waitFor(async () => expect(await readdir(root)).toEqual(['file']))
+})
+
+test('a file session that fails is opened anew', async () => {
+  const sftp = await proxy.getSftp()
+  sftp.emit('error', new Error('Malformed packet'))
+  sftp.end()
+  await once(sftp, 'close')
+  expect(await fs.list()).toMatchObject({ total: 0 })
 })
 
 test('a host that cannot replace a file has it written in place', async () => {

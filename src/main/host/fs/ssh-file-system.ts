@@ -13,10 +13,10 @@ import { attempt } from './list.ts'
 import { errorMessage, getProjectConfig, saveProjectConfig } from './project-config.ts'
 import { DEFAULT_MAX_BYTES, toReadResult } from './read-result.ts'
 import { globScript, hasWildcards } from './remote-glob.ts'
-import { grepCommand, parseGrepLines } from './remote-search.ts'
+import { searchRemoteFolder } from './remote-search.ts'
+import { listRemoteTree, type RecursiveListResult } from './remote-tree.ts'
 import { pollFolders } from './remote-watch.ts'
 import { unlessMissing, writeRemoteFile, type Content } from './remote-write.ts'
-import { DEFAULT_MAX_RESULTS } from './search.ts'
 import { SftpSession } from './sftp-session.ts'
 import {
   FileSystemError,
@@ -40,12 +40,6 @@ import {
 const MAX_READ_SIZE = 100 * 1024 * 1024
 const MAX_IMAGE_SIZE = 5 * 1024 * 1024
 
-/** What a recursive listing passes over. */
-const LIST_IGNORES = (
-  '.git node_modules dist build .next out .turbo coverage .nyc_output .cache tmp temp __pycache__ .pytest_cache ' +
-  'venv .venv target .terraform .serverless vendor bower_components worktrees .worktrees .DS_Store'
-).split(' ')
-
 /** As on this machine, a copy takes the given place. Into a folder that is there, `cp` alone would put it inside. */
 const REFUSE_FOLDER = `if [ -d "$2" ]; then echo "Path is a directory: $2" >&2; exit 1; fi`
 const COPY_FILE_SCRIPT = `${REFUSE_FOLDER}; cp "$1" "$2"`
@@ -58,11 +52,6 @@ export interface RemoteExecResult {
   stderr: string
   /** -1 when the host tells none. */
   exitCode: number
-}
-
-export interface RecursiveListResult {
-  items: { path: string; type: FileEntry['type'] }[]
-  truncated: boolean
 }
 
 /** The files below a folder of an SSH host. Absolute paths are taken too, as long as they lie in it. */
@@ -106,31 +95,8 @@ export class SshFileSystem implements IFileSystem {
     return { entries, total, truncated: truncateReason !== undefined, truncateReason, durationMs }
   }
 
-  /** All that lies below the root, but for what tools produce. */
-  async listRecursive({ includeDirs = true, maxEntries = 5000 } = {}): Promise<RecursiveListResult> {
-    const ignored = LIST_IGNORES.flatMap(name => ['-o', '-name', name]).slice(1)
-    const folders = includeDirs ? ['-type', 'd', '-exec', 'printf', '%s/\\0', '{}', ';', '-o'] : ['-type', 'f']
-    const paths: string[] = []
-    let rest = ''
-    try {
-      await this.#context.execStreaming(
-        'find',
-        [this.#root, '(', ...ignored, ')', '-prune', '-o', ...folders, '-print0'],
-        chunk => {
-          const ended = (rest + chunk).split('\0')
-          rest = ended.pop() ?? ''
-          paths.push(...ended.filter(path => posix.resolve(path) !== this.#root))
-          return paths.length <= maxEntries
-        },
-      )
-    } catch {
-      return { items: [], truncated: false }
-    }
-    const items = paths.slice(0, maxEntries).map(path => ({
-      path: this.#relativePath(posix.resolve(path)),
-      type: path.endsWith('/') ? ('dir' as const) : ('file' as const),
-    }))
-    return { items, truncated: paths.length > maxEntries }
+  async listRecursive(options?: { includeDirs?: boolean; maxEntries?: number }): Promise<RecursiveListResult> {
+    return listRemoteTree(this.#context, this.#root, options).catch(() => ({ items: [], truncated: false }))
   }
 
   async read(path: string, maxBytes = DEFAULT_MAX_BYTES): Promise<ReadResult> {
@@ -158,24 +124,9 @@ export class SshFileSystem implements IFileSystem {
     return stats && toFileEntry(path, stats)
   }
 
-  /** Searches all files, ignored ones too. */
   async search(query: string, options: SearchOptions = {}): Promise<FileSearchResult> {
-    const needle = options.pattern || query
-    const { maxResults = 0 } = options
-    const limit = Number.isInteger(maxResults) && maxResults > 0 ? maxResults : DEFAULT_MAX_RESULTS
     try {
-      const pathPattern = new RegExp(options.filePattern ?? '')
-      const lines = ['']
-      await this.#context.execStreaming('env', grepCommand(this.#root, needle, options), chunk => {
-        const [first = '', ...others] = chunk.split('\n')
-        lines.push(lines.pop() + first, ...others)
-        return lines.length <= limit
-      })
-      const matches = parseGrepLines(lines.slice(0, -1).slice(0, limit), this.#root, needle, options)
-        .map(match => ({ ...match, filePath: this.#relativePath(match.filePath) }))
-        .filter(match => pathPattern.test(match.filePath))
-      const filesSearched = new Set(matches.map(match => match.filePath)).size
-      return { matches, total: matches.length, truncated: lines.length > limit, filesSearched }
+      return await searchRemoteFolder(this.#context, this.#root, query, options, full => this.#relativePath(full))
     } catch (error) {
       log.error('Failed to search', query, options, error)
       return { matches: [], total: 0, truncated: false, filesSearched: 0 }

@@ -84,8 +84,12 @@ export class SshClientProxy {
   }
 }
 
-function openSftp(client: Client): Promise<SFTPWrapper> {
-  return new Promise((resolve, reject) => client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp))))
+async function openSftp(client: Client): Promise<SFTPWrapper> {
+  const session = await new Promise<SFTPWrapper>((resolve, reject) =>
+    client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp))),
+  )
+  // An answer that makes no sense closes the session. Without a listener it would also end the program.
+  return session.on('error', () => {})
 }
 
 function closing(channel: ClientChannel | SFTPWrapper): Promise<void> {
