@@ -6,7 +6,7 @@ import { spawn, type IPty } from '@lydell/node-pty'
 import type { PtyExitInfo } from '../../../shared/events.ts'
 import { log } from '../../core/log/index.ts'
 import { normalizeSignal } from './signals.ts'
-import type { IPtySession } from './types.ts'
+import type { IPtySession, TerminalSize } from './types.ts'
 import { mendUnixTerminal, type UnixTerminal } from './unix-terminal.ts'
 import { windowsCommandLine } from './windows-command-line.ts'
 
@@ -17,15 +17,13 @@ const KILL_GRACE_MS = 5000
 /** The program or its terminal is gone already. */
 const GONE = /EBADF|ENOTTY|ioctl\(2\) failed|not open|Napi::Error/
 
-export interface LocalPtyOptions {
+export interface LocalPtyOptions extends TerminalSize {
   id: string
   command: string
   args: string[]
   cwd: string
   /** All that the program gets: nothing of this process's own environment is added. */
   env: Record<string, string>
-  cols: number
-  rows: number
 }
 
 export function spawnLocalPty({ id, command, args, cwd, env, cols, rows }: LocalPtyOptions): LocalPtySession {
@@ -92,6 +90,10 @@ export class LocalPtySession implements IPtySession {
       this.#ended = true
       clearTimeout(this.#killTimer)
     })
+  }
+
+  get size(): TerminalSize {
+    return { cols: this.#terminal.cols, rows: this.#terminal.rows }
   }
 
   write(data: string): void {

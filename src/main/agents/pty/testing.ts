@@ -74,6 +74,7 @@ export class TestProgram implements IPtySession {
   readonly #onData: ((data: string) => void)[] = []
   readonly #onExit: ((info: PtyExitInfo) => void)[] = []
   readonly typed: string[] = []
+  readonly size = { cols: 80, rows: 24 }
   paused = false
 
   constructor(id: string) {

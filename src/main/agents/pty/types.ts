@@ -1,8 +1,15 @@
 import type { PtyExitInfo } from '../../../shared/events.ts'
 
+export interface TerminalSize {
+  cols: number
+  rows: number
+}
+
 /** A program in a pseudo-terminal, on this machine or on an SSH host. Handlers are called in the order they came. */
 export interface IPtySession {
   readonly id: string
+  /** As it was last set. */
+  readonly size: TerminalSize
   write(data: string): void
   resize(cols: number, rows: number): void
   kill(): void

@@ -5,13 +5,13 @@ import { makePtySessionId } from '../../../shared/pty-session-id.ts'
 import { log } from '../../core/log/index.ts'
 import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import type { IPtySession } from '../pty/index.ts'
+import type { IPtySession, TerminalSize } from '../pty/index.ts'
 import { buildAgentCommand, resolveProviderEnv } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
 import { firstRun, nextRun, type AgentRun } from './respawn.ts'
 import { SessionGroup, type EndedRun } from './session-group.ts'
-import type { ConversationProviderOptions, IConversationProvider, TerminalSize } from './types.ts'
+import type { ConversationProviderOptions, IConversationProvider } from './types.ts'
 
 const DEFAULT_SIZE: TerminalSize = { cols: 80, rows: 24 }
 
@@ -37,20 +37,22 @@ interface Run {
 export abstract class ConversationSessions implements IConversationProvider {
   protected readonly options: ConversationProviderOptions
   protected readonly support: AgentSupport
-  protected readonly group: SessionGroup<Run>
+  readonly #group: SessionGroup<Run>
   readonly #owner: string
 
-  constructor(owner: string, options: ConversationProviderOptions, support: AgentSupport) {
-    this.#owner = owner
+  constructor(place: 'Local' | 'Ssh', options: ConversationProviderOptions, support: AgentSupport) {
+    this.#owner = `${place}ConversationProvider`
     this.options = options
     this.support = support
-    this.group = new SessionGroup<Run>({
-      owner,
+    this.#group = new SessionGroup<Run>({
       registry: support.registry,
       tmux: options.tmux ? options.ctx : undefined,
       open: (sessionId, run, signal) => this.#open(sessionId, run, signal),
       onEnd: ended => this.#report(ended),
       nextRun: ended => this.#nextRun(ended),
+      onRespawnFailed: (sessionId, { conversation }, error) =>
+        log.error(`${this.#owner}: respawn failed`, { sessionId, conversationId: conversation.id, error }),
+      onKillFailed: (sessionId, error) => log.warn(`${place}AgentProvider: error killing PTY`, { sessionId, error }),
     })
   }
 
@@ -68,7 +70,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     isResuming = false,
     initialPrompt?: string,
   ): Promise<void> {
-    await this.group.start(this.#sessionId(conversation.id), {
+    await this.#group.start(this.#sessionId(conversation.id), {
       conversation,
       size,
       agent: firstRun(isResuming, initialPrompt),
@@ -76,15 +78,15 @@ export abstract class ConversationSessions implements IConversationProvider {
   }
 
   async stopSession(conversationId: string): Promise<void> {
-    await this.group.stop(this.#sessionId(conversationId))
+    await this.#group.stop(this.#sessionId(conversationId))
   }
 
   async detachAll(): Promise<void> {
-    await this.group.detachAll()
+    await this.#group.detachAll()
   }
 
   async destroyAll(): Promise<void> {
-    await this.group.destroyAll()
+    await this.#group.destroyAll()
   }
 
   #sessionId(conversationId: string): string {
@@ -121,9 +123,9 @@ export abstract class ConversationSessions implements IConversationProvider {
     this.support.events.emit(agentSessionExitedChannel, { sessionId, ...this.#identity(conversation), exitCode })
   }
 
-  #nextRun({ run, info, ranMs }: EndedRun<Run>): Run | undefined {
+  #nextRun({ run, info, ranMs, size }: EndedRun<Run>): Run | undefined {
     const isCutOff = info.exitCode === undefined && info.signal === undefined
-    if (isCutOff) this.onCutOff(run.conversation, run.size)
+    if (isCutOff) this.onCutOff(run.conversation, size)
     else if (this.options.tmux) return undefined
 
     const { sessionIdFlag, sessionIdOnResumeOnly, resumeFlag } =
@@ -134,7 +136,7 @@ export abstract class ConversationSessions implements IConversationProvider {
       log.error(`${this.#owner}: respawn limit reached, giving up`, { conversationId: run.conversation.id })
       return undefined
     }
-    return { ...run, agent: isCutOff ? { ...agent, isResuming: true, initialPrompt: undefined } : agent }
+    return { ...run, size, agent: isCutOff ? { ...agent, isResuming: true, initialPrompt: undefined } : agent }
   }
 
   #identity({ id }: Conversation) {

@@ -10,6 +10,6 @@ export {
 export { buildTmuxShellLine, hasTmuxSession, killTmuxSession, makeTmuxSessionName } from './tmux.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { SessionGroup } from './session-group.ts'
-export type { ConversationProviderOptions, IConversationProvider, TerminalSize } from './types.ts'
+export type { ConversationProviderOptions, IConversationProvider } from './types.ts'
 export { SshConversationProvider } from './ssh-conversation-provider.ts'
 export { openSsh2Pty, type Ssh2PtySession, type SshSessionConfig } from './ssh-session.ts'

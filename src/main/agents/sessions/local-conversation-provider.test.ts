@@ -118,6 +118,15 @@ describe('agents on this machine', () => {
     expect(runs().filter(run => run.includes('gone'))).toHaveLength(1)
   })
 
+  test('come back in the size that the window has by then', async () => {
+    agentDoes('stty size; read go; exit 3')
+    await provider.startSession(testConversation('c'))
+    await eventually(() => expect(output('c')).toContain('24 80'))
+    support.registry.get('p:t:c')!.resize(100, 40)
+    window.send('pty:input.p:t:c', '\n')
+    await eventually(() => expect(output('c')).toContain('40 100'))
+  })
+
   test('can be started anew while the old program still takes its leave', async () => {
     agentDoes(`trap 'sleep 0.3; echo late; exit' HUP; echo up; while :; do sleep 0.05; done`)
     await provider.startSession(testConversation('c'))

@@ -23,7 +23,7 @@ export class LocalConversationProvider extends ConversationSessions {
   readonly #hooked = new Map<string, { writeGitIgnoreEntries: boolean }>()
 
   constructor(options: ConversationProviderOptions, support = agentSupport) {
-    super('LocalConversationProvider', options, support)
+    super('Local', options, support)
     this.#hookConfigWriter = support.hookConfigWriter(options.taskPath, options.ctx)
   }
 

@@ -1,9 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
 import type { PtyExitInfo } from '../../../shared/events.ts'
-import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import type { IPtySession, PtySessionRegistry } from '../pty/index.ts'
+import type { IPtySession, PtySessionRegistry, TerminalSize } from '../pty/index.ts'
 import { killTmuxSession, makeTmuxSessionName } from './tmux.ts'
 
 /** Long enough to see that a program ended, short enough not to miss it. */
@@ -16,13 +15,13 @@ export interface EndedRun<Run> {
   run: Run
   info: PtyExitInfo
   ranMs: number
+  /** The terminal's, as the window last set it. */
+  size: TerminalSize
   /** Another program runs under the id by now: nobody may be told that the session has ended. */
   isReplaced: boolean
 }
 
 interface Options<Run> {
-  /** For the log. */
-  owner: string
   registry: PtySessionRegistry
   /** Where tmux keeps the programs running, if it does. */
   tmux?: IExecutionContext
@@ -34,6 +33,8 @@ interface Options<Run> {
   onEnd?: (ended: EndedRun<Run>) => void
   /** What follows when a program ends that nobody stopped. */
   nextRun: (ended: EndedRun<Run>) => Run | undefined
+  onRespawnFailed: (sessionId: string, run: Run, error: string) => void
+  onKillFailed?: (sessionId: string, error: string) => void
 }
 
 /** The programs of one task or workspace, each under its session id: started once, brought back, ended together. */
@@ -47,10 +48,6 @@ export class SessionGroup<Run> {
 
   constructor(options: Options<Run>) {
     this.#options = options
-  }
-
-  isLive(sessionId: string): boolean {
-    return this.#live.has(sessionId)
   }
 
   /** Does nothing when the program runs, and joins a start that is under way. */
@@ -97,14 +94,16 @@ export class SessionGroup<Run> {
     }
     const startedAt = Date.now()
     // Before the registry's own handler, which tells the window.
-    session.onExit(info => this.#ended(session, { sessionId, run, info, ranMs: Date.now() - startedAt }))
+    session.onExit(info =>
+      this.#ended(session, { sessionId, run, info, ranMs: Date.now() - startedAt, size: session.size }),
+    )
     const preserveBufferOnExit = this.#options.preserveBufferOnExit?.(run) ?? false
     this.#options.registry.register(sessionId, session, { preserveBufferOnExit })
     this.#live.set(sessionId, session)
   }
 
   #ended(session: IPtySession, ended: Omit<EndedRun<Run>, 'isReplaced'>): void {
-    const { registry, preserveBufferOnExit, onEnd, nextRun, owner } = this.#options
+    const { registry, preserveBufferOnExit, onEnd, nextRun, onRespawnFailed } = this.#options
     const { sessionId, run } = ended
     const current = registry.get(sessionId)
     const isReplaced = current !== undefined && current !== session
@@ -117,7 +116,7 @@ export class SessionGroup<Run> {
     const next = isReplaced ? undefined : nextRun({ ...ended, isReplaced })
     if (!next) return
     this.#begin(sessionId, next, RESPAWN_DELAY_MS).catch((error: unknown) =>
-      log.error(`${owner}: respawn failed`, { sessionId, error: String(error) }),
+      onRespawnFailed(sessionId, next, String(error)),
     )
   }
 
@@ -142,7 +141,7 @@ export class SessionGroup<Run> {
       session.kill()
       await soon(ended)
     } catch (error) {
-      log.warn(`${this.#options.owner}: error killing PTY`, { sessionId: session.id, error: String(error) })
+      this.#options.onKillFailed?.(session.id, String(error))
     }
   }
 }

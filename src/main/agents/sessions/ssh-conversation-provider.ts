@@ -1,11 +1,12 @@
 import type { Conversation } from '../../../shared/conversations.ts'
 import { log } from '../../core/log/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
+import type { TerminalSize } from '../pty/index.ts'
 import { sshAgentSupport, type SshAgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
 import { openSsh2Pty } from './ssh-session.ts'
 import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
-import type { ConversationProviderOptions, TerminalSize } from './types.ts'
+import type { ConversationProviderOptions } from './types.ts'
 
 interface SshConversationProviderOptions extends ConversationProviderOptions {
   proxy: SshClientProxy
@@ -19,7 +20,7 @@ export class SshConversationProvider extends ConversationSessions {
   #stopWaiting: (() => void) | undefined
 
   constructor(options: SshConversationProviderOptions, support = sshAgentSupport) {
-    super('SshConversationProvider', options, support)
+    super('Ssh', options, support)
     this.#proxy = options.proxy
     this.#support = support
   }

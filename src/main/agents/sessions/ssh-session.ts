@@ -4,9 +4,8 @@ import type { PtyExitInfo } from '../../../shared/events.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
 import { log } from '../../core/log/index.ts'
 import { quoteShellArg, type RemoteShellProfile, type SshClientProxy } from '../../host/ssh/index.ts'
-import { normalizeSignal, type IPtySession } from '../pty/index.ts'
+import { normalizeSignal, type IPtySession, type TerminalSize } from '../pty/index.ts'
 import { buildTmuxShellLine } from './tmux.ts'
-import type { TerminalSize } from './types.ts'
 
 export interface SshSessionConfig {
   /** Absolute, on the host. */
@@ -41,7 +40,7 @@ export async function openSsh2Pty(
 ): Promise<Result<Ssh2PtySession, { kind: 'channel-open-failed'; message: string }>> {
   const command = resolveSshCommand(config, await proxy.getRemoteShellProfile())
   try {
-    return ok(new Ssh2PtySession(id, await proxy.openTerminal(command, { cols, rows, env })))
+    return ok(new Ssh2PtySession(id, await proxy.openTerminal(command, { cols, rows, env }), { cols, rows }))
   } catch (error) {
     return err({ kind: 'channel-open-failed', message: error instanceof Error ? error.message : String(error) })
   }
@@ -50,11 +49,13 @@ export async function openSsh2Pty(
 /** A program in a terminal on an SSH host. */
 export class Ssh2PtySession implements IPtySession {
   readonly id: string
+  size: TerminalSize
   readonly #channel: ClientChannel
   #isClosed = false
 
-  constructor(id: string, channel: ClientChannel) {
+  constructor(id: string, channel: ClientChannel, size: TerminalSize) {
     this.id = id
+    this.size = size
     this.#channel = channel
     channel.setEncoding('utf8')
     // Terminals have no error output, but the channel closes only when it has been read.
@@ -70,6 +71,7 @@ export class Ssh2PtySession implements IPtySession {
   resize(cols: number, rows: number): void {
     try {
       this.#channel.setWindow(rows, cols, 0, 0)
+      this.size = { cols, rows }
     } catch (error) {
       log.warn('Ssh2PtySession:resize failed', { cols, rows, error: String(error) })
     }

@@ -1,10 +1,6 @@
 import type { Conversation } from '../../../shared/conversations.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
-
-export interface TerminalSize {
-  cols: number
-  rows: number
-}
+import type { TerminalSize } from '../pty/index.ts'
 
 /** Runs the agents of one live task, on this machine or on an SSH host. */
 export interface IConversationProvider {
