@@ -1,1 +1,2 @@
-export { createLogger, log, type Logger } from './logger.ts'
+export type { Logger } from '../../../shared/logger.ts'
+export { log } from './log.ts'

@@ -33,8 +33,3 @@ export function createLogger(options: LoggerOptions = {}): Logger {
     }
   return { level, debug: write('debug'), info: write('info'), warn: write('warn'), error: write('error') }
 }
-
-export const log = createLogger({
-  envLevel: process.env.LOG_LEVEL,
-  debugFlag: process.argv.includes('--debug-logs'),
-})

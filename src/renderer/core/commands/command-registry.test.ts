@@ -1,0 +1,37 @@
+import { autorun, observable, runInAction } from 'mobx'
+import { expect, test, vi } from 'vitest'
+
+import { commandRegistry, type Command } from './index.ts'
+
+const command = (id: string, more: Partial<Command>): Command => {
+  return { id, label: id, description: '', group: 'App', execute: () => {}, ...more }
+}
+
+test('the nearest command that is enabled answers a shortcut', () => {
+  const state = observable({ hasTabs: false })
+  const [near, far] = [vi.fn(), vi.fn()]
+  commandRegistry.register({
+    scopeId: 'app',
+    getCommands: () => [command('app.close', { shortcutKey: 'tabClose', execute: far })],
+  })
+  commandRegistry.register({
+    scopeId: 'task',
+    getCommands: () => [
+      command('task.close', { shortcutKey: 'tabClose', execute: near, enabled: state.hasTabs }),
+      ...(state.hasTabs ? [command('task.next', {})] : []),
+    ],
+  })
+  const seen: string[][] = []
+  const stop = autorun(() => seen.push(commandRegistry.activeCommands.map(({ id }) => id)))
+
+  expect(commandRegistry.dispatch('tabClose')).toBe(true)
+  expect([near, far].map(run => run.mock.calls.length)).toEqual([0, 1])
+  runInAction(() => void (state.hasTabs = true))
+  expect(commandRegistry.dispatch('tabClose')).toBe(true)
+  expect([near, far].map(run => run.mock.calls.length)).toEqual([1, 1])
+  expect(commandRegistry.dispatch('newTask')).toBe(false)
+
+  commandRegistry.unregister('task')
+  expect(seen).toEqual([['task.close', 'app.close'], ['task.close', 'task.next', 'app.close'], ['app.close']])
+  stop()
+})

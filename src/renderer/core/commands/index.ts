@@ -1,0 +1,1 @@
+export { commandRegistry, type Command, type CommandProvider, type CommandScope } from './command-registry.ts'

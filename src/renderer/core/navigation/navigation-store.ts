@@ -1,0 +1,83 @@
+import { makeAutoObservable, observableRef } from 'mobx'
+
+import { modalStore } from '../modals/index.ts'
+import { captureTelemetry, focusTracker } from '../telemetry/index.ts'
+import { navigationHistory } from './history-store.ts'
+import type { ViewId, ViewParams } from './views.ts'
+
+/** What the analytics call the entering of a view. */
+export const viewEvents: Record<ViewId, string> = {
+  home: 'home_viewed',
+  project: 'project_viewed',
+  task: 'task_viewed',
+  settings: 'settings_viewed',
+  skills: 'skills_viewed',
+  mcp: 'mcp_viewed',
+  automations: 'automations_viewed',
+  library: 'library_viewed',
+}
+
+type ViewParamsStore = { readonly [V in ViewId]?: Partial<ViewParams[V]> }
+
+interface NavigationSnapshot {
+  currentViewId: ViewId
+  viewParams: ViewParamsStore
+}
+
+/** Which view the window shows, and what each view was last told. */
+export class NavigationStore {
+  currentViewId: ViewId = 'home'
+  /** Replaced as a whole by every change. */
+  viewParamsStore: ViewParamsStore = {}
+  /** From the change of the view until it is drawn. */
+  isNavigating = false
+
+  constructor() {
+    makeAutoObservable(this, { viewParamsStore: observableRef }, { autoBind: true })
+  }
+
+  /** Shows a view. Without `params` it keeps what it was last told. */
+  navigate<V extends ViewId>(viewId: V, params?: ViewParams[V]): void {
+    // A task's places are its tabs, and those report themselves.
+    if (viewId !== 'task') navigationHistory.push({ kind: 'view', viewId, params: params ?? {} })
+    if (viewId !== this.currentViewId) this.#enter(viewId)
+    if (params) this.#setParams(viewId, params)
+    modalStore.closeModal()
+  }
+
+  /** Tells a view something without showing it. A record is laid over what the view was told before. */
+  updateViewParams<V extends ViewId>(
+    viewId: V,
+    update: Partial<ViewParams[V]> | ((current: Partial<ViewParams[V]>) => Partial<ViewParams[V]>),
+  ): void {
+    const current: Partial<ViewParams[V]> = this.viewParamsStore[viewId] ?? {}
+    this.#setParams(viewId, typeof update === 'function' ? update(current) : { ...current, ...update })
+  }
+
+  get snapshot(): NavigationSnapshot {
+    return { currentViewId: this.currentViewId, viewParams: { ...this.viewParamsStore } }
+  }
+
+  restoreSnapshot({ currentViewId, viewParams }: Partial<NavigationSnapshot>): void {
+    if (currentViewId) this.currentViewId = currentViewId
+    if (viewParams) this.viewParamsStore = viewParams
+  }
+
+  setIsNavigating(value: boolean): void {
+    this.isNavigating = value
+  }
+
+  #enter(viewId: ViewId): void {
+    const place = viewId === 'task' ? { view: viewId } : { view: viewId, mainPanel: null, focusedRegion: null }
+    const move = focusTracker.transition(place, 'navigation')
+    captureTelemetry(viewEvents[viewId], { from_view: move?.previous.view ?? null })
+    this.currentViewId = viewId
+    this.isNavigating = true
+  }
+
+  #setParams<V extends ViewId>(viewId: V, params: Partial<ViewParams[V]>): void {
+    this.viewParamsStore = { ...this.viewParamsStore, [viewId]: params }
+  }
+}
+
+export const navigation = new NavigationStore()

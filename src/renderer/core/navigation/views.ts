@@ -1,0 +1,13 @@
+/** The window's views, each with what it is told. A view keeps what it was last told. */
+export interface ViewParams {
+  home: object
+  project: { projectId: string }
+  task: { projectId: string; taskId: string }
+  settings: { tab?: string }
+  library: { tab?: string }
+  skills: object
+  mcp: object
+  automations: object
+}
+
+export type ViewId = keyof ViewParams

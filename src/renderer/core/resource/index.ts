@@ -1,0 +1,1 @@
+export { Resource, type ResourceContext, type ResourceStrategy } from './resource.ts'

@@ -1,0 +1,142 @@
+import { autorun } from 'mobx'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { Resource } from './index.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  setVisible(true)
+  vi.useRealTimers()
+})
+
+function setVisible(isVisible: boolean): void {
+  vi.spyOn(document, 'visibilityState', 'get').mockReturnValue(isVisible ? 'visible' : 'hidden')
+  document.dispatchEvent(new Event('visibilitychange'))
+}
+
+/** A source that answers when it is told to: with a number that counts its answers, or with a failure. */
+function source() {
+  const pending: ((answer: number | Promise<never>) => void)[] = []
+  let answers = 0
+  const settle = (answer: number | Promise<never>) => {
+    pending.shift()!(answer)
+    return vi.advanceTimersByTimeAsync(0)
+  }
+  return {
+    fetch: vi.fn(() => new Promise<number>(resolve => pending.push(resolve))),
+    answer: () => settle(++answers),
+    fail: () => settle(Promise.reject(new Error('no line'))),
+  }
+}
+
+test('loads join; a change at the source during a load makes another one', async () => {
+  const { fetch, answer } = source()
+  const resource = new Resource(fetch)
+  const both = Promise.all([resource.load(), resource.load()])
+  await answer()
+  await both
+  expect(fetch).toHaveBeenCalledTimes(1)
+
+  void resource.load()
+  resource.invalidate()
+  resource.invalidate()
+  await answer()
+  expect(resource).toMatchObject({ data: 2, loading: true })
+  await answer()
+  expect(resource).toMatchObject({ data: 3, loading: false })
+  expect(fetch).toHaveBeenCalledTimes(3)
+})
+
+test('a failed load keeps the value and says why, until one succeeds', async () => {
+  const { fetch, answer, fail } = source()
+  const resource = new Resource(fetch)
+  void resource.load()
+  await answer()
+  const { lastUpdatedAt } = resource
+  void resource.load()
+  await fail()
+  expect(resource).toMatchObject({ data: 1, loading: false, error: 'no line', lastUpdatedAt })
+  void resource.load()
+  await answer()
+  expect(resource).toMatchObject({ data: 2, error: undefined })
+  expect(resource.lastUpdatedAt).toBeGreaterThan(lastUpdatedAt)
+
+  const broken = new Resource(() => {
+    throw new Error('at once')
+  })
+  await broken.load()
+  await broken.load()
+  expect(broken).toMatchObject({ error: 'at once', loading: false })
+})
+
+test('on demand it loads when somebody looks and nothing is there', async () => {
+  const { fetch, answer } = source()
+  const resource = new Resource(fetch, [{ kind: 'demand' }])
+  const given = new Resource(fetch, [{ kind: 'demand' }], { init: 7 })
+  const seen: unknown[] = []
+  const stop = autorun(() => seen.push([resource.data, given.data]))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(fetch).toHaveBeenCalledTimes(1)
+  await answer()
+  stop()
+  autorun(() => resource.data)()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(fetch).toHaveBeenCalledTimes(1)
+  expect(seen).toEqual([
+    [null, 7],
+    [1, 7],
+  ])
+})
+
+test('a gated poll runs only while somebody looks and the window can be seen', async () => {
+  const fetch = vi.fn(() => Promise.resolve(1))
+  const resource = new Resource(fetch, [{ kind: 'poll', intervalMs: 1000, demandGated: true, pauseWhenHidden: true }])
+  resource.start()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(fetch).toHaveBeenCalledTimes(0)
+  const stop = autorun(() => resource.data)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(fetch).toHaveBeenCalledTimes(3)
+  setVisible(false)
+  await vi.advanceTimersByTimeAsync(5000)
+  setVisible(true)
+  await vi.advanceTimersByTimeAsync(999)
+  expect(fetch).toHaveBeenCalledTimes(3)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(fetch).toHaveBeenCalledTimes(4)
+  stop()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(fetch).toHaveBeenCalledTimes(4)
+})
+
+test('events reload once for each burst, or change the value in place, until it is disposed', async () => {
+  const fetch = vi.fn(() => Promise.resolve({ a: 0 }))
+  const listeners = new Set<(event?: unknown) => void>()
+  const subscribe = (listener: (event?: unknown) => void) => {
+    listeners.add(listener)
+    return () => void listeners.delete(listener)
+  }
+  const resource = new Resource<{ a: number }>(fetch, [
+    { kind: 'event', subscribe, onEvent: 'reload', debounceMs: 200 },
+    { kind: 'event', subscribe, onEvent: (a: number, { mutate }) => mutate(data => void (data.a = a)) },
+  ])
+  const send = (event: number) => listeners.forEach(listener => listener(event))
+  resource.start()
+  await vi.advanceTimersByTimeAsync(0)
+  const seen: unknown[] = []
+  autorun(() => seen.push(resource.data?.a))
+  for (const event of [1, 2, 3]) {
+    send(event)
+    await vi.advanceTimersByTimeAsync(199)
+  }
+  expect(seen).toEqual([0, 1, 2, 3])
+  expect(fetch).toHaveBeenCalledTimes(1)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(fetch).toHaveBeenCalledTimes(2)
+
+  send(4)
+  resource.dispose()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(listeners.size).toBe(0)
+  expect(fetch).toHaveBeenCalledTimes(2)
+})

@@ -1,0 +1,188 @@
+import { makeObservable, observable, onBecomeObserved, onBecomeUnobserved, runInAction } from 'mobx'
+
+import { whileVisible } from './while-visible.ts'
+
+/** What an event may do to the value. */
+export interface ResourceContext<T> {
+  readonly data: T | null
+  reload(): void
+  set(data: T): void
+  /** Changes the value in place; does nothing while there is none. */
+  mutate(change: (data: T) => void): void
+}
+
+/** When a resource loads. */
+export type ResourceStrategy<T> =
+  /** As soon as somebody looks at it and there is no value yet. */
+  | { kind: 'demand' }
+  /** Again and again; `demandGated` only while somebody looks, `pauseWhenHidden` only while the window can be seen. */
+  | { kind: 'poll'; intervalMs: number; pauseWhenHidden?: boolean; demandGated?: boolean }
+  | {
+      kind: 'event'
+      // oxlint-disable-next-line typescript/no-explicit-any -- the strategies of one resource hear different events
+      subscribe: (handler: (event?: any) => void) => () => void
+      // oxlint-disable-next-line typescript/no-explicit-any
+      onEvent: 'reload' | ((event: any, context: ResourceContext<T>) => void)
+      /** For "reload": a burst of events makes one load, this long after the last of them. */
+      debounceMs?: number
+    }
+
+/**
+ * A value of the main process that is kept fresh. It keeps its last good value while it loads and when a
+ * load fails. The value itself is observed as a whole, not field by field.
+ */
+export class Resource<T> {
+  loading = false
+  /** Why the last load failed. */
+  error: string | undefined = undefined
+  /** Grows with every new value, so that it also tells values apart. Milliseconds since 1970; 0 before the first. */
+  lastUpdatedAt = 0
+
+  readonly #data
+  readonly #fetch: (() => Promise<T>) | undefined
+  readonly #strategies: ResourceStrategy<T>[]
+  #inFlight: Promise<void> | undefined
+  #isOutdated = false
+  #stops: (() => void)[] = []
+
+  constructor(
+    fetch: (() => Promise<T>) | undefined,
+    strategies: ResourceStrategy<T>[] = [],
+    { init = null }: { init?: T | null } = {},
+  ) {
+    this.#fetch = fetch
+    this.#strategies = strategies
+    // A value that was changed in place is the same object, and yet news.
+    this.#data = observable.box(init, { deep: false, equals: () => false })
+    makeObservable(this, { loading: true, error: true, lastUpdatedAt: true })
+    for (const strategy of strategies) this.#followObservers(strategy)
+  }
+
+  get data(): T | null {
+    return this.#data.get()
+  }
+
+  /** Joins a load that is under way. Never fails: see `error`. */
+  load(): Promise<void> {
+    if (!this.#fetch) return Promise.resolve()
+    this.#inFlight ??= this.#loadOnce(this.#fetch).finally(() => {
+      this.#inFlight = undefined
+      if (!this.#isOutdated) return
+      this.#isOutdated = false
+      void this.load()
+    })
+    return this.#inFlight
+  }
+
+  /** The value has changed at its source: a load that is under way may have missed it, so another one follows. */
+  invalidate(): void {
+    if (this.#inFlight) this.#isOutdated = true
+    else void this.load()
+  }
+
+  /** Replaces the value without a load. */
+  setValue(data: T): void {
+    runInAction(() => {
+      this.#data.set(data)
+      this.lastUpdatedAt = Math.max(Date.now(), this.lastUpdatedAt + 1)
+    })
+  }
+
+  /** Begins to follow events and time, and loads. */
+  start(): void {
+    for (const strategy of this.#strategies) {
+      if (strategy.kind === 'event') {
+        this.#stops.push(this.#followEvent(strategy))
+        void this.load()
+      } else if (strategy.kind === 'poll' && !strategy.demandGated) {
+        this.#stops.push(this.#poll(strategy))
+        void this.load()
+      }
+    }
+  }
+
+  dispose(): void {
+    this.#isOutdated = false
+    for (const stop of this.#stops.splice(0)) stop()
+  }
+
+  async #loadOnce(fetch: () => Promise<T>): Promise<void> {
+    runInAction(() => {
+      this.loading = true
+    })
+    try {
+      const data = await fetch()
+      runInAction(() => {
+        this.setValue(data)
+        this.error = undefined
+        this.loading = false
+      })
+    } catch (error) {
+      runInAction(() => {
+        this.error = (error instanceof Error && error.message) || String(error)
+        this.loading = false
+      })
+    }
+  }
+
+  #followObservers(strategy: ResourceStrategy<T>): void {
+    if (strategy.kind === 'demand') {
+      onBecomeObserved(this.#data, () => {
+        // Whoever looks is just drawing, and nothing may change under a drawing hand.
+        if (this.data === null) queueMicrotask(() => void this.load())
+      })
+    } else if (strategy.kind === 'poll' && strategy.demandGated) {
+      let stop: (() => void) | undefined
+      onBecomeObserved(this.#data, () => {
+        queueMicrotask(() => void this.load())
+        stop ??= this.#poll(strategy)
+      })
+      onBecomeUnobserved(this.#data, () => {
+        stop?.()
+        stop = undefined
+      })
+    }
+  }
+
+  #poll({ intervalMs, pauseWhenHidden }: ResourceStrategy<T> & { kind: 'poll' }): () => void {
+    const run = () => {
+      const timer = setInterval(() => void this.load(), intervalMs)
+      return () => clearInterval(timer)
+    }
+    return pauseWhenHidden ? whileVisible(run) : run()
+  }
+
+  #followEvent({ subscribe, onEvent, debounceMs }: ResourceStrategy<T> & { kind: 'event' }): () => void {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const unsubscribe = subscribe(event => {
+      if (onEvent !== 'reload') {
+        runInAction(() => onEvent(event, contextOf(this)))
+      } else if (debounceMs) {
+        clearTimeout(timer)
+        timer = setTimeout(() => this.invalidate(), debounceMs)
+      } else {
+        this.invalidate()
+      }
+    })
+    return () => {
+      unsubscribe()
+      clearTimeout(timer)
+    }
+  }
+}
+
+function contextOf<T>(resource: Resource<T>): ResourceContext<T> {
+  return {
+    get data() {
+      return resource.data
+    },
+    reload: () => resource.invalidate(),
+    set: data => resource.setValue(data),
+    mutate: change => {
+      const { data } = resource
+      if (data === null) return
+      change(data)
+      resource.setValue(data)
+    },
+  }
+}

@@ -1,0 +1,68 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const invoke = vi.fn<(channel: string, ...args: unknown[]) => Promise<unknown>>()
+const count = (channel: string) => invoke.mock.calls.filter(([name]) => name === channel).length
+const captured = () =>
+  vi.waitFor(() => {
+    const calls = invoke.mock.calls.filter(([name]) => name === 'telemetry.capture')
+    expect(calls).not.toEqual([])
+    invoke.mockClear()
+    return calls.map(([, event]) => event)
+  })
+
+let telemetry: typeof import('./index.ts')
+beforeEach(async () => {
+  invoke.mockReset().mockImplementation(() => Promise.resolve({ status: { session_id: 's1' } }))
+  vi.stubGlobal('tolvan', { invoke })
+  vi.resetModules()
+  telemetry = await import('./index.ts')
+})
+
+test('an event carries the place and the scope of the moment, which win over its own words', async () => {
+  const { captureTelemetry, setTelemetryTaskScope, focusTracker } = telemetry
+  focusTracker.initialize({ view: 'home' })
+  focusTracker.initialize({ view: 'too late' })
+  captureTelemetry('pr_merged', { project_id: 'own', strategy: 'squash' })
+  setTelemetryTaskScope({ projectId: 'p', taskId: 't' })
+  expect(await captured()).toEqual([
+    {
+      event: 'pr_merged',
+      properties: {
+        active_view: 'home',
+        active_main_panel: null,
+        focused_region: null,
+        strategy: 'squash',
+        project_id: 'p',
+        task_id: 't',
+        conversation_id: undefined,
+        session_id: 's1',
+      },
+    },
+  ])
+})
+
+test('only a real move is told, with the place that was left', async () => {
+  const { focusTracker } = telemetry
+  expect(focusTracker.transition({ view: 'task', mainPanel: 'editor' }, 'navigation')).toBeNull()
+  expect(focusTracker.transition({ mainPanel: 'editor' }, 'panel_switch')).toBeNull()
+  const move = focusTracker.transition({ view: 'home', mainPanel: null, focusedRegion: null }, 'navigation')
+  expect(move?.previous).toEqual({ view: 'task', mainPanel: 'editor', focusedRegion: null })
+  const left = { view: 'task', main_panel: 'editor', focused_region: null, trigger: 'navigation', active_view: 'task' }
+  expect(await captured()).toMatchObject([{ event: 'focus_changed', properties: left }])
+})
+
+test('the session is asked for once, again after a failure, and a null is an answer', async () => {
+  const { captureTelemetry } = telemetry
+  invoke.mockRejectedValueOnce(new Error('not yet')).mockResolvedValueOnce(undefined).mockResolvedValueOnce(undefined)
+  captureTelemetry('a')
+  captureTelemetry('b')
+  await vi.waitFor(() => expect(count('telemetry.capture')).toBe(2))
+  expect(count('telemetry.getStatus')).toBe(1)
+  invoke.mockClear().mockResolvedValueOnce({ status: { session_id: null } })
+  captureTelemetry('c')
+  await vi.waitFor(() => expect(count('telemetry.capture')).toBe(1))
+  captureTelemetry('d')
+  const [c, d] = [await captured()].flat()
+  expect(c).not.toHaveProperty('properties.session_id')
+  expect(d ?? c).not.toHaveProperty('properties.session_id')
+})

@@ -1,0 +1,67 @@
+import { observable, runInAction } from 'mobx'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { snapshotRegistry, viewStateCache } from './index.ts'
+
+const invoke = vi.fn<(channel: string, ...args: unknown[]) => Promise<unknown>>()
+beforeEach(() => {
+  vi.useFakeTimers()
+  invoke.mockReset().mockResolvedValue(null)
+  vi.stubGlobal('tolvan', { invoke })
+})
+afterEach(() => void vi.useRealTimers())
+
+const saved = () => invoke.mock.calls.filter(([channel]) => channel === 'viewState.save').map(([, ...args]) => args)
+
+test('a changing snapshot is written once a second, and only when it differs', async () => {
+  const store = observable({ tabs: ['a'] })
+  const stop = snapshotRegistry.register('task:1', () => ({ tabs: store.tabs }))
+  const open = (...tabs: string[]) => runInAction(() => void (store.tabs = tabs))
+
+  vi.advanceTimersByTime(5000)
+  expect(saved()).toEqual([])
+  open('a', 'b')
+  vi.advanceTimersByTime(900)
+  runInAction(() => store.tabs.push('c'))
+  vi.advanceTimersByTime(99)
+  expect(saved()).toEqual([])
+  vi.advanceTimersByTime(1)
+  expect(saved()).toEqual([['task:1', { tabs: ['a', 'b', 'c'] }]])
+  expect(await viewStateCache.get('task:1')).toEqual({ tabs: ['a', 'b', 'c'] })
+
+  open('x')
+  open('a', 'b', 'c')
+  vi.advanceTimersByTime(5000)
+  open('y')
+  stop()
+  vi.advanceTimersByTime(5000)
+  expect(saved()).toHaveLength(1)
+})
+
+test('the newer of two registrations saves, and outlives the end of the older one', async () => {
+  const store = observable({ old: 0, new: 0 })
+  const stopOld = snapshotRegistry.register('project:1', () => ({ old: store.old }))
+  const stopNew = snapshotRegistry.register('project:1', () => ({ new: store.new }))
+  stopOld()
+  runInAction(() => {
+    store.old = 1
+    store.new = 1
+  })
+  vi.advanceTimersByTime(1000)
+  expect(saved()).toEqual([['project:1', { new: 1 }]])
+  stopNew()
+  expect(await viewStateCache.get('project:1')).toBeNull()
+})
+
+test('a snapshot is asked for once, and as long as there is none', async () => {
+  viewStateCache.populate({ 'project:2': { tab: 'x' }, 'project:3': null })
+  expect(await viewStateCache.get('project:2')).toEqual({ tab: 'x' })
+  expect(await viewStateCache.get('project:3')).toBeNull()
+  expect(invoke).not.toHaveBeenCalled()
+
+  for (const answer of [null, { tab: 'y' }, 'not asked for']) {
+    invoke.mockResolvedValueOnce(answer)
+    expect(await viewStateCache.get('project:4')).toEqual(answer === 'not asked for' ? { tab: 'y' } : answer)
+  }
+  expect(invoke).toHaveBeenCalledTimes(2)
+})
