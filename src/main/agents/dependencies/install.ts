@@ -6,6 +6,7 @@ import { err, ok, type Result } from '../../../shared/result.ts'
 import { log } from '../../core/log/index.ts'
 import { ensureUserBinDirsInPath } from '../../host/shell-env/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
+import { stripAnsi } from '../classifiers/index.ts'
 import { type IPtySession, spawnLocalPty } from '../pty/index.ts'
 import { logLocalPtySpawnWarnings, openSsh2Pty, resolveLocalPtySpawn } from '../sessions/index.ts'
 
@@ -16,8 +17,6 @@ export type InstallRunner = (command: string) => Promise<InstallOutcome>
 const SIZE = { cols: 80, rows: 24 }
 /** An installer that says nothing for so long waits for a password, which nobody can give it. */
 const SILENCE_MS = 10 * 60_000
-// oxlint-disable-next-line no-control-regex
-const CONTROL_SEQUENCE = /\x1b\[[0-?]*[ -/]*[@-~]/g
 
 const makeSessionId = () => `install:${randomUUID()}`
 
@@ -74,7 +73,7 @@ export async function waitForInstall(session: IPtySession, silenceMs = SILENCE_M
 }
 
 function describeFailure(exitCode: number | undefined, rawOutput: string): InstallCommandError {
-  const output = rawOutput.replace(CONTROL_SEQUENCE, '').trim()
+  const output = stripAnsi(rawOutput).trim()
   const isRefused = /\bEACCES\b/.test(output) || /permission denied|not have the permissions/i.test(output)
   // Without a status it was ended, and what it said before was not the reason.
   return exitCode !== undefined && isRefused
