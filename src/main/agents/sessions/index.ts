@@ -1,3 +1,4 @@
+export type { TerminalSize } from '../pty/index.ts'
 export { buildAgentCommand, resolveProviderEnv } from './agent-command.ts'
 export { buildAgentEnv, buildTerminalEnv } from './session-env.ts'
 export { parseArgField, parseCliPrefix } from './shell-words.ts'
