@@ -1,6 +1,7 @@
 import packageJson from '../../package.json' with { type: 'json' }
 import { PRODUCT_NAME } from '../shared/product.ts'
 import { registerUrlScheme, type ShellOptions } from '../shell/index.ts'
+import { setTaskResolver } from './agents/conversations/index.ts'
 import { localDependencyManager } from './agents/dependencies/index.ts'
 import { agentHookService } from './agents/hook-server/index.ts'
 import { closeDatabase, initializeDatabase } from './core/db/index.ts'
@@ -16,6 +17,9 @@ import { editorBufferService } from './host/editor-buffers/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
 import { rpcRouter } from './router.ts'
+import { withTimeout } from './workspace/lifecycle/index.ts'
+import { projectManager } from './workspace/projects/index.ts'
+import { resolveTask } from './workspace/tasks/index.ts'
 
 export interface StartOptions extends ShellOptions {
   /** The ordered SQL files of the database. */
@@ -68,6 +72,8 @@ const START: Step[] = [
   { run: () => appService.initialize() },
   { run: () => appSettingsService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
+  { run: () => setTaskResolver(resolveTask) },
+  { run: () => projectManager.initialize() },
   { run: () => registerRPCRouter(rpcRouter, shell.bridge) },
   { run: () => setupApplicationMenu() },
   { run: claimLinks, background: true, warning: 'Failed to register the tolvan:// links:' },
@@ -75,11 +81,18 @@ const START: Step[] = [
   { run: () => localDependencyManager.probeAll(), background: true, warning: 'Failed to probe dependencies:' },
 ]
 
+/** Long enough for the tear-down scripts of tasks, which have 10 s. */
+const QUIT_PATIENCE_MS = 15_000
+
 /** What happens before the program ends. Each must be harmless for a service that never started. */
 const STOP: Step[] = [
   { run: () => telemetryService.capture('app_closed') },
   { run: () => telemetryService.dispose(), warning: 'telemetry dispose failed:' },
   { run: () => agentHookService.dispose() },
+  {
+    run: () => withTimeout(projectManager.dispose(), QUIT_PATIENCE_MS),
+    warning: 'Failed to shutdown project manager:',
+  },
   { run: () => closeDatabase() },
 ]
 

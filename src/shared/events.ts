@@ -1,5 +1,6 @@
 import type { DependencyState } from './dependencies.ts'
 import { defineEvent } from './event-emitter.ts'
+import type { ProvisionProgress } from './tasks.ts'
 
 // Every event that travels between the main process and the window. The main process sends them
 // unless a comment says otherwise; a topic, where there is one, is named behind the event.
@@ -57,6 +58,8 @@ export const ptyDataChannel = defineEvent<string>('pty:data')
 export const ptyExitChannel = defineEvent<PtyExitInfo>('pty:exit')
 /** Sent by the window. Topic: the session's id. */
 export const ptyInputChannel = defineEvent<string>('pty:input')
+
+export const taskProvisionProgressChannel = defineEvent<ProvisionProgress>('task:provision-progress')
 
 export const dependencyStatusUpdatedChannel = defineEvent<{
   id: string

@@ -4,3 +4,13 @@ export type BootstrapStatus =
   | { status: 'bootstrapping' }
   | { status: 'error'; message: string }
   | { status: 'not-started' }
+
+/** Why something could not be brought up or torn down. */
+export type LifecycleError =
+  | { type: 'error'; message: string }
+  | {
+      type: 'timeout'
+      message: string
+      /** The limit, in milliseconds. */
+      timeout: number
+    }

@@ -1,5 +1,6 @@
 import type { BranchInfo } from './git.ts'
 import type { Issue } from './issues.ts'
+import type { LifecycleError } from './lifecycle.ts'
 import type { PullRequest } from './pull-requests.ts'
 
 export interface Task {
@@ -27,3 +28,35 @@ export interface Task {
   /** The provisioned machine's data as JSON text. */
   workspaceProviderData?: string
 }
+
+export type ProvisionStep =
+  | 'resolving-worktree'
+  | 'initialising-workspace'
+  | 'running-provision-script'
+  | 'connecting'
+  | 'setting-up-workspace'
+  | 'starting-sessions'
+
+export interface ProvisionProgress {
+  taskId: string
+  projectId: string
+  step: ProvisionStep
+  /** For the person. */
+  message: string
+}
+
+/** Why a task could not be brought to life. */
+export type ProvisionError =
+  | { type: 'error'; message: string }
+  | {
+      type: 'timeout'
+      message: string
+      /** The limit, in milliseconds. */
+      timeout: number
+      /** Where it stood; null before the first step. */
+      step: ProvisionStep | null
+    }
+  | { type: 'branch-not-found'; branch: string }
+  | { type: 'worktree-setup-failed'; branch: string; message: string }
+
+export type TaskTeardownError = LifecycleError

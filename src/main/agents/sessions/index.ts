@@ -8,7 +8,7 @@ export {
   type LocalPtySpawnIntent,
   type LocalPtySpawnResolution,
 } from './spawn.ts'
-export { buildTmuxShellLine, hasTmuxSession, killTmuxSession, makeTmuxSessionName } from './tmux.ts'
+export { buildTmuxShellLine, hasTmuxSession, killTmuxSession, killTmuxSessionsOf, makeTmuxSessionName } from './tmux.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { SessionGroup } from './session-group.ts'
 export type { ConversationProviderOptions, IConversationProvider } from './types.ts'

@@ -1,3 +1,4 @@
+import { makePtySessionId } from '../../../shared/pty-session-id.ts'
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { quotePosixArg } from './shell-quoting.ts'
@@ -58,4 +59,15 @@ export async function killTmuxSession(ctx: IExecutionContext, sessionName: strin
   } catch (error) {
     log.debug('killTmuxSession: tmux session not found or already dead', { sessionName, error: String(error) })
   }
+}
+
+/** Ends all that tmux runs for a task or a workspace, also from before the program was started. */
+export async function killTmuxSessionsOf(ctx: IExecutionContext, projectId: string, scopeId: string): Promise<void> {
+  const list = ctx.exec('tmux', ['list-sessions', '-F', '#{session_name}'], USUAL_SERVER)
+  const { stdout } = await list.catch(() => ({ stdout: '' }))
+  const names = stdout.split('\n').filter(name => {
+    const sessionId = Buffer.from(name.slice(TMUX_SESSION_PREFIX.length), 'base64url').toString()
+    return name.startsWith(TMUX_SESSION_PREFIX) && sessionId.startsWith(makePtySessionId(projectId, scopeId, ''))
+  })
+  await Promise.all(names.map(name => killTmuxSession(ctx, name)))
 }

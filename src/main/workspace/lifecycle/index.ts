@@ -1,2 +1,5 @@
+export { toLifecycleError } from './lifecycle-error.ts'
 export { LifecycleMap } from './lifecycle-map.ts'
+export { RequestQueue } from './request-queue.ts'
+export { runAll } from './run-all.ts'
 export { TimeoutSignal, withTimeout } from './with-timeout.ts'

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 import { err, ok } from '../../../shared/result.ts'
 import { LifecycleMap } from './lifecycle-map.ts'
+import { RequestQueue } from './request-queue.ts'
 import { TimeoutSignal, withTimeout } from './with-timeout.ts'
 
 test('requests at the same time share one run, and hooks hear of each run once', async () => {
@@ -38,20 +39,21 @@ test('a failure is remembered, and what was thrown is not', async () => {
   expect(map.bootstrapStatus('a', error => `${error}!`)).toEqual({ status: 'error', message: 'first!' })
 })
 
-test('whoever needs the other half of a life waits for it', async () => {
-  const map = new LifecycleMap<string, string, string>()
+test('requests are done in the order in which they came, and like ones in a row are one', async () => {
+  const requests = new RequestQueue()
   const story: string[] = []
-  const slowly = (what: string) => async () => {
-    await new Promise(setImmediate)
-    story.push(what)
-    return ok(what)
-  }
-  void map.provision('a', slowly('up'))
-  await map.whenProvisioned('a')
-  void map.teardown('a', slowly('down'))
-  await map.whenTornDown('a')
-  expect(await map.provision('a', slowly('up again'))).toEqual(ok('up again'))
-  expect(story).toEqual(['up', 'down', 'up again'])
+  const ask = (what: string) =>
+    requests.run('a', what, async () => {
+      await new Promise(setImmediate)
+      story.push(what)
+      if (what === 'down') throw new Error('hangs')
+      return story.length
+    })
+  const failure = expect(ask('down')).rejects.toThrow('hangs')
+  expect(await Promise.all([ask('up'), ask('up')])).toEqual([2, 2])
+  await failure
+  expect(await ask('up')).toBe(3)
+  expect(await requests.run('b', 'up', async () => 'other')).toBe('other')
 })
 
 test('a time limit ends the waiting, not the work', async () => {

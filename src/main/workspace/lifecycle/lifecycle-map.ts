@@ -74,16 +74,6 @@ export class LifecycleMap<T, ProvisionError, TeardownError> {
       }
     })
   }
-
-  /** Waits for a provisioning under way, so that a teardown meets what it brings up. */
-  async whenProvisioned(id: string): Promise<void> {
-    await ended(this.#provisioning, id)
-  }
-
-  /** Waits for a teardown under way, so that nobody is given what is on its way out. */
-  async whenTornDown(id: string): Promise<void> {
-    await ended(this.#tearingDown, id)
-  }
 }
 
 /** Registered before it starts, so that a second caller finds it. */
@@ -97,8 +87,4 @@ function shared<T>(pending: Map<string, Promise<T>>, id: string, run: () => Prom
     })
   pending.set(id, promise)
   return promise
-}
-
-async function ended(pending: Map<string, Promise<unknown>>, id: string): Promise<void> {
-  for (let run = pending.get(id); run; run = pending.get(id)) await run.catch(() => undefined)
 }

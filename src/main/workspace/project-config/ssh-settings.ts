@@ -6,6 +6,7 @@ import { log } from '../../core/log/index.ts'
 import { resolveRemoteHome, type IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { getDefaultSshWorktreeDirectory } from './pool-location.ts'
+import { MAX_CONFIG_BYTES } from './settings-file.ts'
 import { SettingsFileProvider } from './settings-provider.ts'
 import {
   normalizeWorktreeDirectory,
@@ -13,9 +14,6 @@ import {
   type DirectoryRules,
   type InvalidWorktreeDirectory,
 } from './worktree-directory.ts'
-
-/** Far above any real settings file: a file that came back cut would read as malformed. */
-const MAX_CONFIG_BYTES = 16 * 1024 * 1024
 
 export class SshProjectSettingsProvider extends SettingsFileProvider {
   readonly #fs: IFileSystem

@@ -1,0 +1,66 @@
+import { mkdir } from 'node:fs/promises'
+import { join, posix } from 'node:path'
+
+import { bareRefName } from '../../../shared/git.ts'
+import type { LocalProject, Project, SshProject } from '../../../shared/projects.ts'
+import { log } from '../../core/log/index.ts'
+import { appSettingsService } from '../../core/settings/index.ts'
+import { SshFileSystem } from '../../host/fs/index.ts'
+import { sshConnectionManager } from '../../host/ssh/index.ts'
+import type { GitService } from '../git/index.ts'
+import { LocalProjectSettingsProvider, SshProjectSettingsProvider } from '../project-config/index.ts'
+import { openFolder } from '../workspaces/index.ts'
+import { LocalWorktreeHost, SshWorktreeHost } from '../worktrees/index.ts'
+import { getPoolFolderName } from './pool-folder.ts'
+import { ProjectProvider } from './project-provider.ts'
+
+export function createProvider(project: Project): Promise<ProjectProvider> {
+  return project.type === 'ssh' ? createSshProvider(project) : createLocalProvider(project)
+}
+
+async function createLocalProvider(project: LocalProject): Promise<ProjectProvider> {
+  const type = { kind: 'local' } as const
+  const folder = openFolder(type, project.path)
+  const defaultBranch = await readDefaultBranch(project, folder.git)
+  const settings = new LocalProjectSettingsProvider(
+    project.path,
+    defaultBranch,
+    async () => appSettingsService.get('localProject').defaultWorktreeDirectory,
+  )
+  const worktreeDirectory = await settings.getWorktreeDirectory()
+  await mkdir(worktreeDirectory, { recursive: true })
+  return new ProjectProvider({
+    project,
+    type,
+    folder,
+    settings,
+    worktreePoolPath: join(worktreeDirectory, getPoolFolderName(project)),
+    worktreeHost: await LocalWorktreeHost.create({ allowedRoots: [project.path, worktreeDirectory] }),
+  })
+}
+
+async function createSshProvider(project: SshProject): Promise<ProjectProvider> {
+  try {
+    const { connectionId } = project
+    if (connectionId === null) throw new Error('The SSH connection of this project was deleted')
+    const proxy = await sshConnectionManager.connect(connectionId)
+    const type = { kind: 'ssh', proxy, connectionId } as const
+    const folder = openFolder(type, project.path)
+    const rootFs = new SshFileSystem(proxy, '/')
+    const defaultBranch = await readDefaultBranch(project, folder.git)
+    const settings = new SshProjectSettingsProvider(folder.fs, defaultBranch, rootFs, project.path, folder.ctx)
+    const worktreePoolPath = posix.join(await settings.getWorktreeDirectory(), getPoolFolderName(project))
+    await rootFs.mkdir(worktreePoolPath, { recursive: true })
+    const worktreeHost = new SshWorktreeHost(rootFs, folder.ctx, connectionId)
+    return new ProjectProvider({ project, type, folder, settings, worktreePoolPath, worktreeHost })
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error)
+    log.warn('createSshProvider: SSH connection failed', { projectId: project.id, error: reason })
+    throw error
+  }
+}
+
+/** The branch that tasks start from, without its remote. */
+async function readDefaultBranch({ baseRef }: Project, git: GitService): Promise<string> {
+  return bareRefName(baseRef, await git.getRemotes())
+}

@@ -1,0 +1,136 @@
+import type { BootstrapStatus, LifecycleError } from '../../../shared/lifecycle.ts'
+import type { Project } from '../../../shared/projects.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { HookBus } from '../../core/hooks/index.ts'
+import { log } from '../../core/log/index.ts'
+import { sshConnectionManager } from '../../host/ssh/index.ts'
+import { LifecycleMap, RequestQueue, runAll, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
+import { taskManager, taskRemovals } from '../tasks/index.ts'
+import { workspaceRegistry, type ReleaseMode } from '../workspaces/index.ts'
+import { createProvider } from './open-provider.ts'
+import type { ProjectProvider } from './project-provider.ts'
+
+const LOCAL_PROVIDER_TIMEOUT_MS = 20_000
+const SSH_PROVIDER_TIMEOUT_MS = 60_000
+const TEARDOWN_PROVIDER_TIMEOUT_MS = 60_000
+
+interface ProjectManagerHooks {
+  projectOpened: (projectId: string, provider: ProjectProvider) => void
+  projectClosed: (projectId: string) => void
+}
+
+/** The open projects. What is asked of one project is done in the order in which it was asked. */
+export class ProjectManager {
+  readonly #hooks = new HookBus<ProjectManagerHooks>('ProjectManager')
+  readonly #requests = new RequestQueue()
+  readonly #projects = new LifecycleMap<ProjectProvider, LifecycleError, LifecycleError>({
+    postProvision: (projectId, provider) => {
+      this.#hooks._emit('projectOpened', projectId, provider)
+      // Left undone when the program ended or the project was closed.
+      void taskRemovals.carryOut(provider)
+    },
+    postTeardown: projectId => this.#hooks._emit('projectClosed', projectId),
+  })
+  /** Ends the wait for projects that are just being opened. */
+  readonly #giveUp = new Map<string, (reason: Error) => void>()
+
+  /** A project whose host is back looks at once what is new on its remotes. */
+  initialize(): void {
+    sshConnectionManager.on('connection-event', ({ type, connectionId }) => {
+      if (type !== 'connected' && type !== 'reconnected') return
+      for (const projectId of this.#projects.keys()) {
+        const provider = this.#projects.get(projectId)
+        const machine = provider?.defaultWorkspaceType
+        if (machine?.kind === 'ssh' && machine.connectionId === connectionId) void provider?.fetch()
+      }
+    })
+  }
+
+  on<K extends keyof ProjectManagerHooks>(name: K, handler: ProjectManagerHooks[K]): () => void {
+    return this.#hooks.on(name, handler)
+  }
+
+  openProject(project: Project): Promise<Result<ProjectProvider, LifecycleError>> {
+    return this.#requests.run(project.id, 'open', () =>
+      this.#projects.provision(project.id, async () => {
+        try {
+          return ok(await this.#open(project))
+        } catch (error) {
+          const reason = toLifecycleError(error)
+          log.error('ProjectManager: error during project initialization', { projectId: project.id, ...reason })
+          return err(reason)
+        }
+      }),
+    )
+  }
+
+  /** Ends the project's tasks, or leaves them to tmux where the project uses it. The project is closed in any case. */
+  closeProject(projectId: string): Promise<Result<undefined, LifecycleError>> {
+    // A dead host would keep everybody waiting.
+    this.#giveUp.get(projectId)?.(new Error('The project was closed while it was opening'))
+    return this.#requests.run(projectId, 'close', async () => {
+      const result = await this.#projects.teardown(projectId, async provider => {
+        try {
+          await this.#close(provider)
+          return ok()
+        } catch (error) {
+          const reason = toLifecycleError(error)
+          log.error('ProjectManager: error during project teardown', { projectId, ...reason })
+          return err(reason)
+        }
+      })
+      return result ?? ok()
+    })
+  }
+
+  getProject(projectId: string): ProjectProvider | undefined {
+    return this.#projects.get(projectId)
+  }
+
+  getProjectBootstrapStatus(projectId: string): BootstrapStatus {
+    return this.#projects.bootstrapStatus(projectId, error => error.message)
+  }
+
+  async dispose(): Promise<void> {
+    await Promise.all(this.#projects.keys().map(projectId => this.closeProject(projectId)))
+  }
+
+  async #open(project: Project): Promise<ProjectProvider> {
+    const limit = project.type === 'ssh' ? SSH_PROVIDER_TIMEOUT_MS : LOCAL_PROVIDER_TIMEOUT_MS
+    const opening = createProvider(project)
+    const givenUp = new Promise<never>((_, reject) => this.#giveUp.set(project.id, reject))
+    try {
+      return await withTimeout(Promise.race([opening, givenUp]), limit)
+    } catch (error) {
+      opening.then(
+        late => late.dispose(),
+        () => undefined,
+      )
+      throw error
+    } finally {
+      this.#giveUp.delete(project.id)
+    }
+  }
+
+  async #close(provider: ProjectProvider): Promise<void> {
+    const { projectId, settings } = provider
+    provider.dispose()
+    // Without readable settings nobody knows whether tmux keeps something that is still wanted.
+    let mode: ReleaseMode = 'detach'
+    const readMode = async () => {
+      const { tmux } = await settings.get()
+      if (!tmux) mode = 'terminate'
+    }
+    try {
+      await withTimeout(
+        runAll([readMode, () => taskManager.teardownAllForProject(projectId, mode)]),
+        TEARDOWN_PROVIDER_TIMEOUT_MS,
+      )
+    } finally {
+      // None is left, unless a task could not be ended. The project may be opened again right after this.
+      workspaceRegistry.releaseAllForProject(projectId, mode).catch((error: unknown) => {
+        log.warn('ProjectManager: failed to end a workspace', { projectId, error: String(error) })
+      })
+    }
+  }
+}

@@ -1,0 +1,80 @@
+import type { FetchError, RemoteState } from '../../../shared/git.ts'
+import type { Project } from '../../../shared/projects.ts'
+import type { Result } from '../../../shared/result.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import type { IFileSystem } from '../../host/fs/index.ts'
+import type { GitService } from '../git/index.ts'
+import type { ProjectSettingsProvider } from '../project-config/index.ts'
+import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
+import { hasGitHubToken, type Folder, type OpenProject, type WorkspaceType } from '../workspaces/index.ts'
+import { WorktreeService, type WorktreeHost } from '../worktrees/index.ts'
+
+interface Parts {
+  project: Project
+  type: WorkspaceType
+  /** The main checkout. */
+  folder: Folder
+  settings: ProjectSettingsProvider
+  worktreePoolPath: string
+  worktreeHost: WorktreeHost
+}
+
+/** An open project, with all that serves it on this machine or on an SSH host. */
+export class ProjectProvider implements OpenProject {
+  readonly type: 'local' | 'ssh'
+  readonly projectId: string
+  readonly repoPath: string
+  readonly baseRef: string
+  readonly ctx: IExecutionContext
+  readonly fs: IFileSystem
+  readonly settings: ProjectSettingsProvider
+  readonly repository: GitRepositoryService
+  readonly worktreeService: WorktreeService
+  readonly gitFetchService: GitFetchService
+  readonly defaultWorkspaceType: WorkspaceType
+  readonly #git: GitService
+  #isClosing = false
+
+  /** Begins to fetch at once; `dispose` ends that. */
+  constructor({ project, type, folder, settings, worktreePoolPath, worktreeHost: host }: Parts) {
+    const { id: projectId, path: repoPath, baseRef } = project
+    const { ctx, authCtx, fs, git } = folder
+    this.type = type.kind
+    this.projectId = projectId
+    this.repoPath = repoPath
+    this.baseRef = baseRef
+    this.ctx = ctx
+    this.fs = fs
+    this.settings = settings
+    this.defaultWorkspaceType = type
+    this.#git = git
+    this.repository = new GitRepositoryService(git, settings)
+    const worktrees = { worktreePoolPath, projectId, repoPath, projectSettings: settings, ctx, authCtx, host }
+    this.worktreeService = new WorktreeService(worktrees)
+    this.gitFetchService = new GitFetchService(git, hasGitHubToken)
+    this.gitFetchService.start()
+  }
+
+  get isClosing(): boolean {
+    return this.#isClosing
+  }
+
+  getRemoteState(): Promise<RemoteState> {
+    return this.repository.getRemoteState()
+  }
+
+  getWorktreeForBranch(branchName: string): Promise<string | undefined> {
+    return this.worktreeService.getWorktree(branchName)
+  }
+
+  fetch(): Promise<Result<undefined, FetchError>> {
+    return this.gitFetchService.fetch()
+  }
+
+  /** Its tasks are no concern of this; they need its commands until they have ended. */
+  dispose(): void {
+    this.#isClosing = true
+    this.gitFetchService.stop()
+    this.#git.dispose()
+  }
+}

@@ -1,0 +1,38 @@
+import type { Task } from '../../../shared/tasks.ts'
+import { createWorkspaceFactory, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
+import { TaskFolderFailure } from './provision-error.ts'
+import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
+import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
+
+/** Brings a task to life in a worktree of its project, or in the project's own folder, here or on an SSH host. */
+export async function provisionLocalTask(provisioning: Provisioning): Promise<ProvisionedTask> {
+  const { task, project, begin, logPrefix } = provisioning
+  const { projectId, defaultWorkspaceType: type } = project
+  begin('resolving-worktree', 'Resolving worktree…')
+  const path = await resolveTaskWorkDir(task, project)
+
+  begin('initialising-workspace', 'Initialising workspace…')
+  const id = (type.kind === 'local' ? localWorkspaceId : sshWorkspaceId)(projectId, task.taskBranch)
+  const context = { task, path, project, sharesRepository: true, logPrefix }
+  const workspace = await workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context))
+
+  return startSessions(provisioning, workspace, async () =>
+    type.kind === 'local'
+      ? { worktreeGitDir: await workspace.git.getWorktreeGitDir() }
+      : { sshConnectionId: type.connectionId },
+  )
+}
+
+async function resolveTaskWorkDir(
+  { taskBranch, sourceBranch }: Task,
+  { repoPath, worktreeService }: OpenProject,
+): Promise<string> {
+  if (taskBranch === undefined) return repoPath
+  // Both give the worktree that is there. Only they wait for one that is just being removed.
+  const folder =
+    sourceBranch === undefined || sourceBranch.branch === taskBranch
+      ? await worktreeService.checkoutExistingBranch(taskBranch)
+      : await worktreeService.checkoutBranchWorktree(sourceBranch, taskBranch)
+  if (!folder.success) throw new TaskFolderFailure(folder.error, taskBranch)
+  return folder.data
+}

@@ -1,0 +1,96 @@
+import type { BranchInfo } from '../../../shared/git.ts'
+import type { ProvisionStep, Task } from '../../../shared/tasks.ts'
+import type { TerminalRecord } from '../../../shared/terminals.ts'
+import type { IConversationProvider } from '../../agents/sessions/index.ts'
+import { log } from '../../core/log/index.ts'
+import {
+  buildTaskProviders,
+  resolveTaskEnv,
+  workspaceRegistry,
+  type ITerminalProvider,
+  type OpenProject,
+  type TaskWorkspace,
+} from '../workspaces/index.ts'
+import type { MachineData } from './machines.ts'
+
+/** A live task, as those who reach it through `resolveTask` see it. */
+export interface TaskProvider {
+  taskId: string
+  taskBranch?: string
+  sourceBranch?: BranchInfo
+  taskEnvVars: Record<string, string>
+  conversations: IConversationProvider
+  terminals: ITerminalProvider
+}
+
+/** What is to be remembered of where a live task works. */
+export interface TaskPersistData {
+  workspaceId: string
+  /** On this machine: the working copy's own git folder, relative to the repository's. */
+  worktreeGitDir?: string
+  sshConnectionId?: string
+  /** Of a machine that the project's own command has made. */
+  workspaceProviderData?: MachineData
+}
+
+export interface Provisioning {
+  task: Task
+  /** Those to start again. */
+  terminals: TerminalRecord[]
+  project: OpenProject
+  /** Tells the person what comes next. Throws when nobody waits for the task any more. */
+  begin: (step: ProvisionStep, message: string) => void
+  logPrefix: string
+}
+
+export interface ProvisionedTask {
+  taskProvider: TaskProvider
+  persistData: TaskPersistData
+  workspace: TaskWorkspace
+}
+
+/** Starts the task's sessions in a workspace that is held for it, and lets go of it when that fails. */
+export async function startSessions(
+  provisioning: Provisioning,
+  workspace: TaskWorkspace,
+  getPersistData: () => Promise<Omit<TaskPersistData, 'workspaceId'>>,
+): Promise<ProvisionedTask> {
+  const { task, begin, logPrefix } = provisioning
+  try {
+    const [env, persistData] = await Promise.all([
+      resolveTaskEnv(task, workspace, provisioning.project),
+      getPersistData(),
+    ])
+    // Nothing is awaited from here on: who no longer waits for the task gets no sessions either.
+    begin('starting-sessions', 'Starting sessions…')
+    const taskProvider = buildTaskFromWorkspace(provisioning, workspace, env)
+    log.debug(`${logPrefix}: provisioning done`, { taskId: task.id })
+    return { taskProvider, persistData: { workspaceId: workspace.id, ...persistData }, workspace }
+  } catch (error) {
+    await workspaceRegistry.release(workspace, 'terminate').catch(() => {})
+    throw error
+  }
+}
+
+function buildTaskFromWorkspace(
+  { task, terminals: stored, project, logPrefix }: Provisioning,
+  workspace: TaskWorkspace,
+  env: Awaited<ReturnType<typeof resolveTaskEnv>>,
+): TaskProvider {
+  const { id: taskId, taskBranch, sourceBranch } = task
+  const { taskEnvVars, tmux, shellSetup } = env
+  const { conversations, terminals } = buildTaskProviders(workspace.type, {
+    projectId: project.projectId,
+    taskId,
+    taskPath: workspace.path,
+    taskEnvVars,
+    tmux,
+    shellSetup,
+  })
+  for (const terminal of stored) {
+    terminals.spawnTerminal(terminal).catch((error: unknown) => {
+      log.error(`${logPrefix}: failed to hydrate terminal`, { terminalId: terminal.id, error: String(error) })
+    })
+  }
+  return { taskId, taskBranch, sourceBranch, taskEnvVars, conversations, terminals }
+}

@@ -1,0 +1,179 @@
+import { taskProvisionProgressChannel } from '../../../shared/events.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import type { ProvisionError, ProvisionStep, Task, TaskTeardownError } from '../../../shared/tasks.ts'
+import type { TerminalRecord } from '../../../shared/terminals.ts'
+import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
+import { db, first } from '../../core/db/index.ts'
+import { events } from '../../core/events/index.ts'
+import { HookBus } from '../../core/hooks/index.ts'
+import { log } from '../../core/log/index.ts'
+import { LifecycleMap, RequestQueue, runAll, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
+import { workspaceRegistry, type OpenProject, type ReleaseMode } from '../workspaces/index.ts'
+import { provisionBYOITask } from './provision-byoi-task.ts'
+import { formatProvisionTaskError, toProvisionError } from './provision-error.ts'
+import { provisionLocalTask } from './provision-local-task.ts'
+import type { ProvisionedTask, Provisioning, TaskPersistData, TaskProvider } from './provisioning.ts'
+
+const TASK_TIMEOUT_MS = 600_000
+
+export interface ActiveTask extends ProvisionedTask {
+  projectId: string
+}
+
+interface TaskManagerHooks {
+  'task:provisioned': (task: {
+    projectId: string
+    taskId: string
+    taskBranch?: string
+    workspaceId: string
+    /** Only for a folder of this machine; empty for the project's own. */
+    worktreeGitDir?: string
+  }) => void
+  'task:torn-down': (task: { projectId: string; taskId: string; workspaceId: string }) => void
+}
+
+/** Brings tasks to life and ends them. What is asked of one task is done in the order in which it was asked. */
+export class TaskManager {
+  readonly hooks = new HookBus<TaskManagerHooks>('TaskManager')
+  readonly #requests = new RequestQueue()
+  readonly #tasks = new LifecycleMap<ActiveTask, ProvisionError, TaskTeardownError>({
+    postTeardown: (taskId, { projectId, persistData: { workspaceId } }) => {
+      this.#ending.delete(taskId)
+      this.hooks._emit('task:torn-down', { projectId, taskId, workspaceId })
+    },
+  })
+  /** Projects of the tasks that are on their way to life, by the tasks' ids. */
+  readonly #starting = new Map<string, string>()
+  readonly #ending = new Set<string>()
+
+  /** Starts these terminals again. The task's agents start when somebody looks at them. */
+  provisionTask(
+    project: OpenProject,
+    task: Task,
+    terminals: TerminalRecord[],
+  ): Promise<Result<ActiveTask, ProvisionError>> {
+    return this.#requests.run(task.id, 'provision', () =>
+      this.#tasks.provision(task.id, async () => {
+        this.#starting.set(task.id, project.projectId)
+        try {
+          return await this.#bringToLife(project, task, terminals)
+        } finally {
+          this.#starting.delete(task.id)
+        }
+      }),
+    )
+  }
+
+  /** A task that is not live, or was never provisioned, needs nothing. */
+  teardownTask(taskId: string, mode: ReleaseMode = 'terminate'): Promise<Result<undefined, TaskTeardownError>> {
+    return this.#requests.run(taskId, mode, async () => {
+      const result = await this.#tasks.teardown(taskId, task => {
+        this.#ending.add(taskId)
+        return this.#end(task, mode)
+      })
+      return result ?? ok()
+    })
+  }
+
+  async teardownAllForProject(projectId: string, mode: ReleaseMode): Promise<void> {
+    const starting = [...this.#starting].filter(([, project]) => project === projectId).map(([taskId]) => taskId)
+    const tasks = new Set([...starting, ...this.getActiveTaskIds(projectId)])
+    await Promise.all([...tasks].map(taskId => this.teardownTask(taskId, mode)))
+  }
+
+  /** Nothing for a task that is on its way out: what is started in it now would outlive it. */
+  getTask(taskId: string): TaskProvider | undefined {
+    return this.#get(taskId)?.taskProvider
+  }
+
+  getPersistData(taskId: string): TaskPersistData | undefined {
+    return this.#get(taskId)?.persistData
+  }
+
+  getWorkspaceId(taskId: string): string | undefined {
+    return this.getPersistData(taskId)?.workspaceId
+  }
+
+  /** In the order in which they came to life. */
+  getActiveTaskIds(projectId: string): string[] {
+    return this.#tasks.keys().filter(taskId => this.#tasks.get(taskId)?.projectId === projectId)
+  }
+
+  #get(taskId: string): ActiveTask | undefined {
+    return this.#ending.has(taskId) ? undefined : this.#tasks.get(taskId)
+  }
+
+  async #bringToLife(
+    project: OpenProject,
+    task: Task,
+    terminals: TerminalRecord[],
+  ): Promise<Result<ActiveTask, ProvisionError>> {
+    const { projectId } = project
+    const { id: taskId, taskBranch } = task
+    const patience = new AbortController()
+    let lastStep: ProvisionStep | null = null
+    const begin: Provisioning['begin'] = (step, message) => {
+      patience.signal.throwIfAborted()
+      lastStep = step
+      events.emit(taskProvisionProgressChannel, { taskId, projectId, step, message })
+    }
+    try {
+      if (project.isClosing) throw new Error('The project is being closed')
+      if (!isStored(taskId)) throw new Error(`Task not found: ${taskId}`)
+      const provisioned = await withTimeout(executeProvision({ project, task, terminals, begin }), TASK_TIMEOUT_MS)
+      const { workspaceId, worktreeGitDir } = provisioned.persistData
+      this.hooks._emit('task:provisioned', { projectId, taskId, taskBranch, workspaceId, worktreeGitDir })
+      return ok({ ...provisioned, projectId })
+    } catch (error) {
+      // If it is still at work, it ends at its next step and gives back what it has.
+      patience.abort(error)
+      const reason = toProvisionError(error, lastStep)
+      const text = formatProvisionTaskError(reason)
+      log.error('TaskManager: failed to provision task', { taskId, projectId, error: text })
+      return err(reason)
+    }
+  }
+
+  async #end(task: ActiveTask, mode: ReleaseMode): Promise<Result<undefined, TaskTeardownError>> {
+    try {
+      await withTimeout(executeTeardown(task, mode), TASK_TIMEOUT_MS)
+      return ok()
+    } catch (error) {
+      const { taskId } = task.taskProvider
+      log.error('TaskManager: failed to teardown task', { taskId, error: String(error) })
+      return err(toLifecycleError(error))
+    }
+  }
+}
+
+/** It may have been deleted while it waited for its turn. */
+function isStored(taskId: string): boolean {
+  return first(db.selectFrom('tasks').select('id').where('id', '=', taskId)) !== undefined
+}
+
+async function executeProvision(provisioning: Omit<Provisioning, 'logPrefix'>): Promise<ProvisionedTask> {
+  const { task, project } = provisioning
+  const logPrefix = `${project.defaultWorkspaceType.kind}ProjectProvider`
+  if (task.workspaceProvider !== 'byoi') return provisionLocalTask({ ...provisioning, logPrefix })
+  const { workspaceProvider } = await project.settings.get()
+  if (!workspaceProvider) {
+    throw new Error('Task has workspaceProvider=byoi but project has no script provider configured')
+  }
+  return provisionBYOITask({ ...provisioning, logPrefix: `${logPrefix}[byoi]` }, workspaceProvider)
+}
+
+async function executeTeardown({ taskProvider, projectId, workspace }: ActiveTask, mode: ReleaseMode): Promise<void> {
+  const { conversations, terminals, taskId } = taskProvider
+  const release = () => workspaceRegistry.release(workspace, mode)
+  if (mode === 'detach') {
+    await runAll([() => conversations.detachAll(), () => terminals.detachAll(), release])
+    return
+  }
+  await runAll([
+    // Also those of an earlier run of the program, at which nobody has looked since.
+    () => killTmuxSessionsOf(workspace.ctx, projectId, taskId),
+    () => conversations.destroyAll(),
+    () => terminals.destroyAll(),
+    release,
+  ])
+}

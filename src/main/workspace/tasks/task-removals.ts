@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto'
+
+import type { Task } from '../../../shared/tasks.ts'
+import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
+import { db, first } from '../../core/db/index.ts'
+import { KV } from '../../core/kv/index.ts'
+import { log } from '../../core/log/index.ts'
+import { openMachine, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
+import { endMachineOf } from './machines.ts'
+import type { TaskManager } from './task-manager.ts'
+import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
+
+interface Removal {
+  /** One task can be archived several times. */
+  id: string
+  taskId: string
+  projectId: string
+  taskBranch?: string
+  /** Gone for good, with all its work: the person has agreed to lose it. */
+  isDeleted: boolean
+  /** The branch was made for the task. */
+  isOwnBranch: boolean
+}
+
+/**
+ * Ends what archived and deleted tasks leave: sessions, machines, worktrees and branches. What has to go is stored
+ * together with the change of the task's row, so it also goes when the program ends before or the project is closed.
+ */
+export class TaskRemovals {
+  readonly #due = new KV<Record<string, Removal>>('task-removal')
+  readonly #running = new Map<string, Promise<void>>()
+  readonly #taskManager: Pick<TaskManager, 'teardownTask'>
+
+  constructor(taskManager: Pick<TaskManager, 'teardownTask'>) {
+    this.#taskManager = taskManager
+  }
+
+  /** Belongs into the transaction that archives or deletes the task's row. */
+  remember({ id: taskId, projectId, taskBranch, sourceBranch }: Task, how: 'archived' | 'deleted'): void {
+    const id = randomUUID()
+    const isOwnBranch = sourceBranch !== undefined && sourceBranch.branch !== taskBranch
+    this.#due.setOrThrow(id, { id, taskId, projectId, taskBranch, isDeleted: how === 'deleted', isOwnBranch })
+  }
+
+  /** Does what is due in the project. Never fails: what could not be done stays due for its next opening. */
+  async carryOut(project: OpenProject): Promise<void> {
+    const due = Object.values(this.#due.getAll()).filter(removal => removal !== undefined)
+    const here = due.filter(({ projectId }) => projectId === project.projectId)
+    await Promise.all(here.map(removal => this.#once(project, removal)))
+  }
+
+  /** Ends all that runs for a task, whether it is live or was left by an earlier run of the program. */
+  async endTask(project: OpenProject, taskId: string): Promise<void> {
+    await this.#taskManager.teardownTask(taskId, 'terminate')
+    await killTmuxSessionsOf(openMachine(project.defaultWorkspaceType), project.projectId, taskId)
+    await endMachineOf(project, taskId)
+  }
+
+  #once(project: OpenProject, removal: Removal): Promise<void> {
+    const { id, taskId } = removal
+    const running = this.#running.get(id)
+    if (running) return running
+    const run = this.#remove(project, removal)
+      .then(isDone => (isDone ? this.#due.del(id) : undefined))
+      .catch((error: unknown) => log.warn('Failed to remove what is left of a task', { taskId, error: String(error) }))
+      .finally(() => this.#running.delete(id))
+    this.#running.set(id, run)
+    return run
+  }
+
+  /** Answers no when something stays that has to go. */
+  async #remove(project: OpenProject, { taskId, taskBranch, isDeleted, isOwnBranch }: Removal): Promise<boolean> {
+    const { projectId, defaultWorkspaceType, worktreeService, repository } = project
+    const row = first(db.selectFrom('tasks').select('archived_at').where('id', '=', taskId))
+    const isRestored = row?.archived_at === null
+    if (isRestored) return true
+    await this.endTask(project, taskId)
+    if (taskBranch === undefined) return true
+
+    // From here to the removal's turn nothing is awaited: a task that begins to use the branch now gets a new worktree.
+    const isWanted = () => isBranchWanted(projectId, taskBranch, { archivedToo: isDeleted })
+    const workspaceId = (defaultWorkspaceType.kind === 'local' ? localWorkspaceId : sshWorkspaceId)(
+      projectId,
+      taskBranch,
+    )
+    // Another task on its way out that still works there sees to the rest.
+    if (isWanted() || workspaceRegistry.isHeld(workspaceId)) return true
+    const isGone = await worktreeService.removeBranchWorktree(taskBranch, { discardWork: isDeleted })
+    // What is left of an archived task holds work.
+    if (!isDeleted) return true
+    if (isGone && isOwnBranch && !isWanted()) {
+      const result = await repository.deleteBranch(taskBranch)
+      if (!result.success) log.warn('Failed to delete the branch of a task', { taskId, taskBranch, ...result.error })
+    }
+    return isGone
+  }
+}
+
+function isBranchWanted(projectId: string, branch: string, { archivedToo }: { archivedToo: boolean }): boolean {
+  const tasks = db
+    .selectFrom('tasks')
+    .select('id')
+    .where('project_id', '=', projectId)
+    .where('task_branch', '=', branch)
+  return first(archivedToo ? tasks : tasks.where('archived_at', 'is', null)) !== undefined
+}

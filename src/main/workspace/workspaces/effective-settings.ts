@@ -1,0 +1,23 @@
+import { PROJECT_CONFIG_FILE, type ProjectSettings } from '../../../shared/project-settings.ts'
+import { log } from '../../core/log/index.ts'
+import type { IFileSystem } from '../../host/fs/index.ts'
+import { MAX_CONFIG_BYTES, parseSettings, type ProjectSettingsProvider } from '../project-config/index.ts'
+
+/** The settings that hold in a folder: those of its own file, else the project's. */
+export async function getEffectiveTaskSettings(
+  settings: Pick<ProjectSettingsProvider, 'get'>,
+  folder: IFileSystem,
+): Promise<ProjectSettings> {
+  const project = await settings.get()
+  if (!(await folder.stat(PROJECT_CONFIG_FILE))) return project
+  try {
+    const own = parseSettings((await folder.read(PROJECT_CONFIG_FILE, MAX_CONFIG_BYTES)).content)
+    if (!project.customScripts) return own
+    const names = new Set(own.customScripts?.map(({ name }) => name))
+    const others = project.customScripts.filter(({ name }) => !names.has(name))
+    return { ...own, customScripts: [...(own.customScripts ?? []), ...others] }
+  } catch (error) {
+    log.warn(`Failed to parse task ${PROJECT_CONFIG_FILE}, falling back to project settings`, error)
+    return project
+  }
+}

@@ -1,0 +1,31 @@
+import { GitHubAuthExecutionContext, LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { LocalFileSystem, SshFileSystem, type IFileSystem } from '../../host/fs/index.ts'
+import type { SshClientProxy } from '../../host/ssh/index.ts'
+import { GitService } from '../git/index.ts'
+import { getGitHubToken } from './github-token.ts'
+
+/** The machine that a folder is on. */
+export type WorkspaceType = { kind: 'local' } | { kind: 'ssh'; proxy: SshClientProxy; connectionId: string }
+
+/** The ways into one folder. */
+export interface Folder {
+  ctx: IExecutionContext
+  /** `ctx` with the person's token for GitHub. */
+  authCtx: IExecutionContext
+  fs: IFileSystem
+  git: GitService
+}
+
+/** For commands that must also work when the folder has gone. */
+export function openMachine(type: WorkspaceType): IExecutionContext {
+  return type.kind === 'local' ? new LocalExecutionContext() : new SshExecutionContext(type.proxy)
+}
+
+export function openFolder(type: WorkspaceType, path: string): Folder {
+  const isLocal = type.kind === 'local'
+  const ctx = isLocal ? new LocalExecutionContext({ root: path }) : new SshExecutionContext(type.proxy, { root: path })
+  const authCtx = new GitHubAuthExecutionContext(ctx, getGitHubToken)
+  const fs = isLocal ? new LocalFileSystem(path) : new SshFileSystem(type.proxy, path)
+  return { ctx, authCtx, fs, git: new GitService(ctx, authCtx, fs) }
+}

@@ -1,0 +1,16 @@
+type GetToken = () => Promise<string | null>
+
+let lookup: GetToken = async () => null
+
+/** Called once by whoever connects the person with GitHub; until then git works without a token. */
+export function setGitHubTokenLookup(getToken: GetToken): void {
+  lookup = getToken
+}
+
+export function getGitHubToken(): Promise<string | null> {
+  return lookup()
+}
+
+export async function hasGitHubToken(): Promise<boolean> {
+  return (await getGitHubToken()) !== null
+}

@@ -1,0 +1,19 @@
+import type { TaskWorkspace } from './types.ts'
+import { WorkspaceRegistry } from './workspace-registry.ts'
+
+export { getEffectiveTaskSettings } from './effective-settings.ts'
+export { openFolder, openMachine, type Folder, type WorkspaceType } from './folder.ts'
+export { getGitHubToken, hasGitHubToken, setGitHubTokenLookup } from './github-token.ts'
+export { resolveTaskEnv, type TaskEnv } from './task-env.ts'
+export { buildTaskProviders } from './task-providers.ts'
+export type { ITerminalProvider } from './terminals.ts'
+export type { OpenProject, ReleaseMode, TaskWorkspace } from './types.ts'
+export { createWorkspaceFactory } from './workspace-factory.ts'
+export type { WorkspaceFactory } from './workspace-registry.ts'
+
+export const workspaceRegistry = new WorkspaceRegistry()
+
+/** Gives nothing for a folder in which no live task works. */
+export function resolveWorkspace(_projectId: string, workspaceId: string): TaskWorkspace | null {
+  return workspaceRegistry.get(workspaceId) ?? null
+}

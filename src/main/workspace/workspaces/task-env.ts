@@ -1,0 +1,69 @@
+import type { ProjectSettings } from '../../../shared/project-settings.ts'
+import type { Task } from '../../../shared/tasks.ts'
+import type { IFileSystem } from '../../host/fs/index.ts'
+import type { GitService } from '../git/index.ts'
+import { getEffectiveTaskSettings } from './effective-settings.ts'
+import { findTrustedCommands } from './trusted-commands.ts'
+import type { OpenProject } from './types.ts'
+
+type NamedTask = Pick<Task, 'id' | 'name'>
+
+export interface LifecycleScripts extends NonNullable<ProjectSettings['scripts']> {
+  /** Those that may run by themselves. */
+  trusted: ReadonlySet<string>
+}
+
+/** What every session of a task is started with. */
+export interface TaskEnv {
+  taskEnvVars: Record<string, string>
+  tmux: boolean
+  shellSetup?: string
+}
+
+export async function resolveTaskEnv(
+  task: NamedTask,
+  folder: { path: string; fs: IFileSystem; git: GitService },
+  project: Pick<OpenProject, 'settings' | 'repoPath' | 'baseRef'>,
+): Promise<TaskEnv & { scripts: LifecycleScripts }> {
+  const { settings, repoPath, baseRef } = project
+  const [ofProject, ofFolder, defaultBranch] = await Promise.all([
+    settings.get(),
+    getEffectiveTaskSettings(settings, folder.fs),
+    settings.getDefaultBranch(),
+  ])
+  const trusted = await findTrustedCommands(ofFolder, { project: ofProject, git: folder.git, baseRef })
+  return {
+    taskEnvVars: getTaskEnvVars(task, { path: folder.path, repoPath, defaultBranch }),
+    tmux: ofProject.tmux ?? false,
+    shellSetup: (trusted.has('shellSetup') && ofFolder.shellSetup) || ofProject.shellSetup,
+    scripts: { ...ofFolder.scripts, trusted },
+  }
+}
+
+export function getTaskEnvVars(
+  task: NamedTask,
+  { path, repoPath, defaultBranch }: { path: string; repoPath: string; defaultBranch: string },
+): Record<string, string> {
+  return {
+    TOLVAN_TASK_ID: task.id,
+    TOLVAN_TASK_NAME: slugify(task.name) || 'task',
+    TOLVAN_TASK_PATH: path,
+    TOLVAN_ROOT_PATH: repoPath,
+    TOLVAN_DEFAULT_BRANCH: defaultBranch || 'main',
+    TOLVAN_PORT: String(getBasePort(path)),
+  }
+}
+
+function slugify(text: string): string {
+  return text
+    .toLowerCase()
+    .replaceAll(/[^a-z0-9]+/g, '-')
+    .replaceAll(/^-|-$/g, '')
+}
+
+/** The first of ten ports, the same at each start and mostly another one for each folder. */
+export function getBasePort(seed: string): number {
+  let hash = 0
+  for (let index = 0; index < seed.length; index++) hash = (Math.imul(hash, 31) + seed.charCodeAt(index)) | 0
+  return 50_000 + (Math.abs(hash) % 1000) * 10
+}

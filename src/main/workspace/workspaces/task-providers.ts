@@ -1,0 +1,39 @@
+import {
+  LocalConversationProvider,
+  SshConversationProvider,
+  type IConversationProvider,
+} from '../../agents/sessions/index.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { openMachine, type WorkspaceType } from './folder.ts'
+import type { TaskEnv } from './task-env.ts'
+import { createTerminalProvider, type ITerminalProvider } from './terminals.ts'
+
+interface ProviderOptions extends TaskEnv {
+  projectId: string
+  taskId: string
+  taskPath: string
+}
+
+/** What runs a task's agents and terminals, on the machine of its folder. */
+export function buildTaskProviders(
+  type: WorkspaceType,
+  options: ProviderOptions,
+): { conversations: IConversationProvider; terminals: ITerminalProvider } {
+  const ctx = openMachine(type)
+  return {
+    conversations:
+      type.kind === 'local'
+        ? new LocalConversationProvider({ ...options, ctx })
+        : new SshConversationProvider({ ...options, ctx, proxy: type.proxy }),
+    terminals: buildTerminalProvider(type, { ...options, scopeId: options.taskId }, ctx),
+  }
+}
+
+/** `scopeId` is a task's id, or a workspace's for its scripts. */
+export function buildTerminalProvider(
+  type: WorkspaceType,
+  options: TaskEnv & { projectId: string; scopeId: string; taskPath: string },
+  ctx: IExecutionContext,
+): ITerminalProvider {
+  return createTerminalProvider(type, { ...options, ctx })
+}

@@ -1,0 +1,46 @@
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import type { IFileSystem } from '../../host/fs/index.ts'
+import type { GitService } from '../git/index.ts'
+import type { ProjectSettingsProvider } from '../project-config/index.ts'
+import type { GitFetchService, GitRepositoryService } from '../repository/index.ts'
+import type { WorktreeService } from '../worktrees/index.ts'
+import type { WorkspaceType } from './folder.ts'
+import type { LifecycleScriptService } from './terminals.ts'
+
+/** "terminate" ends everything for good; "detach" lets go, and what tmux keeps goes on. */
+export type ReleaseMode = 'terminate' | 'detach'
+
+/** What tasks need of their open project. */
+export interface OpenProject {
+  readonly projectId: string
+  /** The main checkout. */
+  readonly repoPath: string
+  /** The branch that tasks start from, such as "origin/main". */
+  readonly baseRef: string
+  readonly ctx: IExecutionContext
+  readonly settings: ProjectSettingsProvider
+  readonly repository: GitRepositoryService
+  readonly worktreeService: WorktreeService
+  readonly gitFetchService: GitFetchService
+  /** Where its tasks work, unless they have a machine of their own. */
+  readonly defaultWorkspaceType: WorkspaceType
+  /** On its way out: nothing new may begin in it. */
+  readonly isClosing: boolean
+}
+
+/** A folder in which live tasks work, with all that serves them there. Tasks on one branch share theirs. */
+export interface TaskWorkspace {
+  readonly id: string
+  readonly path: string
+  readonly type: WorkspaceType
+  /** The machine's, not bound to the folder. */
+  readonly ctx: IExecutionContext
+  readonly fs: IFileSystem
+  readonly git: GitService
+  /** The project's. */
+  readonly settings: ProjectSettingsProvider
+  /** The terminals of its set-up, run, tear-down and custom scripts. */
+  readonly lifecycleService: LifecycleScriptService
+  readonly repository: GitRepositoryService
+  readonly fetchService: GitFetchService
+}

@@ -1,0 +1,63 @@
+import type { Task } from '../../../shared/tasks.ts'
+import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
+import { runAll } from '../lifecycle/index.ts'
+import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
+import { openFolder, openMachine, type WorkspaceType } from './folder.ts'
+import { hasGitHubToken } from './github-token.ts'
+import { resolveTaskEnv } from './task-env.ts'
+import { buildTerminalProvider } from './task-providers.ts'
+import { createLifecycleScriptService } from './terminals.ts'
+import type { OpenProject } from './types.ts'
+import type { WorkspaceFactory } from './workspace-registry.ts'
+import { openScripts, runTeardownScript } from './workspace-scripts.ts'
+
+interface Context {
+  /** The first that works there. */
+  task: Task
+  path: string
+  project: OpenProject
+  /** The folder belongs to the project's own repository, which is kept fresh already. */
+  sharesRepository: boolean
+  logPrefix: string
+}
+
+export function createWorkspaceFactory(id: string, type: WorkspaceType, context: Context): WorkspaceFactory {
+  const { task, path, project, sharesRepository, logPrefix } = context
+  const { projectId, settings } = project
+  return async () => {
+    const ctx = openMachine(type)
+    const { fs, git } = openFolder(type, path)
+    const { scripts, ...env } = await resolveTaskEnv(task, { path, fs, git }, project)
+    const terminals = buildTerminalProvider(type, { projectId, scopeId: id, taskPath: path, ...env }, ctx)
+    const service = createLifecycleScriptService({ projectId, workspaceId: id, terminals })
+    const ownScripts = { workspaceId: id, service, scripts, logPrefix }
+    const ownFetchService = sharesRepository ? undefined : new GitFetchService(git, hasGitHubToken)
+    return {
+      workspace: {
+        id,
+        path,
+        type,
+        ctx,
+        fs,
+        git,
+        settings,
+        lifecycleService: service,
+        repository: sharesRepository ? project.repository : new GitRepositoryService(git, settings),
+        fetchService: ownFetchService ?? project.gitFetchService,
+      },
+      start: () => {
+        ownFetchService?.start()
+        openScripts(ownScripts)
+      },
+      end: mode =>
+        runAll([
+          () => ownFetchService?.stop(),
+          () => mode === 'terminate' && runTeardownScript(ownScripts),
+          () => git.dispose(),
+          () => service.dispose(),
+          // Also custom scripts of an earlier run of the program.
+          () => mode === 'terminate' && killTmuxSessionsOf(ctx, projectId, id),
+        ]),
+    }
+  }
+}

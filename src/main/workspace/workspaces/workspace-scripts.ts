@@ -1,0 +1,45 @@
+import { log } from '../../core/log/index.ts'
+import { TimeoutSignal, withTimeout } from '../lifecycle/index.ts'
+import type { LifecycleScripts } from './task-env.ts'
+import type { LifecycleScriptService } from './terminals.ts'
+
+/** A person who closes a task waits for it, so a script that hangs is left alone after that. */
+const TEARDOWN_SCRIPT_WAIT_MS = 10_000
+
+interface Options {
+  workspaceId: string
+  service: LifecycleScriptService
+  scripts: LifecycleScripts
+  logPrefix: string
+}
+
+/** The set-up script runs at once; for the others, and for one that is not trusted, a terminal stands ready. */
+export function openScripts({ workspaceId, service, scripts, logPrefix }: Options): void {
+  for (const type of ['setup', 'run', 'teardown'] as const) {
+    const script = scripts[type]
+    if (!script) continue
+    const isRun = type === 'setup' && scripts.trusted.has(type)
+    const opening = isRun
+      ? service.prepareAndRunLifecycleScript({ type, script })
+      : service.prepareLifecycleScript({ type, script })
+    opening.catch((error: unknown) => {
+      log.warn(`${logPrefix}: failed to open the ${type} script`, { workspaceId, error: String(error) })
+    })
+  }
+}
+
+export async function runTeardownScript({ workspaceId, service, scripts, logPrefix }: Options): Promise<void> {
+  const { teardown: script, trusted } = scripts
+  if (!script || !trusted.has('teardown')) return
+  try {
+    const running = service.runLifecycleScript({ type: 'teardown', script }, { waitForExit: true, exit: true })
+    await withTimeout(running, TEARDOWN_SCRIPT_WAIT_MS)
+  } catch (error) {
+    if (error instanceof TimeoutSignal) {
+      log.debug(`${logPrefix}: teardown script wait timed out`, { workspaceId, timeoutMs: error.ms })
+    } else {
+      const details = { workspaceId, error: String(error) }
+      log.warn(`${logPrefix}: teardown script failed (continuing cleanup)`, details)
+    }
+  }
+}
