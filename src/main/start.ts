@@ -14,12 +14,14 @@ import { shell } from './core/shell/index.ts'
 import { telemetryService } from './core/telemetry/index.ts'
 import { viewStateService } from './core/view-state/index.ts'
 import { editorBufferService } from './host/editor-buffers/index.ts'
+import { setWorkspaceLookup } from './host/files/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
 import { rpcRouter } from './router.ts'
 import { withTimeout } from './workspace/lifecycle/index.ts'
 import { projectManager } from './workspace/projects/index.ts'
-import { resolveTask } from './workspace/tasks/index.ts'
+import { resolveTask, taskManager } from './workspace/tasks/index.ts'
+import { resolveWorkspace } from './workspace/workspaces/index.ts'
 
 export interface StartOptions extends ShellOptions {
   /** The ordered SQL files of the database. */
@@ -72,7 +74,7 @@ const START: Step[] = [
   { run: () => appService.initialize() },
   { run: () => appSettingsService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
-  { run: () => setTaskResolver(resolveTask) },
+  { run: lendTasks },
   { run: () => projectManager.initialize() },
   { run: () => registerRPCRouter(rpcRouter, shell.bridge) },
   { run: () => setupApplicationMenu() },
@@ -95,6 +97,16 @@ const STOP: Step[] = [
   },
   { run: () => closeDatabase() },
 ]
+
+/** Some capabilities work in tasks' folders, and tasks are built upon them. */
+function lendTasks(): void {
+  setTaskResolver(resolveTask)
+  setWorkspaceLookup({
+    resolveWorkspace,
+    getActiveTaskIds: projectId => taskManager.getActiveTaskIds(projectId),
+    getWorkspaceId: taskId => taskManager.getWorkspaceId(taskId),
+  })
+}
 
 /** A program without a screen is a test's: the person's links are none of its business. */
 async function claimLinks({ headless, startScript }: StartOptions): Promise<void> {

@@ -1,6 +1,6 @@
 // Stands in the place of `agents/terminals` until that is there.
 import type { TerminalRecord } from '../../../shared/terminals.ts'
-import type { TerminalSize } from '../../agents/sessions/index.ts'
+import type { TerminalSize } from '../../agents/pty/index.ts'
 
 export interface ITerminalProvider {
   spawnTerminal(terminal: TerminalRecord, initialSize?: TerminalSize): Promise<void>
