@@ -67,7 +67,9 @@ export interface RemoteCommand {
 
 /**
  * Runs a shell text in the person's login shell on the host, with the captured variables and `env` over them.
- * The variables travel in the input: everybody on the host can read the line in the list of processes.
+ *
+ * All of it travels in the input. The line can be read by everybody on the host in the list of processes, and it is
+ * taken apart by whatever shell the host starts: fish and tcsh see other things in quotes than a POSIX shell.
  */
 export function buildRemoteShellCommand(
   profile: RemoteShellProfile,
@@ -76,16 +78,21 @@ export function buildRemoteShellCommand(
   { terminal = false } = {},
 ): RemoteCommand {
   const shell = normalizeRemoteShell(profile.shell)
-  let input = buildRemoteShellEnvPrefix(profile.env) + buildRemoteShellEnvPrefix(env)
-  // A terminal turns the Return key into the end of a line, and so every such character.
-  if (terminal) input = input.replaceAll('\r', `'"$(printf '\\r')"'`)
-  const size = Buffer.byteLength(input)
-  const steps = terminal
-    ? // What the person types may follow at once, so not a byte more may be read.
-      [size > 0 && `eval "$(dd bs=1 count=${size} 2>/dev/null)"`, 'stty echo icanon isig ixon']
-    : [size > 0 && `eval "$(head -c ${size})"`, 'exec </dev/null']
-  const script = [...steps.filter(Boolean), command].join('; ')
-  return { line: `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script)}`, input }
+  const variables = buildRemoteShellEnvPrefix(profile.env) + buildRemoteShellEnvPrefix(env)
+  const setUp = terminal ? 'stty echo icanon isig ixon' : 'exec </dev/null'
+  const text = `#{\n${variables}${setUp}; ${command}\n#}`
+  const size = Buffer.byteLength(text)
+  // What the person types into a terminal may follow at once, so not a byte more may be read there. It also turns each
+  // Return into the end of a line, so that character travels as another.
+  const read = terminal ? `dd bs=1 count=${size} 2>/dev/null | tr "\\001" "\\015"` : `head -c ${size}`
+  const script =
+    `tolvan_text=$(${read}); case $tolvan_text in "#{"*"#}") eval "$tolvan_text";; ` +
+    '*) echo "The login files of this host read the input of commands." >&2; exit 126;; esac'
+  return {
+    line: `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script)}`,
+    // The last three make up for a first line that the login files took, or the script would wait for them for ever.
+    input: terminal ? text.replaceAll('\r', '\u0001') : `${text}\n\n\n`,
+  }
 }
 
 /** A new terminal shows none of its first input and acts on none of it, until the script above has read it. */
