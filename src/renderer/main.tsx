@@ -1,13 +1,23 @@
 import './styles.css'
+import { QueryClientProvider } from '@tanstack/react-query'
 import { createRoot } from 'react-dom/client'
 
 import { startShellPage } from '../shell/page/index.ts'
 import { FirstPage } from './core/first-page/index.ts'
-import { applyTheme, getSystemTheme } from './core/theme/index.ts'
+import { queryClient } from './core/query-cache/index.ts'
+import { KeyboardBindings } from './core/settings/index.ts'
+import { ThemeProvider } from './core/theme/index.ts'
 
 // What each part of the window brings along: its views, dialogs and commands.
 import.meta.glob('./*/*/register.ts', { eager: true })
 
 startShellPage()
-applyTheme(getSystemTheme())
-createRoot(document.getElementById('root')!).render(<FirstPage />)
+createRoot(document.getElementById('root')!).render(
+  <QueryClientProvider client={queryClient}>
+    <KeyboardBindings>
+      <ThemeProvider>
+        <FirstPage />
+      </ThemeProvider>
+    </KeyboardBindings>
+  </QueryClientProvider>,
+)

@@ -1,1 +1,2 @@
-export { applyTheme, getSystemTheme } from './theme.ts'
+export { applyTheme, getSystemTheme, onThemeApplied } from './theme.ts'
+export { ThemeProvider, useTheme } from './theme-provider.tsx'

@@ -1,0 +1,67 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { act, renderHook, waitFor } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import { useAppSettingsKey } from './index.ts'
+
+const defaults = { enabled: true, sound: true, osNotifications: true, soundFocusMode: 'always' }
+let stored: typeof defaults
+let refuse = false
+const invoke = vi.fn((channel: string, _key: string, value?: typeof defaults): Promise<unknown> => {
+  if (channel === 'appSettings.getWithMeta') return Promise.resolve({ value: stored, defaults, overrides: {} })
+  if (refuse) return Promise.reject(new Error('full disk'))
+  stored = channel === 'appSettings.update' ? value! : defaults
+  return Promise.resolve()
+})
+
+beforeEach(() => {
+  stored = { ...defaults, osNotifications: false }
+  refuse = false
+  invoke.mockClear()
+  vi.stubGlobal('tolvan', { invoke })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+/** The same setting as two screens see it. */
+function useBoth() {
+  return [useAppSettingsKey('notifications'), useAppSettingsKey('notifications')] as const
+}
+
+function show() {
+  const client = new QueryClient({ defaultOptions: { queries: { retry: false } } })
+  const { result } = renderHook(useBoth, {
+    wrapper: ({ children }) => <QueryClientProvider client={client}>{children}</QueryClientProvider>,
+  })
+  return { shown: () => result.current.map(({ value }) => value), setting: () => result.current[0] }
+}
+
+test('a change is shown everywhere at once, and stored with the other fields', async () => {
+  const { shown, setting } = show()
+  await waitFor(() => expect(shown()).toEqual([stored, stored]))
+  expect(invoke).toHaveBeenCalledTimes(1)
+  invoke.mockImplementationOnce(() => new Promise(() => {}))
+  act(() => setting().update({ sound: false }))
+  const changed = { ...stored, sound: false }
+  await waitFor(() => expect(shown()).toEqual([changed, changed]))
+  expect(invoke).toHaveBeenLastCalledWith('appSettings.update', 'notifications', changed)
+  expect(setting().isSaving).toBe(true)
+
+  act(() => setting().reset())
+  await waitFor(() => expect(shown()).toEqual([defaults, defaults]))
+})
+
+test('what cannot be saved is taken back', async () => {
+  const { shown, setting } = show()
+  await waitFor(() => expect(shown()[0]).toEqual(stored))
+  refuse = true
+  act(() => setting().update({ sound: false }))
+  await waitFor(() => expect(invoke.mock.calls.at(-1)?.[0]).toBe('appSettings.getWithMeta'))
+  await waitFor(() => expect(shown()).toEqual([stored, stored]))
+})
+
+test('a change before the first answer loses no other field', async () => {
+  const { setting } = show()
+  act(() => setting().update({ sound: false }))
+  await waitFor(() => expect(stored.sound).toBe(false))
+  expect(stored.osNotifications).toBe(false)
+})

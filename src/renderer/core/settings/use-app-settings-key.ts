@@ -1,0 +1,86 @@
+import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+
+import type { AppSettings, AppSettingsKey, SettingWithMeta } from '../../../shared/settings.ts'
+import { log } from '../log/index.ts'
+import { rpc } from '../rpc/index.ts'
+
+/** Only this window changes settings, so a read one is not soon out of date. */
+const STALE_AFTER_MS = 5 * 60_000
+
+const settingQuery = <K extends AppSettingsKey>(key: K) =>
+  queryOptions({
+    queryKey: ['appSettings', key, 'meta'],
+    queryFn: () => rpc.appSettings.getWithMeta(key) as Promise<SettingWithMeta<AppSettings[K]>>,
+    staleTime: STALE_AFTER_MS,
+  })
+
+/** What changes in a setting: some fields of a record, or another value. */
+type Change<T> = T extends object ? Partial<T> : T
+
+function merge<T>(current: T, change: Change<T>): T {
+  const areRecords = [current, change].every(value => typeof value === 'object' && value !== null)
+  return (areRecords ? { ...current, ...change } : change) as T
+}
+
+export interface AppSetting<T> {
+  /** This and the next two are absent until they are read. */
+  value: T | undefined
+  defaults: T | undefined
+  overrides: SettingWithMeta<T>['overrides'] | undefined
+  isLoading: boolean
+  isSaving: boolean
+  isOverridden: boolean
+  isFieldOverridden: (field: keyof T) => boolean
+  /** Shows the change at once, everywhere, and takes it back when it cannot be saved. */
+  update: (change: Change<T>) => void
+  reset: () => void
+  resetField: (field: keyof T & string) => void
+}
+
+/** One of the program's settings, shared by all who use it. */
+export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<AppSettings[K]> {
+  const cache = useQueryClient()
+  const query = settingQuery(key)
+  const { queryKey } = query
+  const { data, isLoading } = useQuery(query)
+  const readAgain = () => cache.invalidateQueries({ queryKey })
+
+  const update = useMutation({
+    onMutate: async (change: Change<AppSettings[K]>) => {
+      await cache.cancelQueries({ queryKey })
+      const before = cache.getQueryData(queryKey)
+      if (before) cache.setQueryData(queryKey, { ...before, value: merge(before.value, change) })
+      return { before }
+    },
+    mutationFn: async change => {
+      // Not read yet, its other fields would be lost.
+      const { value } = await cache.ensureQueryData(query)
+      await rpc.appSettings.update(key, merge(value, change))
+    },
+    onError: (error, _, shown) => {
+      log.warn(`Failed to save the setting "${key}":`, error)
+      if (shown?.before) cache.setQueryData(queryKey, shown.before)
+    },
+    onSettled: readAgain,
+  })
+  const reset = useMutation({
+    mutationFn: (field?: string) =>
+      field === undefined ? rpc.appSettings.reset(key) : rpc.appSettings.resetField(key, field),
+    onError: error => log.warn(`Failed to reset the setting "${key}":`, error),
+    onSuccess: readAgain,
+  })
+
+  const overrides = data?.overrides
+  return {
+    value: data?.value,
+    defaults: data?.defaults,
+    overrides,
+    isLoading,
+    isSaving: update.isPending,
+    isOverridden: typeof overrides === 'object' ? Object.keys(overrides).length > 0 : overrides !== undefined,
+    isFieldOverridden: field => typeof overrides === 'object' && Object.hasOwn(overrides, field),
+    update: update.mutate,
+    reset: () => reset.mutate(undefined),
+    resetField: field => reset.mutate(field),
+  }
+}

@@ -1,0 +1,55 @@
+import { createContext, use, useLayoutEffect, useMemo, useSyncExternalStore, type ReactNode } from 'react'
+
+import { DARK_THEME, LIGHT_THEME, type ThemeId } from '../../../shared/theme.ts'
+import { useAppSettingsKey } from '../settings/index.ts'
+import { applyTheme, followSystemTheme, getAppliedTheme, getSystemTheme } from './theme.ts'
+
+/** The page's first script reads it, long before the settings can be asked for. */
+const COPY_KEY = 'tolvan-theme'
+
+interface Theme {
+  /** The person's choice; null follows the system. */
+  theme: ThemeId | null
+  effectiveTheme: ThemeId
+  setTheme: (theme: ThemeId | null) => void
+  toggleTheme: () => void
+}
+
+const ThemeContext = createContext<Theme | null>(null)
+
+function keepCopy(theme: ThemeId | null): void {
+  try {
+    localStorage.setItem(COPY_KEY, JSON.stringify(theme))
+  } catch {
+    // Then the next start shows the system's look until it has read the settings.
+  }
+}
+
+export function ThemeProvider({ children }: { children: ReactNode }) {
+  const { value: theme = null, isLoading, update: setTheme } = useAppSettingsKey('theme')
+  const systemTheme = useSyncExternalStore(followSystemTheme, getSystemTheme)
+  const effectiveTheme = theme ?? ((isLoading && getAppliedTheme()) || systemTheme)
+
+  useLayoutEffect(() => {
+    if (isLoading) return
+    applyTheme(effectiveTheme)
+    keepCopy(theme)
+  }, [isLoading, theme, effectiveTheme])
+
+  const context = useMemo(
+    () => ({
+      theme,
+      effectiveTheme,
+      setTheme,
+      toggleTheme: () => setTheme(effectiveTheme === LIGHT_THEME ? DARK_THEME : LIGHT_THEME),
+    }),
+    [theme, effectiveTheme, setTheme],
+  )
+  return <ThemeContext value={context}>{children}</ThemeContext>
+}
+
+export function useTheme(): Theme {
+  const theme = use(ThemeContext)
+  if (!theme) throw new Error('useTheme must be used within a ThemeProvider')
+  return theme
+}
