@@ -1,3 +1,4 @@
+import { quoteShellArg } from '../../host/ssh/index.ts'
 import { quoteWindowsArg } from '../pty/index.ts'
 
 // Characters that end a bare word or change it. The last group does so only at its start.
@@ -5,7 +6,7 @@ const NEEDS_QUOTES = /[ \t\r\n'"\\$`;&|<>(){}[\]*?!]|^[~#=]/
 
 /** One word for a POSIX shell, without quotes where it needs none. */
 export function quotePosixArg(text: string): string {
-  return text === '' || NEEDS_QUOTES.test(text) ? `'${text.replaceAll("'", `'\\''`)}'` : text
+  return text === '' || NEEDS_QUOTES.test(text) ? quoteShellArg(text) : text
 }
 
 export function argvToPosixShellLine(command: string, args: string[]): string {

@@ -21,9 +21,15 @@ describe('what is run', () => {
     [{ kind: 'interactive-shell', cwd: '/w' }, { SHELL: '/bin/zsh' }, '/bin/zsh', ['-il']],
     [
       { kind: 'interactive-shell', cwd: '/w', shellSetup: 'nvm use' },
-      { SHELL: '/opt/my sh' },
-      '/opt/my sh',
-      ['-c', `nvm use && exec '/opt/my sh' -il`],
+      { SHELL: '/opt/my shells/zsh' },
+      '/opt/my shells/zsh',
+      ['-c', `nvm use && exec '/opt/my shells/zsh' -il`],
+    ],
+    [
+      { kind: 'interactive-shell', cwd: '/w', shellSetup: 'nvm use' },
+      { SHELL: '/usr/bin/fish' },
+      '/bin/sh',
+      ['-c', 'nvm use && exec /usr/bin/fish -il'],
     ],
     [
       { kind: 'run-command', cwd: '/w', command: claude, shellSetup: 'nvm use' },

@@ -37,15 +37,20 @@ export function resolveLocalPtySpawn({ intent, platform, env, fileExists = exist
   return platform === 'win32' ? resolveWindowsSpawn(intent, env, fileExists) : resolvePosixSpawn(intent, env)
 }
 
+/** Others, such as fish, take neither our lines nor our quotes as they are meant. */
+const POSIX_SHELL = /(^|\/)(sh|bash|dash|ash|zsh|ksh\d*|mksh|yash)$/
+
 function resolvePosixSpawn(intent: LocalPtySpawnIntent, env: NodeJS.ProcessEnv): LocalPtySpawnResolution {
   const { cwd, shellSetup, tmuxSessionName } = intent
-  const shell = env.SHELL || '/bin/sh'
-  const run = (...args: string[]) => ({ command: shell, args, cwd, warnings: [] })
+  const ownShell = env.SHELL || '/bin/sh'
+  const run = (command: string, ...args: string[]) => ({ command, args, cwd, warnings: [] })
 
-  if (intent.kind === 'interactive-shell' && !shellSetup && !tmuxSessionName) return run('-il')
-  const command = intent.kind === 'interactive-shell' ? `exec ${quotePosixArg(shell)} -il` : commandLine(intent.command)
-  const line = shellSetup ? `${shellSetup} && ${command}` : command
-  return run('-c', tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, shell) : line)
+  if (intent.kind === 'interactive-shell' && !shellSetup && !tmuxSessionName) return run(ownShell, '-il')
+  const wanted =
+    intent.kind === 'interactive-shell' ? `exec ${quotePosixArg(ownShell)} -il` : commandLine(intent.command)
+  const line = shellSetup ? `${shellSetup} && ${wanted}` : wanted
+  const shell = POSIX_SHELL.test(ownShell) ? ownShell : '/bin/sh'
+  return run(shell, '-c', tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, shell) : line)
 }
 
 function commandLine(command: SpawnCommand): string {

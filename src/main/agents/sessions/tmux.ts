@@ -1,7 +1,7 @@
 import { makePtySessionId } from '../../../shared/pty-session-id.ts'
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { quotePosixArg } from './shell-quoting.ts'
+import { quoteShellArg } from '../../host/ssh/index.ts'
 
 const TMUX_SESSION_PREFIX = 'tolvan-'
 
@@ -24,23 +24,21 @@ function exactly(sessionName: string): string {
  * is started by a script that holds this session's own variables; only the owner can read it, and it deletes itself.
  */
 export function buildTmuxShellLine(sessionName: string, commandLine: string, shell = '/bin/sh'): string {
-  const name = quotePosixArg(sessionName)
-  const target = quotePosixArg(exactly(sessionName))
-  const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+  const target = quoteShellArg(exactly(sessionName))
   const before = [
     '[ "$1" ] || exec env -i TERM="$TERM" TMUX="$TMUX" TMUX_PANE="$TMUX_PANE" /bin/sh "$0" clean',
     'rm -f "$0"',
   ]
-  const after = `exec ${quotePosixArg(shell)} -c ${quote(commandLine)}`
+  const after = `exec ${quoteShellArg(shell)} -c ${quoteShellArg(commandLine)}`
   // Our terminal speaks UTF-8, also where no language is set: tmux would show "_" for most letters of the world.
   const attach = `exec tmux -u attach-session -t ${target}`
   return [
     `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && ${attach}; } || {`,
     'script=$(umask 077; mktemp "${TMPDIR:-/tmp}/tolvan.XXXXXXXX") &&',
-    `{ printf '%s\\n' ${before.map(quote).join(' ')};`,
+    `{ printf '%s\\n' ${before.map(quoteShellArg).join(' ')};`,
     `(unset TERM; /bin/sh -c 'export -p');`,
-    `printf '%s\\n' ${quote(after)}; } >"$script" &&`,
-    `{ tmux new-session -d -s ${name} /bin/sh "$script" || rm -f "$script"; } &&`,
+    `printf '%s\\n' ${quoteShellArg(after)}; } >"$script" &&`,
+    `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" || rm -f "$script"; } &&`,
     `${attach}; }`,
   ].join(' ')
 }
