@@ -38,3 +38,12 @@ export type OpenProjectError =
   | { type: 'error'; message: string }
   | { type: 'path-not-found'; path: string }
   | { type: 'ssh-disconnected'; connectionId: string | null }
+
+export interface NewProject {
+  id?: string
+  name: string
+  /** A folder of the repository. */
+  path: string
+  /** Makes the folder a repository if it is none. */
+  initGitRepository?: boolean
+}

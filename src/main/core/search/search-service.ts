@@ -33,6 +33,7 @@ export class SearchService {
     taskEvents.on('task:archived', id => this.removeByType('task', id))
     taskEvents.on('task:deleted', id => removeWithContent('task', id))
     projectEvents.on('project:created', project => this.upsertProject(project))
+    projectEvents.on('project:updated', project => this.upsertProject(project))
     projectEvents.on('project:deleted', id => removeWithContent('project', id))
     conversationEvents.on('conversation:created', conversation => this.upsertConversation(conversation))
     conversationEvents.on('conversation:renamed', (...args) => this.upsertConversationById(...args))

@@ -1,7 +1,5 @@
-import { ProjectManager } from './project-manager.ts'
-
+export { projectController } from './controller.ts'
 export { type ProjectEvents, projectEvents } from './project-events.ts'
-export type { ProjectManager } from './project-manager.ts'
+export { projectManager, type ProjectManager } from './project-manager.ts'
 export type { ProjectProvider } from './project-provider.ts'
-
-export const projectManager = new ProjectManager()
+export { getProjectById, getProjects } from './project-records.ts'

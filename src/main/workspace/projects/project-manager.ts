@@ -15,8 +15,8 @@ const SSH_PROVIDER_TIMEOUT_MS = 60_000
 const TEARDOWN_PROVIDER_TIMEOUT_MS = 60_000
 
 interface ProjectManagerHooks {
-  projectOpened: (projectId: string, provider: ProjectProvider) => void
-  projectClosed: (projectId: string) => void
+  projectOpened: (projectId: string, provider: ProjectProvider) => unknown
+  projectClosed: (projectId: string) => unknown
 }
 
 /** The open projects. What is asked of one project is done in the order in which it was asked. */
@@ -134,3 +134,5 @@ export class ProjectManager {
     }
   }
 }
+
+export const projectManager = new ProjectManager()

@@ -1,0 +1,91 @@
+import { stat } from 'node:fs/promises'
+
+import type { BootstrapStatus } from '../../../shared/lifecycle.ts'
+import type { ProjectSettings, UpdateProjectSettingsError } from '../../../shared/project-settings.ts'
+import type { OpenProjectError } from '../../../shared/projects.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { createRPCController } from '../../../shared/rpc.ts'
+import { db, run } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+import { deleteProject } from './delete-project.ts'
+import { projectManager } from './project-manager.ts'
+import {
+  getLocalProjectByPath,
+  getProjectById,
+  getProjectMeta,
+  getProjects,
+  getSshProjectByPath,
+  updateProjectMeta,
+} from './project-records.ts'
+import { addProjectTag, getAllProjectTags, getAllTags, removeProjectTag } from './project-tags.ts'
+import {
+  createLocalProject,
+  createSshProject,
+  getLocalProjectPathStatus,
+  getSshProjectPathStatus,
+} from './register-project.ts'
+
+export const projectController = createRPCController({
+  createLocalProject,
+  createSshProject,
+  getLocalProjectPathStatus,
+  getSshProjectPathStatus,
+  getProjects,
+  deleteProject,
+  getLocalProjectByPath,
+  getSshProjectByPath,
+
+  async getProjectSettings(projectId: string): Promise<ProjectSettings> {
+    const project = projectManager.getProject(projectId)
+    if (!project) throw new Error(`Project ${projectId} not found`)
+    return project.settings.get()
+  },
+  getProjectMeta,
+  getAllTags,
+  getAllProjectTags,
+  async updateProjectSettings(
+    projectId: string,
+    settings: ProjectSettings,
+  ): Promise<Result<undefined, UpdateProjectSettingsError | { type: 'project-not-found' }>> {
+    const project = projectManager.getProject(projectId)
+    return project ? project.settings.update(settings) : err({ type: 'project-not-found' })
+  },
+  updateProjectMeta,
+  addProjectTag,
+  removeProjectTag,
+
+  /** The next opening finds the project on the other host. */
+  async updateProjectConnection(projectId: string, connectionId: string): Promise<void> {
+    const project = getProjectById(projectId)
+    if (!project) throw new Error(`Project ${projectId} not found`)
+    if (project.type !== 'ssh') throw new Error(`Project ${projectId} is not an SSH project`)
+    const changes = { ssh_connection_id: connectionId, updated_at: new Date().toISOString() }
+    run(db.updateTable('projects').set(changes).where('id', '=', projectId))
+    if (connectionId !== project.connectionId) await projectManager.closeProject(projectId)
+  },
+
+  getProjectBootstrapStatus(projectId: string): BootstrapStatus {
+    const status = projectManager.getProjectBootstrapStatus(projectId)
+    log.debug('getProjectBootstrapStatus', { projectId, status })
+    return status
+  },
+
+  async openProject(projectId: string): Promise<Result<undefined, OpenProjectError>> {
+    const project = getProjectById(projectId)
+    if (!project) return err({ type: 'error', message: `Project not found: ${projectId}` })
+    const { type, path } = project
+    if (type === 'local' && !(await isFolder(path))) return err({ type: 'path-not-found', path })
+    const result = await projectManager.openProject(project)
+    if (result.success) return ok()
+    // The connection is what the person can mend.
+    if (type === 'ssh') return err({ type: 'ssh-disconnected', connectionId: project.connectionId })
+    return err({ type: 'error', message: result.error.message })
+  },
+})
+
+async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    stats => stats.isDirectory(),
+    () => false,
+  )
+}

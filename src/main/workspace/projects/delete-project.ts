@@ -1,0 +1,27 @@
+import { db, run } from '../../core/db/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
+import { viewStateService } from '../../core/view-state/index.ts'
+import { getTasks, taskManager, taskRemovals } from '../tasks/index.ts'
+import { projectEvents } from './project-events.ts'
+import { projectManager } from './project-manager.ts'
+
+/** Ends what runs for the project and forgets it. Its folder, worktrees and branches stay. */
+export async function deleteProject(projectId: string): Promise<void> {
+  const project = projectManager.getProject(projectId)
+  if (project) {
+    await Promise.allSettled(
+      getTasks(projectId).map(async ({ id }) => {
+        viewStateService.del(`task:${id}`)
+        await taskRemovals.endTask(project, id)
+      }),
+    )
+  }
+  await projectEvents.callHook('project:deleting', projectId)
+  run(db.deleteFrom('projects').where('id', '=', projectId))
+  viewStateService.del(`project:${projectId}`)
+  projectEvents._emit('project:deleted', projectId)
+  // Those that came to life in the meantime. No other can: they have no rows any more.
+  await taskManager.teardownAllForProject(projectId, 'terminate')
+  await projectManager.closeProject(projectId)
+  telemetryService.capture('project_deleted', { project_id: projectId })
+}

@@ -1,0 +1,28 @@
+import { all, db, run } from '../../core/db/index.ts'
+
+export function addProjectTag(projectId: string, tag: string): void {
+  run(
+    db
+      .insertInto('project_tags')
+      .values({ project_id: projectId, tag })
+      .onConflict(known => known.doNothing()),
+  )
+}
+
+export function removeProjectTag(projectId: string, tag: string): void {
+  run(db.deleteFrom('project_tags').where('project_id', '=', projectId).where('tag', '=', tag))
+}
+
+/** Every tag in use, once. */
+export function getAllTags(): string[] {
+  return all(db.selectFrom('project_tags').select('tag').distinct().orderBy('tag')).map(({ tag }) => tag)
+}
+
+/** By project; those without tags are absent. */
+export function getAllProjectTags(): Record<string, string[]> {
+  const tags: Record<string, string[]> = {}
+  for (const { project_id, tag } of all(db.selectFrom('project_tags').selectAll().orderBy('tag'))) {
+    ;(tags[project_id] ??= []).push(tag)
+  }
+  return tags
+}

@@ -1,0 +1,156 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+
+import { TestRepository } from '../../../../tests/support/repositories.ts'
+import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import { all, db, run } from '../../core/db/index.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { viewStateService } from '../../core/view-state/index.ts'
+import { sshConnectionManager } from '../../host/ssh/index.ts'
+import { projectController as projects, projectEvents, projectManager } from './index.ts'
+
+let folder: string
+let repository: TestRepository
+let sshd: Sshd
+
+beforeAll(async () => {
+  sshd = await startSshd()
+  // Worktrees and the keys of hosts are kept there.
+  vi.stubEnv('HOME', sshd.home)
+})
+afterAll(async () => {
+  vi.unstubAllEnvs()
+  await sshd.close()
+})
+beforeEach(freshDatabase)
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tolvan-projects-'))
+  // Anything that ran a path as a command would leave its trace.
+  repository = TestRepository.create(join(folder, `$(touch x) 'a" b`))
+  repository.commit('first', { 'src/a.txt': 'a\n' })
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await projectManager.dispose()
+  await sshConnectionManager.disconnectAll()
+  rmSync(folder, { recursive: true })
+})
+
+function saveConnection(id: string): void {
+  const { host, port, username, keyFile } = sshd
+  const login = { host, port, username, auth_type: 'key', private_key_path: keyFile, use_agent: 0 } as const
+  run(db.insertInto('ssh_connections').values({ id, name: id, ...login }))
+}
+
+test('a folder in a repository becomes an open project that starts from the remote’s main branch', async () => {
+  const clone = TestRepository.clone(repository.path, join(folder, 'clone'))
+  clone.git('checkout', '-q', '-b', 'develop')
+  const created = vi.fn()
+  const off = projectEvents.on('project:created', created)
+  const project = await projects.createLocalProject({ id: 'p', name: 'Clone', path: clone.path })
+  off()
+  expect(project).toMatchObject({ type: 'local', id: 'p', name: 'Clone', path: clone.path, baseRef: 'origin/main' })
+  expect(created).toHaveBeenCalledExactlyOnceWith(project)
+  expect(projects.getProjectBootstrapStatus('p')).toEqual({ status: 'ready' })
+
+  const { path } = await projects.createLocalProject({ name: 'Odd', path: join(repository.path, 'src') })
+  expect(path).toBe(repository.path)
+  expect(projects.getLocalProjectByPath(path)?.name).toBe('Odd')
+  expect(readdirSync(folder).toSorted()).toEqual([`$(touch x) 'a" b`, 'clone'])
+  await expect(projects.createLocalProject({ name: 'Again', path })).rejects.toThrow('is already the project "Odd"')
+})
+
+test('a folder without a repository gets one only when asked', async () => {
+  const path = join(folder, 'new')
+  const status = () => projects.getLocalProjectPathStatus(path)
+  expect(await status()).toEqual({ isDirectory: false, isGitRepo: false })
+  await expect(projects.createLocalProject({ name: 'New', path })).rejects.toThrow('Invalid directory')
+  mkdirSync(path)
+  expect(await status()).toEqual({ isDirectory: true, isGitRepo: false })
+  await expect(projects.createLocalProject({ name: 'New', path })).rejects.toThrow(
+    'Directory is not a git repository. Enable "Initialize git repository" to continue.',
+  )
+  const { baseRef } = await projects.createLocalProject({ name: 'New', path, initGitRepository: true })
+  expect(baseRef).toBe(new TestRepository(path).git('symbolic-ref', '--short', 'HEAD'))
+  expect(await status()).toEqual({ isDirectory: true, isGitRepo: true })
+})
+
+test('a project whose folder is gone says so, and opens once it is back', async () => {
+  const { id } = await projects.createLocalProject({ name: 'Project', path: repository.path })
+  await projectManager.closeProject(id)
+  await expect(projects.getProjectSettings(id)).rejects.toThrow(`Project ${id} not found`)
+  renameSync(repository.path, `${repository.path}-moved`)
+  expect(await projects.openProject(id)).toMatchObject({ error: { type: 'path-not-found', path: repository.path } })
+  renameSync(`${repository.path}-moved`, repository.path)
+  expect(await projects.openProject(id)).toMatchObject({ success: true })
+  const settings = await projects.getProjectSettings(id)
+  expect(await projects.updateProjectSettings(id, { ...settings, tmux: true })).toMatchObject({ success: true })
+  expect(await projects.getProjectSettings(id)).toMatchObject({ tmux: true })
+  expect(await projects.openProject('gone')).toMatchObject({ error: { message: 'Project not found: gone' } })
+})
+
+test('a project’s name, picture and tags can change', async () => {
+  const { id } = await projects.createLocalProject({ name: 'Old', path: repository.path })
+  const updated = vi.fn()
+  const off = projectEvents.on('project:updated', updated)
+  projects.updateProjectMeta(id, { name: 'New', description: 'text', logo: 'data:image/png;base64,AA==' })
+  expect(updated).toHaveBeenCalledWith(expect.objectContaining({ id, name: 'New' }))
+  off()
+  projects.updateProjectMeta(id, { name: 'New', description: null })
+  expect(projects.getProjects()).toMatchObject([{ description: null, logo: 'data:image/png;base64,AA==' }])
+  expect(projects.updateProjectMeta('gone', { name: 'x' })).toMatchObject({ error: { type: 'project-not-found' } })
+
+  for (const tag of ['web', 'api', 'web']) projects.addProjectTag(id, tag)
+  expect(projects.getProjectMeta(id)).toEqual({ name: 'New', description: null, tags: ['api', 'web'] })
+  projects.removeProjectTag(id, 'api')
+  expect([projects.getAllTags(), projects.getAllProjectTags()]).toEqual([['web'], { [id]: ['web'] }])
+})
+
+test('a deleted project leaves its folder and nothing else', async () => {
+  const { id } = await projects.createLocalProject({ name: 'Project', path: repository.path })
+  run(db.insertInto('tasks').values({ id: 't', project_id: id, name: 'Task', status: 'todo', is_pinned: 0 }))
+  for (const key of [`project:${id}`, 'task:t', 'sidebar']) viewStateService.save(key, {})
+  const seen: string[] = []
+  const offs = [
+    projectEvents.on('project:deleting', async () => {
+      await Promise.resolve()
+      seen.push(`deleting ${projects.getProjects().length}`)
+    }),
+    projectEvents.on('project:deleted', () => void seen.push(`deleted ${projects.getProjects().length}`)),
+  ]
+  await projects.deleteProject(id)
+  for (const off of offs) off()
+  expect(seen).toEqual(['deleting 1', 'deleted 0'])
+  expect(all(db.selectFrom('tasks').selectAll())).toEqual([])
+  expect(Object.keys(viewStateService.getAll())).toEqual(['sidebar'])
+  expect(projectManager.getProject(id)).toBeUndefined()
+  expect(existsSync(join(repository.path, '.git'))).toBe(true)
+})
+
+test('a project on an SSH host moves to another connection', async () => {
+  for (const id of ['one', 'two']) saveConnection(id)
+  const { path } = repository
+  expect(await projects.getSshProjectPathStatus(path, 'one')).toEqual({ isDirectory: true, isGitRepo: true })
+  expect(await projects.getSshProjectPathStatus(path, 'gone')).toEqual({ isDirectory: false, isGitRepo: false })
+  const { id } = await projects.createSshProject({ name: 'Far', path, connectionId: 'one' })
+  expect(projects.getSshProjectByPath(path, 'one')).toMatchObject({ type: 'ssh', id, baseRef: 'main' })
+  expect(projectManager.getProject(id)?.defaultWorkspaceType).toMatchObject({ connectionId: 'one' })
+  await expect(projects.createSshProject({ name: 'Same', path, connectionId: 'two' })).rejects.toThrow(
+    `The project "Far" on another machine has the same path, ${path}.`,
+  )
+
+  await projects.updateProjectConnection(id, 'two')
+  expect(projectManager.getProject(id)).toBeUndefined()
+  expect(await projects.openProject(id)).toMatchObject({ success: true })
+  expect(projectManager.getProject(id)?.defaultWorkspaceType).toMatchObject({ connectionId: 'two' })
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await projectManager.closeProject(id)
+  run(db.deleteFrom('ssh_connections').where('id', '=', 'two'))
+  expect(await projects.openProject(id)).toMatchObject({ error: { type: 'ssh-disconnected', connectionId: null } })
+  await expect(projects.updateProjectConnection('gone', 'one')).rejects.toThrow('Project gone not found')
+})

@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto'
+import { isAbsolute } from 'node:path'
+
+import { remoteNameFromQualifiedRef } from '../../../shared/git.ts'
+import type { NewProject, Project, ProjectPathStatus } from '../../../shared/projects.ts'
+import { db, first } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+import { sshConnectionManager } from '../../host/ssh/index.ts'
+import { resolveBaseRefFromRemoteDefault, type GitService, type RepositoryDetection } from '../git/index.ts'
+import { openFolder, type WorkspaceType } from '../workspaces/index.ts'
+import { projectEvents } from './project-events.ts'
+import { projectManager } from './project-manager.ts'
+import { getProjectById, mapProjectRowToProject, NOW } from './project-records.ts'
+
+export function createLocalProject(project: NewProject): Promise<Project> {
+  return register({ kind: 'local' }, project)
+}
+
+export async function createSshProject({
+  connectionId,
+  ...project
+}: NewProject & { connectionId: string }): Promise<Project> {
+  return register(await reach(connectionId), project)
+}
+
+export function getLocalProjectPathStatus(path: string): Promise<ProjectPathStatus> {
+  return readPathStatus({ kind: 'local' }, path)
+}
+
+export async function getSshProjectPathStatus(path: string, connectionId: string): Promise<ProjectPathStatus> {
+  try {
+    return await readPathStatus(await reach(connectionId), path)
+  } catch {
+    return { isDirectory: false, isGitRepo: false }
+  }
+}
+
+async function reach(connectionId: string): Promise<WorkspaceType> {
+  return { kind: 'ssh', proxy: await sshConnectionManager.connect(connectionId), connectionId }
+}
+
+async function readPathStatus(machine: WorkspaceType, path: string): Promise<ProjectPathStatus> {
+  const git = await openRepository(machine, path)
+  return { isDirectory: git !== undefined, isGitRepo: git !== undefined && (await git.detectInfo()).isGitRepo }
+}
+
+/** Gives nothing when there is no such folder. */
+async function openRepository(machine: WorkspaceType, path: string): Promise<GitService | undefined> {
+  if (machine.kind === 'local' && !isAbsolute(path)) return undefined
+  const { fs, git } = openFolder(machine, path)
+  return (await fs.stat(''))?.type === 'dir' ? git : undefined
+}
+
+async function register(machine: WorkspaceType, request: NewProject): Promise<Project> {
+  const git = await openRepository(machine, request.path)
+  if (!git) throw new Error('Invalid directory')
+  const { baseRef, rootPath } = await ensureGitRepository(git, request.initGitRepository ?? false)
+  const project = insertProject(machine, {
+    id: request.id ?? randomUUID(),
+    name: request.name,
+    path: rootPath,
+    baseRef: await resolveProjectBaseRef(git, baseRef),
+  })
+  // One that does not open stays, and the window says why.
+  await projectManager.openProject(project)
+  if (!getProjectById(project.id)) throw new Error('The project was deleted while it was being opened')
+  projectEvents._emit('project:created', project)
+  return project
+}
+
+async function ensureGitRepository(git: GitService, initGitRepository: boolean): Promise<RepositoryDetection> {
+  const found = await git.detectInfo()
+  if (found.isGitRepo) return found
+  if (!initGitRepository) {
+    throw new Error('Directory is not a git repository. Enable "Initialize git repository" to continue.')
+  }
+  await git.initRepository()
+  const made = await git.detectInfo()
+  if (!made.isGitRepo) throw new Error('Failed to initialize git repository')
+  return made
+}
+
+/** Tasks start from the remote's main branch, whatever is checked out at the moment. */
+async function resolveProjectBaseRef(git: GitService, detectedBaseRef: string): Promise<string> {
+  try {
+    const remote = remoteNameFromQualifiedRef(detectedBaseRef, await git.getRemotes())
+    if (remote === undefined) return detectedBaseRef
+    const [gitDefaultBranch, branches] = await Promise.all([git.getDefaultBranch(remote), git.getBranches()])
+    return resolveBaseRefFromRemoteDefault({ detectedBaseRef, gitDefaultBranch, branches })
+  } catch (error) {
+    log.debug('Failed to resolve project base ref, using detected base ref', { detectedBaseRef, error })
+    return detectedBaseRef
+  }
+}
+
+function insertProject(
+  machine: WorkspaceType,
+  { id, name, path, baseRef }: Pick<Project, 'id' | 'name' | 'path' | 'baseRef'>,
+): Project {
+  const connectionId = machine.kind === 'ssh' ? machine.connectionId : null
+  const other = first(db.selectFrom('projects').select(['name', 'ssh_connection_id']).where('path', '=', path))
+  if (other?.ssh_connection_id === connectionId) throw new Error(`This folder is already the project "${other.name}".`)
+  if (other) {
+    throw new Error(
+      `The project "${other.name}" on another machine has the same path, ${path}. ` +
+        'Two projects cannot share one: put this repository into another folder.',
+    )
+  }
+  const row = first(
+    db
+      .insertInto('projects')
+      .values({
+        id,
+        name,
+        path,
+        workspace_provider: machine.kind,
+        base_ref: baseRef,
+        ssh_connection_id: connectionId,
+        updated_at: NOW,
+      })
+      .returningAll(),
+  )
+  return mapProjectRowToProject(row!)
+}
