@@ -1,5 +1,6 @@
 import type { DependencyState } from './dependencies.ts'
 import { defineEvent } from './event-emitter.ts'
+import type { ObjectRef } from './git.ts'
 import type { ProvisionProgress } from './tasks.ts'
 
 // Every event that travels between the main process and the window. The main process sends them
@@ -90,6 +91,24 @@ export interface WatchEvent {
 export const fsWatchEventChannel = defineEvent<{ projectId: string; workspaceId: string; events: WatchEvent[] }>(
   'fs:watch-event',
 )
+export interface GitRefChange {
+  projectId: string
+  /** Only after a fetch that was asked for in this workspace. */
+  workspaceId?: string
+  /** "local-refs" also when another branch or commit was checked out in the project's folder. */
+  kind: 'local-refs' | 'remote-refs' | 'config'
+  /** The branches that changed, where they are known. Their remotes come without an address. */
+  changedRefs?: ObjectRef[]
+}
+export const gitRefChangedChannel = defineEvent<GitRefChange>('git:ref-changed')
+export interface GitWorkspaceChange {
+  projectId: string
+  workspaceId: string
+  /** "head" when another commit is checked out than before. */
+  kind: 'index' | 'head'
+}
+export const gitWorkspaceChangedChannel = defineEvent<GitWorkspaceChange>('git:workspace-changed')
+
 export const planEventChannel = defineEvent<{
   type: 'write_blocked' | 'remove_blocked'
   root: string

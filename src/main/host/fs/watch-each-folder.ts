@@ -20,7 +20,8 @@ const HARMLESS = new Set(['ENOENT', 'ENOTDIR', 'EACCES'])
  * Linux watches single folders only, so each folder below the root gets a watch. It is made before the folder is read:
  * nothing slips through in between.
  */
-export function watchEachFolder(root: string, { ignoredNames, touch, onError }: SystemWatchOptions): FolderWatch {
+export function watchEachFolder(root: string, options: SystemWatchOptions): FolderWatch {
+  const { ignoredNames, isNeedless, touch, onError } = options
   const pending = new Set<{ parent: Folder; name: string; isNew: boolean }>()
   let working: Promise<void> | undefined
   let hasFailed = false
@@ -50,7 +51,7 @@ export function watchEachFolder(root: string, { ignoredNames, touch, onError }: 
 
   /** Later, for the system's events must be read first: it drops them when too many wait. */
   const lookAt = (parent: Folder, name: string, isNew: boolean) => {
-    if (ignoredNames.has(name)) return
+    if (ignoredNames.has(name) || isNeedless?.(below(parent.path, name))) return
     pending.add({ parent, name, isNew })
     working ??= work()
   }

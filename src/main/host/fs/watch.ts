@@ -10,6 +10,11 @@ import { watchNatively } from './watch-natively.ts'
 export interface WatchFolderOptions {
   /** Nothing is told of what lies in folders of these names. */
   ignoredNames?: readonly string[]
+  /**
+   * Folders that hold nothing of interest, by their paths below the watched one. Where the system watches single
+   * folders and allows only so many, they cost none; elsewhere their changes are told like all others.
+   */
+  isNeedless?: (path: string) => boolean
   /** Changes are told together, once none has come for so many milliseconds. */
   quietMs?: number
   /** Gets each changed path once, as it is by now. A file that another was moved over counts as created. */
@@ -27,6 +32,7 @@ export interface FolderWatch {
 
 export interface SystemWatchOptions {
   ignoredNames: ReadonlySet<string>
+  isNeedless?: (path: string) => boolean
   /** An entry appeared, went away or was replaced; or the content of one changed. */
   touch: (path: string, what: 'entry' | 'content') => void
   onError: (error: Error) => void
@@ -34,10 +40,11 @@ export interface SystemWatchOptions {
 
 /** Watches a folder of this machine with all that lies below it. Paths are relative to it. */
 export function watchFolder(folder: string, options: WatchFolderOptions): FolderWatch {
-  const { ignoredNames = [], quietMs = 50, onChanges, onError = () => {} } = options
+  const { ignoredNames = [], isNeedless, quietMs = 50, onChanges, onError = () => {} } = options
   const batches = new Batches(folder, quietMs, onChanges)
   const watch = (process.platform === 'linux' ? watchEachFolder : watchNatively)(folder, {
     ignoredNames: new Set(ignoredNames),
+    isNeedless,
     touch: (path, what) => batches.add(path, what),
     onError,
   })

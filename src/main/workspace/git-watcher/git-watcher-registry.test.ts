@@ -1,0 +1,108 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { TestRepository } from '../../../../tests/support/repositories.ts'
+import { HookBus } from '../../core/hooks/index.ts'
+import { GitWatcherRegistry } from './git-watcher-registry.ts'
+import { readRefChanges } from './read-changes.ts'
+
+let folder: string
+let repository: TestRepository
+let registry: GitWatcherRegistry
+let projects: HookBus<any>
+let tasks: HookBus<any>
+/** What the window was told, as "kind workspace" or "kind branch branch". */
+let told: string[]
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tolvan-git-watcher-'))
+  repository = TestRepository.create(join(folder, 'repository'))
+  repository.commit('first', { 'a.txt': 'a\n' })
+  projects = new HookBus('Projects')
+  tasks = new HookBus('Tasks')
+  told = []
+  const emit = (_event: unknown, data?: any) => {
+    const { kind, workspaceId, changedRefs = [] } = data
+    const refs = changedRefs.map(({ branch }: any) => [branch.remote?.name, branch.branch].filter(Boolean).join('/'))
+    told.push([kind, ...(workspaceId ? [workspaceId] : refs.toSorted())].join(' '))
+  }
+  registry = new GitWatcherRegistry({ events: { emit }, projectManager: projects, taskManager: { hooks: tasks } })
+  registry.initialize()
+})
+afterEach(() => {
+  registry.dispose()
+  rmSync(folder, { recursive: true })
+})
+
+const open = (repoPath: string, type = 'local') => projects.callHook('projectOpened', 'p', { type, repoPath })
+const live = (taskId: string, workspaceId: string, worktreeGitDir?: string) =>
+  tasks._emit('task:provisioned', { projectId: 'p', taskId, workspaceId, worktreeGitDir })
+const over = (taskId: string, workspaceId: string) =>
+  tasks._emit('task:torn-down', { projectId: 'p', taskId, workspaceId })
+
+/** Does something, and gives what the window hears of it until it has heard all that is expected. */
+async function heard(action: () => void, ...expected: string[]): Promise<void> {
+  told = []
+  action()
+  await vi.waitFor(() => expect([...new Set(told)]).toEqual(expect.arrayContaining(expected)), 10_000)
+  // Nothing else came before or between.
+  expect([...new Set(told)].toSorted()).toEqual(expected.toSorted())
+}
+
+test('branches, remotes and settings that another program changes are told by name', async () => {
+  TestRepository.clone(repository.path, join(folder, 'clone'))
+  const clone = repository.beside('clone')
+  await open(clone.path)
+  await heard(() => clone.git('branch', 'feature/x'), 'local-refs feature/x')
+  await heard(() => clone.git('checkout', '-q', 'feature/x'), 'local-refs')
+  repository.git('branch', 'theirs')
+  await heard(() => clone.git('fetch', '-q'), 'remote-refs origin/theirs')
+  await heard(() => clone.git('config', 'user.name', 'Bo'), 'config')
+})
+
+test('what may have changed anything is told without names', () => {
+  const kinds = (...files: string[]) => readRefChanges(new Set(files), '')
+  expect(kinds('packed-refs')).toEqual([{ kind: 'local-refs' }, { kind: 'remote-refs' }])
+  expect(kinds('refs/remotes/origin')).toEqual([{ kind: 'remote-refs' }])
+  expect(kinds('FETCH_HEAD', 'index', 'worktrees/x/HEAD')).toEqual([])
+})
+
+test('a working copy is told of as long as one task lives in it', async () => {
+  repository.git('worktree', 'add', '-q', '-b', 'task', '../worktree')
+  const worktree = repository.beside('worktree')
+  await open(repository.path)
+  live('a', 'main copy', '')
+  live('b', 'task copy', 'worktrees/worktree')
+  live('c', 'task copy', 'worktrees/worktree')
+  live('d', 'elsewhere')
+  worktree.write({ 'a.txt': 'b\n' })
+  await heard(() => worktree.git('add', '-A'), 'index task copy')
+  over('b', 'task copy')
+  await heard(
+    () => worktree.git('commit', '-q', '-m', 'second'),
+    'index task copy',
+    'head task copy',
+    'local-refs task',
+  )
+  // Of the files that belong to the working copy only the log changes.
+  await heard(() => worktree.git('reset', '-q', '--soft', 'HEAD~1'), 'head task copy', 'local-refs task')
+  over('c', 'task copy')
+  worktree.git('checkout', '-q', '--detach')
+  await heard(() => repository.git('checkout', '-q', '--detach'), 'head main copy', 'index main copy', 'local-refs')
+
+  projects._emit('projectClosed', 'p')
+  repository.git('branch', 'unheard')
+  await open(repository.path)
+  await heard(() => repository.git('branch', 'heard'), 'local-refs heard')
+})
+
+test('a project that is itself a worktree is told of like any other', async () => {
+  repository.git('worktree', 'add', '-q', '-b', 'task', '../worktree')
+  const worktree = repository.beside('worktree')
+  await open(worktree.path)
+  live('a', 'main copy', 'worktrees/worktree')
+  await heard(() => worktree.git('checkout', '-q', '--detach'), 'head main copy', 'index main copy', 'local-refs')
+})

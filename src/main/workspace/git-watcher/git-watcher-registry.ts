@@ -1,0 +1,104 @@
+import { gitRefChangedChannel, gitWorkspaceChangedChannel, type GitRefChange } from '../../../shared/events.ts'
+import type { events } from '../../core/events/index.ts'
+import { HookBus } from '../../core/hooks/index.ts'
+import { log } from '../../core/log/index.ts'
+import { watchFolder, type FolderWatch } from '../../host/fs/index.ts'
+import type { ProjectManager } from '../projects/index.ts'
+import type { TaskManager } from '../tasks/index.ts'
+import { findGitFolder } from './git-folder.ts'
+import { isTelling, readRefChanges, readWorkspaceChanges } from './read-changes.ts'
+
+interface GitWatcherHooks {
+  'ref:changed': (change: GitRefChange) => void
+}
+
+interface Surroundings {
+  events: Pick<typeof events, 'emit'>
+  projectManager: Pick<ProjectManager, 'on'>
+  taskManager: { hooks: Pick<TaskManager['hooks'], 'on'> }
+}
+
+interface WatchedProject {
+  watch?: FolderWatch
+  /** Where live tasks work, by workspace. Several tasks may share one. */
+  workspaces: Map<string, { gitDir: string; taskIds: Set<string> }>
+}
+
+/** Tells what happens to the repositories of open projects on this machine, whoever does it. */
+export class GitWatcherRegistry {
+  readonly #hooks = new HookBus<GitWatcherHooks>('GitWatcherRegistry')
+  readonly #projects = new Map<string, WatchedProject>()
+  readonly #surroundings: Surroundings
+
+  constructor(surroundings: Surroundings) {
+    this.#surroundings = surroundings
+  }
+
+  initialize(): void {
+    const { events, projectManager, taskManager } = this.#surroundings
+    this.#hooks.on('ref:changed', change => events.emit(gitRefChangedChannel, change))
+    projectManager.on('projectOpened', async (projectId, { type, repoPath }) => {
+      if (type === 'local') await this.#startWatching(projectId, repoPath)
+    })
+    projectManager.on('projectClosed', projectId => this.#stopWatching(projectId))
+    taskManager.hooks.on('task:provisioned', ({ projectId, taskId, workspaceId, worktreeGitDir: gitDir }) => {
+      const workspaces = this.#projects.get(projectId)?.workspaces
+      if (!workspaces || gitDir === undefined) return
+      const others = workspaces.get(workspaceId)?.taskIds ?? []
+      workspaces.set(workspaceId, { gitDir, taskIds: new Set([...others, taskId]) })
+    })
+    taskManager.hooks.on('task:torn-down', ({ projectId, taskId, workspaceId }) => {
+      const workspaces = this.#projects.get(projectId)?.workspaces
+      const taskIds = workspaces?.get(workspaceId)?.taskIds
+      taskIds?.delete(taskId)
+      if (taskIds?.size === 0) workspaces?.delete(workspaceId)
+    })
+  }
+
+  on<K extends keyof GitWatcherHooks>(name: K, handler: GitWatcherHooks[K]): () => void {
+    return this.#hooks.on(name, handler)
+  }
+
+  dispose(): void {
+    for (const projectId of this.#projects.keys()) this.#stopWatching(projectId)
+  }
+
+  /** Begins at once: the window reads the repository as soon as it hears that the project is open. */
+  async #startWatching(projectId: string, repoPath: string): Promise<void> {
+    const project: WatchedProject = { workspaces: new Map() }
+    this.#projects.set(projectId, project)
+    const warn = (error: unknown) =>
+      log.warn('GitWatcherRegistry: changes in a repository may be missed', { projectId, error: String(error) })
+    try {
+      const { folder, ownGitDir } = findGitFolder(repoPath)
+      project.watch = watchFolder(folder, {
+        isNeedless: path => !isTelling(path),
+        onError: warn,
+        onChanges: changes => {
+          // Git writes each file beside its place, under a name that no branch can have.
+          const files = changes.filter(({ path, entryType }) => entryType === 'file' && !path.endsWith('.lock'))
+          this.#tell(projectId, project, new Set(files.map(({ path }) => path)), ownGitDir)
+        },
+      })
+      await project.watch.ready
+    } catch (error) {
+      warn(error)
+    }
+  }
+
+  #stopWatching(projectId: string): void {
+    this.#projects.get(projectId)?.watch?.close()
+    this.#projects.delete(projectId)
+  }
+
+  #tell(projectId: string, { workspaces }: WatchedProject, files: ReadonlySet<string>, ownGitDir: string): void {
+    for (const [workspaceId, { gitDir }] of workspaces) {
+      for (const kind of readWorkspaceChanges(files, gitDir)) {
+        this.#surroundings.events.emit(gitWorkspaceChangedChannel, { projectId, workspaceId, kind })
+      }
+    }
+    for (const change of readRefChanges(files, ownGitDir)) {
+      this.#hooks._emit('ref:changed', { projectId, ...change })
+    }
+  }
+}

@@ -1,0 +1,46 @@
+import type { GitRefChange, GitWorkspaceChange } from '../../../shared/events.ts'
+import { branchRef, remoteRef, type ObjectRef } from '../../../shared/git.ts'
+
+/** Those of a repository's folders that hold what is read below. Most of its files are in the others. */
+export function isTelling(folder: string): boolean {
+  return /^(refs(\/.*)?|logs|worktrees(\/[^/]+(\/logs)?)?)$/.test(folder)
+}
+
+/** What changed files of a repository say about its branches and remotes. `gitDir` is that of the project's folder. */
+export function readRefChanges(files: ReadonlySet<string>, gitDir: string): Omit<GitRefChange, 'projectId'>[] {
+  const local = namesBelow('refs/heads/', files)
+  const remote = namesBelow('refs/remotes/', files)
+  const isPacked = files.has('packed-refs')
+  const changes: Omit<GitRefChange, 'projectId'>[] = []
+  if (isPacked || local.length > 0 || files.has(inGitDir(gitDir, 'HEAD'))) {
+    changes.push({ kind: 'local-refs', ...listed(local.map(branch => branchRef({ type: 'local', branch }))) })
+  }
+  if (isPacked || remote.length > 0) {
+    const names = remote.map(name => /^([^/]+)\/(.+)$/.exec(name) ?? [])
+    const refs = names.flatMap(([, remoteName, branch]) => (remoteName && branch ? remoteRef(remoteName, branch) : []))
+    changes.push({ kind: 'remote-refs', ...listed(refs) })
+  }
+  if (files.has('config')) changes.push({ kind: 'config' })
+  return changes
+}
+
+/** What they say about the working copy with that `gitDir`. */
+export function readWorkspaceChanges(files: ReadonlySet<string>, gitDir: string): GitWorkspaceChange['kind'][] {
+  const kinds: GitWorkspaceChange['kind'][] = []
+  if (files.has(inGitDir(gitDir, 'index'))) kinds.push('index')
+  // `HEAD` names a branch, and so stays as it is when that gets a commit. Its log does not.
+  if (files.has(inGitDir(gitDir, 'HEAD')) || files.has(inGitDir(gitDir, 'logs/HEAD'))) kinds.push('head')
+  return kinds
+}
+
+function inGitDir(gitDir: string, name: string): string {
+  return gitDir === '' ? name : `${gitDir}/${name}`
+}
+
+function namesBelow(folder: string, files: ReadonlySet<string>): string[] {
+  return [...files].filter(file => file.startsWith(folder)).map(file => file.slice(folder.length))
+}
+
+function listed(changedRefs: ObjectRef[]): Pick<GitRefChange, 'changedRefs'> {
+  return changedRefs.length > 0 ? { changedRefs } : {}
+}
