@@ -9,15 +9,20 @@ import { editorBufferController } from './host/editor-buffers/index.ts'
 import { filesController } from './host/files/index.ts'
 import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
+import { gitController, repositoryController } from './workspace/git-requests/index.ts'
+import { projectController } from './workspace/projects/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({
   app: appController,
   appSettings: appSettingsController,
   providerSettings: providerSettingsController,
+  repository: repositoryController,
   fs: filesController,
   ssh: sshController,
+  projects: projectController,
   conversations: conversationController,
+  git: gitController,
   dependencies: dependenciesController,
   editorBuffer: editorBufferController,
   telemetry: telemetryController,

@@ -18,6 +18,7 @@ import { setWorkspaceLookup } from './host/files/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
 import { rpcRouter } from './router.ts'
+import { gitWatcherRegistry } from './workspace/git-watcher/index.ts'
 import { withTimeout } from './workspace/lifecycle/index.ts'
 import { projectManager } from './workspace/projects/index.ts'
 import { resolveTask, taskManager } from './workspace/tasks/index.ts'
@@ -71,6 +72,7 @@ const START: Step[] = [
     warning: 'telemetry init failed:',
   },
   { run: () => shell.on('focus', () => telemetryService.checkAndReportDailyActiveUser()) },
+  { run: () => gitWatcherRegistry.initialize() },
   { run: () => appService.initialize() },
   { run: () => appSettingsService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
@@ -91,6 +93,7 @@ const STOP: Step[] = [
   { run: () => telemetryService.capture('app_closed') },
   { run: () => telemetryService.dispose(), warning: 'telemetry dispose failed:' },
   { run: () => agentHookService.dispose() },
+  { run: () => gitWatcherRegistry.dispose() },
   {
     run: () => withTimeout(projectManager.dispose(), QUIT_PATIENCE_MS),
     warning: 'Failed to shutdown project manager:',

@@ -1,0 +1,193 @@
+import type { GitRef, GitRefRange, ObjectRef } from '../../../shared/git.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { createRPCController } from '../../../shared/rpc.ts'
+import { log } from '../../core/log/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
+import { TooManyFilesChangedError, type GitService } from '../git/index.ts'
+import { resolveWorkspace } from '../workspaces/index.ts'
+
+/** What the window does with the working copy of a live task. */
+export const gitController = createRPCController({
+  getFullStatus: readStatus('getFullStatus', git => git.getFullStatus()),
+  getStatus: readStatus('getStatus', git => git.getStatus()),
+  getStagedChanges: attempt('getStagedChanges', [], ({ git }) => git.getStagedChanges()),
+  getUnstagedChanges: attempt('getUnstagedChanges', [], ({ git }) => git.getUnstagedChanges()),
+  getCurrentBranch: attempt('getCurrentBranch', [], async ({ git }) => ({
+    currentBranch: await git.getCurrentBranch(),
+  })),
+
+  getChangedFiles: attempt(
+    'getChangedFiles',
+    ['base'],
+    async ({ git }, base: GitRefRange | { kind: 'staged' } | ObjectRef) => ({
+      changes: await git.getChangedFiles(base),
+    }),
+  ),
+  getFileAtHead: attempt('getFileAtHead', ['filePath'], async ({ git }, filePath: string) => ({
+    content: await git.getFileAtHead(filePath),
+  })),
+  getFileAtRef: attempt('getFileAtRef', ['filePath', 'ref'], async ({ git }, filePath: string, ref: string) => ({
+    content: await git.getFileAtRef(filePath, ref),
+  })),
+  getFileAtIndex: attempt('getFileAtIndex', ['filePath'], async ({ git }, filePath: string) => ({
+    content: await git.getFileAtIndex(filePath),
+  })),
+  getImageAtRef: attempt('getImageAtRef', ['filePath', 'ref'], async ({ git }, filePath: string, ref: string) => ({
+    result: await git.getImageAtRef(filePath, ref),
+  })),
+  getImageAtIndex: attempt('getImageAtIndex', ['filePath'], async ({ git }, filePath: string) => ({
+    result: await git.getImageAtIndex(filePath),
+  })),
+  getFileDiff: attempt('getFileDiff', ['filePath'], async ({ git }, filePath: string, base?: GitRef) => ({
+    diff: await git.getFileDiff(filePath, base),
+  })),
+
+  stageFile: attempt('stageFile', ['filePath'], async ({ git, record }, filePath: string) => {
+    await git.stageFiles([filePath])
+    record('vcs_files_staged', countOf([filePath]))
+  }),
+  stageFiles: attempt('stageFiles', ['filePaths'], async ({ git, record }, filePaths: string[]) => {
+    await git.stageFiles(filePaths)
+    record('vcs_files_staged', countOf(filePaths))
+  }),
+  stageAllFiles: attempt('stageAllFiles', [], async ({ git, record }) => {
+    const { changes } = await git.getUnstagedChanges()
+    await git.stageAllFiles()
+    record('vcs_files_staged', { count: changes.length, scope: 'all' })
+  }),
+  unstageFile: attempt('unstageFile', ['filePath'], async ({ git, record }, filePath: string) => {
+    await git.unstageFiles([filePath])
+    record('vcs_files_unstaged', countOf([filePath]))
+  }),
+  unstageFiles: attempt('unstageFiles', ['filePaths'], async ({ git, record }, filePaths: string[]) => {
+    await git.unstageFiles(filePaths)
+    record('vcs_files_unstaged', countOf(filePaths))
+  }),
+  unstageAllFiles: attempt('unstageAllFiles', [], async ({ git, record }) => {
+    const { changes } = await git.getStagedChanges()
+    await git.unstageAllFiles()
+    record('vcs_files_unstaged', { count: changes.length, scope: 'all' })
+  }),
+  revertFile: attempt('revertFile', ['filePath'], async ({ git, record }, filePath: string) => {
+    await git.revertFiles([filePath])
+    record('vcs_files_discarded', countOf([filePath]))
+  }),
+  revertFiles: attempt('revertFiles', ['filePaths'], async ({ git, record }, filePaths: string[]) => {
+    await git.revertFiles(filePaths)
+    record('vcs_files_discarded', countOf(filePaths))
+  }),
+  revertAllFiles: attempt('revertAllFiles', [], async ({ git, record }) => {
+    const { changes } = await git.getStatus()
+    await git.revertAllFiles()
+    record('vcs_files_discarded', { count: changes.length, scope: 'all' })
+  }),
+
+  commit: request(({ git }, message: string) => git.commit(message)),
+  push: request(async ({ git, record }, remote?: string) => {
+    const result = await git.push(remote)
+    record('vcs_push', outcomeOf(result))
+    return result
+  }),
+  publishBranch: request(async ({ git, record }, branchName: string, remote?: string) => {
+    const result = await git.publishBranch(branchName, remote)
+    record('vcs_branch_published', outcomeOf(result))
+    return result
+  }),
+  pull: request(async ({ git, record }) => {
+    const result = await git.pull()
+    record('vcs_pull', {
+      ...outcomeOf(result),
+      ...(!result.success && { conflicts: result.error.type === 'conflict' }),
+    })
+    return result
+  }),
+  softReset: request(({ git }) => git.softReset()),
+
+  getLog: attempt(
+    'getLog',
+    [],
+    (
+      { git },
+      maxCount?: number,
+      skip?: number,
+      knownAheadCount?: number,
+      remote?: string,
+      base?: ObjectRef,
+      head?: ObjectRef,
+    ) => git.getLog({ maxCount, skip, knownAheadCount, preferredRemote: remote, base, head }),
+  ),
+  getLatestCommit: attempt('getLatestCommit', [], async ({ git }) => ({ commit: await git.getLatestCommit() })),
+  getCommitFiles: attempt('getCommitFiles', ['commitHash'], async ({ git }, commitHash: string) => ({
+    files: await git.getCommitFiles(commitHash),
+  })),
+  resetToCommit: request(({ git }, hash: string) => git.resetToCommit(hash)),
+  getCommitFileDiff: attempt(
+    'getCommitFileDiff',
+    ['commitHash', 'filePath'],
+    async ({ git }, commitHash: string, filePath: string) => ({
+      diff: await git.getCommitFileDiff(commitHash, filePath),
+    }),
+  ),
+})
+
+interface WorkingCopy {
+  git: GitService
+  projectId: string
+  workspaceId: string
+  /** For the optional analytics. */
+  record: (event: string, properties: Record<string, unknown>) => void
+}
+
+type Run<Args extends unknown[], T> = (copy: WorkingCopy, ...args: Args) => Promise<T>
+
+/** A request for one working copy. Only what `run` throws makes the request itself fail. */
+function request<Args extends unknown[], T, E>(run: Run<Args, Result<T, E>>) {
+  return async (
+    projectId: string,
+    workspaceId: string,
+    ...args: Args
+  ): Promise<Result<T, E | { type: 'not_found' }>> => {
+    const workspace = resolveWorkspace(projectId, workspaceId)
+    if (!workspace) return err({ type: 'not_found' })
+    const record: WorkingCopy['record'] = (event, properties) =>
+      telemetryService.capture(event, { ...properties, project_id: projectId, task_id: workspaceId })
+    return run({ git: workspace.git, projectId, workspaceId, record }, ...args)
+  }
+}
+
+/** A request whose failures are all alike. The log gets the arguments that have names. */
+function attempt<Args extends unknown[], T>(method: string, names: string[], run: Run<Args, T>) {
+  return request(async (copy, ...args: Args): Promise<Result<T, { type: 'git_error'; message: string }>> => {
+    try {
+      return ok(await run(copy, ...args))
+    } catch (error) {
+      const { projectId, workspaceId } = copy
+      const details = Object.fromEntries(names.map((name, index) => [name, args[index]]))
+      log.error(`gitCtrl.${method} failed`, { projectId, workspaceId, ...details, error })
+      return err({ type: 'git_error', message: String(error) })
+    }
+  })
+}
+
+function readStatus<T>(method: string, read: (git: GitService) => Promise<T>) {
+  const ask = attempt(method, [], async ({ git }): Promise<Result<T, { type: 'too_many_files' }>> => {
+    try {
+      return ok(await read(git))
+    } catch (error) {
+      if (error instanceof TooManyFilesChangedError) return err({ type: 'too_many_files' })
+      throw error
+    }
+  })
+  return async (projectId: string, workspaceId: string) => {
+    const answer = await ask(projectId, workspaceId)
+    return answer.success ? answer.data : answer
+  }
+}
+
+function countOf(paths: string[]): { count: number; scope: string } {
+  return { count: paths.length, scope: paths.length === 1 ? 'single' : 'multiple' }
+}
+
+function outcomeOf(result: Result<unknown, { type: string }>): Record<string, unknown> {
+  return result.success ? { success: true } : { success: false, error_type: result.error.type }
+}

@@ -1,0 +1,156 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterEach, beforeEach, expect, test, vi, type Mock } from 'vitest'
+
+import { openRepository, TestRepository } from '../../../../tests/support/repositories.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { events } from '../../core/events/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
+import { projectController, projectManager } from '../projects/index.ts'
+import { openFolder, workspaceRegistry, type TaskWorkspace } from '../workspaces/index.ts'
+import { gitController, repositoryController } from './index.ts'
+
+let folder: string
+let capture: Mock<typeof telemetryService.capture>
+
+beforeEach(freshDatabase)
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tolvan-git-requests-'))
+  vi.stubEnv('HOME', folder)
+  capture = vi.spyOn(telemetryService, 'capture')
+})
+afterEach(async () => {
+  await projectManager.dispose()
+  await workspaceRegistry.releaseAllForProject('p', 'terminate')
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+})
+
+/** Lets a task live in the repository. */
+async function occupy({ path }: TestRepository): Promise<void> {
+  const workspace = { id: 'w', path, ...openFolder({ kind: 'local' }, path) } as unknown as TaskWorkspace
+  const end = async () => workspace.git.dispose()
+  await workspaceRegistry.acquire('w', 'p', async () => ({ workspace, start() {}, end }))
+}
+
+test('a working copy in which no task lives answers nothing', async () => {
+  for (const handler of Object.values(gitController) as ((...args: unknown[]) => Promise<unknown>)[]) {
+    expect(await handler('p', 'gone', 'x', 'y')).toEqual({ success: false, error: { type: 'not_found' } })
+  }
+  expect(capture).not.toHaveBeenCalled()
+})
+
+test('files are staged, taken back and discarded, one, some or all', async () => {
+  const repository = TestRepository.create(join(folder, 'repository'))
+  repository.commit('first', { a: '1\n', b: '1\n', c: '1\n' })
+  repository.write({ a: '2\n', b: '2\n', c: '2\n' })
+  await occupy(repository)
+  const steps: [
+    method: keyof typeof gitController,
+    paths: string | string[] | undefined,
+    left: string,
+    found: object,
+  ][] = [
+    ['stageFile', 'a', 'M  a, M b, M c', { count: 1, scope: 'single' }],
+    ['stageFiles', ['a', 'b'], 'M  a,M  b, M c', { count: 2, scope: 'multiple' }],
+    ['stageFiles', [], 'M  a,M  b, M c', { count: 0, scope: 'multiple' }],
+    ['stageAllFiles', undefined, 'M  a,M  b,M  c', { count: 1, scope: 'all' }],
+    ['unstageFile', 'a', ' M a,M  b,M  c', { count: 1, scope: 'single' }],
+    ['unstageFiles', ['b'], ' M a, M b,M  c', { count: 1, scope: 'single' }],
+    ['unstageAllFiles', undefined, ' M a, M b, M c', { count: 1, scope: 'all' }],
+    ['revertFile', 'a', ' M b, M c', { count: 1, scope: 'single' }],
+    ['revertFiles', ['b'], ' M c', { count: 1, scope: 'single' }],
+    ['revertAllFiles', undefined, '', { count: 1, scope: 'all' }],
+  ]
+  for (const [method, paths, left, found] of steps) {
+    const handler = gitController[method] as (...args: unknown[]) => Promise<unknown>
+    expect(await handler('p', 'w', paths)).toEqual({ success: true, data: undefined })
+    expect(repository.git('status', '--short').split('\n').join()).toBe(left)
+    const event = { stage: 'vcs_files_staged', unstage: 'vcs_files_unstaged', revert: 'vcs_files_discarded' }
+    const name = event[/^[a-z]+/.exec(method)![0] as keyof typeof event]
+    expect(capture).toHaveBeenLastCalledWith(name, { ...found, project_id: 'p', task_id: 'w' })
+  }
+})
+
+test('more changes than can be shown are refused, and none is lost', async () => {
+  const repository = TestRepository.create(join(folder, 'repository'))
+  repository.commit('first', { a: '1\n' })
+  repository.write({ a: '2\n' })
+  for (let i = 0; i < 10_000; i++) writeFileSync(join(repository.path, `new-${i}`), '')
+  await occupy(repository)
+  for (const read of [gitController.getFullStatus, gitController.getStatus]) {
+    expect(await read('p', 'w')).toEqual({ success: false, error: { type: 'too_many_files' } })
+  }
+  expect(await gitController.getUnstagedChanges('p', 'w')).toEqual({ success: true, data: { changes: [] } })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(await gitController.revertAllFiles('p', 'w')).toEqual({
+    success: false,
+    error: { type: 'git_error', message: 'TooManyFilesChangedError: Too many changed files' },
+  })
+  expect(repository.git('status', '--short', '-uno')).toBe(' M a')
+  expect(capture).not.toHaveBeenCalled()
+})
+
+test('commits go out and come in, and a refusal keeps its reason', async () => {
+  // It has commits that its remote lacks, and lacks one that is there.
+  const repository = openRepository('apart from its remote', folder)
+  await occupy(repository)
+  const event = (name: string, properties: object) =>
+    expect(capture).toHaveBeenLastCalledWith(name, { ...properties, project_id: 'p', task_id: 'w' })
+
+  expect(await gitController.commit('p', 'w', ' ')).toMatchObject({ error: { type: 'empty_message' } })
+  expect(await gitController.push('p', 'w')).toMatchObject({ error: { type: 'rejected' } })
+  event('vcs_push', { success: false, error_type: 'rejected' })
+  repository.git('config', 'pull.rebase', 'false')
+  repository.write({ 'theirs.txt': 'mine\n' })
+  repository.commit('mine')
+  const conflict = { type: 'conflict', conflictedFiles: ['theirs.txt'] }
+  expect(await gitController.pull('p', 'w')).toMatchObject({ error: conflict })
+  event('vcs_pull', { success: false, error_type: 'conflict', conflicts: true })
+
+  expect(await gitController.resetToCommit('p', 'w', 'nothing')).toMatchObject({ error: { type: 'error' } })
+  expect(await gitController.resetToCommit('p', 'w', 'origin/main')).toMatchObject({ success: true })
+  expect(await gitController.push('p', 'w')).toMatchObject({ success: true })
+  event('vcs_push', { success: true })
+  expect(await gitController.getLog('p', 'w', 1, undefined, undefined, 'origin')).toMatchObject({
+    data: { commits: [{ subject: 'theirs', isPushed: true }], aheadCount: 0 },
+  })
+  expect(await gitController.getFileAtRef('p', 'w', 'gone', 'HEAD')).toEqual({ success: true, data: { content: null } })
+})
+
+test('a project’s repository serves its branches, also those of pull requests', async () => {
+  const repository = openRepository('apart from its remote', folder)
+  await projectController.createLocalProject({ id: 'p', name: 'Project', path: repository.path })
+  const emit = vi.spyOn(events, 'emit')
+  const { renameBranch, fetchPrForReview, addRemote, fetch } = repositoryController
+
+  repository.git('branch', 'old')
+  expect(await renameBranch('p', 'old', 'main')).toMatchObject({ error: { type: 'already_exists', name: 'main' } })
+  expect(await renameBranch('p', 'old', 'new')).toMatchObject({ data: { remotePushed: false } })
+  expect(await addRemote('p', 'origin', 'x')).toMatchObject({ error: { type: 'git_error' } })
+  const pullRequest = () => fetchPrForReview('p', 7, 'theirs', '', false)
+  expect(await pullRequest()).toMatchObject({ error: { type: 'not_found', prNumber: 7 } })
+  repository.beside('remote').git('update-ref', 'refs/pull/7/head', 'main')
+  repository.beside('remote').git('branch', 'theirs', 'main')
+  expect(await pullRequest()).toMatchObject({ data: { localBranch: 'theirs' } })
+  const { localBranches } = await repositoryController.getLocalBranches('p', 'gone')
+  expect(localBranches.map(({ branch }) => branch)).toEqual(['main', 'new', 'theirs'])
+
+  expect(await fetch('p')).toMatchObject({ success: true })
+  expect(emit).not.toHaveBeenCalled()
+  expect(await fetch('p', 'w')).toMatchObject({ success: true })
+  expect(emit.mock.calls).toEqual([
+    [{ name: 'git:ref-changed' }, { projectId: 'p', workspaceId: 'w', kind: 'remote-refs' }],
+  ])
+})
+
+test('a project that is not open has no repository', async () => {
+  const { getBranches, getRemotes, fetch, addRemote } = repositoryController
+  for (const read of [getBranches, getRemotes]) await expect(read('gone')).rejects.toThrow('Project not found')
+  for (const change of [fetch('gone'), addRemote('gone', 'x', 'y')]) {
+    expect(await change).toEqual({ success: false, error: { type: 'not_found' } })
+  }
+})

@@ -1,0 +1,2 @@
+export { gitController } from './git-controller.ts'
+export { repositoryController } from './repository-controller.ts'

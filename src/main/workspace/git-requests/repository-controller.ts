@@ -1,0 +1,84 @@
+import { gitRefChangedChannel } from '../../../shared/events.ts'
+import type { FetchError, FetchPrError, RenameBranchError } from '../../../shared/git.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { createRPCController } from '../../../shared/rpc.ts'
+import { events } from '../../core/events/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
+import { projectManager } from '../projects/index.ts'
+import type { GitRepositoryService } from '../repository/index.ts'
+import { resolveWorkspace } from '../workspaces/index.ts'
+
+type NotFound = { type: 'not_found' }
+
+/** What the window does with a project's repository as a whole. */
+export const repositoryController = createRPCController({
+  getBranches: async (projectId: string) => resolveRepository(projectId).getBranchesPayload(),
+  getLocalBranches: async (projectId: string, workspaceId?: string) =>
+    resolveRepository(projectId, workspaceId).getLocalBranchesPayload(),
+  getRemoteBranches: async (projectId: string, workspaceId?: string) =>
+    resolveRepository(projectId, workspaceId).getRemoteBranchesPayload(),
+  getRemotes: async (projectId: string) => resolveRepository(projectId).getRemotes(),
+
+  async addRemote(
+    projectId: string,
+    name: string,
+    url: string,
+  ): Promise<Result<undefined, NotFound | { type: 'git_error'; message: string }>> {
+    const project = projectManager.getProject(projectId)
+    if (!project) return err({ type: 'not_found' })
+    try {
+      await project.repository.addRemote(name, url)
+      return ok()
+    } catch (error) {
+      return err({ type: 'git_error', message: String(error) })
+    }
+  },
+
+  async renameBranch(
+    projectId: string,
+    oldBranch: string,
+    newBranch: string,
+  ): Promise<Result<{ remotePushed: boolean }, NotFound | RenameBranchError>> {
+    const project = projectManager.getProject(projectId)
+    return project ? project.repository.renameBranch(oldBranch, newBranch) : err({ type: 'not_found' })
+  },
+
+  async fetch(projectId: string, workspaceId?: string): Promise<Result<undefined, NotFound | FetchError>> {
+    const project = projectManager.getProject(projectId)
+    if (!project) return err({ type: 'not_found' })
+    const workspace = workspaceId === undefined ? null : resolveWorkspace(projectId, workspaceId)
+    const result = await (workspace?.fetchService ?? project).fetch()
+    telemetryService.capture('vcs_fetch', {
+      success: result.success,
+      project_id: projectId,
+      ...(!result.success && { error_type: result.error.type }),
+    })
+    if (result.success && workspaceId !== undefined) {
+      events.emit(gitRefChangedChannel, { projectId, workspaceId, kind: 'remote-refs' })
+    }
+    return result
+  },
+
+  /** Makes the branch that the pull request has on its side, or brings it up to date. */
+  async fetchPrForReview(
+    projectId: string,
+    prNumber: number,
+    headRefName: string,
+    headRepositoryUrl: string,
+    isFork: boolean,
+  ): Promise<Result<{ localBranch: string }, { type: 'not_found'; prNumber?: number } | FetchPrError>> {
+    const project = projectManager.getProject(projectId)
+    if (!project) return err({ type: 'not_found' })
+    const { repository } = project
+    const result = await repository.fetchPrForReview(prNumber, headRefName, headRepositoryUrl, headRefName, isFork)
+    return result.success ? ok({ localBranch: headRefName }) : result
+  },
+})
+
+/** A task on a machine of its own has its own repository; the others share the project's. */
+function resolveRepository(projectId: string, workspaceId?: string): GitRepositoryService {
+  const project = projectManager.getProject(projectId)
+  if (!project) throw new Error('Project not found')
+  const workspace = workspaceId === undefined ? null : resolveWorkspace(projectId, workspaceId)
+  return workspace?.repository ?? project.repository
+}
