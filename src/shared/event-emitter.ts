@@ -6,6 +6,9 @@ export interface EventDescriptor<T> {
   readonly [dataType]?: T
 }
 
+/** What an event carries: `EventData<typeof ptyExitChannel>`. */
+export type EventData<E> = E extends EventDescriptor<infer T> ? T : never
+
 export function defineEvent<T = void>(name: string): EventDescriptor<T> {
   return { name }
 }

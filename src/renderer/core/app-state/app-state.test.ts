@@ -1,0 +1,51 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import { appState, applyHistoryEntry, getRegisteredTaskData, getTaskView, taskAgentStatus } from './index.ts'
+
+const setActiveTab = vi.fn()
+const tabManager = { resolvedTabs: [{ kind: 'file', tabId: 'open' }], setActiveTab }
+const tasks = new Map<string, object>([
+  ['new', { state: 'unregistered', data: { name: 'New' }, provisionedTask: null }],
+  ['idle', { state: 'unprovisioned', data: { name: 'Idle' }, provisionedTask: null }],
+  ['busy', { state: 'provisioned', data: { name: 'Busy' }, provisionedTask: { taskView: { tabManager } } }],
+])
+
+beforeEach(() => {
+  vi.stubGlobal('tolvan', { invoke: () => Promise.resolve() })
+  const projects = new Map<string, object>([
+    ['open', { name: 'Open', mountedProject: { taskManager: { tasks } } }],
+    ['closed', { name: 'Closed', mountedProject: null }],
+  ])
+  Object.assign(appState, { projects: { projects } })
+})
+
+test('a missing link on the way to a store gives nothing', () => {
+  expect([getTaskView('closed', 'busy'), getTaskView('open', 'idle'), getTaskView('gone', 'x')]).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ])
+  expect(getTaskView('open', 'busy')).toEqual({ tabManager })
+  expect(getRegisteredTaskData('open', 'new')).toBeUndefined()
+  expect(getRegisteredTaskData('open', 'idle')).toEqual({ name: 'Idle' })
+  expect(taskAgentStatus(undefined)).toBeNull()
+})
+
+test('going back shows the place as it was left', () => {
+  const { navigation, history } = appState
+  navigation.navigate('settings', { tab: 'account' })
+  navigation.navigate('skills')
+  navigation.navigate('settings')
+  navigation.navigate('home')
+  history.push({ kind: 'tab', projectId: 'open', taskId: 'busy', tabId: 'open' })
+  history.push({ kind: 'tab', projectId: 'open', taskId: 'busy', tabId: 'closed' })
+  applyHistoryEntry(history.entries.at(-1)!)
+  expect(setActiveTab).not.toHaveBeenCalled()
+  history.back(applyHistoryEntry)
+  expect(setActiveTab).toHaveBeenCalledWith('open')
+  expect(navigation.viewParamsStore.task).toEqual({ projectId: 'open', taskId: 'busy' })
+  history.back(applyHistoryEntry)
+  history.back(applyHistoryEntry)
+  expect(navigation.currentViewId).toBe('settings')
+  expect(navigation.viewParamsStore.settings).toEqual({ tab: 'account' })
+})

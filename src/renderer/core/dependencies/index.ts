@@ -1,0 +1,4 @@
+import { DependenciesStore } from './dependencies-store.ts'
+
+export type { DependenciesStore } from './dependencies-store.ts'
+export const dependencies = new DependenciesStore()

@@ -1,0 +1,6 @@
+import { dependencies } from '../dependencies/index.ts'
+import { SshConnectionStore } from './ssh-connection-store.ts'
+
+export type { SshConnectionState, SshConnectionStore } from './ssh-connection-store.ts'
+/** A host that can be reached is looked at for its agents. */
+export const sshConnections = new SshConnectionStore(id => void dependencies.getRemote(id).load())
