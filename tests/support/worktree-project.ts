@@ -33,7 +33,7 @@ export async function openProject(repository: TestRepository, options: Options) 
     projectId,
     repoPath,
     worktreePoolPath: join(worktreeDirectory, name),
-    projectSettings: new LocalProjectSettingsProvider(repoPath, 'main', async () => worktreeDirectory),
+    projectSettings: new LocalProjectSettingsProvider(repoPath, 'main', () => worktreeDirectory),
     ctx,
     authCtx: ctx,
     host: await LocalWorktreeHost.create({ allowedRoots: [repoPath, worktreeDirectory] }),

@@ -18,7 +18,7 @@ const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
 beforeEach(() => {
   warn.mockClear()
   project = mkdtempSync(join(root, 'project-'))
-  settings = new LocalProjectSettingsProvider(project, 'trunk', async () => join(root, 'default'))
+  settings = new LocalProjectSettingsProvider(project, 'trunk', () => join(root, 'default'))
 })
 
 const file = () => join(project, '.tolvan.json')

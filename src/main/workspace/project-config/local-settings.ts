@@ -4,6 +4,7 @@ import path from 'node:path'
 
 import { PROJECT_CONFIG_FILE } from '../../../shared/project-settings.ts'
 import { log } from '../../core/log/index.ts'
+import { appSettingsService } from '../../core/settings/index.ts'
 import { SettingsFileProvider } from './settings-provider.ts'
 import {
   normalizeWorktreeDirectory,
@@ -14,13 +15,12 @@ import {
 export class LocalProjectSettingsProvider extends SettingsFileProvider {
   readonly #file: string
   readonly #rules: DirectoryRules
-  readonly #getDefaultWorktreeDirectory: () => Promise<string>
+  readonly #getDefaultWorktreeDirectory: () => string
 
   constructor(
     projectPath: string,
     defaultBranchFallback: string,
-    /** The application's setting, asked each time it is needed. */
-    getDefaultWorktreeDirectory: () => Promise<string>,
+    getDefaultWorktreeDirectory = () => appSettingsService.get('localProject').defaultWorktreeDirectory,
   ) {
     const file = path.join(projectPath, PROJECT_CONFIG_FILE)
     super(file, defaultBranchFallback)
@@ -31,7 +31,7 @@ export class LocalProjectSettingsProvider extends SettingsFileProvider {
 
   async getWorktreeDirectory(): Promise<string> {
     const { worktreeDirectory } = await this.get()
-    const defaultWorktreeDirectory = await this.#getDefaultWorktreeDirectory()
+    const defaultWorktreeDirectory = this.#getDefaultWorktreeDirectory()
     if (!worktreeDirectory) return defaultWorktreeDirectory
     const normalized = await normalizeWorktreeDirectory(worktreeDirectory, this.#rules)
     if (normalized.success) return normalized.data

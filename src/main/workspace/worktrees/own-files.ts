@@ -1,6 +1,5 @@
 import { inBatches, splitNul, type GitRunner } from '../git/index.ts'
-import type { FileLookup } from './file-lookup.ts'
-import type { WorktreeHost } from './worktree-host.ts'
+import type { Tools } from './file-lookup.ts'
 
 export interface OwnFile {
   /** Relative to the worktree, with "/" between names. */
@@ -14,6 +13,7 @@ export interface OwnFile {
  * nobody's work, in whichever of them it lies.
  */
 const LIST = '.own-files'
+const lineOf = ({ path, hash }: OwnFile) => `${hash} ${path}`
 
 export async function hashFiles(git: GitRunner, folder: string, paths: string[]): Promise<OwnFile[]> {
   const files: OwnFile[] = []
@@ -25,24 +25,45 @@ export async function hashFiles(git: GitRunner, folder: string, paths: string[])
   return files
 }
 
+/** In the place of a hash: what a link points to is not the worktree's. */
+const LINK = 'link'
+
 export class OwnFiles {
-  readonly #host: WorktreeHost
+  readonly #tools: Tools
   readonly #list: string
 
-  constructor(host: WorktreeHost, files: FileLookup, pool: string) {
-    this.#host = host
-    this.#list = files.paths.join(pool, LIST)
+  constructor(tools: Tools, pool: string) {
+    this.#tools = tools
+    this.#list = tools.files.paths.join(pool, LIST)
   }
 
   async add(files: OwnFile[]): Promise<void> {
-    const known = new Set(await this.#host.readLinesAbsolute(this.#list))
-    const lines = files.map(({ path, hash }) => `${hash} ${path}`).filter(line => !known.has(line))
-    if (lines.length > 0) await this.#host.appendLinesAbsolute(this.#list, lines)
+    const known = new Set(await this.#tools.host.readLinesAbsolute(this.#list))
+    const lines = files.map(lineOf).filter(line => !known.has(line))
+    if (lines.length > 0) await this.#tools.host.appendLinesAbsolute(this.#list, lines)
+  }
+
+  /** The files of a worktree as they are now. Fails when one is missing. */
+  async describe(worktree: string, paths: string[]): Promise<OwnFile[]> {
+    const { git, files } = this.#tools
+    const top = await files.realPath(worktree)
+    const links = new Set<string>()
+    for (const path of paths) {
+      const place = files.paths.join(top, path)
+      if ((await files.realPath(place)) !== place) links.add(path)
+    }
+    const hashed = await hashFiles(
+      git,
+      worktree,
+      paths.filter(path => !links.has(path)),
+    )
+    return [...hashed, ...[...links].map(path => ({ path, hash: LINK }))]
   }
 
   /** The first file of a worktree whose content git does not hold, other than these. */
-  async findChangedFile(git: GitRunner, worktree: string): Promise<string | undefined> {
-    const known = new Set(await this.#host.readLinesAbsolute(this.#list))
+  async findChangedFile(worktree: string): Promise<string | undefined> {
+    const { git, host } = this.#tools
+    const known = new Set(await host.readLinesAbsolute(this.#list))
     const ownPaths = [...new Set([...known].map(line => line.slice(line.indexOf(' ') + 1)))].filter(path => path !== '')
     // Whatever the repository's settings hide counts as well.
     const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
@@ -58,8 +79,8 @@ export class OwnFiles {
     for (const path of changed) {
       if (!ownPaths.includes(path)) return path
       // A file that was deleted has no hash, and its deletion is a change.
-      const [file] = await hashFiles(git, worktree, [path]).catch(() => [])
-      if (!file || !known.has(`${file.hash} ${path}`)) return path
+      const [file] = await this.describe(worktree, [path]).catch(() => [])
+      if (!file || !known.has(lineOf(file))) return path
     }
     return undefined
   }

@@ -32,7 +32,7 @@ export async function findUnsavedWork(tools: Tools, folder: string, own: OwnFile
     if (work !== undefined) return `${work} in ${nested}`
   }
   // Last, so that next to no time is left in which a file could still be changed.
-  const changed = await own.findChangedFile(git, folder)
+  const changed = await own.findChangedFile(folder)
   return changed && `changes in ${changed}`
 }
 

@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { log } from '../../core/log/index.ts'
 import type { GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
-import { OwnFiles, type OwnFile } from './own-files.ts'
+import { OwnFiles } from './own-files.ts'
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
@@ -136,9 +136,9 @@ export class WorktreePool {
     })
   }
 
-  /** Says that the program itself put these files into a worktree: unchanged, they are nobody's work. */
-  rememberOwnFiles(folder: string, files: OwnFile[]): Promise<void> {
-    return new OwnFiles(this.#host, this.#files, this.#poolAround(folder)).add(files)
+  /** What the program itself has put into the worktrees around this one. */
+  ownFiles(folder: string): OwnFiles {
+    return new OwnFiles(this.#tools, this.#poolAround(folder))
   }
 
   #poolAround(folder: string): string {
@@ -235,8 +235,7 @@ export class WorktreePool {
       return isTaken ? 'another working copy lies there' : undefined
     }
     if (discardWork) return undefined
-    const own = new OwnFiles(this.#host, this.#files, this.#poolAround(folder))
-    const work = await findUnsavedWork(this.#tools, path, own)
+    const work = await findUnsavedWork(this.#tools, path, this.ownFiles(folder))
     return work && `it holds ${work}`
   }
 

@@ -256,7 +256,9 @@ describe('removing', () => {
     write(join(folder, 'ignored/cache'))
     TestRepository.clone(repository.path, join(folder, 'ignored/dependency'))
     expect(await worktrees.removeWorktree(folder)).toBe(false)
-    await worktrees.rememberOwnFiles(folder, ['.mcp.json'])
+    mkdirSync(join(folder, '.claude/commands'), { recursive: true })
+    symlinkSync(root, join(folder, '.claude/commands/skill'))
+    await worktrees.rememberOwnFiles(folder, ['.mcp.json', '.claude/commands/skill'])
     expect(await worktrees.removeWorktree(folder)).toBe(true)
   })
 

@@ -6,7 +6,7 @@ import { createGitRunner, FETCH_LIMIT_MS, type GitRunner } from '../git/index.ts
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
-import { hashFiles, type OwnFile } from './own-files.ts'
+import type { OwnFile } from './own-files.ts'
 import { copyPreservedFiles, findPreservedFiles } from './preserved-files.ts'
 import { inTurn } from './turns.ts'
 import type { WorktreeHost } from './worktree-host.ts'
@@ -122,7 +122,8 @@ export class WorktreeService {
 
   /** Tells the pool of files that the program has written into a worktree: unchanged, they are nobody's work. */
   async rememberOwnFiles(worktreePath: string, paths: string[]): Promise<void> {
-    await this.#pool.rememberOwnFiles(worktreePath, await hashFiles(this.#git, worktreePath, paths))
+    const own = this.#pool.ownFiles(worktreePath)
+    await own.add(await own.describe(worktreePath, paths))
   }
 
   async #checkout(
@@ -173,7 +174,7 @@ export class WorktreeService {
   async #copyPreservedFiles(targetPath: string, preserved: OwnFile[], isNew: boolean): Promise<void> {
     const { repoPath } = this.#options
     await copyPreservedFiles(this.#tools, { preserved, repoPath, targetPath, onlyMissing: !isNew })
-    await this.#pool.rememberOwnFiles(targetPath, preserved)
+    await this.#pool.ownFiles(targetPath).add(preserved)
   }
 
   async #remove(findFolder: () => Promise<string | undefined>, discardWork: boolean): Promise<boolean> {
