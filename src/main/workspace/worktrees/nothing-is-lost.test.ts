@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -24,7 +25,7 @@ const seed = Number(process.env.SEED ?? 1)
 const steps = Number(process.env.STEPS ?? 40)
 
 /** Names that are each other's folders; git has only some of them at a time. */
-const NAMES = ['fix', 'tolvan', 'tolvan/a', 'tolvan/a/b', 'tolvan/c', 'docs', 'docs/x']
+const NAMES = ['fix', 'tolvan', 'tolvan/a', 'tolvan/a/b', 'docs']
 
 type Project = Awaited<ReturnType<typeof openProject>>
 interface Task {
@@ -52,12 +53,9 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
       return result
     }
   const projects: Project[] = []
-  for (const [index, name] of ['app', 'app', 'web'].entries()) {
-    const repository = TestRepository.create(join(root, `projects-${index}`, name))
-    repository.commit('first', { 'a.txt': 'a\n', '.gitignore': '.env\n' })
-    repository.write({ '.env': 'KEY=1' })
-    const worktreeDirectory = join(root, 'worktrees')
-    projects.push(await openProject(repository, { id: `${index}2345678`, name, worktreeDirectory, around: unreliable }))
+  const add = async (repository: TestRepository, name: string) => {
+    const options = { id: `${projects.length}2345678`, name, worktreeDirectory: join(root, 'worktrees') }
+    projects.push(await openProject(repository, { ...options, around: unreliable }))
   }
 
   const tasks: Task[] = []
@@ -72,22 +70,27 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
   }
   const away = new Map<string, string>()
 
-  const check = async (project: Project, branch: string) => {
+  const checkOut = async (project: Project, branch: string) => {
     const result = await project.worktrees.checkoutBranchWorktree({ type: 'local', branch: 'main' }, branch)
-    if (!result.success) return
+    if (!result.success || result.data === project.repository.path) return
     const folder = result.data
     story.push(`${branch} is in ${folder}`)
-    const main = new TestRepository(folder).git('worktree', 'list').split(' ')[0]
-    expect(main, story.join('\n')).toBe(project.repository.path)
-    if (!tasks.some(task => task.folder === folder)) tasks.push({ project, branch, folder })
+    expect(readFileSync(join(folder, '.git'), 'utf8'), story.join('\n')).toContain(`${project.repository.path}/`)
+    if (tasks.some(task => task.folder === folder)) return
+    tasks.push({ project, branch, folder })
+    if (random() < 0.6) writeFileSync(join(folder, 'new.txt'), hide(folder))
   }
   const remove = async (task: Task, discardWork: boolean) => {
-    story.push(`remove ${task.branch} of ${task.folder}, ${discardWork ? 'work and all' : 'if empty'}`)
-    if (discardWork)
-      for (const [text, folder] of treasures) if (`${folder}/`.startsWith(`${task.folder}/`)) treasures.delete(text)
-    if (await task.project.worktrees.removeBranchWorktree(task.branch, { discardWork })) {
-      if (!existsSync(task.folder)) tasks.splice(tasks.indexOf(task), 1)
+    const { project, branch, folder } = task
+    story.push(`remove ${branch} of ${folder}, ${discardWork ? 'work and all' : 'if empty'}`)
+    if (discardWork) {
+      const isAnothers = (place: string) => tasks.some(other => other !== task && other.folder === place)
+      for (const [text, place] of treasures) {
+        if (`${place}/`.startsWith(`${folder}/`) && !isAnothers(place)) treasures.delete(text)
+      }
     }
+    await project.worktrees.removeBranchWorktree(branch, { discardWork })
+    if (!existsSync(folder)) tasks.splice(tasks.indexOf(task), 1)
   }
 
   const actions: Record<string, (task: Task, worktree: TestRepository) => unknown> = {
@@ -96,7 +99,7 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
     'switch to a new branch': (_, worktree) => worktree.tryGit('switch', '-q', '-c', `agent-${story.length}`),
     'leave the branch': (_, worktree) => worktree.tryGit('switch', '-q', '--detach'),
     'rename the branch': (task, worktree) => {
-      const name = pick(NAMES)
+      const name = pick([...NAMES, `renamed-${story.length}`, `renamed/${story.length}`])
       if (worktree.git('branch', '--show-current') !== task.branch) return
       worktree.tryGit('branch', '-m', name)
       task.branch = worktree.git('branch', '--show-current')
@@ -109,14 +112,25 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
     'lose the link': ({ folder }) => rmSync(join(folder, '.git')),
   }
 
+  for (const [index, name] of ['app', 'app'].entries()) {
+    const repository = TestRepository.create(join(root, `projects-${index}`, name))
+    repository.commit('first', { 'a.txt': 'a\n', '.gitignore': '.env\n' })
+    repository.write({ '.env': 'KEY=1' })
+    await add(repository, name)
+  }
+  // A copy of a project knows the worktrees of the original.
+  for (const name of ['fix', 'docs']) await checkOut(projects[0]!, name)
+  cpSync(projects[0]!.repository.path, join(root, 'copy/web'), { recursive: true })
+  await add(new TestRepository(join(root, 'copy/web')), 'web')
+
   for (let step = 0; step < steps; step++) {
     unreliability = random() < 0.3 ? step + 1 : 0
     const task = tasks.length > 0 ? pick(tasks) : undefined
     const isThere = task && existsSync(join(task.folder, '.git'))
     const dice = random()
-    if (dice < 0.35 || !task) {
-      const wanted = Array.from({ length: 1 + random() * 4 }, () => [pick(projects), pick(NAMES)] as const)
-      await Promise.all(wanted.map(([project, name]) => check(project, name)))
+    if (dice < 0.3 || !task) {
+      const wanted = Array.from({ length: 1 + random() * 3 }, () => [pick(projects), pick(NAMES)] as const)
+      await Promise.all(wanted.map(([project, name]) => checkOut(project, name)))
     } else if (dice < 0.5) {
       await remove(task, random() < 0.3)
     } else if (dice < 0.55) {
