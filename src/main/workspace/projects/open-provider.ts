@@ -4,7 +4,6 @@ import { join, posix } from 'node:path'
 import { bareRefName } from '../../../shared/git.ts'
 import type { LocalProject, Project, SshProject } from '../../../shared/projects.ts'
 import { log } from '../../core/log/index.ts'
-import { appSettingsService } from '../../core/settings/index.ts'
 import { SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import type { GitService } from '../git/index.ts'
@@ -22,11 +21,7 @@ async function createLocalProvider(project: LocalProject): Promise<ProjectProvid
   const type = { kind: 'local' } as const
   const folder = openFolder(type, project.path)
   const defaultBranch = await readDefaultBranch(project, folder.git)
-  const settings = new LocalProjectSettingsProvider(
-    project.path,
-    defaultBranch,
-    async () => appSettingsService.get('localProject').defaultWorktreeDirectory,
-  )
+  const settings = new LocalProjectSettingsProvider(project.path, defaultBranch)
   const worktreeDirectory = await settings.getWorktreeDirectory()
   await mkdir(worktreeDirectory, { recursive: true })
   return new ProjectProvider({

@@ -1,5 +1,6 @@
 import type { GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
+import type { WorktreeHost } from './worktree-host.ts'
 
 /** What git knows of a worktree; its folder may have gone, or be another repository's by now. */
 export interface WorktreeRecord {
@@ -47,13 +48,15 @@ export function parseWorktreeList(text: string): WorktreeRecord[] {
 export class WorktreeLookup {
   readonly #git: GitRunner
   readonly #files: FileLookup
+  readonly #host: WorktreeHost
   readonly #repoPath: string
   readonly #pools: string[]
   #repository?: string
 
-  constructor({ git, files }: Tools, repoPath: string, pools: string[]) {
+  constructor({ git, files, host }: Tools, repoPath: string, pools: string[]) {
     this.#git = git
     this.#files = files
+    this.#host = host
     this.#repoPath = repoPath
     this.#pools = pools
   }
@@ -115,9 +118,26 @@ export class WorktreeLookup {
    * a copied repository lists the original's worktrees, and what lies in a folder changes.
    */
   async isValidWorktree(folder: string): Promise<boolean> {
-    if (!(await this.hasGitEntry(folder))) return false
+    return (await this.hasGitEntry(folder)) && (await this.#repositoryOf(folder)) === (await this.#ownRepository())
+  }
+
+  /** The folder in which git keeps a worktree's index and head, also when the worktree's own folder has gone. */
+  async gitFolderOf(folder: string): Promise<string> {
+    const { paths, realPath } = this.#files
+    const repository = await this.#ownRepository()
+    const link = paths.join(await realPath(folder), '.git')
+    for (const file of await this.#host.globAbsolute('worktrees/*/gitdir', { cwd: repository })) {
+      const gitFolder = paths.dirname(paths.join(repository, file))
+      const [target = ''] = await this.#host.readLinesAbsolute(paths.join(repository, file))
+      if (paths.resolve(gitFolder, target) === link) return gitFolder
+    }
+    throw new Error(`Git no longer knows the worktree ${folder}`)
+  }
+
+  async #ownRepository(): Promise<string> {
     this.#repository ??= await this.#repositoryOf(this.#repoPath)
-    return this.#repository !== undefined && (await this.#repositoryOf(folder)) === this.#repository
+    if (this.#repository === undefined) throw new Error(`${this.#repoPath} is not a working copy`)
+    return this.#repository
   }
 
   hasGitEntry(folder: string): Promise<boolean> {

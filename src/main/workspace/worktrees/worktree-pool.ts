@@ -31,8 +31,6 @@ type Place =
   | 'free'
   /** Files that are part of no working copy. */
   | 'left-over'
-  /** Git knows the worktree, but its folder or the link in it has gone. */
-  | 'lost'
   /** Somebody else's, or inside something that is. */
   | 'taken'
 
@@ -86,18 +84,14 @@ export class WorktreePool {
     branch: string,
     { records, newBranch }: { records: WorktreeRecord[]; newBranch?: NewBranch },
   ): Promise<{ folder: string; isNew: boolean }> {
-    const places = await Promise.all(
-      this.#folders.map(async pool => {
-        const folder = this.#files.paths.join(pool, branch)
-        return { pool, folder, place: await this.#placeAt(folder, pool, branch, records) }
-      }),
-    )
-    const lost = places.find(({ place }) => place === 'lost')
-    if (lost) {
-      await this.#revive(lost.folder)
-      return { folder: lost.folder, isNew: false }
+    const lost = await this.#findLost(branch, records)
+    if (lost !== undefined) {
+      await this.#revive(lost)
+      return { folder: lost, isNew: false }
     }
-    for (const { pool, folder, place } of places) {
+    for (const pool of this.#folders) {
+      const folder = this.#files.paths.join(pool, branch)
+      const place = await this.#placeAt(folder, records)
       if (place === 'taken' || (pool === this.#folders[0] && (await this.#holdsOthers(pool, records)))) continue
       if (place === 'left-over') await this.#setAside(folder, pool, branch)
       await this.#addAt(folder, branch, { records, newBranch })
@@ -145,19 +139,31 @@ export class WorktreePool {
     return this.#folders.find(pool => folder.startsWith(pool + this.#files.paths.sep)) ?? this.#folders[0]
   }
 
-  async #placeAt(folder: string, pool: string, branch: string, records: WorktreeRecord[]): Promise<Place> {
-    const { paths, exists, realPath } = this.#files
-    for (let around = folder; around !== paths.dirname(pool); around = paths.dirname(around)) {
-      if (await this.#lookup.hasGitEntry(around)) return 'taken'
+  /** Git knows the branch's worktree, but its folder or the link in it has gone. */
+  async #findLost(branch: string, records: WorktreeRecord[]): Promise<string | undefined> {
+    for (const { record, name, folder } of await this.#lookup.pooled(records)) {
+      if ((record.branch ?? name) !== branch || record.locked !== undefined) continue
+      if (!(await this.#isInWorkingCopy(folder))) return folder
     }
-    const real = await realPath(folder)
-    const record = records.find(({ path }) => path === real)
-    if (record) {
-      const isItsOwn = record.locked === undefined && (record.branch ?? branch) === branch
-      return isItsOwn && (await this.#canRelink(record, records)) ? 'lost' : 'taken'
-    }
-    if (!(await exists(folder))) return 'free'
+    return undefined
+  }
+
+  async #placeAt(folder: string, records: WorktreeRecord[]): Promise<Place> {
+    if (await this.#isInWorkingCopy(folder)) return 'taken'
+    const real = await this.#files.realPath(folder)
+    if (records.some(({ path }) => path === real)) return 'taken'
+    if (!(await this.#files.exists(folder))) return 'free'
     return (await this.#host.workingCopiesIn(folder)).length > 0 ? 'taken' : 'left-over'
+  }
+
+  /** The folder, the pool or one between them is somebody's working copy. */
+  async #isInWorkingCopy(folder: string): Promise<boolean> {
+    const { dirname } = this.#files.paths
+    const end = dirname(this.#poolAround(folder))
+    for (let around = folder; around !== end; around = dirname(around)) {
+      if (await this.#lookup.hasGitEntry(around)) return true
+    }
+    return false
   }
 
   /** Another project of the same name got here first. */
@@ -193,18 +199,12 @@ export class WorktreePool {
     }
   }
 
-  /** `git worktree repair` links every folder that is there, also one that is another repository's by now. */
-  async #canRelink(lost: WorktreeRecord, records: WorktreeRecord[]): Promise<boolean> {
-    for (const record of records.slice(1)) {
-      if (record === lost || !(await this.#files.exists(record.path))) continue
-      if (!(await this.#lookup.isValidWorktree(record.path))) return false
-    }
-    return true
-  }
-
   async #revive(folder: string): Promise<void> {
+    const { join } = this.#files.paths
+    // `git worktree repair` would do it too, but to every folder that git lists, other repositories' by now included.
+    const gitFolder = await this.#lookup.gitFolderOf(folder)
     await this.#host.mkdirAbsolute(folder, { recursive: true })
-    await this.#git(['worktree', 'repair'])
+    await this.#host.appendLinesAbsolute(join(folder, '.git'), [`gitdir: ${gitFolder}`])
     try {
       // It leaves the files that are there as they are, and counts each as a failure.
       await this.#git(['-C', folder, 'checkout-index', '--all', '--index', '--quiet']).catch(() => undefined)
@@ -212,7 +212,7 @@ export class WorktreePool {
       if (stdout !== '') throw new Error(`Some files of ${folder} could not be restored: ${stdout}`)
     } catch (error) {
       // Without its link it is found lost again, and not taken for a worktree in which somebody deleted files.
-      await this.#host.removeAbsolute(this.#files.paths.join(folder, '.git'))
+      await this.#host.removeAbsolute(join(folder, '.git'))
       throw error
     }
   }

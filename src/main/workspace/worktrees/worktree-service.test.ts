@@ -201,6 +201,14 @@ describe('removing', () => {
     expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('mine\n')
   })
 
+  test('one that is on its way out is given to nobody', async () => {
+    await make('fix')
+    const removal = worktrees.removeBranchWorktree('fix')
+    expect(await worktrees.getWorktree('fix')).toBeUndefined()
+    expect(existsSync(await make('fix'))).toBe(true)
+    expect(await removal).toBe(true)
+  })
+
   const inRebase = (worktree: TestRepository) => {
     worktree.commit('ours', { 'a.txt': 'ours\n' })
     worktree.git('switch', '-q', '-c', 'theirs', 'HEAD~')
@@ -236,16 +244,21 @@ describe('removing', () => {
         worktree.write({ 'ignored/sub/new.txt': '' })
       },
     ],
-    ['a lock', worktree => repository.git('worktree', 'lock', worktree.path)],
-  ])('one with %s stays until the person agrees', async (name, work) => {
+  ])('one with %s stays', async (_, work) => {
     repository.write({ '.env': 'KEY=1', '.tolvan.json': '{}' })
     const folder = await make('fix')
     work(new TestRepository(folder))
     const before = snapshot(folder)
     expect(await worktrees.removeBranchWorktree('fix')).toBe(false)
     expect(snapshot(folder)).toEqual(before)
-    expect(await worktrees.removeBranchWorktree('fix', { discardWork: true })).toBe(name !== 'a lock')
-    expect(existsSync(folder)).toBe(name === 'a lock')
+  })
+
+  test('work goes when the person has agreed to it, but what somebody locked stays', async () => {
+    for (const name of ['fix', 'locked']) write(join(await make(name), 'new.txt'))
+    repository.git('worktree', 'lock', join(pool, 'locked'))
+    expect(await worktrees.removeBranchWorktree('fix', { discardWork: true })).toBe(true)
+    expect(await worktrees.removeBranchWorktree('locked', { discardWork: true })).toBe(false)
+    expect(readdirSync(pool).filter(name => !name.startsWith('.'))).toEqual(['locked'])
   })
 
   test('what the program itself put there is no work, also when the project has changed it since', async () => {

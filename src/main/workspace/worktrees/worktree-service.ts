@@ -55,7 +55,8 @@ export class WorktreeService {
   readonly #folders: PoolFolders
   readonly #lookup: WorktreeLookup
   readonly #pool: WorktreePool
-  readonly #checkouts = new Map<string, Promise<unknown>>()
+  /** Worktrees that are being made or removed, by branch. */
+  readonly #changing = new Map<string, Promise<unknown>>()
   readonly #waitingFetches = new Map<string, Promise<unknown>>()
   #isIgnored = false
 
@@ -74,8 +75,8 @@ export class WorktreeService {
   /** The branch's worktree in the pool, if it has one. */
   async getWorktree(branchName: string): Promise<string | undefined> {
     if (!isBranchFolder(branchName)) return undefined
-    // One that is being made is found when it is complete.
-    await this.#checkouts.get(branchName)
+    // One that is being made is found when it is complete, and one on its way out never.
+    await this.#changing.get(branchName)
     const found = await this.#lookup.find(branchName, await this.#lookup.read())
     return found?.inPool ? found.folder : undefined
   }
@@ -109,15 +110,17 @@ export class WorktreeService {
    * nowhere else stays too, unless the person has agreed to lose it.
    */
   async removeWorktree(worktreePath: string, { discardWork = false } = {}): Promise<boolean> {
-    return this.#remove(async () => worktreePath, discardWork)
+    return this.#finishRemoval(this.#inTurn(() => this.#pool.take(worktreePath, { discardWork })))
   }
 
   /** Removes the worktree that was made for the branch, as `removeWorktree` does. */
   async removeBranchWorktree(branchName: string, { discardWork = false } = {}): Promise<boolean> {
-    return this.#remove(async () => {
-      const folder = await this.#lookup.findOwn(branchName)
-      return folder ?? (discardWork ? this.#lookup.findLost(branchName) : undefined)
-    }, discardWork)
+    const removal = this.#change(branchName, async () => {
+      const own = await this.#lookup.findOwn(branchName)
+      const folder = own ?? (discardWork ? await this.#lookup.findLost(branchName) : undefined)
+      return folder === undefined || this.#pool.take(folder, { discardWork })
+    })
+    return this.#finishRemoval(removal)
   }
 
   /** Tells the pool of files that the program has written into a worktree: unchanged, they are nobody's work. */
@@ -137,12 +140,7 @@ export class WorktreeService {
       if (start.remotes.length > 0 && !(await this.#firstRef([`refs/heads/${branchName}`]))) {
         for (const remote of start.remotes) await this.#fetch(remote)
       }
-      const checkout = this.#inTurn(() => this.#findOrMake(branchName, start))
-      const settled = checkout.catch(() => undefined)
-      this.#checkouts.set(branchName, settled)
-      return await checkout.finally(() => {
-        if (this.#checkouts.get(branchName) === settled) this.#checkouts.delete(branchName)
-      })
+      return await this.#change(branchName, () => this.#findOrMake(branchName, start))
     } catch (cause) {
       return err({ type: 'worktree-setup-failed', cause })
     }
@@ -177,17 +175,25 @@ export class WorktreeService {
     await this.#pool.ownFiles(targetPath).add(preserved)
   }
 
-  async #remove(findFolder: () => Promise<string | undefined>, discardWork: boolean): Promise<boolean> {
+  async #finishRemoval(removal: Promise<boolean>): Promise<boolean> {
     try {
-      const isGone = await this.#inTurn(async () => {
-        const folder = await findFolder()
-        return folder === undefined || (await this.#pool.take(folder, { discardWork }))
-      })
+      const isGone = await removal
       if (isGone) await this.#pool.deleteTaken()
       return isGone
     } catch (error) {
       log.warn('WorktreeService: failed to remove a worktree', { error: String(error) })
       return false
+    }
+  }
+
+  async #change<T>(branchName: string, work: () => Promise<T>): Promise<T> {
+    const change = this.#inTurn(work)
+    const settled = change.catch(() => undefined)
+    this.#changing.set(branchName, settled)
+    try {
+      return await change
+    } finally {
+      if (this.#changing.get(branchName) === settled) this.#changing.delete(branchName)
     }
   }
 
