@@ -25,6 +25,7 @@ export const rows: BenchRow[] = [
         compare(
           () => fs.list('', { recursive: true, maxEntries: Infinity }),
           () => run('find', ['.', '-printf', '%y %s %T@ %C@ %m %p\\n'], { cwd: root }),
+          WARM,
         ),
       ),
   },
@@ -57,6 +58,7 @@ export const rows: BenchRow[] = [
             if (total !== 100) throw new Error(`${total} of 100 were found`)
           },
           () => run('grep', ['-rniF', 'Needle', '.'], { cwd: root }),
+          WARM,
         ),
       ),
   },

@@ -1,6 +1,5 @@
 import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
 
 import { TimeSlices } from './time-slices.ts'
 import type { FileEntry, ListOptions, ListResult } from './types.ts'
@@ -54,8 +53,8 @@ export async function listFolder(
       // Asking for the time at every entry would cost more than it saves.
       if (entries.length % 100 === 0 && isOutOfTime()) return
       if (!isWanted(dirent.name)) continue
-      const path = join(folder, dirent.name)
-      const stats = attempt(() => statSync(path))
+      const path = `${folder}/${dirent.name}`
+      const stats = tryStat(path)
       if (!stats) continue
       const entry = toFileEntry(prefix + dirent.name, stats, dirent.isDirectory() ? 'dir' : 'file')
       entries.push(entry)
@@ -81,8 +80,19 @@ export async function listFolder(
 }
 
 function nameFilter({ filter, includeHidden }: ListOptions): (name: string) => boolean {
-  const pattern = attempt(() => new RegExp(filter ?? ''))
-  return name => !SEARCH_IGNORES.has(name) && (includeHidden || !name.startsWith('.')) && (pattern?.test(name) ?? false)
+  const isShown = (name: string) => !SEARCH_IGNORES.has(name) && (includeHidden || !name.startsWith('.'))
+  if (!filter) return isShown
+  const pattern = attempt(() => new RegExp(filter))
+  return name => isShown(name) && (pattern?.test(name) ?? false)
+}
+
+/** As `attempt`, but without a function for each of 100,000 files. */
+function tryStat(path: string): Stats | undefined {
+  try {
+    return statSync(path)
+  } catch {
+    return undefined
+  }
 }
 
 /** What can't be read is left out of a walk; the rest is still worth showing. */
