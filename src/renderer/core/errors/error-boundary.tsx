@@ -1,0 +1,56 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react'
+
+import { rpc } from '../rpc/index.ts'
+import { Button } from '../ui/index.ts'
+import { errorTracking } from './error-tracking.ts'
+
+/** Fills the window when nothing else can be shown. */
+export function ErrorFallback({ message, onReload }: { message: string; onReload: () => void }) {
+  return (
+    <div role="alert" className="flex h-full items-center justify-center bg-background-1 p-6">
+      <div className="flex max-h-full max-w-lg min-w-0 flex-col items-center gap-2 text-center">
+        <h1 className="text-title font-medium">Something went wrong</h1>
+        <p className="min-h-0 overflow-y-auto wrap-anywhere whitespace-pre-wrap text-foreground-muted">{message}</p>
+        <Button className="mt-4" autoFocus onClick={onReload}>
+          Reload
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+/** What the window remembers of its views may be what broke it, and would break it again. */
+function startAfresh(): void {
+  void rpc.viewState
+    .reset()
+    .catch(() => {})
+    .then(() => location.reload())
+}
+
+interface Props {
+  children: ReactNode
+  componentName?: string
+}
+
+/** Shows `ErrorFallback` in the place of children that fail to draw. */
+export class ErrorBoundary extends Component<Props, { error: Error | null }> {
+  override state: { error: Error | null } = { error: null }
+
+  static getDerivedStateFromError(error: unknown): { error: Error } {
+    return { error: error instanceof Error ? error : new Error(String(error)) }
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
+    errorTracking.captureComponentError(error, this.props.componentName ?? 'App', {
+      component_stack: componentStack,
+      error_boundary: true,
+      severity: 'critical',
+    })
+  }
+
+  override render(): ReactNode {
+    const { error } = this.state
+    if (!error) return this.props.children
+    return <ErrorFallback message={error.message || 'An unexpected error occurred.'} onReload={startAfresh} />
+  }
+}
