@@ -27,7 +27,17 @@ export default defineConfig({
           include: ['src/{renderer,shell/page}/**/*.test.{ts,tsx}'],
         },
       },
-      { extends: true, test: { name: 'journeys', environment: 'node', include: ['tests/**/*.test.ts'] } },
+      {
+        extends: true,
+        test: {
+          name: 'journeys',
+          environment: 'node',
+          include: ['tests/**/*.test.ts'],
+          // Some start the whole program, with its browser, several times.
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
+        },
+      },
     ],
   },
 })

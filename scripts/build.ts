@@ -29,10 +29,14 @@ function fingerprint(): string {
 /** Builds the program unless this very state is built already, and gives the build's folder. */
 export async function ensureBuilt(): Promise<string> {
   const target = join(builds, fingerprint())
+  // The bundler leaves "production" behind, which would make React refuse to be tested.
+  const { NODE_ENV } = process.env
   await makeOnce(target, async folder => {
     await buildInto(folder)
     removeOldBuilds()
   })
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV
+  else process.env.NODE_ENV = NODE_ENV
   const now = new Date()
   utimesSync(target, now, now)
   return target
