@@ -67,19 +67,24 @@ export class SshConversationProvider extends ConversationSessions {
   }
 
   protected override onCutOff(conversation: Conversation, size: TerminalSize): void {
-    this.#cutOff.set(conversation.id, () => this.startSession(conversation, size, true))
+    this.#cutOff.set(conversation.id, () => this.#startAgain(conversation, size))
     this.#stopWaiting ??= this.#support.whenReconnected(this.#proxy, () => {
       this.#stopWaiting = undefined
-      for (const [conversationId, startAgain] of this.#cutOff) {
-        startAgain().catch((error: unknown) =>
-          log.error('SshConversationProvider: restart after reconnect failed', {
-            conversationId,
-            error: String(error),
-          }),
-        )
-      }
+      const starts = [...this.#cutOff.values()]
       this.#cutOff.clear()
+      for (const start of starts) void start()
     })
+  }
+
+  async #startAgain(conversation: Conversation, size: TerminalSize): Promise<void> {
+    try {
+      await this.startSession(conversation, size, true)
+    } catch (error) {
+      const context = { conversationId: conversation.id, error: String(error) }
+      log.error('SshConversationProvider: restart after reconnect failed', context)
+      // A connection that has just come back may well drop again.
+      if (!this.#proxy.isConnected) this.onCutOff(conversation, size)
+    }
   }
 
   #forgetCutOff(): void {

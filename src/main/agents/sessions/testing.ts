@@ -4,8 +4,10 @@ import type { SshAgentSupport } from './agent-support.ts'
 
 /** For tests: a program in the place of an agent. It says how it was started, in a file too, and then does what its variable tells it. */
 export const TEST_AGENT = `#!/bin/sh
-printf '[%s]' "$TOLVAN_PTY_ID" "$PWD" "$TASK" "$@" | tee -a "$RUNS"
+say() { printf '[%s]' "$TOLVAN_PTY_ID" "$PWD" "$TASK" "$@"; }
+say "$@" >>"$RUNS"
 echo >>"$RUNS"
+say "$@"
 eval "$DO"
 `
 /** For tests: a conversation of the task `t`. */
