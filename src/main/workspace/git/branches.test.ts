@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -133,6 +133,20 @@ test('the remote is asked once for its default branch, when the clone does not k
   expect(remoteCommands).toHaveLength(1)
   repository.git('branch', '-m', 'trunk')
   expect(await git.getDefaultBranch('nowhere')).toBe('trunk')
+})
+
+test('a remote that is out of reach holds up one branch list, not all', async () => {
+  const { repository, remote, git, remoteCommands } = openClone()
+  repository.git('remote', 'set-head', 'origin', '--delete')
+  remote.git('symbolic-ref', 'HEAD', 'refs/heads/release')
+  remote.git('branch', 'release', 'main')
+  renameSync(remote.path, `${remote.path}-away`)
+  expect(await git.getDefaultBranch()).toBe('main')
+  expect(await git.getDefaultBranch()).toBe('main')
+  expect(remoteCommands).toHaveLength(1)
+  renameSync(`${remote.path}-away`, remote.path)
+  await git.fetch()
+  expect(await git.getDefaultBranch()).toBe('release')
 })
 
 test('a folder is recognised before it becomes a project', async () => {

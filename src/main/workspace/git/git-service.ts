@@ -49,6 +49,8 @@ export class GitService {
   /** For what reaches a remote. */
   readonly #authGit: GitRunner
   readonly #defaultBranches = new Map<string, string>()
+  /** They did not say their default branch. They are asked again once something could be fetched. */
+  readonly #silentRemotes = new Set<string>()
   #statusInFlight: Promise<FullGitStatus> | undefined
   #catFile: CatFileBatch | undefined
 
@@ -193,8 +195,10 @@ export class GitService {
 
   // Fetch, push and pull
 
-  fetch(remote?: string): Promise<Result<undefined, FetchError>> {
-    return transfers.fetchRemote(this.#git, this.#authGit, remote)
+  async fetch(remote?: string): Promise<Result<undefined, FetchError>> {
+    const result = await transfers.fetchRemote(this.#git, this.#authGit, remote)
+    if (result.success) this.#silentRemotes.clear()
+    return result
   }
 
   push(preferredRemote?: string): Promise<Result<{ output: string }, PushError>> {
@@ -268,11 +272,13 @@ export class GitService {
   async getDefaultBranch(remote = DEFAULT_REMOTE_NAME): Promise<string> {
     const known = (await remotes.knownDefaultBranch(this.#git, remote)) ?? this.#defaultBranches.get(remote)
     if (known !== undefined) return known
-    const answer = await remotes.askDefaultBranch(this.#authGit, remote).catch(() => undefined)
-    if (answer === undefined) return remotes.guessDefaultBranch(this.#git)
     // Every branch list needs it: the remote is asked once.
-    this.#defaultBranches.set(remote, answer)
-    return answer
+    if (!this.#silentRemotes.has(remote)) {
+      const answer = await remotes.askDefaultBranch(this.#authGit, remote).catch(() => undefined)
+      if (answer === undefined) this.#silentRemotes.add(remote)
+      else this.#defaultBranches.set(remote, answer)
+    }
+    return this.#defaultBranches.get(remote) ?? remotes.guessDefaultBranch(this.#git)
   }
 
   detectInfo(): Promise<RepositoryDetection> {

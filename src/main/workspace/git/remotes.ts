@@ -1,5 +1,8 @@
 import type { GitRemote } from '../../../shared/git.ts'
-import { FETCH_LIMIT_MS, type GitRunner } from './runner.ts'
+import type { GitRunner } from './runner.ts'
+
+/** Ample for one short answer. Whoever lists branches waits for it, also where a remote is out of reach. */
+const ANSWER_LIMIT_MS = 10_000
 
 export async function readRemotes(git: GitRunner): Promise<GitRemote[]> {
   const { stdout } = await git(['remote', '-v']).catch(() => ({ stdout: '' }))
@@ -22,7 +25,7 @@ export async function knownDefaultBranch(git: GitRunner, remote: string): Promis
 }
 
 export async function askDefaultBranch(authGit: GitRunner, remote: string): Promise<string | undefined> {
-  const { stdout } = await authGit(['ls-remote', '--symref', '--', remote, 'HEAD'], { timeout: FETCH_LIMIT_MS })
+  const { stdout } = await authGit(['ls-remote', '--symref', '--', remote, 'HEAD'], { timeout: ANSWER_LIMIT_MS })
   return /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(stdout)?.[1]
 }
 

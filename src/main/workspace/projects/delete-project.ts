@@ -2,6 +2,7 @@ import { db, run } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { viewStateService } from '../../core/view-state/index.ts'
 import { getTasks, taskManager, taskRemovals } from '../tasks/index.ts'
+import { forgetPoolFolderName } from './pool-folder.ts'
 import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
 
@@ -23,5 +24,6 @@ export async function deleteProject(projectId: string): Promise<void> {
   // Those that came to life in the meantime. No other can: they have no rows any more.
   await taskManager.teardownAllForProject(projectId, 'terminate')
   await projectManager.closeProject(projectId)
+  forgetPoolFolderName(projectId)
   telemetryService.capture('project_deleted', { project_id: projectId })
 }

@@ -14,6 +14,10 @@ export function getPoolFolderName(project: Project): string {
   return name
 }
 
+export function forgetPoolFolderName(projectId: string): void {
+  names.del(projectId)
+}
+
 function nameFor({ type, id, name }: Project): string {
   const isPlain = type === 'ssh' && !name.includes('/') && !['', '.', '..'].includes(name)
   return isPlain ? name : safePathSegment(name, id)
