@@ -1,24 +1,23 @@
-/** What the person is working in. An id that is not set travels with no event. */
+/** What the person is working in. */
 interface TelemetryScope {
-  project_id?: string
-  task_id?: string
-  conversation_id?: string
+  project_id: string | undefined
+  task_id: string | undefined
+  conversation_id: string | undefined
 }
 
-let scope: TelemetryScope = {}
+const NOWHERE: TelemetryScope = { project_id: undefined, task_id: undefined, conversation_id: undefined }
+let scope = NOWHERE
 
 export function setTelemetryTaskScope({ projectId, taskId }: { projectId: string; taskId: string }): void {
-  scope = { project_id: projectId, task_id: taskId }
+  scope = { ...NOWHERE, project_id: projectId, task_id: taskId }
 }
 
 export function clearTelemetryTaskScope(): void {
-  scope = {}
+  scope = NOWHERE
 }
 
 export function setTelemetryConversationScope(conversationId?: string | null): void {
-  scope.conversation_id = conversationId ?? undefined
+  scope = { ...scope, conversation_id: conversationId ?? undefined }
 }
 
-export function getTelemetryScope(): TelemetryScope {
-  return { project_id: undefined, task_id: undefined, conversation_id: undefined, ...scope }
-}
+export const getTelemetryScope = (): Readonly<TelemetryScope> => scope

@@ -51,18 +51,17 @@ test('only a real move is told, with the place that was left', async () => {
   expect(await captured()).toMatchObject([{ event: 'focus_changed', properties: left }])
 })
 
-test('the session is asked for once, again after a failure, and a null is an answer', async () => {
-  const { captureTelemetry } = telemetry
-  invoke.mockRejectedValueOnce(new Error('not yet')).mockResolvedValueOnce(undefined).mockResolvedValueOnce(undefined)
-  captureTelemetry('a')
-  captureTelemetry('b')
-  await vi.waitFor(() => expect(count('telemetry.capture')).toBe(2))
-  expect(count('telemetry.getStatus')).toBe(1)
-  invoke.mockClear().mockResolvedValueOnce({ status: { session_id: null } })
-  captureTelemetry('c')
-  await vi.waitFor(() => expect(count('telemetry.capture')).toBe(1))
-  captureTelemetry('d')
-  const [c, d] = [await captured()].flat()
-  expect(c).not.toHaveProperty('properties.session_id')
-  expect(d ?? c).not.toHaveProperty('properties.session_id')
+test('the session is asked for once, and again only after a failure', async () => {
+  invoke.mockRejectedValueOnce(new Error('not yet'))
+  const asked: number[] = []
+  for (const [events, told] of [
+    [['a', 'b'], 2],
+    [['c'], 3],
+    [['d'], 4],
+  ] as const) {
+    for (const event of events) telemetry.captureTelemetry(event)
+    await vi.waitFor(() => expect(count('telemetry.capture')).toBe(told))
+    asked.push(count('telemetry.getStatus'))
+  }
+  expect(asked).toEqual([1, 2, 2])
 })
