@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { cpSync, globSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
-import { build } from 'vite'
+import { build, type Plugin } from 'vite'
 
 import { makeOnce } from './make-once.ts'
 
@@ -12,8 +12,9 @@ const builds = join(root, 'dist')
 const KEPT_BUILDS = 8
 
 /** A name that changes with everything that goes into a build. */
-function fingerprint(): string {
+function fingerprint(windowPart?: string): string {
   const hash = createHash('sha256')
+  if (windowPart) hash.update(readFileSync(windowPart))
   const inputs = ['src/**/*', 'migrations/*', 'vite*.config.ts', 'package-lock.json', 'scripts/build.ts']
   for (const name of globSync(inputs, { cwd: root }).toSorted()) {
     const file = join(root, name)
@@ -26,13 +27,16 @@ function fingerprint(): string {
   return hash.digest('hex').slice(0, 16)
 }
 
-/** Builds the program unless this very state is built already, and gives the build's folder. */
-export async function ensureBuilt(): Promise<string> {
-  const target = join(builds, fingerprint())
+/**
+ * Builds the program unless this very state is built already, and gives the build's folder. `windowPart` is a file
+ * that runs in the window before its start, for tests that bring views or dialogs of their own.
+ */
+export async function ensureBuilt(windowPart?: string): Promise<string> {
+  const target = join(builds, fingerprint(windowPart))
   // The bundler leaves "production" behind, which would make React refuse to be tested.
   const { NODE_ENV } = process.env
   await makeOnce(target, async folder => {
-    await buildInto(folder)
+    await buildInto(folder, windowPart)
     removeOldBuilds()
   })
   if (NODE_ENV === undefined) delete process.env.NODE_ENV
@@ -42,12 +46,21 @@ export async function ensureBuilt(): Promise<string> {
   return target
 }
 
-async function buildInto(folder: string): Promise<void> {
+function addToWindow(windowPart: string): Plugin {
+  return {
+    name: 'window-part',
+    transform: (code, id) =>
+      id.endsWith('/src/renderer/main.tsx') ? `import ${JSON.stringify(windowPart)}\n${code}` : null,
+  }
+}
+
+async function buildInto(folder: string, windowPart?: string): Promise<void> {
   const config = (file: string) => ({ configFile: join(root, file), logLevel: 'warn' }) as const
   await Promise.all([
     build({
       ...config('vite.config.ts'),
       root: join(root, 'src/renderer'),
+      plugins: windowPart ? [addToWindow(windowPart)] : [],
       build: { outDir: join(folder, 'renderer'), emptyOutDir: true },
     }),
     build({ ...config('vite.main.config.ts'), root, build: { outDir: join(folder, 'main') } }),

@@ -109,6 +109,18 @@ export interface GitWorkspaceChange {
 }
 export const gitWorkspaceChangedChannel = defineEvent<GitWorkspaceChange>('git:workspace-changed')
 
+/** Sent while the pull requests of a repository are read from their host, and at the end. */
+export interface PrSyncProgress {
+  /** The repository's address. */
+  remoteUrl: string
+  kind: 'full' | 'incremental' | 'single'
+  status: 'running' | 'done' | 'error' | 'cancelled'
+  synced?: number
+  total?: number
+  error?: string
+}
+export const prSyncProgressChannel = defineEvent<PrSyncProgress>('pr:sync-progress')
+
 export const planEventChannel = defineEvent<{
   type: 'write_blocked' | 'remove_blocked'
   root: string

@@ -17,6 +17,8 @@ interface LaunchOptions {
   userData?: string
   /** Laid over a small environment of the test's own. */
   env?: Record<string, string | undefined>
+  /** A file with views, dialogs or commands of the test's own, built into the window. */
+  windowPart?: string
 }
 
 interface EventOptions {
@@ -67,7 +69,7 @@ function exited(child: ChildProcess): Promise<unknown> {
 }
 
 export async function launchTolvan(options: LaunchOptions = {}): Promise<Tolvan> {
-  const build = await ensureBuilt()
+  const build = await ensureBuilt(options.windowPart)
   const made: string[] = []
   const folder = (name: string) => {
     const path = mkdtempSync(join(tmpdir(), `tolvan-${name}-`))

@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest'
+
+import { commandRegistry, type CommandProvider } from '../commands/index.ts'
+import { createModal, modalRegistry } from '../modals/index.ts'
+import { navigation } from '../navigation/index.ts'
+import { views } from '../views/index.ts'
+import { setupCommands } from './index.ts'
+
+vi.stubGlobal('tolvan', { invoke: () => Promise.resolve(null) })
+const Nothing = () => null
+const ids = () => commandRegistry.activeCommands.map(({ id }) => id.replace('app.', '')).join(' ')
+
+test('commands follow the place, and exist only with what they lead to', () => {
+  const provide = vi.fn(({ taskId }: { taskId: string }): CommandProvider => ({
+    scopeId: 'task',
+    getCommands: () => [{ id: taskId, label: taskId, description: '', group: 'Task', execute: () => {} }],
+  }))
+  views.task = { MainPanel: Nothing, commandProvider: provide }
+  setupCommands()
+  expect(ids()).toBe('navigateBack navigateForward')
+
+  views.settings = { MainPanel: Nothing }
+  modalRegistry.addProjectModal = createModal(Nothing)
+  modalRegistry.taskModal = createModal(Nothing)
+  navigation.navigate('task', { projectId: 'p', taskId: 't1' })
+  expect(ids()).toBe('t1 settings newProject newTask navigateBack navigateForward')
+  navigation.navigate('task', { projectId: 'p', taskId: 't1' })
+  expect(provide).toHaveBeenCalledTimes(1)
+  navigation.navigate('task', { projectId: 'p', taskId: 't2' })
+  expect(ids()).toMatch(/^t2 settings/)
+
+  expect(commandRegistry.dispatch('settings')).toBe(true)
+  expect(ids()).toBe('settings newProject navigateBack navigateForward')
+})

@@ -1,0 +1,95 @@
+import { compareStructural, reaction } from 'mobx'
+
+import { applyHistoryEntry } from '../app-state/index.ts'
+import { commandRegistry, type Command, type CommandProvider } from '../commands/index.ts'
+import { showModal } from '../modal-host/index.ts'
+import { modalRegistry } from '../modals/index.ts'
+import { navigation, navigationHistory } from '../navigation/index.ts'
+import { views } from '../views/index.ts'
+
+/** What the current view was told. */
+const currentParams = () => navigation.viewParamsStore[navigation.currentViewId] ?? {}
+
+/** The project that is shown, alone or with one of its tasks. */
+export function currentProjectId(): string | undefined {
+  const { projectId }: { projectId?: string } = currentParams()
+  return projectId
+}
+
+/** Commands that there are everywhere. Those that lead to a place exist once the place does. */
+export function createAppCommandProvider(): CommandProvider {
+  const settings: Command = {
+    id: 'app.settings',
+    label: 'Open Settings',
+    description: 'Open application settings',
+    shortcutKey: 'settings',
+    group: 'App',
+    execute: () => navigation.navigate('settings'),
+  }
+  const newProject: Command = {
+    id: 'app.newProject',
+    label: 'New Project',
+    description: 'Add a new local or SSH project',
+    shortcutKey: 'newProject',
+    group: 'App',
+    execute: () => showModal('addProjectModal', { strategy: 'local', mode: 'pick' }),
+  }
+  const newTask = (projectId: string): Command => ({
+    id: 'app.newTask',
+    label: 'New Task',
+    description: 'Create a new task in this project',
+    shortcutKey: 'newTask',
+    group: 'App',
+    execute: () => showModal('taskModal', { projectId }),
+  })
+  const back = (enabled: boolean): Command => ({
+    id: 'app.navigateBack',
+    label: 'Go Back',
+    description: 'Navigate to the previous location',
+    shortcutKey: 'navigateBack',
+    group: 'Navigation',
+    enabled,
+    execute: () => navigationHistory.back(applyHistoryEntry),
+  })
+  const forward = (enabled: boolean): Command => ({
+    id: 'app.navigateForward',
+    label: 'Go Forward',
+    description: 'Navigate to the next location',
+    shortcutKey: 'navigateForward',
+    group: 'Navigation',
+    enabled,
+    execute: () => navigationHistory.forward(applyHistoryEntry),
+  })
+  return {
+    scopeId: 'app',
+    getCommands: () => {
+      const projectId = currentProjectId()
+      return [
+        ...('settings' in views ? [settings] : []),
+        ...('addProjectModal' in modalRegistry ? [newProject] : []),
+        ...(projectId && 'taskModal' in modalRegistry ? [newTask(projectId)] : []),
+        back(navigationHistory.canGoBack),
+        forward(navigationHistory.canGoForward),
+      ]
+    },
+  }
+}
+
+/** Brings the commands of the view that is shown, and takes them away with it. */
+function followView(): void {
+  reaction(
+    () => ({ viewId: navigation.currentViewId, params: currentParams() }),
+    ({ viewId, params }) => {
+      commandRegistry.unregister('task')
+      const provide = views[viewId]?.commandProvider as ((told: object) => CommandProvider) | undefined
+      if (provide) commandRegistry.register(provide(params))
+    },
+    { fireImmediately: true, equals: compareStructural },
+  )
+}
+
+/** Once, at the start of the window. */
+export function setupCommands(): void {
+  commandRegistry.register(createAppCommandProvider())
+  followView()
+}

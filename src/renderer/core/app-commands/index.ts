@@ -1,0 +1,1 @@
+export { currentProjectId, setupCommands } from './app-commands.ts'

@@ -1,0 +1,243 @@
+import { Autocomplete } from '@base-ui/react/autocomplete'
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { FolderOpen, GitBranch, MessageCircle, Search, Zap, type LucideIcon } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+import { memo, use, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
+
+import type { SearchKind, SearchResult } from '../../../shared/search.ts'
+import { getTaskView } from '../app-state/index.ts'
+import { commandRegistry } from '../commands/index.ts'
+import type { ModalProps } from '../modals/index.ts'
+import { navigation, type ViewId } from '../navigation/index.ts'
+import { rpc } from '../rpc/index.ts'
+import { getEffectiveHotkey, KeyboardBindingsContext } from '../shortcuts/index.ts'
+import { DialogTitle, EmptyState, HotkeyKeys, Kbd, KbdGroup } from '../ui/index.ts'
+import { views } from '../views/index.ts'
+import { applyContextAffinity, rrf } from './ranking.ts'
+
+interface Action {
+  kind: 'action'
+  id: string
+  title: string
+  hotkey: string | null
+  execute: () => void
+}
+type Item = Action | SearchResult
+
+const KIND_ICON: Record<Item['kind'], LucideIcon> = {
+  action: Zap,
+  task: GitBranch,
+  project: FolderOpen,
+  conversation: MessageCircle,
+}
+
+/** The view in which a result is shown. */
+const VIEW_OF_KIND: Record<SearchKind, ViewId> = { task: 'task', project: 'project', conversation: 'task' }
+
+/** Shows what a search found. False when it does not say where it belongs. */
+function openResult({ kind, id, projectId, taskId }: SearchResult): boolean {
+  if (kind === 'project') navigation.navigate('project', { projectId: id })
+  else if (!projectId) return false
+  else if (kind === 'task') navigation.navigate('task', { projectId, taskId: id })
+  else if (!taskId) return false
+  else {
+    getTaskView(projectId, taskId)?.tabManager.openConversation(id)
+    navigation.navigate('task', { projectId, taskId })
+  }
+  return true
+}
+
+/** The enabled commands. What is typed does not narrow them. */
+function useActions(): Action[] {
+  const commands = commandRegistry.activeCommands
+  const bindings = use(KeyboardBindingsContext)
+  return useMemo(
+    () =>
+      commands
+        .filter(({ enabled }) => enabled !== false)
+        .map(({ id, label, shortcutKey, execute }) => ({
+          kind: 'action',
+          id,
+          title: label,
+          hotkey: shortcutKey ? getEffectiveHotkey(shortcutKey, bindings) : null,
+          execute,
+        })),
+    [commands, bindings],
+  )
+}
+
+/** What the search index holds for the text. The last answer stays until there is a new one, so that nothing jumps. */
+function useResults(query: string, context: { projectId?: string; taskId?: string }): SearchResult[] {
+  const { data } = useQuery({
+    queryKey: ['commandPalette', query, context],
+    queryFn: () => rpc.search.commandPalette({ query, context }),
+    placeholderData: keepPreviousData,
+  })
+  return useMemo(() => (data ?? []).filter(({ kind }) => VIEW_OF_KIND[kind] in views), [data])
+}
+
+const GROUPS: [Item['kind'], string][] = [
+  ['action', 'Actions'],
+  ['task', 'Tasks'],
+  ['project', 'Projects'],
+  ['conversation', 'Conversations'],
+]
+
+/** What stands in the list: items, and above each group its name. */
+type Row = { label: string } | { item: Item; index: number }
+
+function groupRows(items: Item[], hasTask: boolean): Row[] {
+  let index = 0
+  return GROUPS.flatMap(([kind, label]) => {
+    const members = kind === 'conversation' && !hasTask ? [] : items.filter(item => item.kind === kind)
+    return members.length === 0 ? [] : [{ label }, ...members.map(item => ({ item, index: index++ }))]
+  })
+}
+
+/** The height of `h-8`. */
+const ROW_PX = 32
+
+interface PaletteItemProps {
+  item: Item
+  index: number
+  count: number
+  /** Its distance from the head of the list. */
+  start: number
+  onSelect: (item: Item) => void
+}
+
+/** A key in the text field changes none of the rows, so none is drawn again. */
+const PaletteItem = memo(({ item, index, count, start, onSelect }: PaletteItemProps) => {
+  const Icon = KIND_ICON[item.kind]
+  return (
+    <Autocomplete.Item
+      value={item}
+      index={index}
+      aria-posinset={index + 1}
+      aria-setsize={count}
+      style={{ translate: `0 ${start}px` }}
+      className="absolute inset-x-0 top-0 flex h-8 items-center gap-2 rounded-control px-2 text-foreground-muted select-none data-highlighted:bg-selected data-highlighted:text-foreground"
+      onClick={() => onSelect(item)}
+    >
+      <Icon className="size-3.5 shrink-0 text-foreground-passive" />
+      <span className="min-w-0 flex-1 truncate">{item.title}</span>
+      {item.kind === 'action' && item.hotkey && <HotkeyKeys hotkey={item.hotkey} />}
+    </Autocomplete.Item>
+  )
+})
+
+export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: ModalProps<'commandPaletteModal'>) => {
+  const [text, setText] = useState('')
+  const actions = useActions()
+  // Typing never waits for the search.
+  const results = useResults(useDeferredValue(text), { projectId, taskId })
+  const ranked = useMemo(
+    () => (results.length === 0 ? actions : rrf<Item>([applyContextAffinity(results, { projectId }), actions])),
+    [results, actions, projectId],
+  )
+  const isBlank = text === ''
+  const rows = useMemo<Row[]>(
+    () => (isBlank ? groupRows(ranked, taskId !== undefined) : ranked.map((item, index) => ({ item, index }))),
+    [isBlank, ranked, taskId],
+  )
+  const items = useMemo(() => rows.flatMap(row => ('item' in row ? [row.item] : [])), [rows])
+
+  const list = useRef<HTMLDivElement>(null)
+  const virtual = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => list.current,
+    estimateSize: () => ROW_PX,
+    paddingStart: 8,
+    paddingEnd: 8,
+    scrollPaddingStart: 8,
+    scrollPaddingEnd: 8,
+    overscan: 4,
+  })
+
+  const choose = useCallback(
+    (item: Item) => {
+      if (item.kind === 'action') {
+        onClose()
+        item.execute()
+      } else if (openResult(item)) onClose()
+    },
+    [onClose],
+  )
+
+  return (
+    <Autocomplete.Root
+      inline
+      open
+      virtualized
+      mode="none"
+      autoHighlight="always"
+      keepHighlight
+      items={items}
+      filteredItems={items}
+      itemToStringValue={item => item.title}
+      value={text}
+      onValueChange={(value, { reason }) => {
+        if (reason !== 'item-press') setText(value)
+      }}
+      onItemHighlighted={(item, { reason }) => {
+        if (!item || reason === 'pointer') return
+        virtual.scrollToIndex(rows.findIndex(row => 'item' in row && row.item === item))
+      }}
+    >
+      <DialogTitle className="sr-only">Command palette</DialogTitle>
+      <div className="flex h-12 shrink-0 items-center gap-2 border-b px-4">
+        <Search className="size-4 shrink-0 text-foreground-passive" />
+        <Autocomplete.Input
+          data-autofocus
+          aria-label="Search"
+          placeholder="Search tasks, projects, actions…"
+          className="min-w-0 flex-1 bg-transparent text-title outline-none"
+        />
+      </div>
+      <div ref={list} className="h-96 [scrollbar-width:none] overflow-y-auto px-2">
+        {items.length === 0 && <EmptyState label={isBlank ? 'Nothing here yet' : `No results for “${text}”`} />}
+        <Autocomplete.List className="relative" style={{ height: items.length === 0 ? 0 : virtual.getTotalSize() }}>
+          {virtual.getVirtualItems().map(({ index, start }) => {
+            const row = rows[index]!
+            return 'label' in row ? (
+              <div
+                key={row.label}
+                role="presentation"
+                style={{ translate: `0 ${start}px` }}
+                className="absolute inset-x-0 top-0 flex h-8 items-end px-2 pb-1 text-small text-foreground-passive"
+              >
+                {row.label}
+              </div>
+            ) : (
+              <PaletteItem
+                key={`${row.item.kind}:${row.item.id}`}
+                {...row}
+                count={items.length}
+                start={start}
+                onSelect={choose}
+              />
+            )
+          })}
+        </Autocomplete.List>
+      </div>
+      <PaletteFooter />
+    </Autocomplete.Root>
+  )
+})
+
+function PaletteFooter() {
+  return (
+    <footer className="flex shrink-0 items-center gap-2 border-t bg-hover px-4 py-2 text-small text-foreground-muted">
+      <KbdGroup>
+        <Kbd>↑</Kbd>
+        <Kbd>↓</Kbd>
+      </KbdGroup>
+      Navigate
+      <Kbd className="ml-2">↵</Kbd>
+      Select
+      <Kbd className="ml-2">Esc</Kbd>
+      Close
+    </footer>
+  )
+}

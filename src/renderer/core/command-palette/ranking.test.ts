@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+
+import type { SearchResult } from '../../../shared/search.ts'
+import { applyContextAffinity, rrf } from './ranking.ts'
+
+const found = (id: string, score: number, projectId: string | null): SearchResult => {
+  return { kind: projectId ? 'task' : 'project', id, projectId, taskId: null, title: id, subtitle: '', score }
+}
+const ids = (items: { id: string }[]) => items.map(({ id }) => id).join(' ')
+
+test('the current project comes first, however well others fit', () => {
+  const items = [found('far', -9, 'q'), found('project', -8, null), found('weak', -1, 'p'), found('near', -5, 'p')]
+  expect(ids(applyContextAffinity(items, { projectId: 'p' }))).toBe('near weak far project')
+  expect(ids(applyContextAffinity(items, {}))).toBe('far project near weak')
+  expect(ids(items)).toBe('far project weak near')
+})
+
+test('lists are dealt out in turns, and what is in both rises', () => {
+  const [a, b, c] = ['a', 'b', 'c'].map(id => ({ kind: 'task', id }))
+  const [x, y] = ['x', 'y'].map(id => ({ kind: 'action', id }))
+  expect(
+    ids(
+      rrf([
+        [a!, b!, c!],
+        [x!, y!],
+      ]),
+    ),
+  ).toBe('a x b y c')
+  expect(
+    ids(
+      rrf([
+        [a!, b!, c!],
+        [x!, c!],
+      ]),
+    ),
+  ).toBe('c a x b')
+})

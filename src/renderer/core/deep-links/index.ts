@@ -1,0 +1,1 @@
+export { useDeepLink } from './deep-links.ts'

@@ -1,0 +1,18 @@
+import { gitRefChangedChannel, prSyncProgressChannel } from '../../../shared/events.ts'
+import { queryClient } from '../query-cache/index.ts'
+import { events } from '../rpc/index.ts'
+
+function readAgain(isMeant: (queryKey: readonly unknown[]) => boolean): void {
+  void queryClient.invalidateQueries({ predicate: ({ queryKey }) => isMeant(queryKey) })
+}
+
+/** Has lists of pull requests and of their commits read again when there may be news. For the life of the window. */
+export function wireQueryInvalidation(): void {
+  events.on(prSyncProgressChannel, ({ remoteUrl, status }) => {
+    if (status !== 'running' && status !== 'done') return
+    readAgain(([what, , repositoryUrl]) => what === 'pull-requests' && repositoryUrl === remoteUrl)
+  })
+  events.on(gitRefChangedChannel, ({ kind }) => {
+    if (kind === 'remote-refs') readAgain(([, what]) => what === 'pr-commits')
+  })
+}

@@ -1,0 +1,57 @@
+import {
+  fsWatchEventChannel,
+  gitRefChangedChannel,
+  gitWorkspaceChangedChannel,
+  type GitRefChange,
+  type WatchEvent,
+} from '../../../shared/events.ts'
+import type { GitRef } from '../../../shared/git.ts'
+import { events } from '../rpc/index.ts'
+
+/** What the editors hold of files, as they are on disk and as git knows them. */
+export interface ModelRegistry {
+  findDiskUris(filter: { workspaceId: string; filePath: string }): string[]
+  /** Of each field that is given, only what agrees with it. */
+  findGitUris(filter: { workspaceId?: string; projectId?: string; refKind?: GitRef['kind']; ref?: GitRef }): string[]
+  /** Reads a model again. Never touches what the person has typed. */
+  invalidateModel(uri: string): unknown
+}
+
+/** Git's own folder, and nothing that is only named like it, such as `.gitignore`. */
+const isInsideGit = (path: string) => path === '.git' || path.startsWith('.git/')
+
+function diskUrisForFsWatchEvent(registry: ModelRegistry, workspaceId: string, event: WatchEvent): string[] {
+  const { type, entryType, path, oldPath } = event
+  const isMove = type === 'rename' && oldPath !== undefined
+  const paths = isMove ? [path, oldPath] : [path]
+  if ([path, oldPath ?? ''].some(isInsideGit) || !(isMove || (entryType === 'file' && type !== 'rename'))) return []
+  return paths.flatMap(filePath => registry.findDiskUris({ workspaceId, filePath }))
+}
+
+function gitUrisForRefChange(registry: ModelRegistry, { projectId, kind, changedRefs }: GitRefChange): string[] {
+  if (kind === 'config') return []
+  const branches = changedRefs
+    ? changedRefs.flatMap(ref => registry.findGitUris({ projectId, ref }))
+    : registry.findGitUris({ projectId, refKind: 'branch' })
+  // A commit moves the branch and leaves the HEAD file as it is, so this is all that is heard of it.
+  return kind === 'local-refs' ? [...branches, ...registry.findGitUris({ projectId, refKind: 'head' })] : branches
+}
+
+/** Has the editors' models read again when their files or their versions in git change. Gives the end of it. */
+export function wireModelRegistryInvalidation(registry: ModelRegistry): () => void {
+  const readAgain = (uris: string[]) => {
+    for (const uri of new Set(uris)) void registry.invalidateModel(uri)
+  }
+  const stops = [
+    events.on(fsWatchEventChannel, ({ workspaceId, events: changes }) =>
+      readAgain(changes.flatMap(change => diskUrisForFsWatchEvent(registry, workspaceId, change))),
+    ),
+    events.on(gitWorkspaceChangedChannel, ({ workspaceId, kind }) =>
+      readAgain(registry.findGitUris({ workspaceId, refKind: kind === 'index' ? 'staged' : 'head' })),
+    ),
+    events.on(gitRefChangedChannel, change => readAgain(gitUrisForRefChange(registry, change))),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}

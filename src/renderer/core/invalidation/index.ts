@@ -1,0 +1,2 @@
+export { wireQueryInvalidation } from './cached-queries.ts'
+export { wireModelRegistryInvalidation, type ModelRegistry } from './editor-models.ts'

@@ -1,0 +1,83 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+
+import type { GitRefChange, GitWorkspaceChange, WatchEvent } from '../../../shared/events.ts'
+import { queryClient } from '../query-cache/index.ts'
+import { wireModelRegistryInvalidation, wireQueryInvalidation, type ModelRegistry } from './index.ts'
+
+const listeners = new Map<string, Set<(data: unknown) => void>>()
+vi.stubGlobal('tolvan', {
+  eventOn: (channel: string, listen: (data: unknown) => void) => {
+    listeners.set(channel, (listeners.get(channel) ?? new Set()).add(listen))
+    return () => listeners.get(channel)?.delete(listen)
+  },
+})
+const send = (channel: string, data: unknown) => listeners.get(channel)?.forEach(listen => listen(data))
+
+/** A registry with a model for whatever is asked for, named after the question. */
+function listenWith(): { readAgain: () => string[]; stop: () => void } {
+  let uris: string[] = []
+  const name = (filter: object) => Object.values(filter).map(value => JSON.stringify(value).replaceAll('"', ''))
+  const registry: ModelRegistry = {
+    findDiskUris: filter => [name(filter).join(' ')],
+    findGitUris: filter => [name(filter).join(' ')],
+    invalidateModel: uri => uris.push(uri),
+  }
+  const stop = wireModelRegistryInvalidation(registry)
+  onTestFinished(stop)
+  return { readAgain: () => uris.splice(0), stop }
+}
+
+test('a file that changed is read again, and git’s own folder is not looked at', () => {
+  const { readAgain, stop } = listenWith()
+  const change = (event: Partial<WatchEvent>) => {
+    const events = [{ type: 'modify', entryType: 'file', ...event }]
+    send('fs:watch-event', { projectId: 'p', workspaceId: 'w', events })
+    return readAgain()
+  }
+  expect(change({ path: 'src/a.ts' })).toEqual(['w src/a.ts'])
+  expect(change({ path: '.gitignore' })).toEqual(['w .gitignore'])
+  expect(change({ path: '.github/workflows/ci.yml' })).toEqual(['w .github/workflows/ci.yml'])
+  expect(change({ path: '.git/index' })).toEqual([])
+  expect(change({ path: 'src', entryType: 'directory', type: 'create' })).toEqual([])
+  expect(change({ path: 'lib', oldPath: 'src', entryType: 'directory', type: 'rename' })).toEqual(['w lib', 'w src'])
+  stop()
+  expect(change({ path: 'src/a.ts' })).toEqual([])
+})
+
+test('what git changes is read again, at HEAD also after a commit', () => {
+  const { readAgain } = listenWith()
+  const refs = (change: Omit<GitRefChange, 'projectId'>) => {
+    send('git:ref-changed', { projectId: 'p', ...change })
+    return readAgain()
+  }
+  const workspace = (kind: GitWorkspaceChange['kind']) => {
+    send('git:workspace-changed', { projectId: 'p', workspaceId: 'w', kind })
+    return readAgain()
+  }
+  expect([workspace('index'), workspace('head')]).toEqual([['w staged'], ['w head']])
+  const changedRefs: GitRefChange['changedRefs'] = [{ kind: 'tag', name: 'v1' }]
+  expect(refs({ kind: 'local-refs', changedRefs })).toEqual(['p {kind:tag,name:v1}', 'p head'])
+  expect(refs({ kind: 'remote-refs' })).toEqual(['p branch'])
+  expect(refs({ kind: 'config' })).toEqual([])
+})
+
+test('pull requests and their commits are asked for again when there may be news', () => {
+  wireQueryInvalidation()
+  const keys = [
+    ['pull-requests', 'p', 'url', 'open'],
+    ['pull-requests', 'p', 'other'],
+    ['w', 'pr-commits', 'abc'],
+  ]
+  for (const key of keys) queryClient.setQueryData(key, [])
+  const stale = () => {
+    const flags = keys.map(key => queryClient.getQueryState(key)?.isInvalidated)
+    for (const key of keys) queryClient.setQueryData(key, [])
+    return flags
+  }
+  send('pr:sync-progress', { remoteUrl: 'url', status: 'error' })
+  expect(stale()).toEqual([false, false, false])
+  send('pr:sync-progress', { remoteUrl: 'url', status: 'done' })
+  expect(stale()).toEqual([true, false, false])
+  send('git:ref-changed', { projectId: 'p', kind: 'remote-refs' })
+  expect(stale()).toEqual([false, false, true])
+})

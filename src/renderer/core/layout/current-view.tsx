@@ -1,0 +1,73 @@
+import { reaction } from 'mobx'
+import {
+  Fragment,
+  Suspense,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useSyncExternalStore,
+  type ComponentType,
+  type ReactNode,
+} from 'react'
+
+import { navigation, type NavigationStore, type ViewId, type ViewParams } from '../navigation/index.ts'
+import { views } from '../views/index.ts'
+import { WorkspaceContentLayout } from './workspace-layout.tsx'
+
+const NO_PARAMS = {}
+
+/** Follows the navigation in any component, also in one that is no observer. */
+function useNavigation<T>(read: (store: NavigationStore) => T): T {
+  return useSyncExternalStore(
+    onChange => reaction(() => read(navigation), onChange),
+    () => read(navigation),
+  )
+}
+
+interface WorkspaceSlots {
+  WrapView: ComponentType<{ children: ReactNode }>
+  TitlebarSlot: ComponentType
+  MainPanel: ComponentType
+  currentView: ViewId
+}
+
+const PassThrough = ({ children }: { children: ReactNode }) => children
+
+/** A place that was saved by another version of the program may be unknown here; then the home screen is shown. */
+function slotsOf(viewId: ViewId): WorkspaceSlots {
+  const currentView = viewId in views ? viewId : 'home'
+  return { WrapView: PassThrough, TitlebarSlot: Fragment, ...views[currentView], currentView } as WorkspaceSlots
+}
+
+export function useWorkspaceSlots(): WorkspaceSlots {
+  return slotsOf(useNavigation(store => store.currentViewId))
+}
+
+/** What a view was last told, and the way to tell it something else. Nothing for one that was never opened. */
+export function useParams<V extends ViewId>(viewId: V) {
+  const params: Partial<ViewParams[V]> = useNavigation(store => store.viewParamsStore[viewId] ?? NO_PARAMS)
+  const setParams = useCallback(
+    (update: Parameters<typeof navigation.updateViewParams<V>>[1]) => navigation.updateViewParams(viewId, update),
+    [viewId],
+  )
+  return { params, setParams }
+}
+
+/**
+ * The current view with its wrapper, which also lies around the dialogs. The view before it stays until the code of
+ * the new one is there.
+ */
+export function WorkspaceViewContent({ dialogs }: { dialogs: ReactNode }) {
+  const viewId = useDeferredValue(useNavigation(store => store.currentViewId))
+  const { WrapView, TitlebarSlot, MainPanel, currentView } = slotsOf(viewId)
+  const { params } = useParams(currentView)
+  useEffect(() => navigation.setIsNavigating(viewId !== navigation.currentViewId), [viewId])
+  return (
+    <Suspense>
+      <WrapView {...params}>
+        {dialogs}
+        <WorkspaceContentLayout titlebarSlot={<TitlebarSlot />} mainPanel={<MainPanel />} />
+      </WrapView>
+    </Suspense>
+  )
+}

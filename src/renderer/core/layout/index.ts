@@ -1,0 +1,7 @@
+export { useParams, useWorkspaceSlots, WorkspaceViewContent } from './current-view.tsx'
+export { useWorkspaceLayoutContext, WorkspaceLayoutContextProvider } from './layout-context.tsx'
+export { PanelDivider } from './panel-divider.tsx'
+export { panelDragStore } from './panel-drag-store.ts'
+export { NavButtons, Titlebar } from './titlebar.tsx'
+export { WorkspaceContentLayout, WorkspaceLayout } from './workspace-layout.tsx'
+export { workspaceParts } from './workspace-parts.ts'

@@ -1,0 +1,19 @@
+import { useEffect, useMemo, useRef, type ComponentProps } from 'react'
+
+import { ResizableHandle } from '../ui/index.ts'
+import { panelDragStore } from './panel-drag-store.ts'
+
+/** The line between two panels. The whole window knows of it while it is dragged, see `panelDragStore`. */
+export function PanelDivider(props: ComponentProps<typeof ResizableHandle>) {
+  const isDragging = useRef(false)
+  const { start, end } = useMemo(() => {
+    const set = (value: boolean) => () => {
+      if (value === isDragging.current) return
+      isDragging.current = value
+      panelDragStore.setDragging(value)
+    }
+    return { start: set(true), end: set(false) }
+  }, [])
+  useEffect(() => end, [end])
+  return <ResizableHandle onPointerDown={start} onPointerUp={end} onPointerCancel={end} {...props} />
+}

@@ -1,0 +1,43 @@
+import type { ReactNode } from 'react'
+import { useDefaultLayout } from 'react-resizable-panels'
+
+import { ResizablePanel, ResizablePanelGroup } from '../ui/index.ts'
+import { useWorkspaceLayoutContext } from './layout-context.tsx'
+import { PanelDivider } from './panel-divider.tsx'
+
+const LAYOUT_ID = 'workspace-outer'
+
+export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: ReactNode; mainContent: ReactNode }) {
+  const { leftPanelRef, isLeftOpen, setIsLeftOpen } = useWorkspaceLayoutContext()
+  const saved = useDefaultLayout({ id: LAYOUT_ID })
+  return (
+    <ResizablePanelGroup id={LAYOUT_ID} orientation="horizontal" {...saved}>
+      <ResizablePanel
+        id="workspace-left"
+        panelRef={leftPanelRef}
+        collapsible
+        collapsedSize="0px"
+        defaultSize="20%"
+        minSize="200px"
+        maxSize="30%"
+        onResize={() => setIsLeftOpen(!leftPanelRef.current?.isCollapsed())}
+      >
+        {leftSidebar}
+      </ResizablePanel>
+      <PanelDivider aria-label="Resize the sidebar" className={isLeftOpen ? undefined : 'hidden'} />
+      <ResizablePanel id="workspace-main" minSize="30%">
+        {mainContent}
+      </ResizablePanel>
+    </ResizablePanelGroup>
+  )
+}
+
+/** A view: its title bar above its panel, which scrolls by itself. */
+export function WorkspaceContentLayout({ titlebarSlot, mainPanel }: { titlebarSlot: ReactNode; mainPanel: ReactNode }) {
+  return (
+    <main className="flex h-full min-w-0 flex-col overflow-hidden bg-background-1">
+      {titlebarSlot}
+      <div className="flex min-h-0 flex-1 flex-col">{mainPanel}</div>
+    </main>
+  )
+}

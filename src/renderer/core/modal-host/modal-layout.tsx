@@ -1,0 +1,77 @@
+import { useEffect, useRef, type ReactNode } from 'react'
+
+interface AnimatedHeightProps {
+  children: ReactNode
+  className?: string
+  /** Hears the start and the end of each change; first that none is under way. */
+  onAnimatingChange?: (isAnimating: boolean) => void
+}
+
+/** Long enough to follow what grows, as between two modes of a dialog. */
+const GROWTH_MS = 250
+
+/** Grows and shrinks smoothly with its content. What does not fit is cut off only meanwhile. */
+export function AnimatedHeight({ children, className, onAnimatingChange }: AnimatedHeightProps) {
+  const container = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  const report = useRef(onAnimatingChange)
+  useEffect(() => {
+    report.current = onAnimatingChange
+  }, [onAnimatingChange])
+
+  useEffect(() => {
+    const [outer, inner] = [container.current, content.current]
+    if (!outer || !inner) return undefined
+    let height = inner.offsetHeight
+    let growth: Animation | undefined
+    report.current?.(false)
+    const observer = new ResizeObserver(() => {
+      if (inner.offsetHeight === height) return
+      const from = growth ? outer.offsetHeight : height
+      height = inner.offsetHeight
+      growth?.cancel()
+      const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
+      const current = outer.animate(
+        [
+          { height: `${from}px`, overflow: 'clip' },
+          { height: `${height}px`, overflow: 'clip' },
+        ],
+        { duration: isCalm ? 0 : GROWTH_MS, easing: 'ease-in-out' },
+      )
+      growth = current
+      report.current?.(true)
+      current.addEventListener('finish', () => {
+        growth = undefined
+        report.current?.(false)
+      })
+    })
+    observer.observe(inner)
+    return () => {
+      observer.disconnect()
+      growth?.cancel()
+    }
+  }, [])
+
+  return (
+    <div ref={container} data-slot="animated-height" className={className}>
+      <div ref={content}>{children}</div>
+    </div>
+  )
+}
+
+interface ModalLayoutProps {
+  header: ReactNode
+  children: ReactNode
+  footer: ReactNode
+}
+
+/** A dialog that follows the height of its body, as between two modes. The body scrolls when the window is low. */
+export function ModalLayout({ header, children, footer }: ModalLayoutProps) {
+  return (
+    <>
+      {header}
+      <AnimatedHeight className="min-h-0 overflow-y-auto">{children}</AnimatedHeight>
+      {footer}
+    </>
+  )
+}

@@ -1,0 +1,52 @@
+import { observer } from 'mobx-react-lite'
+import { Suspense, useDeferredValue, useState, type ComponentType } from 'react'
+
+import { modalRegistry, modalStore, type ModalPosition, type ModalSize } from '../modals/index.ts'
+import { cn, Dialog, DialogContent } from '../ui/index.ts'
+
+const SIZE_CLASSES: Record<ModalSize, string> = {
+  xs: 'sm:max-w-80',
+  sm: 'sm:max-w-96',
+  md: 'sm:max-w-128',
+  lg: 'sm:max-w-168',
+  xl: 'sm:max-w-224',
+}
+
+const POSITION_CLASSES: Record<ModalPosition, string> = {
+  center: '',
+  top: 'top-[15%] translate-y-0',
+}
+
+interface Shown {
+  entry: { component: ComponentType<object>; size: ModalSize; position: ModalPosition }
+  args: object
+}
+
+/** Where the window's dialogs appear, one at a time. */
+export const ModalRenderer = observer(() => {
+  const { activeModalId: id, activeModalArgs: args } = modalStore
+  const entry = (id ? modalRegistry[id] : undefined) as Shown['entry'] | undefined
+  // A dialog that fades out still shows what it was.
+  const [last, setLast] = useState<Shown>()
+  if (entry && args && args !== last?.args) setLast({ entry, args })
+
+  // A dialog opens with its content, so that the focus finds its place: the frame waits until the code is there.
+  const shown = useDeferredValue(last)
+  if (!shown) return null
+  const { component: Content, size, position } = shown.entry
+  return (
+    <Suspense>
+      <Dialog
+        open={entry === shown.entry}
+        onOpenChange={(isOpen, { reason }) => {
+          const isPassive = reason === 'escape-key' || reason === 'outside-press'
+          if (!isOpen && !(isPassive && modalStore.closeGuardActive)) modalStore.closeModal()
+        }}
+      >
+        <DialogContent className={cn(SIZE_CLASSES[size], POSITION_CLASSES[position])}>
+          <Content {...shown.args} />
+        </DialogContent>
+      </Dialog>
+    </Suspense>
+  )
+})

@@ -1,0 +1,66 @@
+import { when } from 'mobx'
+import { useEffect, useEffectEvent } from 'react'
+
+import {
+  appRedoChannel,
+  appUndoChannel,
+  menuCloseTabChannel,
+  menuOpenSettingsChannel,
+  menuRedoChannel,
+  menuUndoChannel,
+  notificationFocusTaskChannel,
+} from '../../../shared/events.ts'
+import { getTaskView } from '../app-state/index.ts'
+import { commandRegistry } from '../commands/index.ts'
+import { navigation } from '../navigation/index.ts'
+import { events } from '../rpc/index.ts'
+import { views } from '../views/index.ts'
+
+/** A task that is set up for longer than this is left on the tab that it opens with. */
+const TAB_PATIENCE_MS = 10_000
+
+/** Shows the tab of a conversation as soon as its task has one. */
+async function activateConversation(
+  { projectId, taskId }: { projectId: string; taskId: string },
+  conversationId: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const find = () => {
+    const tabs = getTaskView(projectId, taskId)?.tabManager
+    const tab = tabs?.resolvedTabs.find(each => each.kind === 'conversation' && each.conversationId === conversationId)
+    return tabs && tab && { tabs, tabId: tab.tabId }
+  }
+  await when(() => find() !== undefined, { timeout: TAB_PATIENCE_MS, signal })
+  const found = find()
+  found?.tabs.setActiveTab(found.tabId)
+}
+
+/**
+ * Does what the application menu and the system's notifications ask for. `onOpenSettings` makes way for the settings,
+ * or answers false where they can't be shown.
+ */
+export function AppMenuEvents({ onOpenSettings = () => true }: { onOpenSettings?: () => boolean }) {
+  const openSettings = useEffectEvent(() => {
+    if (!('settings' in views) || !onOpenSettings()) return
+    if (navigation.currentViewId !== 'settings') navigation.navigate('settings')
+  })
+  useEffect(() => {
+    const gone = new AbortController()
+    const stops = [
+      events.on(menuOpenSettingsChannel, () => openSettings()),
+      events.on(menuUndoChannel, () => events.emit(appUndoChannel)),
+      events.on(menuRedoChannel, () => events.emit(appRedoChannel)),
+      events.on(menuCloseTabChannel, () => void commandRegistry.dispatch('tabClose')),
+      events.on(notificationFocusTaskChannel, ({ conversationId, ...task }) => {
+        if (!('task' in views)) return
+        navigation.navigate('task', task)
+        if (conversationId) activateConversation(task, conversationId, gone.signal).catch(() => {})
+      }),
+    ]
+    return () => {
+      gone.abort()
+      for (const stop of stops) stop()
+    }
+  }, [])
+  return null
+}

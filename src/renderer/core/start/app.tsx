@@ -1,0 +1,57 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { useLayoutEffect, useRef } from 'react'
+
+import { createMenuButton } from '../../../shell/page/index.ts'
+import { useDeepLink } from '../deep-links/index.ts'
+import { KeyboardShortcuts } from '../keyboard/index.ts'
+import {
+  WorkspaceLayout,
+  WorkspaceLayoutContextProvider,
+  workspaceParts,
+  WorkspaceViewContent,
+} from '../layout/index.ts'
+import { ModalRenderer } from '../modal-host/index.ts'
+import { queryClient } from '../query-cache/index.ts'
+import { KeyboardBindings } from '../settings/index.ts'
+import { ThemeProvider } from '../theme/index.ts'
+import { Toaster } from '../toast/index.ts'
+import { TooltipProvider } from '../ui/index.ts'
+import { AppMenuEvents } from './app-menu-events.tsx'
+
+/** The application menu has its place in the corner, whatever is shown beside it. */
+function MenuButton() {
+  const place = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => place.current?.replaceChildren(createMenuButton()), [])
+  return <div ref={place} className="fixed top-1.5 left-2.5 z-10 [app-region:no-drag]" />
+}
+
+function Workspace() {
+  useDeepLink()
+  const { LeftSidebar } = workspaceParts
+  const content = <WorkspaceViewContent dialogs={<ModalRenderer />} />
+  return (
+    <>
+      <KeyboardShortcuts />
+      <MenuButton />
+      {LeftSidebar ? <WorkspaceLayout leftSidebar={<LeftSidebar />} mainContent={content} /> : content}
+      <Toaster />
+    </>
+  )
+}
+
+export function App() {
+  return (
+    <QueryClientProvider client={queryClient}>
+      <KeyboardBindings>
+        <ThemeProvider>
+          <TooltipProvider delay={300}>
+            <WorkspaceLayoutContextProvider>
+              <AppMenuEvents />
+              <Workspace />
+            </WorkspaceLayoutContextProvider>
+          </TooltipProvider>
+        </ThemeProvider>
+      </KeyboardBindings>
+    </QueryClientProvider>
+  )
+}

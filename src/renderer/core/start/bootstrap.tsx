@@ -1,0 +1,42 @@
+import { createRoot } from 'react-dom/client'
+
+import { setupCommands } from '../app-commands/index.ts'
+import { appState } from '../app-state/index.ts'
+import { ErrorBoundary, ErrorFallback } from '../errors/index.ts'
+import { wireQueryInvalidation } from '../invalidation/index.ts'
+import { log } from '../log/index.ts'
+import { rpc } from '../rpc/index.ts'
+import { viewStateCache } from '../view-state/index.ts'
+import { App } from './app.tsx'
+import { followNavigation } from './follow-navigation.ts'
+
+/** Brings the stores to where the person left them. Projects open by themselves meanwhile; nothing waits for a host. */
+async function restore(): Promise<void> {
+  const { projects, sidebar } = appState
+  const [saved] = await Promise.all([rpc.viewState.getAll(), projects?.load()])
+  viewStateCache.populate(saved)
+  if (saved.navigation) appState.navigation.restoreSnapshot(saved.navigation)
+  if (saved.sidebar) sidebar?.restoreSnapshot(saved.sidebar)
+  else sidebar?.expandAllProjects()
+}
+
+/** Starts the window. */
+export async function bootstrap(): Promise<void> {
+  const root = createRoot(document.getElementById('root')!)
+  wireQueryInvalidation()
+  try {
+    await restore()
+  } catch (error) {
+    log.error('Renderer bootstrap failed:', error)
+    root.render(<ErrorFallback message={String(error)} onReload={() => location.reload()} />)
+    return
+  }
+  appState.start()
+  setupCommands()
+  followNavigation()
+  root.render(
+    <ErrorBoundary>
+      <App />
+    </ErrorBoundary>,
+  )
+}

@@ -1,0 +1,99 @@
+// Parts of a window for tests: a sidebar, a second view with many commands, and a dialog.
+import { PanelLeft } from 'lucide-react'
+
+import type { Command } from '../../src/renderer/core/commands/index.ts'
+import {
+  NavButtons,
+  Titlebar,
+  useWorkspaceLayoutContext,
+  workspaceParts,
+} from '../../src/renderer/core/layout/index.ts'
+import { useShowModal } from '../../src/renderer/core/modal-host/index.ts'
+import { createModal, modalRegistry, type ModalProps } from '../../src/renderer/core/modals/index.ts'
+import { navigation } from '../../src/renderer/core/navigation/index.ts'
+import {
+  Button,
+  ConfirmButton,
+  DialogContentArea,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Field,
+  FieldLabel,
+  IconButton,
+  Input,
+} from '../../src/renderer/core/ui/index.ts'
+import { views } from '../../src/renderer/core/views/index.ts'
+
+function Sidebar() {
+  const { toggleLeft } = useWorkspaceLayoutContext()
+  return (
+    <nav aria-label="Places" className="h-full bg-background">
+      <div className="flex h-10 items-center justify-end px-2">
+        <NavButtons />
+        <IconButton label="Toggle left sidebar" shortcut="toggleLeftSidebar" onClick={toggleLeft}>
+          <PanelLeft />
+        </IconButton>
+      </div>
+      <Button variant="ghost" onClick={() => navigation.navigate('library', { tab: 'prompts' })}>
+        Library
+      </Button>
+    </nav>
+  )
+}
+workspaceParts.LeftSidebar = Sidebar
+
+const command = (index: number): Command => ({
+  id: `task.${index}`,
+  label: `Command ${index}`,
+  description: '',
+  group: 'Test',
+  execute: () => void (document.title = `Ran ${index}`),
+})
+const commands = Array.from({ length: 10_000 }, (_, index) => command(index))
+
+views.library = {
+  TitlebarSlot: () => <Titlebar leftSlot="Library" />,
+  MainPanel: () => <h1>Prompts</h1>,
+  commandProvider: () => ({ scopeId: 'task', getCommands: () => commands }),
+}
+
+function AddProjectDialog({ mode, onSuccess }: ModalProps<'addProjectModal'>) {
+  const openNext = useShowModal('confirmActionModal')
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>Add project</DialogTitle>
+      </DialogHeader>
+      <DialogContentArea>
+        <Field>
+          <FieldLabel>Name</FieldLabel>
+          <Input data-autofocus defaultValue={mode} />
+        </Field>
+      </DialogContentArea>
+      <DialogFooter>
+        <Button variant="outline" onClick={() => openNext({ title: 'Sure?', description: 'Or not.' })}>
+          Next
+        </Button>
+        <ConfirmButton onClick={() => onSuccess()}>Add</ConfirmButton>
+      </DialogFooter>
+    </>
+  )
+}
+modalRegistry.addProjectModal = createModal(AddProjectDialog)
+
+function ConfirmDialog({ title, onClose }: ModalProps<'confirmActionModal'>) {
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>{title}</DialogTitle>
+      </DialogHeader>
+      <DialogFooter>
+        <Button data-autofocus onClick={onClose}>
+          Cancel
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}
+modalRegistry.confirmActionModal = createModal(ConfirmDialog, { size: 'xs' })
