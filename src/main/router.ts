@@ -1,6 +1,7 @@
 import { createRPCRouter } from '../shared/rpc.ts'
 import { conversationController } from './agents/conversations/index.ts'
 import { dependenciesController } from './agents/dependencies/index.ts'
+import { ptyController } from './agents/pty-requests/index.ts'
 import { searchController } from './core/search/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
@@ -19,6 +20,7 @@ export const rpcRouter = createRPCRouter({
   providerSettings: providerSettingsController,
   repository: repositoryController,
   fs: filesController,
+  pty: ptyController,
   ssh: sshController,
   projects: projectController,
   conversations: conversationController,

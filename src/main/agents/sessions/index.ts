@@ -7,10 +7,11 @@ export {
   resolveLocalPtySpawn,
   type LocalPtySpawnIntent,
   type LocalPtySpawnResolution,
+  type SpawnCommand,
 } from './spawn.ts'
 export { buildTmuxShellLine, hasTmuxSession, killTmuxSession, killTmuxSessionsOf, makeTmuxSessionName } from './tmux.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
-export { SessionGroup } from './session-group.ts'
+export { SessionGroup, type EndedRun } from './session-group.ts'
 export type { ConversationProviderOptions, IConversationProvider } from './types.ts'
 export { SshConversationProvider } from './ssh-conversation-provider.ts'
 export { openSsh2Pty, type Ssh2PtySession, type SshSessionConfig } from './ssh-session.ts'

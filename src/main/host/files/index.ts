@@ -1,2 +1,2 @@
 export { filesController } from './controller.ts'
-export { setWorkspaceLookup, type WorkspaceLookup } from './workspaces.ts'
+export { setWorkspaceLookup, workspaces, type WorkspaceLookup } from './workspaces.ts'

@@ -6,7 +6,6 @@ export { openFolder, openMachine, type Folder, type WorkspaceType } from './fold
 export { getGitHubToken, hasGitHubToken, setGitHubTokenLookup } from './github-token.ts'
 export { resolveTaskEnv, type TaskEnv } from './task-env.ts'
 export { buildTaskProviders } from './task-providers.ts'
-export type { ITerminalProvider } from './terminals.ts'
 export type { OpenProject, ReleaseMode, TaskWorkspace } from './types.ts'
 export { createWorkspaceFactory } from './workspace-factory.ts'
 export type { WorkspaceFactory } from './workspace-registry.ts'

@@ -3,10 +3,10 @@ import {
   SshConversationProvider,
   type IConversationProvider,
 } from '../../agents/sessions/index.ts'
+import { LocalTerminalProvider, SshTerminalProvider, type ITerminalProvider } from '../../agents/terminals/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { openMachine, type WorkspaceType } from './folder.ts'
 import type { TaskEnv } from './task-env.ts'
-import { createTerminalProvider, type ITerminalProvider } from './terminals.ts'
 
 interface ProviderOptions extends TaskEnv {
   projectId: string
@@ -35,5 +35,7 @@ export function buildTerminalProvider(
   options: TaskEnv & { projectId: string; scopeId: string; taskPath: string },
   ctx: IExecutionContext,
 ): ITerminalProvider {
-  return createTerminalProvider(type, { ...options, ctx })
+  return type.kind === 'local'
+    ? new LocalTerminalProvider({ ...options, ctx })
+    : new SshTerminalProvider({ ...options, ctx, proxy: type.proxy, connectionId: type.connectionId })
 }

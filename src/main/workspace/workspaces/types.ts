@@ -1,3 +1,4 @@
+import type { LifecycleScriptService } from '../../agents/lifecycle-scripts/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import type { GitService } from '../git/index.ts'
@@ -5,7 +6,6 @@ import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import type { GitFetchService, GitRepositoryService } from '../repository/index.ts'
 import type { WorktreeService } from '../worktrees/index.ts'
 import type { WorkspaceType } from './folder.ts'
-import type { LifecycleScriptService } from './terminals.ts'
 
 /** "terminate" ends everything for good; "detach" lets go, and what tmux keeps goes on. */
 export type ReleaseMode = 'terminate' | 'detach'

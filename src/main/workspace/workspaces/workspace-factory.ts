@@ -1,4 +1,5 @@
 import type { Task } from '../../../shared/tasks.ts'
+import { LifecycleScriptService } from '../../agents/lifecycle-scripts/index.ts'
 import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { runAll } from '../lifecycle/index.ts'
 import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
@@ -6,7 +7,6 @@ import { openFolder, openMachine, type WorkspaceType } from './folder.ts'
 import { hasGitHubToken } from './github-token.ts'
 import { resolveTaskEnv } from './task-env.ts'
 import { buildTerminalProvider } from './task-providers.ts'
-import { createLifecycleScriptService } from './terminals.ts'
 import type { OpenProject } from './types.ts'
 import type { WorkspaceFactory } from './workspace-registry.ts'
 import { openScripts, runTeardownScript } from './workspace-scripts.ts'
@@ -29,7 +29,7 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
     const { fs, git } = openFolder(type, path)
     const { scripts, ...env } = await resolveTaskEnv(task, { path, fs, git }, project)
     const terminals = buildTerminalProvider(type, { projectId, scopeId: id, taskPath: path, ...env }, ctx)
-    const service = createLifecycleScriptService({ projectId, workspaceId: id, terminals })
+    const service = new LifecycleScriptService({ projectId, workspaceId: id, terminals })
     const ownScripts = { workspaceId: id, service, scripts, logPrefix }
     const ownFetchService = sharesRepository ? undefined : new GitFetchService(git, hasGitHubToken)
     return {

@@ -1,7 +1,7 @@
+import type { LifecycleScriptService } from '../../agents/lifecycle-scripts/index.ts'
 import { log } from '../../core/log/index.ts'
 import { TimeoutSignal, withTimeout } from '../lifecycle/index.ts'
 import type { LifecycleScripts } from './task-env.ts'
-import type { LifecycleScriptService } from './terminals.ts'
 
 /** A person who closes a task waits for it, so a script that hangs is left alone after that. */
 const TEARDOWN_SCRIPT_WAIT_MS = 10_000

@@ -1,0 +1,87 @@
+import { makePtySessionId } from '../../../shared/pty-session-id.ts'
+import { createScriptTerminalId } from '../../../shared/script-terminal-id.ts'
+import { ptySessionRegistry, type TerminalSize } from '../pty/index.ts'
+import type { ITerminalProvider } from '../terminals/index.ts'
+import { typedLine } from './typed-line.ts'
+
+export interface LifecycleScript {
+  /** "setup", "run", "teardown" or a custom script's name. */
+  type: string
+  script: string
+}
+
+interface PrepareOptions {
+  initialSize?: TerminalSize
+}
+
+interface RunOptions extends PrepareOptions {
+  /** Ends the shell after the script. */
+  exit?: boolean
+  /** Waits for the end of the shell. */
+  waitForExit?: boolean
+}
+
+interface Options {
+  projectId: string
+  workspaceId: string
+  terminals: ITerminalProvider
+}
+
+/** The scripts of one workspace. Each has a terminal whose shell stands ready, and is typed into it to run. */
+export class LifecycleScriptService {
+  readonly #options: Options
+  readonly #registry: Pick<typeof ptySessionRegistry, 'get'>
+  #isDisposed = false
+
+  constructor(options: Options, registry = ptySessionRegistry) {
+    this.#options = options
+    this.#registry = registry
+  }
+
+  async resolveIds({ type, script }: LifecycleScript): Promise<{ terminalId: string; sessionId: string }> {
+    const { projectId, workspaceId } = this.#options
+    const terminalId = await createScriptTerminalId({ projectId, scopeId: workspaceId, type, script })
+    return { terminalId, sessionId: makePtySessionId(projectId, workspaceId, terminalId) }
+  }
+
+  /** Opens the script's terminal, unless it is open. */
+  async prepareLifecycleScript(script: LifecycleScript, { initialSize }: PrepareOptions = {}): Promise<void> {
+    const { projectId, workspaceId, terminals } = this.#options
+    const { terminalId: id } = await this.resolveIds(script)
+    if (this.#isDisposed) return
+    await terminals.spawnLifecycleScript({
+      terminal: { id, projectId, taskId: workspaceId, name: script.type, ssh: false },
+      initialSize,
+      watchDevServer: script.type === 'run',
+    })
+  }
+
+  async runLifecycleScript(
+    script: LifecycleScript,
+    { waitForExit = false, exit = false, initialSize }: RunOptions = {},
+  ): Promise<void> {
+    const { sessionId } = await this.resolveIds(script)
+    if (!this.#registry.get(sessionId)) await this.prepareLifecycleScript(script, { initialSize })
+    const session = this.#registry.get(sessionId)
+    if (!session) {
+      const { workspaceId } = this.#options
+      throw new Error(`Lifecycle script session unavailable for ${script.type} in workspace ${workspaceId}`)
+    }
+    const ended = new Promise<void>(resolve => session.onExit(() => resolve()))
+    session.write(typedLine(script.script, { exit }))
+    if (waitForExit) await ended
+    // A fresh shell stands ready for the next run.
+    else if (exit) void ended.then(() => this.prepareLifecycleScript(script, { initialSize }))
+  }
+
+  async prepareAndRunLifecycleScript(script: LifecycleScript, options: RunOptions = {}): Promise<void> {
+    await this.prepareLifecycleScript(script, options)
+    await this.runLifecycleScript(script, options)
+  }
+
+  /** Ends all script terminals. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true
+    await this.#options.terminals.destroyAll()
+  }
+}

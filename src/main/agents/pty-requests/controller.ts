@@ -1,0 +1,40 @@
+import { err, ok, type Result } from '../../../shared/result.ts'
+import { createRPCController } from '../../../shared/rpc.ts'
+import { log } from '../../core/log/index.ts'
+import { ptySessionRegistry, type IPtySession } from '../pty/index.ts'
+import { uploadFiles } from './upload-files.ts'
+
+function withSession(sessionId: string, act: (session: IPtySession) => void): Result<undefined, { type: 'not_found' }> {
+  const session = ptySessionRegistry.get(sessionId)
+  if (!session) return err({ type: 'not_found' })
+  act(session)
+  return ok()
+}
+
+export const ptyController = createRPCController({
+  sendInput: (sessionId: string, data: string) => withSession(sessionId, session => session.write(data)),
+
+  resize: (sessionId: string, cols: number, rows: number) =>
+    withSession(sessionId, session => session.resize(cols, rows)),
+
+  /** The latest output, empty when there is none. What comes after it follows as `pty:data`. */
+  subscribe: (sessionId: string) => ok({ buffer: ptySessionRegistry.subscribe(sessionId) }),
+
+  unsubscribe(sessionId: string) {
+    ptySessionRegistry.unsubscribe(sessionId)
+    return ok()
+  },
+
+  /** Whoever started the program sees it end, and may start it again. */
+  kill(sessionId: string) {
+    try {
+      ptySessionRegistry.get(sessionId)?.kill()
+    } catch (error) {
+      log.warn('ptyController.kill: error killing PTY', { sessionId, error: String(error) })
+    }
+    ptySessionRegistry.unregister(sessionId)
+    return ok()
+  },
+
+  uploadFiles,
+})

@@ -1,0 +1,1 @@
+export { ptyController } from './controller.ts'

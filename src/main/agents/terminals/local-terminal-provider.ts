@@ -1,0 +1,34 @@
+import { spawnLocalPty, type IPtySession } from '../pty/index.ts'
+import {
+  buildTerminalEnv,
+  logLocalPtySpawnWarnings,
+  makeTmuxSessionName,
+  resolveLocalPtySpawn,
+} from '../sessions/index.ts'
+import { TerminalSessions, terminalSupport } from './terminal-sessions.ts'
+import type { TerminalProviderOptions, TerminalRun } from './types.ts'
+
+export class LocalTerminalProvider extends TerminalSessions {
+  protected override readonly probesDevServers = true
+
+  constructor(options: TerminalProviderOptions, support = terminalSupport) {
+    super('Local', options, support)
+  }
+
+  protected override async open(sessionId: string, run: TerminalRun): Promise<IPtySession> {
+    const { terminal, size, command } = run
+    const { taskPath: cwd, tmux, shellSetup, taskEnvVars } = this.options
+    const { warnings, ...program } = resolveLocalPtySpawn({
+      intent: {
+        ...(command ? { kind: 'run-command', command } : { kind: 'interactive-shell' }),
+        cwd,
+        shellSetup,
+        tmuxSessionName: tmux ? makeTmuxSessionName(sessionId) : undefined,
+      },
+      platform: process.platform,
+      env: process.env,
+    })
+    logLocalPtySpawnWarnings('LocalTerminalProvider', warnings, { terminalId: terminal.id, sessionId })
+    return spawnLocalPty({ id: sessionId, ...program, ...size, env: { ...buildTerminalEnv(), ...taskEnvVars } })
+  }
+}

@@ -1,0 +1,104 @@
+import type { TerminalRecord } from '../../../shared/terminals.ts'
+import { log } from '../../core/log/index.ts'
+import { sshConnectionManager, type SshClientProxy, type SshPoolEvent } from '../../host/ssh/index.ts'
+import type { IPtySession, TerminalSize } from '../pty/index.ts'
+import { makeTmuxSessionName, openSsh2Pty, type EndedRun, type SpawnCommand } from '../sessions/index.ts'
+import { TerminalSessions, terminalSupport } from './terminal-sessions.ts'
+import type { TerminalProviderOptions, TerminalRun, TerminalSpawnPolicy } from './types.ts'
+
+interface SshTerminalProviderOptions extends TerminalProviderOptions {
+  proxy: SshClientProxy
+  connectionId: string
+}
+
+export class SshTerminalProvider extends TerminalSessions {
+  protected override readonly probesDevServers = false
+  readonly #proxy: SshClientProxy
+  readonly #connectionId: string
+  /** The person's terminals. They come back with the connection, in the size they had. */
+  readonly #tracked = new Map<string, { terminal: TerminalRecord; size?: TerminalSize }>()
+
+  constructor({ proxy, connectionId, ...options }: SshTerminalProviderOptions, support = terminalSupport) {
+    super('Ssh', options, support)
+    this.#proxy = proxy
+    this.#connectionId = connectionId
+  }
+
+  override async spawnWithPolicy(
+    terminal: TerminalRecord,
+    size: TerminalSize | undefined,
+    command: SpawnCommand | undefined,
+    policy: TerminalSpawnPolicy,
+  ): Promise<void> {
+    if (policy.trackForRehydrate) {
+      if (this.#tracked.size === 0) sshConnectionManager.on('connection-event', this.#onConnectionEvent)
+      this.#tracked.set(terminal.id, { terminal, size })
+    }
+    await super.spawnWithPolicy(terminal, size, command, policy)
+  }
+
+  override async killTerminal(terminalId: string): Promise<void> {
+    this.#tracked.delete(terminalId)
+    if (this.#tracked.size === 0) this.#forgetAll()
+    await super.killTerminal(terminalId)
+  }
+
+  override async detachAll(): Promise<void> {
+    this.#forgetAll()
+    await super.detachAll()
+  }
+
+  override async destroyAll(): Promise<void> {
+    this.#forgetAll()
+    await super.destroyAll()
+  }
+
+  /** Starts all of the person's terminals that do not run. */
+  async rehydrate(): Promise<void> {
+    await Promise.all(
+      [...this.#tracked.values()].map(async ({ terminal, size }) => {
+        try {
+          await this.spawnTerminal(terminal, size)
+        } catch (error) {
+          const context = { terminalId: terminal.id, error: String(error) }
+          log.error('SshTerminalProvider: rehydrate failed', context)
+        }
+      }),
+    )
+  }
+
+  protected override async open(sessionId: string, run: TerminalRun): Promise<IPtySession | undefined> {
+    const { command, size } = run
+    const { taskPath: cwd, tmux, shellSetup, taskEnvVars: env } = this.options
+    const opened = await openSsh2Pty(this.#proxy, {
+      id: sessionId,
+      config: {
+        cwd,
+        shellSetup,
+        tmuxSessionName: tmux ? makeTmuxSessionName(sessionId) : undefined,
+        ...(command?.kind === 'shell-line' ? { command: command.commandLine } : command),
+      },
+      ...size,
+      env,
+    })
+    if (opened.success) return opened.data
+    log.error('SshTerminalProvider: failed to open SSH channel', { sessionId, error: opened.error.message })
+    return undefined
+  }
+
+  protected override onEnd({ run: { terminal }, size }: EndedRun<TerminalRun>): void {
+    const tracked = this.#tracked.get(terminal.id)
+    if (tracked) tracked.size = size
+  }
+
+  #forgetAll(): void {
+    this.#tracked.clear()
+    sshConnectionManager.off('connection-event', this.#onConnectionEvent)
+  }
+
+  readonly #onConnectionEvent = ({ type, connectionId }: SshPoolEvent): void => {
+    // After a long outage it is the person who connects again.
+    const isBack = type === 'reconnected' || type === 'connected'
+    if (isBack && connectionId === this.#connectionId) void this.rehydrate()
+  }
+}
