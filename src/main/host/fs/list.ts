@@ -1,4 +1,4 @@
-import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs'
+import { lstatSync, readdirSync, statSync, type Stats } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 
 import { TimeSlices } from './time-slices.ts'
@@ -47,16 +47,16 @@ export async function listFolder(
     return true
   }
 
-  const visit = async (folder: string, prefix: string, dirents: Dirent[]): Promise<void> => {
-    for (const dirent of dirents) {
+  // Names only: their kinds come with the status, and 100,000 more objects would cost a tenth of the time.
+  const visit = async (folder: string, prefix: string, names: string[]): Promise<void> => {
+    for (const name of names) {
       if (signal.aborted || truncateReason === 'maxEntries') return
       // Asking for the time at every entry would cost more than it saves.
       if (entries.length % 100 === 0 && isOutOfTime()) return
-      if (!isWanted(dirent.name)) continue
-      const path = `${folder}/${dirent.name}`
-      const stats = tryStat(path)
-      if (!stats) continue
-      const entry = toFileEntry(prefix + dirent.name, stats, dirent.isDirectory() ? 'dir' : 'file')
+      if (!isWanted(name)) continue
+      const path = `${folder}/${name}`
+      const entry = tryEntry(prefix + name, path)
+      if (!entry) continue
       entries.push(entry)
       if (entries.length === maxEntries) {
         truncateReason = 'maxEntries'
@@ -64,12 +64,12 @@ export async function listFolder(
       }
       if (slices.isOver) await slices.pause()
       if (options.recursive && entry.type === 'dir' && !isOutOfTime())
-        await visit(path, `${entry.path}/`, attempt(() => readdirSync(path, { withFileTypes: true })) ?? [])
+        await visit(path, `${entry.path}/`, attempt(() => readdirSync(path)) ?? [])
     }
   }
 
   // The first look is asynchronous: where a network drive hangs, it hangs here and holds up nobody else.
-  await visit(start, startPrefix, await readdir(start, { withFileTypes: true }).catch(() => []))
+  await visit(start, startPrefix, await readdir(start).catch(() => []))
   return {
     entries,
     total: entries.length,
@@ -87,9 +87,12 @@ function nameFilter({ filter, includeHidden }: ListOptions): (name: string) => b
 }
 
 /** As `attempt`, but without a function for each of 100,000 files. */
-function tryStat(path: string): Stats | undefined {
+function tryEntry(path: string, file: string): FileEntry | undefined {
   try {
-    return statSync(path)
+    const stats = lstatSync(file)
+    return stats.isSymbolicLink()
+      ? toFileEntry(path, statSync(file), 'file')
+      : toFileEntry(path, stats, stats.isDirectory() ? 'dir' : 'file')
   } catch {
     return undefined
   }
