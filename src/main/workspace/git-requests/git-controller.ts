@@ -163,7 +163,7 @@ function attempt<Args extends unknown[], T>(method: string, names: string[], run
     } catch (error) {
       const { projectId, workspaceId } = copy
       const details = Object.fromEntries(names.map((name, index) => [name, args[index]]))
-      log.error(`gitCtrl.${method} failed`, { projectId, workspaceId, ...details, error })
+      log.error(`gitCtrl.${method} failed`, { projectId, workspaceId, ...details, error: String(error) })
       return err({ type: 'git_error', message: String(error) })
     }
   })

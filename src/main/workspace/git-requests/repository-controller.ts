@@ -66,7 +66,7 @@ export const repositoryController = createRPCController({
     headRefName: string,
     headRepositoryUrl: string,
     isFork: boolean,
-  ): Promise<Result<{ localBranch: string }, { type: 'not_found'; prNumber?: number } | FetchPrError>> {
+  ): Promise<Result<{ localBranch: string }, NotFound | FetchPrError>> {
     const project = projectManager.getProject(projectId)
     if (!project) return err({ type: 'not_found' })
     const { repository } = project

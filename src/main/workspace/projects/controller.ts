@@ -72,13 +72,16 @@ export const projectController = createRPCController({
 
   async openProject(projectId: string): Promise<Result<undefined, OpenProjectError>> {
     const project = getProjectById(projectId)
-    if (!project) return err({ type: 'error', message: `Project not found: ${projectId}` })
-    const { type, path } = project
-    if (type === 'local' && !(await isFolder(path))) return err({ type: 'path-not-found', path })
+    if (project?.type === 'local' && !(await isFolder(project.path))) {
+      return err({ type: 'path-not-found', path: project.path })
+    }
+    // It may have been deleted while its folder was looked for.
+    if (!project || !getProjectById(projectId))
+      return err({ type: 'error', message: `Project not found: ${projectId}` })
     const result = await projectManager.openProject(project)
     if (result.success) return ok()
     // The connection is what the person can mend.
-    if (type === 'ssh') return err({ type: 'ssh-disconnected', connectionId: project.connectionId })
+    if (project.type === 'ssh') return err({ type: 'ssh-disconnected', connectionId: project.connectionId })
     return err({ type: 'error', message: result.error.message })
   },
 })

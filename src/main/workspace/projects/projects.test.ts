@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -33,14 +35,14 @@ beforeEach(() => {
   repository.commit('first', { 'src/a.txt': 'a\n' })
 })
 afterEach(async () => {
-  vi.restoreAllMocks()
   await projectManager.dispose()
   await sshConnectionManager.disconnectAll()
+  vi.restoreAllMocks()
   rmSync(folder, { recursive: true })
 })
 
-function saveConnection(id: string): void {
-  const { host, port, username, keyFile } = sshd
+function saveConnection(id: string, port = sshd.port): void {
+  const { host, username, keyFile } = sshd
   const login = { host, port, username, auth_type: 'key', private_key_path: keyFile, use_agent: 0 } as const
   run(db.insertInto('ssh_connections').values({ id, name: id, ...login }))
 }
@@ -140,7 +142,7 @@ test('a project on an SSH host moves to another connection', async () => {
   expect(projects.getSshProjectByPath(path, 'one')).toMatchObject({ type: 'ssh', id, baseRef: 'main' })
   expect(projectManager.getProject(id)?.defaultWorkspaceType).toMatchObject({ connectionId: 'one' })
   await expect(projects.createSshProject({ name: 'Same', path, connectionId: 'two' })).rejects.toThrow(
-    `The project "Far" on another machine has the same path, ${path}.`,
+    `The project "Far", on another machine or connection, already has the path ${path}.`,
   )
 
   await projects.updateProjectConnection(id, 'two')
@@ -154,4 +156,24 @@ test('a project on an SSH host moves to another connection', async () => {
   run(db.deleteFrom('ssh_connections').where('id', '=', 'two'))
   expect(await projects.openProject(id)).toMatchObject({ error: { type: 'ssh-disconnected', connectionId: null } })
   await expect(projects.updateProjectConnection('gone', 'one')).rejects.toThrow('Project gone not found')
+})
+
+test('hosts that never answer delay nobody, and their projects can be deleted', async () => {
+  const deadHost = createServer().listen(0, '127.0.0.1')
+  await once(deadHost, 'listening')
+  saveConnection('dead', (deadHost.address() as AddressInfo).port)
+  const values = { name: 'Dead', workspace_provider: 'ssh', ssh_connection_id: 'dead' } as const
+  for (const id of ['d1', 'd2']) run(db.insertInto('projects').values({ ...values, id, path: `/${id}` }))
+  const { id } = await projects.createLocalProject({ name: 'Project', path: repository.path })
+  await projectManager.closeProject(id)
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const dead = ['d1', 'd2'].map(deadId => projects.openProject(deadId))
+  expect(await projects.openProject(id)).toMatchObject({ success: true })
+  expect(projects.getProjectBootstrapStatus('d1')).toEqual({ status: 'bootstrapping' })
+  for (const deadId of ['d1', 'd2']) await projects.deleteProject(deadId)
+  for (const answer of dead) expect(await answer).toMatchObject({ error: { type: 'ssh-disconnected' } })
+  expect(projects.getProjects()).toHaveLength(1)
+  deadHost.close()
 })

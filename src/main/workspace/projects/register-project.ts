@@ -88,7 +88,10 @@ async function resolveProjectBaseRef(git: GitService, detectedBaseRef: string): 
     const [gitDefaultBranch, branches] = await Promise.all([git.getDefaultBranch(remote), git.getBranches()])
     return resolveBaseRefFromRemoteDefault({ detectedBaseRef, gitDefaultBranch, branches })
   } catch (error) {
-    log.debug('Failed to resolve project base ref, using detected base ref', { detectedBaseRef, error })
+    log.debug('Failed to resolve project base ref, using detected base ref', {
+      detectedBaseRef,
+      error: String(error),
+    })
     return detectedBaseRef
   }
 }
@@ -98,12 +101,14 @@ function insertProject(
   { id, name, path, baseRef }: Pick<Project, 'id' | 'name' | 'path' | 'baseRef'>,
 ): Project {
   const connectionId = machine.kind === 'ssh' ? machine.connectionId : null
-  const other = first(db.selectFrom('projects').select(['name', 'ssh_connection_id']).where('path', '=', path))
-  if (other?.ssh_connection_id === connectionId) throw new Error(`This folder is already the project "${other.name}".`)
+  const other = first(db.selectFrom('projects').selectAll().where('path', '=', path))
+  if (other?.workspace_provider === machine.kind && other.ssh_connection_id === connectionId) {
+    throw new Error(`This folder is already the project "${other.name}".`)
+  }
   if (other) {
     throw new Error(
-      `The project "${other.name}" on another machine has the same path, ${path}. ` +
-        'Two projects cannot share one: put this repository into another folder.',
+      `The project "${other.name}", on another machine or connection, already has the path ${path}. ` +
+        'No two projects can have the same: put this repository into another folder.',
     )
   }
   const row = first(
