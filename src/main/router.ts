@@ -12,6 +12,7 @@ import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
 import { gitController, repositoryController } from './workspace/git-requests/index.ts'
 import { projectController } from './workspace/projects/index.ts'
+import { taskController, terminalsController } from './workspace/task-requests/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({
@@ -23,7 +24,9 @@ export const rpcRouter = createRPCRouter({
   pty: ptyController,
   ssh: sshController,
   projects: projectController,
+  tasks: taskController,
   conversations: conversationController,
+  terminals: terminalsController,
   git: gitController,
   dependencies: dependenciesController,
   editorBuffer: editorBufferController,

@@ -1,4 +1,4 @@
-import type { BranchInfo } from './git.ts'
+import type { BranchInfo, CreateBranchError, FetchPrError, PushError } from './git.ts'
 import type { Issue } from './issues.ts'
 import type { LifecycleError } from './lifecycle.ts'
 import type { PullRequest } from './pull-requests.ts'
@@ -60,3 +60,74 @@ export type ProvisionError =
   | { type: 'worktree-setup-failed'; branch: string; message: string }
 
 export type TaskTeardownError = LifecycleError
+
+/** Where a new task's branch comes from. */
+export type TaskStrategy =
+  | {
+      kind: 'new-branch'
+      /** As the person typed it; prefix and suffix are added. */
+      taskBranch: string
+      pushBranch: boolean
+    }
+  /** The task works on the source branch itself. */
+  | { kind: 'checkout-existing' }
+  | {
+      kind: 'from-pull-request'
+      prNumber: number
+      headBranch: string
+      headRepositoryUrl: string
+      isFork: boolean
+      /** For a new branch that starts from the pull request's. */
+      taskBranch?: string
+      pushBranch?: boolean
+    }
+  /** The task works in the project's own folder. */
+  | { kind: 'no-worktree' }
+
+export interface CreateTaskParams {
+  id: string
+  projectId: string
+  name: string
+  sourceBranch: BranchInfo
+  strategy: TaskStrategy
+  linkedIssue?: Issue
+  initialStatus?: string
+  /** "byoi" asks for a machine that the project's own command provisions. */
+  workspaceProvider?: string
+  initialConversation?: {
+    id: string
+    projectId: string
+    taskId: string
+    /** The agent's id. */
+    provider: string
+    title: string
+    initialPrompt?: string
+    autoApprove?: boolean
+  }
+}
+
+export type CreateTaskError =
+  | { type: 'project-not-found' }
+  | { type: 'initial-commit-required'; branch: string }
+  | { type: 'branch-create-failed'; branch: string; error: CreateBranchError }
+  | { type: 'pr-fetch-failed'; error: FetchPrError; remote: string }
+  | { type: 'branch-not-found'; branch: string }
+  | { type: 'worktree-setup-failed'; branch: string; message: string }
+  | { type: 'provision-timeout'; timeoutMs: number; step: ProvisionStep | null }
+  | { type: 'provision-failed'; message: string }
+
+/** The task is there all the same. */
+export interface CreateTaskWarning {
+  type: 'branch-publish-failed'
+  branch: string
+  remote: string
+  error: PushError
+}
+
+export interface ProvisionTaskResult {
+  /** Empty when there is none. */
+  path: string
+  workspaceId: string
+  /** Absent for a folder of this machine. */
+  sshConnectionId?: string
+}

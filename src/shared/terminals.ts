@@ -5,3 +5,11 @@ export interface TerminalRecord {
   projectId: string
   name: string
 }
+
+export interface CreateTerminalParams {
+  id: string
+  projectId: string
+  taskId: string
+  name: string
+  initialSize?: { cols: number; rows: number }
+}

@@ -2,4 +2,4 @@ export { all, closeDatabase, db, first, run, sqlite, transaction } from './conne
 export { PREVIOUS_DB_FILENAME } from './database-file.ts'
 export { initializeDatabase } from './initialize.ts'
 export { withForeignKeysDisabled } from './migrations.ts'
-export type { NewRow, Row, Schema } from './schema.ts'
+export { NOW, type NewRow, type Row, type Schema } from './schema.ts'

@@ -1,4 +1,7 @@
-import type { ColumnType, Generated, Insertable, Selectable } from 'kysely'
+import { sql, type ColumnType, type Generated, type Insertable, type Selectable } from 'kysely'
+
+/** The time in the form in which the tables' defaults write it. */
+export const NOW = sql<string>`CURRENT_TIMESTAMP`
 
 /** `YYYY-MM-DD HH:MM:SS` in UTC as the database fills it in, or ISO 8601 where a service wrote it. */
 type Time = Generated<string>

@@ -90,6 +90,11 @@ function countOf(word: 'ahead' | 'behind', track: string): number {
   return Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0)
 }
 
+export async function hasBranch(git: GitRunner, name: string): Promise<boolean> {
+  const { stdout } = await git(['for-each-ref', '--format=%(refname)', '--', LOCAL + name])
+  return stdout.trimEnd() === LOCAL + name
+}
+
 /** Makes a branch without an upstream, from a branch here or from the remote's newest state of it. */
 export async function createBranch(
   git: GitRunner,
@@ -118,12 +123,13 @@ export async function createBranch(
   }
 }
 
-/** Renames a branch, and its copy on the remote where it has one. */
+/** Renames a branch, and its copy on the remote where it has one: `onRenamed` is told before that is asked. */
 export async function renameBranch(
   git: GitRunner,
   authGit: GitRunner,
   oldBranch: string,
   newBranch: string,
+  onRenamed?: () => void,
 ): Promise<Result<{ remotePushed: boolean }, RenameBranchError>> {
   const read = async (key: string) =>
     (await git(['config', '--get', `branch.${oldBranch}.${key}`]).catch(() => ({ stdout: '' }))).stdout.trim()
@@ -136,6 +142,7 @@ export async function renameBranch(
       message.includes('already exists') ? { type: 'already_exists', name: newBranch } : { type: 'error', message },
     )
   }
+  onRenamed?.()
   if (remote === '' || remote === '.') return ok({ remotePushed: false })
 
   try {

@@ -243,6 +243,11 @@ export class GitService {
     return branches.readBranches(this.#git)
   }
 
+  /** There is such a branch here, whatever the remotes have. */
+  hasBranch(name: string): Promise<boolean> {
+    return branches.hasBranch(this.#git, name)
+  }
+
   createBranch(
     name: string,
     from: string,
@@ -253,8 +258,12 @@ export class GitService {
     return branches.createBranch(this.#git, this.#authGit, source)
   }
 
-  renameBranch(oldBranch: string, newBranch: string): Promise<Result<{ remotePushed: boolean }, RenameBranchError>> {
-    return branches.renameBranch(this.#git, this.#authGit, oldBranch, newBranch)
+  renameBranch(
+    oldBranch: string,
+    newBranch: string,
+    onRenamed?: () => void,
+  ): Promise<Result<{ remotePushed: boolean }, RenameBranchError>> {
+    return branches.renameBranch(this.#git, this.#authGit, oldBranch, newBranch, onRenamed)
   }
 
   deleteBranch(branch: string, force = true): Promise<Result<undefined, DeleteBranchError>> {

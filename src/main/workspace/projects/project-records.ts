@@ -1,12 +1,7 @@
-import { sql } from 'kysely'
-
 import type { LocalProject, Project, ProjectMeta, SshProject } from '../../../shared/projects.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
-import { all, db, first, type Row } from '../../core/db/index.ts'
+import { all, db, first, NOW, type Row } from '../../core/db/index.ts'
 import { projectEvents } from './project-events.ts'
-
-/** The time of the store, as it writes it itself. */
-export const NOW = sql<string>`CURRENT_TIMESTAMP`
 
 export function mapProjectRowToProject(row: Row<'projects'>): Project {
   return row.workspace_provider === 'local' ? toLocalProject(row) : toSshProject(row)

@@ -3,14 +3,14 @@ import { isAbsolute } from 'node:path'
 
 import { remoteNameFromQualifiedRef } from '../../../shared/git.ts'
 import type { NewProject, Project, ProjectPathStatus } from '../../../shared/projects.ts'
-import { db, first } from '../../core/db/index.ts'
+import { db, first, NOW } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { resolveBaseRefFromRemoteDefault, type GitService, type RepositoryDetection } from '../git/index.ts'
 import { openFolder, type WorkspaceType } from '../workspaces/index.ts'
 import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
-import { getProjectById, mapProjectRowToProject, NOW } from './project-records.ts'
+import { getProjectById, mapProjectRowToProject } from './project-records.ts'
 
 export function createLocalProject(project: NewProject): Promise<Project> {
   return register({ kind: 'local' }, project)

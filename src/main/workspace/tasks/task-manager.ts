@@ -46,17 +46,21 @@ export class TaskManager {
   readonly #starting = new Map<string, string>()
   readonly #ending = new Set<string>()
 
-  /** Starts these terminals again. The task's agents start when somebody looks at them. */
+  /**
+   * Starts these terminals again. The task's agents start when somebody looks at them. What a new task needs before is
+   * done by `prepare`: whoever ends the task meanwhile waits for that too.
+   */
   provisionTask(
     project: OpenProject,
     task: Task,
     terminals: TerminalRecord[],
+    prepare?: () => Promise<void>,
   ): Promise<Result<ActiveTask, ProvisionError>> {
     return this.#requests.run(task.id, 'provision', () =>
       this.#tasks.provision(task.id, async () => {
         this.#starting.set(task.id, project.projectId)
         try {
-          return await this.#bringToLife(project, task, terminals)
+          return await this.#bringToLife(project, task, terminals, prepare)
         } finally {
           this.#starting.delete(task.id)
         }
@@ -107,6 +111,7 @@ export class TaskManager {
     project: OpenProject,
     task: Task,
     terminals: TerminalRecord[],
+    prepare?: () => Promise<void>,
   ): Promise<Result<ActiveTask, ProvisionError>> {
     const { projectId } = project
     const { id: taskId, taskBranch } = task
@@ -120,6 +125,7 @@ export class TaskManager {
     try {
       if (project.isClosing) throw new Error('The project is being closed')
       if (!isStored(taskId)) throw new Error(`Task not found: ${taskId}`)
+      await prepare?.()
       const provisioned = await withTimeout(executeProvision({ project, task, terminals, begin }), TASK_TIMEOUT_MS)
       const { workspaceId, worktreeGitDir } = provisioned.persistData
       this.hooks._emit('task:provisioned', { projectId, taskId, taskBranch, workspaceId, worktreeGitDir })

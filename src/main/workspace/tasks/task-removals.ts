@@ -44,9 +44,18 @@ export class TaskRemovals {
 
   /** Does what is due in the project. Never fails: what could not be done stays due for its next opening. */
   async carryOut(project: OpenProject): Promise<void> {
+    await Promise.all(this.#dueIn(project).map(removal => this.#once(project, removal)))
+  }
+
+  /** Before the branch's name is given to a new task: waits until what earlier ones left of it has gone. */
+  async carryOutFor(project: OpenProject, taskBranch: string): Promise<void> {
+    const ofBranch = this.#dueIn(project).filter(removal => removal.taskBranch === taskBranch)
+    await Promise.all(ofBranch.map(removal => this.#once(project, removal)))
+  }
+
+  #dueIn({ projectId }: OpenProject): Removal[] {
     const due = Object.values(this.#due.getAll()).filter(removal => removal !== undefined)
-    const here = due.filter(({ projectId }) => projectId === project.projectId)
-    await Promise.all(here.map(removal => this.#once(project, removal)))
+    return due.filter(removal => removal.projectId === projectId)
   }
 
   /** Ends all that runs for a task, whether it is live or was left by an earlier run of the program. */

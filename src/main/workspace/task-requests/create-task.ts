@@ -1,0 +1,157 @@
+import type { CreateBranchError } from '../../../shared/git.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import type {
+  CreateTaskError,
+  CreateTaskParams,
+  CreateTaskWarning,
+  ProvisionError,
+  Task,
+} from '../../../shared/tasks.ts'
+import { createConversation } from '../../agents/conversations/index.ts'
+import { db, first, NOW, run } from '../../core/db/index.ts'
+import { appSettingsService } from '../../core/settings/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
+import { projectManager, type ProjectProvider } from '../projects/index.ts'
+import { mapTaskRowToTask, taskEvents, taskManager } from '../tasks/index.ts'
+import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
+
+type Creation = Result<{ task: Task; warning?: CreateTaskWarning }, CreateTaskError>
+
+/** Tasks that were asked for and are not stored yet. */
+const expected = new Set<string>()
+
+/** For a task that is deleted before it is stored: it never will be. */
+export function cancelCreation(taskId: string): void {
+  expected.delete(taskId)
+}
+
+export async function createTask(params: CreateTaskParams): Promise<Creation> {
+  const project = projectManager.getProject(params.projectId)
+  if (!project) return err({ type: 'project-not-found' })
+  expected.add(params.id)
+  try {
+    const plan = await planBranch(project, params)
+    if (!plan.success) return plan
+    if (!expected.has(params.id)) return err({ type: 'provision-failed', message: 'The task was deleted' })
+    return await createPlannedTask(project, params, plan.data)
+  } finally {
+    expected.delete(params.id)
+  }
+}
+
+async function createPlannedTask(
+  project: ProjectProvider,
+  params: CreateTaskParams,
+  plan: BranchPlan,
+): Promise<Creation> {
+  // Before its branch and its folder are there: whatever interrupts the rest, somebody knows whose they are.
+  const task = storeTask(params, plan)
+  let branch: Awaited<ReturnType<typeof makeBranch>> | undefined
+  const live = await taskManager.provisionTask(project, task, [], async () => {
+    if (!plan.newBranch) return
+    branch = await makeBranch(project, plan.newBranch)
+    if (!branch.success) throw new Error(`Its branch could not be made (${branch.error.type})`)
+  })
+  if (branch && !branch.success) {
+    forgetTask(task)
+    return err({ type: 'branch-create-failed', branch: plan.newBranch?.name ?? '', error: branch.error })
+  }
+  if (!live.success) return err(mapProvisionError(live.error))
+
+  const ids = { project_id: task.projectId, task_id: task.id }
+  telemetryService.capture('task_provisioned', ids)
+  await startInitialConversation(task, params.initialConversation)
+  telemetryService.capture('task_created', { ...describeCreation(params), ...ids })
+  recordLinkedIssue(task)
+  return ok({ task, warning: await branch?.data.publishing })
+}
+
+function storeTask(params: CreateTaskParams, { sourceBranch, taskBranch }: BranchPlan): Task {
+  const { id, projectId, name, initialStatus = 'in_progress', linkedIssue, workspaceProvider } = params
+  const row = first(
+    db
+      .insertInto('tasks')
+      .values({
+        id,
+        project_id: projectId,
+        name,
+        status: initialStatus,
+        source_branch: JSON.stringify(sourceBranch),
+        task_branch: taskBranch ?? null,
+        linked_issue: linkedIssue ? JSON.stringify(linkedIssue) : null,
+        workspace_provider: workspaceProvider ?? null,
+        last_interacted_at: NOW,
+      })
+      .returningAll(),
+  )
+  const task = mapTaskRowToTask(row!)
+  taskEvents._emit('task:created', task)
+  return task
+}
+
+/** For a task of which there is nothing but its row. */
+function forgetTask({ id, projectId }: Task): void {
+  run(db.deleteFrom('tasks').where('id', '=', id))
+  taskEvents._emit('task:deleted', id, projectId)
+}
+
+/** The branch is published while the task comes to life, for which nobody has to wait. */
+async function makeBranch(
+  { repository }: ProjectProvider,
+  { name, from, publish }: NewBranch,
+): Promise<Result<{ publishing?: Promise<CreateTaskWarning | undefined> }, CreateBranchError>> {
+  const remote = publish ? await repository.getConfiguredRemote() : undefined
+  const made =
+    from.type === 'remote'
+      ? await repository.createBranch(name, from.branch, true, from.remote.name)
+      : await repository.createBranch(name, from.branch, false)
+  if (!made.success) return made
+  return ok({ publishing: remote === undefined ? undefined : publishBranch(repository, name, remote) })
+}
+
+async function publishBranch(
+  repository: ProjectProvider['repository'],
+  branch: string,
+  remote: string,
+): Promise<CreateTaskWarning | undefined> {
+  const result = await repository.publishBranch(branch, remote)
+  return result.success ? undefined : { type: 'branch-publish-failed', branch, remote, error: result.error }
+}
+
+async function startInitialConversation(
+  { id: taskId, projectId }: Task,
+  conversation: CreateTaskParams['initialConversation'],
+): Promise<void> {
+  if (!conversation) return
+  const defaults: Record<string, boolean | undefined> = appSettingsService.get('agentAutoApproveDefaults')
+  const autoApprove = conversation.autoApprove ?? defaults[conversation.provider] ?? false
+  await createConversation({ ...conversation, projectId, taskId, autoApprove, isInitialConversation: true })
+}
+
+function mapProvisionError(error: ProvisionError): CreateTaskError {
+  if (error.type === 'timeout') return { type: 'provision-timeout', timeoutMs: error.timeout, step: error.step }
+  return error.type === 'error' ? { type: 'provision-failed', message: error.message } : error
+}
+
+/** For the optional analytics. */
+function describeCreation({ strategy, linkedIssue, initialConversation }: CreateTaskParams): Record<string, unknown> {
+  const origins = {
+    'from-pull-request': 'pr',
+    'no-worktree': 'blank',
+    'new-branch': 'branch',
+    'checkout-existing': 'branch',
+  }
+  const origin = origins[strategy.kind]
+  return {
+    strategy: origin !== 'pr' && linkedIssue ? 'issue' : origin,
+    has_initial_prompt: Boolean(initialConversation?.initialPrompt?.trim()),
+    has_issue: linkedIssue?.provider ?? 'none',
+    provider: initialConversation?.provider ?? null,
+  }
+}
+
+export function recordLinkedIssue({ id, projectId, linkedIssue }: Task): void {
+  if (!linkedIssue) return
+  const { provider } = linkedIssue
+  telemetryService.capture('issue_linked_to_task', { provider, project_id: projectId, task_id: id })
+}

@@ -1,0 +1,2 @@
+export { taskController } from './controller.ts'
+export { terminalsController } from './terminals-controller.ts'

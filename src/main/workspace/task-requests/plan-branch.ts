@@ -1,0 +1,73 @@
+import { randomInt } from 'node:crypto'
+
+import type { BranchInfo } from '../../../shared/git.ts'
+import type { Issue } from '../../../shared/issues.ts'
+import { err, ok, type Result } from '../../../shared/result.ts'
+import type { CreateTaskError, CreateTaskParams } from '../../../shared/tasks.ts'
+import { appSettingsService } from '../../core/settings/index.ts'
+import type { ProjectProvider } from '../projects/index.ts'
+import { taskRemovals } from '../tasks/index.ts'
+
+/** On what a task is going to work. */
+export interface BranchPlan {
+  sourceBranch: BranchInfo
+  /** Absent for a task in the project's own folder. */
+  taskBranch?: string
+  /** Present while that branch is still to be made. */
+  newBranch?: NewBranch
+}
+
+export interface NewBranch {
+  name: string
+  from: BranchInfo
+  publish: boolean
+}
+
+/** Decides on a task's branch. Of all that it takes, only a pull request's own branch is there afterwards. */
+export async function planBranch(
+  project: ProjectProvider,
+  { sourceBranch, strategy, linkedIssue }: CreateTaskParams,
+): Promise<Result<BranchPlan, CreateTaskError>> {
+  const { repository } = project
+  if (strategy.kind === 'no-worktree') return ok({ sourceBranch })
+  if (strategy.kind === 'checkout-existing') return ok({ sourceBranch, taskBranch: sourceBranch.branch })
+  if (strategy.kind === 'new-branch') {
+    const { isUnborn, currentBranch } = await repository.getRepositoryInfo()
+    if (isUnborn) return err({ type: 'initial-commit-required', branch: currentBranch ?? sourceBranch.branch })
+    const name = nameTaskBranch(strategy.taskBranch, linkedIssue)
+    return planNewBranch(project, { name, from: sourceBranch, publish: strategy.pushBranch })
+  }
+
+  const { prNumber, headBranch, headRepositoryUrl, isFork, taskBranch, pushBranch = false } = strategy
+  const remote = await repository.getConfiguredRemote()
+  const fetched = await repository.fetchPrForReview(prNumber, headBranch, headRepositoryUrl, headBranch, isFork, remote)
+  if (!fetched.success) return err({ type: 'pr-fetch-failed', error: fetched.error, remote })
+  const head = { type: 'local', branch: headBranch } as const
+  if (taskBranch === undefined) return ok({ sourceBranch: head, taskBranch: headBranch })
+  return planNewBranch(project, { name: nameTaskBranch(taskBranch), from: head, publish: pushBranch })
+}
+
+async function planNewBranch(
+  project: ProjectProvider,
+  newBranch: NewBranch,
+): Promise<Result<BranchPlan, CreateTaskError>> {
+  const { name, from } = newBranch
+  await taskRemovals.carryOutFor(project, name)
+  // Asked before the task is stored: when it is deleted, so is the branch that it calls its own.
+  if (await project.repository.hasBranch(name)) {
+    return err({ type: 'branch-create-failed', branch: name, error: { type: 'already_exists', name } })
+  }
+  return ok({ sourceBranch: from, taskBranch: name, newBranch })
+}
+
+const SUFFIX_LENGTH = 5
+
+/** Turns what the person typed into the name of a branch that nobody has. */
+export function nameTaskBranch(rawName: string, linkedIssue?: Issue): string {
+  // By this very name the tracker recognises the branch, and moves the issue along.
+  const trackersName = linkedIssue?.provider === 'linear' && linkedIssue.branchName?.trim()
+  if (trackersName) return trackersName
+  const { branchPrefix } = appSettingsService.get('localProject')
+  const suffix = Array.from({ length: SUFFIX_LENGTH }, () => randomInt(36).toString(36)).join('')
+  return `${branchPrefix && `${branchPrefix}/`}${rawName}-${suffix}`
+}

@@ -1,0 +1,42 @@
+import type { Task } from '../../../shared/tasks.ts'
+import { all, db, first, NOW } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+import { taskEvents, taskRemovals } from '../tasks/index.ts'
+import { nameTaskBranch } from './plan-branch.ts'
+import { findTask, requireProject, requireTask, updateTask } from './task-rows.ts'
+
+/** A branch of the task's own gets the new name too. */
+export async function renameTask(_projectId: string, taskId: string, name: string): Promise<void> {
+  const task = requireTask(findTask(taskId), taskId)
+  const project = requireProject(task)
+  const { taskBranch } = task
+  if (taskBranch !== undefined && mayRenameBranch(task, taskBranch)) {
+    const newBranch = nameTaskBranch(name)
+    // The row follows at once, and not only when a remote knows the new name too.
+    const follow = () => {
+      if (updateTask(taskId, { task_branch: newBranch })) return
+      // Deleted in this very moment, with the old name.
+      taskRemovals.remember({ ...task, taskBranch: newBranch }, 'deleted')
+      void taskRemovals.carryOut(project)
+    }
+    const result = await project.repository.renameBranch(taskBranch, newBranch, follow)
+    if (!result.success) log.warn('Failed to rename the branch of a task', { taskId, taskBranch, ...result.error })
+  }
+  const renamed = updateTask(taskId, { name, updated_at: NOW })
+  if (renamed) taskEvents._emit('task:updated', renamed)
+}
+
+/** The branch was made for this task, no other works on it, and no pull request would be closed. */
+function mayRenameBranch({ projectId, sourceBranch }: Task, taskBranch: string): boolean {
+  if (sourceBranch === undefined || sourceBranch.branch === taskBranch) return false
+  const users = db.selectFrom('tasks').select('id').where('project_id', '=', projectId)
+  if (all(users.where('task_branch', '=', taskBranch)).length > 1) return false
+  const openPullRequest = db
+    .selectFrom('pull_requests')
+    .innerJoin('project_remotes', 'project_remotes.remote_url', 'pull_requests.head_repository_url')
+    .select('pull_requests.url')
+    .where('project_id', '=', projectId)
+    .where('head_ref_name', '=', taskBranch)
+    .where('status', '=', 'open')
+  return first(openPullRequest) === undefined
+}

@@ -1,0 +1,40 @@
+import { createRPCController } from '../../../shared/rpc.ts'
+import { getEffectiveTaskSettings, resolveWorkspace, type TaskWorkspace } from '../workspaces/index.ts'
+import { createTerminal, deleteTerminal, getTerminalsForTask, renameTerminal } from './terminals.ts'
+
+export interface WorkspaceScript {
+  projectId: string
+  workspaceId: string
+}
+
+export const terminalsController = createRPCController({
+  getTerminalsForTask,
+  createTerminal,
+  renameTerminal,
+  deleteTerminal,
+
+  /** Types the command into the script's own terminal, which stays open. */
+  async runCustomScript({
+    name,
+    command,
+    ...place
+  }: WorkspaceScript & { name: string; command: string }): Promise<void> {
+    const { lifecycleService } = requireWorkspace(place)
+    await lifecycleService.prepareAndRunLifecycleScript({ type: name, script: command }, { exit: false })
+  },
+
+  async runLifecycleScript({
+    type,
+    ...place
+  }: WorkspaceScript & { type: 'setup' | 'run' | 'teardown' }): Promise<void> {
+    const { lifecycleService, settings, fs } = requireWorkspace(place)
+    const script = (await getEffectiveTaskSettings(settings, fs)).scripts?.[type]
+    if (script) await lifecycleService.runLifecycleScript({ type, script }, { exit: true })
+  },
+})
+
+function requireWorkspace({ projectId, workspaceId }: WorkspaceScript): TaskWorkspace {
+  const workspace = resolveWorkspace(projectId, workspaceId)
+  if (!workspace) throw new Error('Workspace not found')
+  return workspace
+}
