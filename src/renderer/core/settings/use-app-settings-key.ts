@@ -42,7 +42,7 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
   const cache = useQueryClient()
   const query = settingQuery(key)
   const { queryKey } = query
-  const { data, isLoading } = useQuery(query)
+  const { data, isPending } = useQuery(query)
   const readAgain = () => cache.invalidateQueries({ queryKey })
 
   const update = useMutation({
@@ -75,7 +75,7 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
     value: data?.value,
     defaults: data?.defaults,
     overrides,
-    isLoading,
+    isLoading: isPending,
     isSaving: update.isPending,
     isOverridden: typeof overrides === 'object' ? Object.keys(overrides).length > 0 : overrides !== undefined,
     isFieldOverridden: field => typeof overrides === 'object' && Object.hasOwn(overrides, field),
