@@ -4,14 +4,21 @@ import { join } from 'node:path'
 
 import { buildRemoteShellCommand } from '../../src/main/host/ssh/index.ts'
 import { connectTestHost } from '../../src/main/host/ssh/testing.ts'
+import type { BenchRow } from '../support/bench.ts'
 import { startSshd } from '../support/sshd.ts'
-
-export const name = "a command over an open SSH connection, against the system's ssh with a shared connection"
-export const limit = 1.2
 
 const RUNS = 40
 
-export async function run(): Promise<{ ratio: number }> {
+export const rows: BenchRow[] = [
+  {
+    name: "a command over an open SSH connection, against the system's ssh with a shared connection",
+    limit: 1.2,
+    unit: 'times',
+    run: measure,
+  },
+]
+
+async function measure(): Promise<number> {
   const sshd = await startSshd()
   try {
     const host = await connectTestHost(sshd)
@@ -34,7 +41,7 @@ export async function run(): Promise<{ ratio: number }> {
       theirs.push(await time(() => ssh([command.line], command.input)))
     }
     await ssh(['-O', 'exit'])
-    return { ratio: median(ours) / median(theirs) }
+    return median(ours) / median(theirs)
   } finally {
     await sshd.close()
   }
