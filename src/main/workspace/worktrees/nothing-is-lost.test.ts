@@ -79,7 +79,7 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
     expect(readFileSync(join(folder, '.git'), 'utf8'), story.join('\n')).toContain(`${project.repository.path}/`)
     if (tasks.some(task => task.folder === folder)) return
     tasks.push({ project, branch, folder })
-    if (random() < 0.6) writeFileSync(join(folder, 'new.txt'), hide(folder))
+    if (random() < 0.6) writeFileSync(join(folder, `${hidden}.txt`), hide(folder))
   }
   const remove = async (task: Task, discardWork: boolean) => {
     const { project, branch, folder } = task
@@ -142,7 +142,7 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
       if (existsSync(folder)) continue
       story.push(`somebody writes to ${folder}`)
       mkdirSync(folder, { recursive: true })
-      writeFileSync(join(folder, 'notes'), hide(folder))
+      writeFileSync(join(folder, `${hidden}.txt`), hide(folder))
     } else if (dice < 0.6) {
       if (away.size === 0) continue
       const [place, folder] = pick([...away])
