@@ -45,3 +45,37 @@ test('a project follows what is done to its repository elsewhere, outlives a res
   expect(await tolvan.invoke('projects.getProjects')).toEqual([])
   await expect(tolvan.invoke('repository.getRemotes', id)).rejects.toThrow('Project not found')
 })
+
+test('a task shows what its agent, a terminal or another program does in its folder', async () => {
+  const repository = TestRepository.create(join(folder, 'tasks'))
+  repository.commit('first', { 'a.txt': 'a\n' })
+  const { id: projectId } = await tolvan.invoke('projects.createLocalProject', { name: 'Tasks', path: repository.path })
+  const sourceBranch = { type: 'local', branch: 'main' }
+  const strategy = { kind: 'new-branch', taskBranch: 'change', pushBranch: false }
+  const task = { id: 'task', projectId, name: 'Change', sourceBranch, strategy }
+  expect(await tolvan.invoke('tasks.createTask', task)).toMatchObject({ success: true })
+  const { path, workspaceId } = await tolvan.invoke('tasks.provisionTask', 'task')
+  const told = (event: string, kind?: string) =>
+    tolvan.nextEvent(event, { where: data => data.workspaceId === workspaceId && data.kind === kind })
+  const status = async () => (await tolvan.invoke('git.getFullStatus', projectId, workspaceId)).data
+
+  await tolvan.invoke('fs.watchSetPaths', projectId, workspaceId, [''], 'test')
+  const worktree = new TestRepository(path)
+  worktree.write({ 'a.txt': 'b\n' })
+  await told('fs:watch-event')
+  expect(await status()).toMatchObject({ staged: [], unstaged: [{ path: 'a.txt', status: 'modified' }] })
+  worktree.git('add', '-A')
+  await told('git:workspace-changed', 'index')
+  expect(await status()).toMatchObject({ staged: [{ path: 'a.txt' }], unstaged: [] })
+  worktree.git('commit', '-q', '-m', 'second')
+  await told('git:workspace-changed', 'head')
+  expect(await status()).toMatchObject({ staged: [], unstaged: [] })
+  expect(await tolvan.invoke('git.getLatestCommit', projectId, workspaceId)).toMatchObject({
+    data: { commit: { subject: 'second' } },
+  })
+
+  await tolvan.invoke('projects.deleteProject', projectId)
+  expect(await tolvan.invoke('git.getStatus', projectId, workspaceId)).toMatchObject({ error: { type: 'not_found' } })
+  // The person's work stays.
+  expect(repository.git('log', '--branches', '--format=%s')).toContain('second')
+})
