@@ -16,6 +16,7 @@ const POLL_MS = 250
 // Folders of the pool that are no branch's: no part of a branch's name begins with a dot.
 const LEFT_OVER = '.left-over-'
 const REMOVED = '.removed-'
+const REMOVED_NAME = /^\.removed-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 
 /** The second one serves where the first is somebody else's. */
 export type PoolFolders = [string, string]
@@ -122,7 +123,8 @@ export class WorktreePool {
     return inTurn(`${this.#host.machine}:${this.#folders[0]}:${REMOVED}`, async () => {
       for (const pool of this.#folders) {
         if (!(await this.#files.exists(pool))) continue
-        for (const name of await this.#host.globAbsolute(`${REMOVED}*`, { cwd: pool, dot: true })) {
+        const names = await this.#host.globAbsolute(`${REMOVED}*`, { cwd: pool, dot: true })
+        for (const name of names.filter(item => REMOVED_NAME.test(item))) {
           const result = await this.#host.removeAbsolute(this.#files.paths.join(pool, name), { recursive: true })
           if (!result.success) log.warn('WorktreePool: failed to delete a removed worktree', { name, ...result })
         }
@@ -200,21 +202,17 @@ export class WorktreePool {
   }
 
   async #revive(folder: string): Promise<void> {
-    const { join } = this.#files.paths
     // `git worktree repair` would do it too, but to every folder that git lists, other repositories' by now included.
     const gitFolder = await this.#lookup.gitFolderOf(folder)
     await this.#host.mkdirAbsolute(folder, { recursive: true })
-    await this.#host.appendLinesAbsolute(join(folder, '.git'), [`gitdir: ${gitFolder}`])
-    try {
-      // It leaves the files that are there as they are, and counts each as a failure.
-      await this.#git(['-C', folder, 'checkout-index', '--all', '--index', '--quiet']).catch(() => undefined)
-      const { stdout } = await this.#git(['-C', folder, 'diff-files', '--name-only', '--diff-filter=D'])
-      if (stdout !== '') throw new Error(`Some files of ${folder} could not be restored: ${stdout}`)
-    } catch (error) {
-      // Without its link it is found lost again, and not taken for a worktree in which somebody deleted files.
-      await this.#host.removeAbsolute(join(folder, '.git'))
-      throw error
-    }
+    const git = (...args: string[]) =>
+      this.#git(['-C', folder, `--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args])
+    // It leaves the files that are there as they are, and counts each as a failure.
+    await git('checkout-index', '--all', '--index', '--quiet').catch(() => undefined)
+    const { stdout } = await git('diff-files', '--name-only', '--diff-filter=D')
+    if (stdout !== '') throw new Error(`Some files of ${folder} could not be restored: ${stdout}`)
+    // Last, or what stopped half-way would look like a worktree in which somebody deleted files.
+    await this.#host.appendLinesAbsolute(this.#files.paths.join(folder, '.git'), [`gitdir: ${gitFolder}`])
   }
 
   /** The person, or a program whose worktree this was, may still want what lies there. */
