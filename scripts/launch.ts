@@ -1,9 +1,6 @@
 // The second half of `npm start`, on the program's own runtime: builds what is stale and starts the program.
-import { spawn } from 'node:child_process'
-import { join } from 'node:path'
-
 import { whyNoWindow } from '../src/shell/index.ts'
-import { ensureBuilt } from './build.ts'
+import { ensureBuilt, runBuild } from './build.ts'
 import { personsEnvironment } from './persons-environment.ts'
 
 const args = process.argv.slice(2)
@@ -13,10 +10,6 @@ if (reason) {
   process.exit(1)
 }
 
-const build = await ensureBuilt()
-const child = spawn(process.execPath, [join(build, 'main/index.mjs'), ...args], {
-  stdio: 'inherit',
-  env: personsEnvironment(process.env),
-})
+const child = runBuild(await ensureBuilt(), args, { stdio: 'inherit', env: personsEnvironment(process.env) })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => child.kill(signal))
 child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)))

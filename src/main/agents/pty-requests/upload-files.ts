@@ -5,6 +5,9 @@ import { err, ok, type Result } from '../../../shared/result.ts'
 import { log } from '../../core/log/index.ts'
 import { workspaces } from '../../host/files/index.ts'
 
+/** On the host. Git overlooks all in it, so that nobody commits what was only meant to be shown to an agent. */
+const FOLDER = '.tolvan/dropped-files'
+
 type UploadError = { type: 'invalid_session' | 'not_ssh' } | { type: 'upload_failed'; message: string }
 
 /** Brings files that were dropped on a terminal to the host on which its program runs. */
@@ -22,11 +25,12 @@ export async function uploadFiles({
     const workspace = resolveWorkspace(projectId, getWorkspaceId(taskId) ?? '')
     if (!workspace?.fs.copyLocalFile) return err({ type: 'not_ssh' })
     const { path, fs } = workspace
+    await fs.write(`${FOLDER}/.gitignore`, '*\n')
     const remotePaths = await Promise.all(
       localPaths.map(async localPath => {
-        const name = `${randomUUID()}-${basename(localPath)}`
-        await fs.copyLocalFile?.(localPath, name)
-        return `${path}/${name}`
+        const file = `${FOLDER}/${randomUUID()}-${basename(localPath)}`
+        await fs.copyLocalFile?.(localPath, file)
+        return `${path}/${file}`
       }),
     )
     return ok({ remotePaths })

@@ -60,7 +60,10 @@ export class SessionGroup<Run> {
   async stop(sessionId: string): Promise<void> {
     this.#known.delete(sessionId)
     await this.#end(sessionId)
-    if (this.#options.tmux) await killTmuxSession(this.#options.tmux, makeTmuxSessionName(sessionId))
+    const { registry, tmux } = this.#options
+    // The output that was kept of a program that has ended is of no use any more.
+    if (!registry.get(sessionId)) registry.unregister(sessionId)
+    if (tmux) await killTmuxSession(tmux, makeTmuxSessionName(sessionId))
   }
 
   /** Ends the programs, or leaves them to tmux. */

@@ -9,19 +9,27 @@ import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { PtySessionRegistry } from '../pty/index.ts'
 import { eventually, TestWindow } from '../pty/testing.ts'
 import { LocalTerminalProvider } from './local-terminal-provider.ts'
+import type { TerminalSupport } from './terminal-sessions.ts'
+import type { TerminalProviderOptions } from './types.ts'
 
 let folder: string
 let window: TestWindow
 let registry: PtySessionRegistry
+let support: TerminalSupport
+let options: TerminalProviderOptions
 let provider: LocalTerminalProvider
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tolvan-terminals-'))
   vi.stubEnv('TMUX_TMPDIR', folder)
+  vi.stubEnv('HOME', folder)
   vi.stubEnv('SHELL', '/bin/sh')
   window = new TestWindow()
   registry = new PtySessionRegistry(window.events)
-  provider = makeProvider()
+  support = { registry, events: window.events }
+  const ctx = new LocalExecutionContext()
+  options = { projectId: 'p', scopeId: 't', taskPath: folder, ctx, taskEnvVars: { TASK: 'mine' } }
+  provider = new LocalTerminalProvider(options, support)
 })
 afterEach(async () => {
   await provider.destroyAll()
@@ -29,14 +37,6 @@ afterEach(async () => {
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true })
 })
-
-function makeProvider({ tmux = false } = {}) {
-  const ctx = new LocalExecutionContext()
-  return new LocalTerminalProvider(
-    { projectId: 'p', scopeId: 't', taskPath: folder, tmux, ctx, taskEnvVars: { TASK: 'mine' } },
-    { registry, events: window.events },
-  )
-}
 
 const terminal = (id: string) => ({ id, projectId: 'p', taskId: 't', name: id, ssh: false })
 const type = (id: string, text: string) => window.send(`pty:input.p:t:${id}`, text)
@@ -53,4 +53,43 @@ test('a shell in the task’s folder comes back twice, and then no more', async 
     await eventually(() => expect(exits('a')).toHaveLength(end))
   }
   expect(registry.get('p:t:a')).toBeUndefined()
+})
+
+test('a terminal that is closed stays away, and one without a folder says so', async () => {
+  await provider.spawnTerminal(terminal('a'))
+  type('a', 'exit\n')
+  await eventually(() => expect(exits('a')).toHaveLength(1))
+  await provider.killTerminal('a')
+  await provider.spawnTerminal(terminal('b'), undefined, { command: 'printf', args: ['<%s>', `it's "$HOME"`] })
+  // By the time this one has come back, the other would have, too.
+  await eventually(() => expect(output('b')).toContain(`<it's "$HOME">`.repeat(2)))
+  expect(exits('a')).toHaveLength(1)
+  expect(registry.get('p:t:a')).toBeUndefined()
+
+  const lost = new LocalTerminalProvider({ ...options, taskPath: join(folder, 'gone') }, support)
+  await expect(lost.spawnTerminal(terminal('c'))).rejects.toThrow('gone does not exist')
+})
+
+test('a script’s terminal ends once, and its output stays until the workspace goes', async () => {
+  await provider.spawnLifecycleScript({ terminal: terminal('s'), command: 'echo "$TASK"; exit 3' })
+  await eventually(() => expect(exits('s')).toEqual([{ exitCode: 3 }]))
+  expect(registry.get('p:t:s')).toBeUndefined()
+  expect(registry.subscribe('p:t:s')).toBe('mine\r\n')
+  await provider.destroyAll()
+  expect(registry.subscribe('p:t:s')).toBe('')
+})
+
+test('tmux keeps a terminal’s programs while the task is closed', async () => {
+  const inTmux = () => new LocalTerminalProvider({ ...options, tmux: true }, support)
+  provider = inTmux()
+  await provider.spawnTerminal(terminal('a'))
+  type('a', 'kept=yes; echo "[$TASK]"\n')
+  await eventually(() => expect(output('a')).toContain('[mine]'))
+  await provider.detachAll()
+  provider = inTmux()
+  await provider.spawnTerminal(terminal('a'))
+  type('a', 'echo "[$kept]"\n')
+  await eventually(() => expect(output('a')).toContain('[yes]'))
+  await provider.killTerminal('a')
+  expect(spawnSync('tmux', ['list-sessions']).status).toBe(1)
 })

@@ -44,6 +44,8 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
 
   constructor(credentials: SshCredentialService, announce: (event: SshConnectionEvent) => void) {
     super()
+    // Every task on a host listens.
+    this.setMaxListeners(0)
     this.#credentials = credentials
     this.#announce = announce
   }

@@ -1,0 +1,94 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { PtySessionRegistry } from '../pty/index.ts'
+import { eventually, TestWindow } from '../pty/testing.ts'
+import { LocalTerminalProvider } from '../terminals/index.ts'
+import { LifecycleScriptService } from './index.ts'
+
+let folder: string
+let window: TestWindow
+let registry: PtySessionRegistry
+let service: LifecycleScriptService
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tolvan-scripts-'))
+  vi.stubEnv('TMUX_TMPDIR', folder)
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('SHELL', '/bin/bash')
+  window = new TestWindow()
+  registry = new PtySessionRegistry(window.events)
+  service = makeService()
+})
+afterEach(async () => {
+  await service.dispose()
+  spawnSync('tmux', ['kill-server'])
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+})
+
+function makeService({ workspaceId = 'w', tmux = false } = {}) {
+  const options = { projectId: 'p', scopeId: workspaceId, taskPath: folder, tmux, ctx: new LocalExecutionContext() }
+  const terminals = new LocalTerminalProvider(options, { registry, events: window.events })
+  return new LifecycleScriptService({ projectId: 'p', workspaceId, terminals }, registry)
+}
+
+const file = (name: string) => join(folder, name)
+const lines = (name: string) =>
+  existsSync(file(name)) ? readFileSync(file(name), 'utf8').split('\n').slice(0, -1) : []
+
+test.each([
+  ['a plain line', 'echo ran >>out'],
+  ['a comment at its end', 'echo ran >>out # said once'],
+  ['something in the background', 'echo ran >>out &'],
+  ['a semicolon at its end', 'echo ran >>out;'],
+  ['several lines', 'echo first >/dev/null\necho ran >>out\n'],
+  ['a document in it', 'cat <<END >>out\nran\nEND'],
+])('the shell ends after a script with %s', async (_, script) => {
+  await service.runLifecycleScript({ type: 'teardown', script }, { exit: true, waitForExit: true })
+  await eventually(() => expect(lines('out')).toEqual(['ran']))
+})
+
+test.each([{ tmux: false }, { tmux: true }])('a script can be run again and again (%o)', async how => {
+  service = makeService(how)
+  const run = { type: 'run', script: 'echo $$ >>out' }
+  await service.prepareLifecycleScript(run)
+  for (let count = 1; count <= 2; count++) {
+    await service.runLifecycleScript(run, { exit: true })
+    await eventually(() => expect(lines('out')).toHaveLength(count))
+    // Its shell is gone, and a fresh one stands ready.
+    const { sessionId } = await service.resolveIds(run)
+    await eventually(() => expect(window.on(`pty:exit.${sessionId}`)).toHaveLength(count))
+    await eventually(() => expect(registry.get(sessionId)).toBeDefined())
+  }
+  expect(new Set(lines('out')).size).toBe(2)
+
+  const custom = { type: 'Tests', script: 'echo $$ >>custom' }
+  await service.prepareAndRunLifecycleScript(custom)
+  await service.prepareAndRunLifecycleScript(custom)
+  await eventually(() => expect(lines('custom')).toHaveLength(2))
+  expect(new Set(lines('custom')).size).toBe(1)
+})
+
+test('nothing is left of a workspace’s scripts, and none begins again', async () => {
+  const script = { type: 'run', script: 'exec sleep 4711' }
+  await service.runLifecycleScript(script, { exit: true })
+  await service.dispose()
+  const { sessionId } = await service.resolveIds(script)
+  expect(window.on(`pty:exit.${sessionId}`)).toHaveLength(1)
+  await expect(service.runLifecycleScript(script)).rejects.toThrow(
+    'Lifecycle script session unavailable for run in workspace w',
+  )
+})
+
+test('each workspace and each text of a script has a terminal of its own', async () => {
+  const script = { type: 'run', script: 'npm start' }
+  const { terminalId } = await service.resolveIds(script)
+  expect(terminalId).toBe('6d64f4166053716d1b36a2cb359cd649')
+  expect((await makeService({ workspaceId: 'v' }).resolveIds(script)).terminalId).not.toBe(terminalId)
+})

@@ -1,0 +1,82 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, expect, test } from 'vitest'
+
+import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import { setWorkspaceLookup } from '../../host/files/index.ts'
+import { LocalFileSystem, SshFileSystem, type IFileSystem } from '../../host/fs/index.ts'
+import { connectTestHost } from '../../host/ssh/testing.ts'
+import { ptySessionRegistry } from '../pty/index.ts'
+import { TestProgram } from '../pty/testing.ts'
+import { ptyController as pty } from './index.ts'
+
+const NOT_FOUND = { success: false, error: { type: 'not_found' } }
+const OK = { success: true, data: undefined }
+
+test('a session takes input until it ends, and its last output stays if it is to be kept', () => {
+  const program = new TestProgram('p:t:a')
+  ptySessionRegistry.register('p:t:a', program, { preserveBufferOnExit: true })
+  expect(pty.sendInput('p:t:a', 'ls\n')).toEqual(OK)
+  expect(program.typed).toEqual(['ls\n'])
+  program.print('file')
+  program.end()
+  expect(pty.sendInput('p:t:a', 'ls\n')).toEqual(NOT_FOUND)
+  expect(pty.resize('p:t:a', 80, 24)).toEqual(NOT_FOUND)
+  expect(pty.subscribe('p:t:a')).toEqual({ success: true, data: { buffer: 'file' } })
+  expect(pty.kill('p:t:a')).toEqual(OK)
+  expect(pty.subscribe('p:t:a')).toEqual({ success: true, data: { buffer: '' } })
+})
+
+test('a program that cannot be ended is still taken from the window', () => {
+  const program = new TestProgram('p:t:b')
+  program.kill = () => {
+    throw new Error('it is stubborn')
+  }
+  ptySessionRegistry.register('p:t:b', program)
+  expect(pty.kill('p:t:b')).toEqual(OK)
+  expect(pty.sendInput('p:t:b', 'x')).toEqual(NOT_FOUND)
+})
+
+let sshd: Sshd
+let task: string
+beforeAll(async () => {
+  sshd = await startSshd()
+  task = join(sshd.home, 'task')
+  mkdirSync(task)
+  const workspaces: Record<string, { path: string; fs: IFileSystem }> = {
+    remote: { path: task, fs: new SshFileSystem(await connectTestHost(sshd), task) },
+    local: { path: task, fs: new LocalFileSystem(task) },
+  }
+  setWorkspaceLookup({
+    resolveWorkspace: (_, id) => workspaces[id] ?? null,
+    getActiveTaskIds: () => [],
+    getWorkspaceId: taskId => taskId,
+  })
+})
+afterAll(() => sshd.close())
+
+test('files that are dropped on a terminal of a host get there, unseen by git', async () => {
+  execFileSync('git', ['init', '-q'], { cwd: task })
+  const files = ['one', 'two'].map(folder => {
+    mkdirSync(join(sshd.folder, folder))
+    const file = join(sshd.folder, folder, "it's é.png")
+    writeFileSync(file, folder)
+    return file
+  })
+  const answer = await pty.uploadFiles({ sessionId: 'p:remote:c', localPaths: files })
+  const paths = answer.success ? answer.data.remotePaths : []
+  expect(paths.map(path => readFileSync(path, 'utf8'))).toEqual(['one', 'two'])
+  expect(paths.every(path => path.startsWith(`${task}/`) && path.endsWith("-it's é.png"))).toBe(true)
+  expect(execFileSync('git', ['status', '--porcelain', '--untracked-files=all'], { cwd: task }).toString()).toBe('')
+})
+
+test.each([
+  ['p:local:c', { type: 'not_ssh' }],
+  ['p:closed:c', { type: 'not_ssh' }],
+  ['p', { type: 'invalid_session' }],
+  ['p:remote:c', { type: 'upload_failed', message: expect.stringContaining('/missing') }],
+])('files dropped on %s are refused', async (sessionId, error) => {
+  expect(await pty.uploadFiles({ sessionId, localPaths: ['/missing'] })).toEqual({ success: false, error })
+})
