@@ -29,11 +29,13 @@ function Sidebar() {
   const { toggleLeft } = useWorkspaceLayoutContext()
   return (
     <nav aria-label="Places" className="h-full bg-background">
-      <div className="flex h-10 items-center justify-end px-2">
-        <NavButtons />
-        <IconButton label="Toggle left sidebar" shortcut="toggleLeftSidebar" onClick={toggleLeft}>
-          <PanelLeft />
-        </IconButton>
+      <div className="flex h-10 items-center px-2">
+        <div className="ml-auto flex">
+          <NavButtons />
+          <IconButton label="Toggle left sidebar" shortcut="toggleLeftSidebar" onClick={toggleLeft}>
+            <PanelLeft />
+          </IconButton>
+        </div>
       </div>
       <Button variant="ghost" onClick={() => navigation.navigate('library', { tab: 'prompts' })}>
         Library
@@ -54,7 +56,12 @@ const commands = Array.from({ length: 10_000 }, (_, index) => command(index))
 
 views.library = {
   TitlebarSlot: () => <Titlebar leftSlot="Library" />,
-  MainPanel: () => <h1>Prompts</h1>,
+  MainPanel: () => (
+    <div className="p-6">
+      <h1>Prompts</h1>
+      <Input aria-label="Search prompts" />
+    </div>
+  ),
   commandProvider: () => ({ scopeId: 'task', getCommands: () => commands }),
 }
 

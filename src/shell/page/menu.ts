@@ -81,9 +81,7 @@ export function listenForMenuKeys(bridge: Bridge): void {
   })
 }
 
-async function doRole(role: MenuRole, field: Element | null, bridge: Bridge): Promise<void> {
-  // The menu took the focus; what the item is about lies in the field that had it before.
-  if (field instanceof HTMLElement) field.focus()
+async function doRole(role: MenuRole, bridge: Bridge): Promise<void> {
   switch (role) {
     case 'cut':
     case 'copy':
@@ -115,7 +113,7 @@ async function doRole(role: MenuRole, field: Element | null, bridge: Bridge): Pr
   }
 }
 
-function drawItem(item: MenuItem, choose: (run: () => void) => void, field: Element | null, bridge: Bridge): Node {
+function drawItem(item: MenuItem, choose: (run: () => void) => void, bridge: Bridge): Node {
   if (item.type === 'separator') return document.createElement('hr')
   const { label, keys } = item.type === 'role' ? ROLES[item.role] : { label: item.label, keys: item.accelerator }
   const button = document.createElement('button')
@@ -129,7 +127,7 @@ function drawItem(item: MenuItem, choose: (run: () => void) => void, field: Elem
   }
   button.addEventListener('click', () =>
     choose(() => {
-      if (item.type === 'role') void doRole(item.role, field, bridge)
+      if (item.type === 'role') void doRole(item.role, bridge)
       else void bridge.invoke('shell.menuItem', item.id)
     }),
   )
@@ -146,12 +144,14 @@ function openMenu(anchor: HTMLElement, bridge: Bridge): void {
   popup.ariaLabel = 'Application menu'
   const choose = (run: () => void) => {
     popup.hidePopover()
+    // The menu took the focus; what the item is about lies in the field that had it before.
+    if (field instanceof HTMLElement) field.focus()
     run()
   }
   for (const { label, items } of menu) {
     const heading = document.createElement('h3')
     heading.textContent = label
-    popup.append(heading, ...items.map(item => drawItem(item, choose, field, bridge)))
+    popup.append(heading, ...items.map(item => drawItem(item, choose, bridge)))
   }
   popup.addEventListener('keydown', event => {
     const buttons = [...popup.querySelectorAll('button')]

@@ -148,7 +148,8 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
     count: rows.length,
     getScrollElement: () => list.current,
     estimateSize: () => ROW_PX,
-    paddingStart: 8,
+    // A group's name brings its own distance.
+    paddingStart: isBlank ? 0 : 8,
     paddingEnd: 8,
     scrollPaddingStart: 8,
     scrollPaddingEnd: 8,

@@ -1,4 +1,5 @@
 import { FolderOpen, Plus, type LucideIcon } from 'lucide-react'
+import { useId } from 'react'
 
 import { getIconMarkup } from '../images/index.ts'
 import { Titlebar } from '../layout/index.ts'
@@ -88,23 +89,29 @@ function Logo() {
   )
 }
 
+/** A card that is pressed as a whole. Its button is named by the label alone. */
 function HomeProjectAction({
   label,
   description,
   icon: Icon,
   onClick,
 }: Omit<Action, 'modalArgs'> & { onClick: () => void }) {
+  const descriptionId = useId()
   return (
-    <button
-      type="button"
-      aria-label={label}
-      className="flex flex-col rounded-panel border p-4 text-left transition-colors hover:bg-hover"
-      onClick={onClick}
-    >
+    <div className="relative flex flex-col rounded-panel border p-3 text-left transition-colors hover:bg-hover lg:p-4">
       <Icon className="mb-3 size-5 text-foreground-muted" />
-      <span className="font-medium">{label}</span>
-      <span className="text-small text-balance text-foreground-passive">{description}</span>
-    </button>
+      <button
+        type="button"
+        aria-describedby={descriptionId}
+        className="text-left font-medium outline-none after:absolute after:inset-0 after:rounded-panel focus-visible:after:outline-2 focus-visible:after:outline-offset-1 focus-visible:after:outline-accent"
+        onClick={onClick}
+      >
+        {label}
+      </button>
+      <span id={descriptionId} className="text-small text-balance text-foreground-passive">
+        {description}
+      </span>
+    </div>
   )
 }
 
@@ -113,7 +120,7 @@ export function HomeMainPanel() {
   const { tagline, description, actions } = GREETINGS[workMode]
   const openAddProject = useShowModal('addProjectModal')
   return (
-    <div className="flex flex-1 overflow-y-auto px-6 pb-20">
+    <div className="flex flex-1 overflow-y-auto px-4 pb-20">
       <div className="m-auto flex w-full flex-col items-center text-center">
         <Logo />
         <div className={cn('contents', isLoading && 'invisible')}>

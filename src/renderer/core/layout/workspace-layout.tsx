@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useDefaultLayout } from 'react-resizable-panels'
 
-import { ResizablePanel, ResizablePanelGroup } from '../ui/index.ts'
+import { cn, ResizablePanel, ResizablePanelGroup } from '../ui/index.ts'
 import { useWorkspaceLayoutContext } from './layout-context.tsx'
 import { PanelDivider } from './panel-divider.tsx'
 
@@ -22,7 +22,7 @@ export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: Rea
         maxSize="30%"
         onResize={() => setIsLeftOpen(!leftPanelRef.current?.isCollapsed())}
       >
-        {leftSidebar}
+        <div className={cn('h-full', !isLeftOpen && 'invisible')}>{leftSidebar}</div>
       </ResizablePanel>
       <PanelDivider aria-label="Resize the sidebar" className={isLeftOpen ? undefined : 'hidden'} />
       <ResizablePanel id="workspace-main" minSize="30%">

@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite'
-import { Suspense, useDeferredValue, useState, type ComponentType } from 'react'
+import { Suspense, use, useDeferredValue, useState, type ComponentType } from 'react'
 
+import { preload } from '../lazy/index.ts'
 import { modalRegistry, modalStore, type ModalPosition, type ModalSize } from '../modals/index.ts'
 import { cn, Dialog, DialogContent } from '../ui/index.ts'
 
@@ -22,6 +23,16 @@ interface Shown {
   args: object
 }
 
+/** Opens with its content, so that the focus finds its place there. */
+function Frame({ entry: { component: Content, size, position }, args }: Shown) {
+  use(preload(Content))
+  return (
+    <DialogContent className={cn(SIZE_CLASSES[size], POSITION_CLASSES[position])}>
+      <Content {...args} />
+    </DialogContent>
+  )
+}
+
 /** Where the window's dialogs appear, one at a time. */
 export const ModalRenderer = observer(() => {
   const { activeModalId: id, activeModalArgs: args } = modalStore
@@ -29,24 +40,17 @@ export const ModalRenderer = observer(() => {
   // A dialog that fades out still shows what it was.
   const [last, setLast] = useState<Shown>()
   if (entry && args && args !== last?.args) setLast({ entry, args })
-
-  // A dialog opens with its content, so that the focus finds its place: the frame waits until the code is there.
+  // Until the code of the next dialog is there, React stays with what is shown.
   const shown = useDeferredValue(last)
-  if (!shown) return null
-  const { component: Content, size, position } = shown.entry
   return (
-    <Suspense>
-      <Dialog
-        open={entry === shown.entry}
-        onOpenChange={(isOpen, { reason }) => {
-          const isPassive = reason === 'escape-key' || reason === 'outside-press'
-          if (!isOpen && !(isPassive && modalStore.closeGuardActive)) modalStore.closeModal()
-        }}
-      >
-        <DialogContent className={cn(SIZE_CLASSES[size], POSITION_CLASSES[position])}>
-          <Content {...shown.args} />
-        </DialogContent>
-      </Dialog>
-    </Suspense>
+    <Dialog
+      open={entry !== undefined && entry === shown?.entry}
+      onOpenChange={(isOpen, { reason }) => {
+        const isPassive = reason === 'escape-key' || reason === 'outside-press'
+        if (!isOpen && !(isPassive && modalStore.closeGuardActive)) modalStore.closeModal()
+      }}
+    >
+      <Suspense>{shown && <Frame {...shown} />}</Suspense>
+    </Dialog>
   )
 })

@@ -4,9 +4,11 @@ import { setupCommands } from '../app-commands/index.ts'
 import { appState } from '../app-state/index.ts'
 import { ErrorBoundary, ErrorFallback } from '../errors/index.ts'
 import { wireQueryInvalidation } from '../invalidation/index.ts'
+import { preload } from '../lazy/index.ts'
 import { log } from '../log/index.ts'
 import { rpc } from '../rpc/index.ts'
 import { viewStateCache } from '../view-state/index.ts'
+import { views } from '../views/index.ts'
 import { App } from './app.tsx'
 import { followNavigation } from './follow-navigation.ts'
 
@@ -18,6 +20,8 @@ async function restore(): Promise<void> {
   if (saved.navigation) appState.navigation.restoreSnapshot(saved.navigation)
   if (saved.sidebar) sidebar?.restoreSnapshot(saved.sidebar)
   else sidebar?.expandAllProjects()
+  const view = views[appState.navigation.currentViewId]
+  if (view) await preload(view.MainPanel)
 }
 
 /** Starts the window. */
