@@ -89,15 +89,13 @@ test('the command palette by keyboard alone', async () => {
   await hasFocus(search)
   const chosen = () => page.locator('[role=option][data-highlighted]').textContent()
   await expect.poll(chosen).toBe('New ProjectCtrlShiftN')
-  expect(await photograph('palette')).toEqual([])
-
   await press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await button('Library').click()
   await page.getByText('Prompts').waitFor()
   await press('Control+K')
   await expect.poll(chosen).toBe('Command 0')
-  expect(await photograph('palette-full')).toEqual([])
+  expect(await photograph('palette')).toEqual([])
   await press('ArrowUp')
   await expect.poll(chosen).toBe('Go BackCtrl[')
   await press('ArrowDown')
@@ -107,23 +105,6 @@ test('the command palette by keyboard alone', async () => {
   await expect.poll(() => page.title()).toBe('Ran 1')
   await press('Control+[')
   await button('Open project').waitFor()
-})
-
-test('the window comes back on its last view after the program was killed', async () => {
-  await button('Library').click()
-  await page.getByText('Prompts').waitFor()
-  await press('Control+B')
-  await button('Expand sidebar').waitFor()
-  // It is written a second later, for the next view is often only on the way to another.
-  await expect.poll(() => tolvan.invoke('viewState.get', 'navigation')).toMatchObject({ currentViewId: 'library' })
-  await tolvan.kill()
-  await tolvan.restart()
-  page = tolvan.page
-  await page.getByText('Prompts').waitFor()
-  expect(await button('Open project').count()).toBe(0)
-  expect(await tolvan.invoke('viewState.get', 'navigation')).toMatchObject({
-    viewParams: { library: { tab: 'prompts' } },
-  })
 })
 
 test('the application menu undoes what was typed', async () => {

@@ -1,4 +1,4 @@
+import { lazily } from '../lazy/index.ts'
 import { createModal, modalRegistry } from '../modals/index.ts'
-import { CommandPaletteModal } from './command-palette.tsx'
 
-modalRegistry.commandPaletteModal = createModal(CommandPaletteModal)
+modalRegistry.commandPaletteModal = createModal(lazily(() => import('./command-palette.tsx'), 'CommandPaletteModal'))

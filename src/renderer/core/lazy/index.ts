@@ -3,26 +3,28 @@ import { createElement, use, type ComponentType } from 'react'
 // oxlint-disable-next-line typescript/no-explicit-any -- any component, whatever its properties
 type AnyComponent = ComponentType<any>
 
-/** How to fetch the code of each component that was made by `lazily`. */
-const loaders = new WeakMap<AnyComponent, () => Promise<void>>()
+/** What each component made by `lazily` still waits for; nothing once its code is there. */
+const loaders = new WeakMap<AnyComponent, () => Promise<void> | undefined>()
 
 /** A component whose code is fetched when it is first shown: `lazily(() => import('./page.tsx'), 'Page')`. */
 export function lazily<M, K extends keyof M>(load: () => Promise<M>, name: K): Extract<M[K], AnyComponent> {
   let component: AnyComponent | undefined
   let loading: Promise<void> | undefined
-  const fetch = () => (loading ??= load().then(module => void (component = module[name] as AnyComponent)))
+  const fetch = () => {
+    if (component) return undefined
+    return (loading ??= load().then(module => void (component = module[name] as AnyComponent)))
+  }
   // React's own `lazy` waits also for code that is there already, and then draws 300 ms late.
   const Lazy = (props: object) => {
-    if (!component) use(fetch())
+    const code = fetch()
+    if (code) use(code)
     return component && createElement(component, props)
   }
   loaders.set(Lazy, fetch)
   return Lazy as Extract<M[K], AnyComponent>
 }
 
-/** Resolves when a component can be drawn at once. Always the same promise, so that React can `use` it. */
-export function preload(component: AnyComponent): Promise<void> {
-  return loaders.get(component)?.() ?? READY
+/** Begins to fetch a component's code. Gives what to wait for, or nothing when it can be drawn at once. */
+export function preload(component: AnyComponent): Promise<void> | undefined {
+  return loaders.get(component)?.()
 }
-
-const READY = Promise.resolve()

@@ -25,7 +25,8 @@ interface Shown {
 
 /** Opens with its content, so that the focus finds its place there. */
 function Frame({ entry: { component: Content, size, position }, args }: Shown) {
-  use(preload(Content))
+  const code = preload(Content)
+  if (code) use(code)
   return (
     <DialogContent className={cn(SIZE_CLASSES[size], POSITION_CLASSES[position])}>
       <Content {...args} />

@@ -1,0 +1,64 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, expect, test, vi } from 'vitest'
+
+import { createModal, modalRegistry, modalStore, type ModalProps } from '../modals/index.ts'
+import { ModalRenderer, showModal, useCloseGuard } from './index.ts'
+
+function Question({ title, description, onSuccess, onClose }: ModalProps<'confirmActionModal'>) {
+  useCloseGuard(description === 'guarded')
+  return (
+    <>
+      <h1>{title}</h1>
+      <button onClick={() => onSuccess()}>Yes</button>
+      <button onClick={onClose}>No</button>
+    </>
+  )
+}
+modalRegistry.confirmActionModal = createModal(Question, { size: 'xs' })
+vi.stubGlobal('tolvan', { invoke: () => Promise.resolve(null) })
+
+afterEach(() => {
+  act(modalStore.closeModal)
+  cleanup()
+})
+
+/** Opens a question, and tells which of its opener's callbacks were called. */
+function ask(title: string, description = ''): () => string {
+  const calls: string[] = []
+  // The dialog is gone when its opener hears of it, so that the opener may show the next one.
+  const hear = (name: string) => () => calls.push(modalStore.isOpen ? `${name} too early` : name)
+  act(() => showModal('confirmActionModal', { title, description, onSuccess: hear('success'), onClose: hear('close') }))
+  return () => calls.join()
+}
+const escape = () => fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' })
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
+
+test('the opener hears what was pressed, and nothing of Escape or of another dialog', () => {
+  render(<ModalRenderer />)
+  const first = ask('First')
+  const second = ask('Second')
+  expect(screen.getByRole('heading').textContent).toBe('Second')
+  press('Yes')
+  expect([first(), second()]).toEqual(['', 'success'])
+
+  const third = ask('Third')
+  press('No')
+  expect(third()).toBe('close')
+
+  const fourth = ask('Fourth')
+  escape()
+  expect([fourth(), modalStore.isOpen]).toEqual(['', false])
+})
+
+test('a guarded dialog is left by its own buttons alone', () => {
+  render(<ModalRenderer />)
+  const answer = ask('Really?', 'guarded')
+  escape()
+  expect(modalStore.isOpen).toBe(true)
+  press('No')
+  expect(answer()).toBe('close')
+
+  ask('Next')
+  escape()
+  expect(modalStore.isOpen).toBe(false)
+})
