@@ -23,6 +23,8 @@ commandRegistry.register({
   getCommands: () => (task.hasDrawer ? [{ ...command, shortcutKey: 'toggleTerminalDrawer' }] : []),
 })
 
+/** The class of the code editor's own root element. */
+const CODE_EDITOR = 'monaco-editor'
 const inEditor = vi.fn()
 const page = (bindings?: KeyboardBindings) => (
   <QueryClientProvider client={queryClient}>
@@ -31,7 +33,7 @@ const page = (bindings?: KeyboardBindings) => (
         <WorkspaceLayoutContextProvider>
           <KeyboardShortcuts />
           <textarea aria-label="Prompt" />
-          <div className="monaco-editor">
+          <div className={CODE_EDITOR}>
             <textarea
               aria-label="Code"
               onKeyDown={event => {
