@@ -39,15 +39,20 @@ export interface HookConfigOptions {
   writeGitIgnoreEntries?: boolean
 }
 
+/** Writes files for the program, so that they do not pass for the work of somebody in that folder. */
+export type WriteOwnFiles = <T>(paths: string[], write: () => Promise<T>) => Promise<T>
+
 /** Makes the agents of one worktree report to the hook server. Nothing that it writes belongs to a single session. */
 export class HookConfigWriter {
   readonly #files: IFileSystem
   readonly #ctx: IExecutionContext
+  readonly #writeOwnFiles: WriteOwnFiles
 
   /** `files` begins at the worktree. */
-  constructor(files: IFileSystem, ctx: IExecutionContext) {
+  constructor(files: IFileSystem, ctx: IExecutionContext, writeOwnFiles: WriteOwnFiles = (_, write) => write()) {
     this.#files = files
     this.#ctx = ctx
+    this.#writeOwnFiles = writeOwnFiles
   }
 
   /**
@@ -60,8 +65,11 @@ export class HookConfigWriter {
   ): Promise<boolean> {
     const file = Object.hasOwn(HOOK_FILES, providerId) ? HOOK_FILES[providerId] : undefined
     if (!file || !(await resolveCommandPath(file.command, this.#ctx))) return false
-    const isCurrent = await this.#update(file.path, file.change, { keepTracked: true })
-    if (isCurrent && writeGitIgnoreEntries) await this.ensureGitIgnoreEntries([file.path])
+    const isCurrent = await this.#writeOwnFiles([file.path, GITIGNORE_PATH], async () => {
+      const isWritten = await this.#update(file.path, file.change, { keepTracked: true })
+      if (isWritten && writeGitIgnoreEntries) await this.ensureGitIgnoreEntries([file.path])
+      return isWritten
+    })
     return isCurrent && !file.isUnsure
   }
 

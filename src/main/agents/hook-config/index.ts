@@ -1,2 +1,2 @@
-export { HookConfigWriter } from './hook-config-writer.ts'
+export { HookConfigWriter, type WriteOwnFiles } from './hook-config-writer.ts'
 export { resolveCommandPath } from './resolve-command-path.ts'

@@ -6,7 +6,7 @@ import type { IExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
 import { type SshClientProxy, sshConnectionManager, type SshPoolEvent } from '../../host/ssh/index.ts'
 import { wireAgentClassifier } from '../classifiers/index.ts'
-import { HookConfigWriter } from '../hook-config/index.ts'
+import { HookConfigWriter, type WriteOwnFiles } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
 import { ptySessionRegistry, type PtySessionRegistry } from '../pty/index.ts'
 import { claudeTrustService } from '../trust/index.ts'
@@ -20,7 +20,11 @@ export interface AgentSupport {
   /** Spares the person the agent's question whether it may work in the folder. */
   trustLocalFolder(providerId: string, folder: string): Promise<void>
   /** Makes the agents of a folder report. */
-  hookConfigWriter(folder: string, ctx: IExecutionContext): Pick<HookConfigWriter, 'writeForProvider'>
+  hookConfigWriter(
+    folder: string,
+    ctx: IExecutionContext,
+    writeOwnFiles?: WriteOwnFiles,
+  ): Pick<HookConfigWriter, 'writeForProvider'>
   /** Puts the project's MCP servers into the folder. */
   writeProjectMcp?(folder: string, projectId: string): Promise<void>
   /** Puts the project's skills into the folder. */
@@ -43,7 +47,8 @@ export const agentSupport: AgentSupport = {
   hookServer: () => ({ port: agentHookService.getPort(), token: agentHookService.getToken() }),
   trustLocalFolder: (providerId, cwd) =>
     claudeTrustService.maybeAutoTrustLocal({ providerId, cwd, homedir: homedir() }),
-  hookConfigWriter: (folder, ctx) => new HookConfigWriter(new LocalFileSystem(folder), ctx),
+  hookConfigWriter: (folder, ctx, writeOwnFiles) =>
+    new HookConfigWriter(new LocalFileSystem(folder), ctx, writeOwnFiles),
   classifyOutput: session => wireAgentClassifier(session, agentEventReporter),
 }
 

@@ -24,7 +24,7 @@ export class LocalConversationProvider extends ConversationSessions {
 
   constructor(options: ConversationProviderOptions, support = agentSupport) {
     super('Local', options, support)
-    this.#hookConfigWriter = support.hookConfigWriter(options.taskPath, options.ctx)
+    this.#hookConfigWriter = support.hookConfigWriter(options.taskPath, options.ctx, options.writeOwnFiles)
   }
 
   protected override async prepare(providerId: string): Promise<void> {
@@ -49,11 +49,12 @@ export class LocalConversationProvider extends ConversationSessions {
   }
 
   async prepareProjectMcp(): Promise<void> {
-    const { projectId, taskPath } = this.options
+    const { projectId, taskPath, writeOwnFiles } = this.options
     try {
       // A file that belongs to the repository holds servers of its own, which would be lost.
       if (!this.support.writeProjectMcp || (await this.#isTracked('.mcp.json'))) return
-      await this.support.writeProjectMcp(taskPath, projectId)
+      const write = async () => this.support.writeProjectMcp?.(taskPath, projectId)
+      await (writeOwnFiles ? writeOwnFiles(['.mcp.json'], write) : write())
     } catch (error) {
       const context = { projectId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to write project MCP config', context)

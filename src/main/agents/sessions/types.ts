@@ -1,5 +1,6 @@
 import type { Conversation } from '../../../shared/conversations.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
+import type { WriteOwnFiles } from '../hook-config/index.ts'
 import type { TerminalSize } from '../pty/index.ts'
 
 /** Runs the agents of one live task, on this machine or on an SSH host. */
@@ -27,4 +28,6 @@ export interface ConversationProviderOptions {
   shellSetup?: string
   ctx: IExecutionContext
   taskEnvVars?: Record<string, string>
+  /** For a folder that goes with its task unless it holds work. */
+  writeOwnFiles?: WriteOwnFiles
 }

@@ -86,6 +86,9 @@ function buildTaskFromWorkspace(
     taskEnvVars,
     tmux,
     shellSetup,
+    writeOwnFiles: taskBranch
+      ? (paths, write) => project.worktreeService.writeOwnFiles(workspace.path, paths, write)
+      : undefined,
   })
   for (const terminal of stored) {
     terminals.spawnTerminal(terminal).catch((error: unknown) => {

@@ -1,6 +1,7 @@
 import {
   LocalConversationProvider,
   SshConversationProvider,
+  type ConversationProviderOptions,
   type IConversationProvider,
 } from '../../agents/sessions/index.ts'
 import { LocalTerminalProvider, SshTerminalProvider, type ITerminalProvider } from '../../agents/terminals/index.ts'
@@ -8,7 +9,7 @@ import type { IExecutionContext } from '../../host/exec/index.ts'
 import { openMachine, type WorkspaceType } from './folder.ts'
 import type { TaskEnv } from './task-env.ts'
 
-interface ProviderOptions extends TaskEnv {
+interface ProviderOptions extends TaskEnv, Pick<ConversationProviderOptions, 'writeOwnFiles'> {
   projectId: string
   taskId: string
   taskPath: string

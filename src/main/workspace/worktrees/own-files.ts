@@ -60,21 +60,20 @@ export class OwnFiles {
     return [...hashed, ...[...links].map(path => ({ path, hash: LINK }))]
   }
 
-  /** The first file of a worktree whose content git does not hold, other than these. */
-  async findChangedFile(worktree: string): Promise<string | undefined> {
+  /** The first file of a worktree, or of some paths in it, whose content git does not hold, other than these. */
+  async findChangedFile(worktree: string, within?: string[]): Promise<string | undefined> {
     const { git, host } = this.#tools
     const known = new Set(await host.readLinesAbsolute(this.#list))
-    const ownPaths = [...new Set([...known].map(line => line.slice(line.indexOf(' ') + 1)))].filter(path => path !== '')
-    // Whatever the repository's settings hide counts as well.
-    const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
-    const status = await git(['--no-optional-locks', '-C', worktree, 'status', '--porcelain', '-z', ...everything])
-    const changed = splitNul(status.stdout).map(entry => entry.slice('XY '.length))
+    const ownPaths = [...new Set([...known].map(line => line.slice(line.indexOf(' ') + 1)))].filter(
+      path => path !== '' && (!within || within.includes(path)),
+    )
+    const changed = await this.#changes(worktree, within)
     // What git ignores can be made again, but for files that were brought along, such as `.env`.
     for (const batch of inBatches(ownPaths)) {
       const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', ...batch]
       changed.push(...splitNul((await git(['--literal-pathspecs', '-C', worktree, ...ignored])).stdout))
     }
-    const hidden = await findHiddenFile(git, worktree)
+    const hidden = await findHiddenFile(git, worktree, within)
     if (hidden !== undefined) return hidden
     for (const path of changed) {
       if (!ownPaths.includes(path)) return path
@@ -84,11 +83,31 @@ export class OwnFiles {
     }
     return undefined
   }
+
+  /** Lets the program write these files. If they held nobody's work before, they hold none afterwards. */
+  async write<T>(worktree: string, paths: string[], write: () => Promise<T>): Promise<T> {
+    const isFree = await this.findChangedFile(worktree, paths).then(
+      path => path === undefined,
+      () => false,
+    )
+    const result = await write()
+    // What git ignores by now is no work anyway, whatever becomes of it.
+    if (isFree) await this.add(await this.describe(worktree, await this.#changes(worktree, paths)))
+    return result
+  }
+
+  async #changes(worktree: string, within: string[] = []): Promise<string[]> {
+    // Whatever the repository's settings hide counts as well.
+    const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
+    const status = ['status', '--porcelain', '-z', ...everything, '--', ...within]
+    const { stdout } = await this.#tools.git(['--no-optional-locks', '--literal-pathspecs', '-C', worktree, ...status])
+    return splitNul(stdout).map(entry => entry.slice('XY '.length))
+  }
 }
 
 /** A file that somebody told git not to look at, which people do to keep changes of their own. */
-async function findHiddenFile(git: GitRunner, worktree: string): Promise<string | undefined> {
-  const { stdout } = await git(['-C', worktree, 'ls-files', '-v', '-z'])
+async function findHiddenFile(git: GitRunner, worktree: string, within: string[] = []): Promise<string | undefined> {
+  const { stdout } = await git(['--literal-pathspecs', '-C', worktree, 'ls-files', '-v', '-z', '--', ...within])
   const marked = splitNul(stdout).filter(entry => /^[a-zS]/.test(entry))
   if (marked.length === 0) return undefined
   // A sparse checkout marks what it leaves out with "S"; should such a file be there, git looks at it all the same.

@@ -265,14 +265,22 @@ describe('removing', () => {
     repository.write({ '.env': 'KEY=1', '.tolvan.json': '{}' })
     const folder = await make('fix')
     repository.write({ '.env': 'KEY=2', '.tolvan.json': '{ "tmux": true }' })
-    write(join(folder, '.mcp.json'), '{}')
     write(join(folder, 'ignored/cache'))
     TestRepository.clone(repository.path, join(folder, 'ignored/dependency'))
-    expect(await worktrees.removeWorktree(folder)).toBe(false)
-    mkdirSync(join(folder, '.claude/commands'), { recursive: true })
-    symlinkSync(root, join(folder, '.claude/commands/skill'))
-    await worktrees.rememberOwnFiles(folder, ['.mcp.json', '.claude/commands/skill'])
+    await worktrees.writeOwnFiles(folder, ['.mcp.json', '.claude/commands/skill'], async () => {
+      write(join(folder, '.mcp.json'), '{}')
+      mkdirSync(join(folder, '.claude/commands'), { recursive: true })
+      symlinkSync(root, join(folder, '.claude/commands/skill'))
+    })
+    await worktrees.writeOwnFiles(folder, ['.mcp.json'], async () => write(join(folder, '.mcp.json'), '{ }'))
     expect(await worktrees.removeWorktree(folder)).toBe(true)
+  })
+
+  test('a file in which somebody has worked holds work, also when the program writes it next', async () => {
+    const folder = await make('fix')
+    write(join(folder, '.gitignore'), 'theirs')
+    await worktrees.writeOwnFiles(folder, ['.gitignore'], async () => write(join(folder, '.gitignore'), 'theirs\nours'))
+    expect(await worktrees.removeWorktree(folder)).toBe(false)
   })
 
   test('a renamed branch keeps its folder, and a new branch of the old name does not get it', async () => {

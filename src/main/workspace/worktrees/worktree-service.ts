@@ -123,10 +123,10 @@ export class WorktreeService {
     return this.#finishRemoval(removal)
   }
 
-  /** Tells the pool of files that the program has written into a worktree: unchanged, they are nobody's work. */
-  async rememberOwnFiles(worktreePath: string, paths: string[]): Promise<void> {
-    const own = this.#pool.ownFiles(worktreePath)
-    await own.add(await own.describe(worktreePath, paths))
+  /** Lets the program write files of a worktree, given by their paths in it, so that they do not pass for work there. */
+  async writeOwnFiles<T>(worktreePath: string, paths: string[], write: () => Promise<T>): Promise<T> {
+    // Two agents that start at once write the same files.
+    return inTurn(worktreePath, () => this.#pool.ownFiles(worktreePath).write(worktreePath, paths, write))
   }
 
   async #checkout(
