@@ -136,8 +136,9 @@ export async function start(options: StartOptions): Promise<void> {
 }
 
 export async function stop(options: StartOptions): Promise<void> {
-  await runSteps(STOP, options)
-  await shell.close()
+  // The person sees the window go at once; what fails to end must not keep the rest from ending.
+  const steps = STOP.map(step => ({ warning: 'Failed to stop a service:', ...step }))
+  await Promise.all([shell.close(), runSteps(steps, options)])
 }
 
 async function runSteps(steps: Step[], options: StartOptions): Promise<void> {
