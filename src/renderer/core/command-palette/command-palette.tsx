@@ -14,7 +14,7 @@ import { rpc } from '../rpc/index.ts'
 import { getEffectiveHotkey, KeyboardBindingsContext } from '../shortcuts/index.ts'
 import { DialogTitle, EmptyState, HotkeyKeys, Kbd, KbdGroup } from '../ui/index.ts'
 import { views } from '../views/index.ts'
-import { applyContextAffinity, rrf } from './ranking.ts'
+import { applyContextAffinity, matchingFirst, rrf } from './ranking.ts'
 
 interface Action {
   kind: 'action'
@@ -48,7 +48,7 @@ function openResult({ kind, id, projectId, taskId }: SearchResult): boolean {
   return true
 }
 
-/** The enabled commands. What is typed does not narrow them. */
+/** The enabled commands. */
 function useActions(): Action[] {
   const commands = commandRegistry.activeCommands
   const bindings = use(KeyboardBindingsContext)
@@ -85,15 +85,16 @@ const GROUPS: [Item['kind'], string][] = [
 ]
 
 /** What stands in the list: items, and above each group its name. */
-type Row = { label: string } | { item: Item; index: number }
+type Row = string | Item
 
 function groupRows(items: Item[], hasTask: boolean): Row[] {
-  let index = 0
   return GROUPS.flatMap(([kind, label]) => {
     const members = kind === 'conversation' && !hasTask ? [] : items.filter(item => item.kind === kind)
-    return members.length === 0 ? [] : [{ label }, ...members.map(item => ({ item, index: index++ }))]
+    return members.length === 0 ? [] : [label, ...members]
   })
 }
+
+const isItem = (row: Row | undefined): row is Item => typeof row === 'object'
 
 /** The height of `h-8`. */
 const ROW_PX = 32
@@ -132,16 +133,16 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
   const actions = useActions()
   // Typing never waits for the search.
   const results = useResults(useDeferredValue(text), { projectId, taskId })
-  const ranked = useMemo(
-    () => (results.length === 0 ? actions : rrf<Item>([applyContextAffinity(results, { projectId }), actions])),
-    [results, actions, projectId],
-  )
+  const ranked = useMemo(() => {
+    const meant = matchingFirst(actions, text)
+    return results.length === 0 ? meant : rrf<Item>([applyContextAffinity(results, { projectId }), meant])
+  }, [results, actions, text, projectId])
   const isBlank = text === ''
   const rows = useMemo<Row[]>(
-    () => (isBlank ? groupRows(ranked, taskId !== undefined) : ranked.map((item, index) => ({ item, index }))),
+    () => (isBlank ? groupRows(ranked, taskId !== undefined) : ranked),
     [isBlank, ranked, taskId],
   )
-  const items = useMemo(() => rows.flatMap(row => ('item' in row ? [row.item] : [])), [rows])
+  const items = useMemo(() => (isBlank ? rows.filter(isItem) : ranked), [isBlank, rows, ranked])
 
   const list = useRef<HTMLDivElement>(null)
   const virtual = useVirtualizer({
@@ -182,8 +183,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
         if (reason !== 'item-press') setText(value)
       }}
       onItemHighlighted={(item, { reason }) => {
-        if (!item || reason === 'pointer') return
-        virtual.scrollToIndex(rows.findIndex(row => 'item' in row && row.item === item))
+        if (item && reason !== 'pointer') virtual.scrollToIndex(rows.indexOf(item))
       }}
     >
       <DialogTitle className="sr-only">Command palette</DialogTitle>
@@ -200,24 +200,25 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
         {items.length === 0 && <EmptyState label={isBlank ? 'Nothing here yet' : `No results for “${text}”`} />}
         <Autocomplete.List className="relative" style={{ height: items.length === 0 ? 0 : virtual.getTotalSize() }}>
           {virtual.getVirtualItems().map(({ index, start }) => {
-            const row = rows[index]!
-            return 'label' in row ? (
-              <div
-                key={row.label}
-                role="presentation"
-                style={{ translate: `0 ${start}px` }}
-                className="absolute inset-x-0 top-0 flex h-8 items-end px-2 pb-1 text-small text-foreground-passive"
-              >
-                {row.label}
-              </div>
-            ) : (
+            const row = rows[index]
+            return isItem(row) ? (
               <PaletteItem
-                key={`${row.item.kind}:${row.item.id}`}
-                {...row}
+                key={`${row.kind}:${row.id}`}
+                item={row}
+                index={isBlank ? items.indexOf(row) : index}
                 count={items.length}
                 start={start}
                 onSelect={choose}
               />
+            ) : (
+              <div
+                key={row}
+                role="presentation"
+                style={{ translate: `0 ${start}px` }}
+                className="absolute inset-x-0 top-0 flex h-8 items-end px-2 pb-1 text-small text-foreground-passive"
+              >
+                {row}
+              </div>
             )
           })}
         </Autocomplete.List>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 
 import type { SearchResult } from '../../../shared/search.ts'
-import { applyContextAffinity, rrf } from './ranking.ts'
+import { applyContextAffinity, matchingFirst, rrf } from './ranking.ts'
 
 const found = (id: string, score: number, projectId: string | null): SearchResult => {
   return { kind: projectId ? 'task' : 'project', id, projectId, taskId: null, title: id, subtitle: '', score }
@@ -34,4 +34,13 @@ test('lists are dealt out in turns, and what is in both rises', () => {
       ]),
     ),
   ).toBe('c a x b')
+})
+
+test('a command that was typed comes first, and none is left out', () => {
+  const items = ['Open Settings', 'New Project', 'Go Back'].map(title => ({ id: title, title }))
+  const first = (text: string) =>
+    matchingFirst(items, text)
+      .map(({ title }) => title.at(0))
+      .join('')
+  expect(['', 'back', 'PRO new', 'ses', 'o'].map(first)).toEqual(['ONG', 'GON', 'NOG', 'ONG', 'ONG'])
 })

@@ -6,6 +6,20 @@ export function applyContextAffinity(items: SearchResult[], { projectId }: { pro
   return items.toSorted((a, b) => isElsewhere(a) - isElsewhere(b) || a.score - b.score)
 }
 
+/** Those whose title holds every typed word come first. None is left out, so that all can be found by looking, too. */
+export function matchingFirst<T extends { title: string }>(items: T[], text: string): T[] {
+  const words = text.toLowerCase().split(/\s+/).filter(Boolean)
+  const meant: T[] = []
+  const rest: T[] = []
+  for (const item of items) {
+    const title = item.title.toLowerCase()
+    if (words.every(word => title.includes(word))) meant.push(item)
+    else rest.push(item)
+  }
+  // The same list where nothing moves: then nothing of it is drawn again.
+  return meant.length === 0 || rest.length === 0 ? items : [...meant, ...rest]
+}
+
 interface Ranked {
   kind: string
   id: string
