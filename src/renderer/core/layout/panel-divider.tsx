@@ -3,8 +3,10 @@ import { useEffect, useMemo, useRef, type ComponentProps } from 'react'
 import { ResizableHandle } from '../ui/index.ts'
 import { panelDragStore } from './panel-drag-store.ts'
 
+type DividerProps = Omit<ComponentProps<typeof ResizableHandle>, 'onPointerDown' | 'onPointerUp' | 'onPointerCancel'>
+
 /** The line between two panels. The whole window knows of it while it is dragged, see `panelDragStore`. */
-export function PanelDivider(props: ComponentProps<typeof ResizableHandle>) {
+export function PanelDivider(props: DividerProps) {
   const isDragging = useRef(false)
   const { start, end } = useMemo(() => {
     const set = (value: boolean) => () => {
