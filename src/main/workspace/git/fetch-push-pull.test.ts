@@ -84,6 +84,16 @@ test('a branch that the remote has with other commits follows it from then on', 
   expect(repository.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/main')
 })
 
+test('branches that are published at once all follow their copies', async () => {
+  const { repository, git } = openClone()
+  const names = Array.from({ length: 12 }, (_, index) => `task-${index}`)
+  for (const name of names) repository.git('branch', '--no-track', name, 'origin/main')
+  const results = await Promise.all(names.map(name => git.publishBranch(name)))
+  expect(results.filter(({ success }) => !success)).toEqual([])
+  const upstreams = repository.git('for-each-ref', '--format=%(upstream:short)', 'refs/heads/task-*').split('\n')
+  expect(upstreams.toSorted()).toEqual(names.map(name => `origin/${name}`).toSorted())
+})
+
 test('a pull says what the person has to do', async () => {
   const { repository, colleague, git } = openClone()
   expect(await git.pull()).toEqual(fails('diverged'))

@@ -1,3 +1,5 @@
+import { setTimeout as wait } from 'node:timers/promises'
+
 import { DEFAULT_REMOTE_NAME, type FetchError, type PullError, type PushError } from '../../../shared/git.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
 import { ExecError, type ExecResult } from '../../host/exec/index.ts'
@@ -50,7 +52,7 @@ export async function push(
     const branch = (await git(['branch', '--show-current'])).stdout.trim()
     const configured = await git(['config', '--get', `branch.${branch}.remote`]).catch(() => ({ stdout: '' }))
     const remote = configured.stdout.trim() || preferredRemote?.trim() || DEFAULT_REMOTE_NAME
-    return ok(report(await pushWithUpstream(authGit, remote, branch)))
+    return ok(report(await pushWithUpstream(git, authGit, remote, branch)))
   } catch (error) {
     return err({ type: 'error', message: failureText(error) })
   }
@@ -63,19 +65,42 @@ export async function publishBranch(
   remote: string,
 ): Promise<Result<Output, PushError>> {
   try {
-    return ok(report(await pushWithUpstream(authGit, remote, branch)))
+    return ok(report(await pushWithUpstream(git, authGit, remote, branch)))
   } catch (error) {
     const result = pushFailure(error)
     if (!result.success && result.error.type === 'rejected') {
       // The remote has the branch with other commits: following it, the person can pull them.
-      await git(['branch', `--set-upstream-to=${remote}/${branch}`, '--', branch]).catch(() => undefined)
+      await setUpstream(git, remote, branch)
     }
     return result
   }
 }
 
-function pushWithUpstream(authGit: GitRunner, remote: string, branch: string): Promise<ExecResult> {
-  return authGit(['push', '--set-upstream', '--', remote, `refs/heads/${branch}`])
+async function pushWithUpstream(
+  git: GitRunner,
+  authGit: GitRunner,
+  remote: string,
+  branch: string,
+): Promise<ExecResult> {
+  const result = await authGit(['push', '--set-upstream', '--', remote, `refs/heads/${branch}`])
+  // For git the push has succeeded then, yet the branch does not follow its copy.
+  if (result.stderr.includes(SETTINGS_LOCKED)) await setUpstream(git, remote, branch)
+  return result
+}
+
+/** Another git writes the repository's settings at this moment, for which git itself does not wait. */
+const SETTINGS_LOCKED = 'could not lock config file'
+
+async function setUpstream(git: GitRunner, remote: string, branch: string): Promise<void> {
+  for (let attempt = 0; attempt < 50; attempt++) {
+    try {
+      await git(['branch', `--set-upstream-to=${remote}/${branch}`, '--', branch])
+      return
+    } catch (error) {
+      if (!failureText(error).includes(SETTINGS_LOCKED)) return
+      await wait(50 * Math.random())
+    }
+  }
 }
 
 /** Git reports a push on its error stream. */
