@@ -12,15 +12,22 @@ export async function provisionLocalTask(provisioning: Provisioning): Promise<Pr
   const path = await resolveTaskWorkDir(task, project)
 
   begin('initialising-workspace', 'Initialising workspace…')
-  const id = (type.kind === 'local' ? localWorkspaceId : sshWorkspaceId)(projectId, task.taskBranch)
+  const id = chooseWorkspaceId(task, project, path)
   const context = { task, path, project, sharesRepository: true, logPrefix }
-  const workspace = await workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context))
+  const workspace = await workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context), path)
 
   return startSessions(provisioning, workspace, async () =>
     type.kind === 'local'
       ? { worktreeGitDir: await workspace.git.getWorktreeGitDir() }
       : { sshConnectionId: type.connectionId },
   )
+}
+
+/** A live task keeps its workspace's id when its branch gets another name, and the old name may be used again. */
+function chooseWorkspaceId(task: Task, { projectId, defaultWorkspaceType }: OpenProject, place: string): string {
+  const id = (defaultWorkspaceType.kind === 'local' ? localWorkspaceId : sshWorkspaceId)(projectId, task.taskBranch)
+  const known = workspaceRegistry.findIdAt({ projectId, place })
+  return known ?? (workspaceRegistry.isTaken(id, projectId, place) ? `${id}:${task.id}` : id)
 }
 
 async function resolveTaskWorkDir(

@@ -8,7 +8,6 @@ import { log } from '../../core/log/index.ts'
 import { openMachine, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { endMachineOf } from './machines.ts'
 import type { TaskManager } from './task-manager.ts'
-import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
 
 interface Removal {
   /** One task can be archived several times. */
@@ -79,21 +78,18 @@ export class TaskRemovals {
 
   /** Answers no when something stays that has to go. */
   async #remove(project: OpenProject, { taskId, taskBranch, isDeleted, isOwnBranch }: Removal): Promise<boolean> {
-    const { projectId, defaultWorkspaceType, worktreeService, repository } = project
+    const { projectId, worktreeService, repository } = project
     const row = first(db.selectFrom('tasks').select('archived_at').where('id', '=', taskId))
     const isRestored = row?.archived_at === null
     if (isRestored) return true
     await this.endTask(project, taskId)
     if (taskBranch === undefined) return true
 
+    const place = await worktreeService.getWorktree(taskBranch)
     // From here to the removal's turn nothing is awaited: a task that begins to use the branch now gets a new worktree.
     const isWanted = () => isBranchWanted(projectId, taskBranch, { archivedToo: isDeleted })
-    const workspaceId = (defaultWorkspaceType.kind === 'local' ? localWorkspaceId : sshWorkspaceId)(
-      projectId,
-      taskBranch,
-    )
     // Another task on its way out that still works there sees to the rest.
-    if (isWanted() || workspaceRegistry.isHeld(workspaceId)) return true
+    if (isWanted() || (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place }))) return true
     const isGone = await worktreeService.removeBranchWorktree(taskBranch, { discardWork: isDeleted })
     // What is left of an archived task holds work.
     if (!isDeleted) return true

@@ -10,9 +10,13 @@ export interface WorkspaceFactoryResult {
 
 export type WorkspaceFactory = () => Promise<WorkspaceFactoryResult>
 
-interface WorkspaceEntry {
+/** Where a workspace is, whatever its id says. */
+interface Place {
   projectId: string
   place: string
+}
+
+interface WorkspaceEntry extends Place {
   refCount: number
   built: Promise<WorkspaceFactoryResult>
   /** Set once it is built. */
@@ -22,13 +26,13 @@ interface WorkspaceEntry {
 /** The live workspaces. Each is built for its first holder, and ends with its last. */
 export class WorkspaceRegistry {
   readonly #entries = new Map<string, WorkspaceEntry>()
-  readonly #ending = new Map<string, { projectId: string; done: Promise<void> }>()
+  readonly #ending = new Set<Place & { id: string; done: Promise<void> }>()
 
   /**
    * Takes a reference, which is given back with `release`. The factory runs only when nobody holds the workspace.
    * `place` says where it is, when its id alone does not.
    */
-  async acquire(id: string, projectId: string, factory: WorkspaceFactory, place = ''): Promise<TaskWorkspace> {
+  async acquire(id: string, projectId: string, factory: WorkspaceFactory, place = id): Promise<TaskWorkspace> {
     const entry = this.#entries.get(id) ?? this.#build(id, { projectId, place }, factory)
     entry.refCount++
     const { workspace } = await entry.built
@@ -38,7 +42,16 @@ export class WorkspaceRegistry {
 
   /** Somebody works there, or still ends what ran there. */
   isHeld(id: string): boolean {
-    return this.#entries.has(id) || this.#ending.has(id)
+    return this.#entries.has(id) || [...this.#ending].some(ending => ending.id === id)
+  }
+
+  /** The same for a place, which can have an id that nobody would expect. */
+  isHeldAt(where: Place): boolean {
+    return this.findIdAt(where) !== undefined || [...this.#ending].some(ending => isSame(ending, where))
+  }
+
+  findIdAt(where: Place): string | undefined {
+    return [...this.#entries].find(([, entry]) => isSame(entry, where))?.[0]
   }
 
   /** The id stands for another place at the moment. */
@@ -64,13 +77,14 @@ export class WorkspaceRegistry {
     for (const [id, entry] of this.#entries) {
       if (entry.projectId === projectId) void this.#end(id, entry, mode).catch(() => {})
     }
-    const ending = [...this.#ending.values()].filter(item => item.projectId === projectId)
+    const ending = [...this.#ending].filter(item => item.projectId === projectId)
     await Promise.all(ending.map(({ done }) => done))
   }
 
-  #build(id: string, where: { projectId: string; place: string }, factory: WorkspaceFactory): WorkspaceEntry {
+  #build(id: string, where: Place, factory: WorkspaceFactory): WorkspaceEntry {
     // One that is ending still uses the folder, for its tear-down script for one.
-    const isFree = this.#ending.get(id)?.done.catch(() => {}) ?? Promise.resolve()
+    const before = [...this.#ending].filter(ending => ending.id === id || isSame(ending, where))
+    const isFree = Promise.allSettled(before.map(({ done }) => done))
     const entry: WorkspaceEntry = { ...where, refCount: 0, built: isFree.then(factory) }
     this.#entries.set(id, entry)
     void this.#register(id, entry)
@@ -89,17 +103,20 @@ export class WorkspaceRegistry {
     }
   }
 
-  #end(id: string, { projectId, built }: WorkspaceEntry, mode: ReleaseMode): Promise<void> {
+  #end(id: string, { projectId, place, built }: WorkspaceEntry, mode: ReleaseMode): Promise<void> {
     this.#entries.delete(id)
     const done = built
       .then(
         ({ end }) => end(mode),
         () => undefined,
       )
-      .finally(() => {
-        if (this.#ending.get(id)?.done === done) this.#ending.delete(id)
-      })
-    this.#ending.set(id, { projectId, done })
+      .finally(() => this.#ending.delete(ending))
+    const ending = { id, projectId, place, done }
+    this.#ending.add(ending)
     return done
   }
+}
+
+function isSame(one: Place, other: Place): boolean {
+  return one.projectId === other.projectId && one.place === other.place
 }
