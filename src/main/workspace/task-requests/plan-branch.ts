@@ -32,10 +32,13 @@ export async function planBranch(
   if (strategy.kind === 'no-worktree') return ok({ sourceBranch })
   if (strategy.kind === 'checkout-existing') return ok({ sourceBranch, taskBranch: sourceBranch.branch })
   if (strategy.kind === 'new-branch') {
-    const { isUnborn, currentBranch } = await repository.getRepositoryInfo()
-    if (isUnborn) return err({ type: 'initial-commit-required', branch: currentBranch ?? sourceBranch.branch })
     const name = nameTaskBranch(strategy.taskBranch, linkedIssue)
-    return planNewBranch(project, { name, from: sourceBranch, publish: strategy.pushBranch })
+    const [{ isUnborn, currentBranch }, plan] = await Promise.all([
+      repository.getRepositoryInfo(),
+      planNewBranch(project, { name, from: sourceBranch, publish: strategy.pushBranch }),
+    ])
+    if (!isUnborn) return plan
+    return err({ type: 'initial-commit-required', branch: currentBranch ?? sourceBranch.branch })
   }
 
   const { prNumber, headBranch, headRepositoryUrl, isFork, taskBranch, pushBranch = false } = strategy

@@ -1,0 +1,159 @@
+import { existsSync, globSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+
+import { afterAll, beforeAll, expect, test } from 'vitest'
+
+import { EDITED_FILE, writeAgent } from '../support/agent.ts'
+import { processesOf } from '../support/processes.ts'
+import { TestRepository } from '../support/repositories.ts'
+import { startSshd, type Sshd } from '../support/sshd.ts'
+import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
+import { waitFor } from '../support/wait-for.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'tolvan-task-journey-'))
+const home = join(folder, 'home')
+let sshd: Sshd
+let tolvan: Tolvan
+
+beforeAll(async () => {
+  sshd = await startSshd()
+  for (const place of [home, sshd.home]) {
+    writeAgent(join(place, 'bin/claude'))
+    writeFileSync(join(place, '.profile'), 'PATH="$HOME/bin:$PATH"\n')
+  }
+  tolvan = await launchTolvan({ home, env: { SSH_AUTH_SOCK: await sshd.startAgent() } })
+})
+afterAll(async () => {
+  await tolvan?.close()
+  await sshd?.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const git = async (request: string, place: { projectId: string; workspaceId: string }, ...args: unknown[]) => {
+  const answer = await tolvan.invoke(`git.${request}`, place.projectId, place.workspaceId, ...args)
+  expect(answer.error).toBeUndefined()
+  return answer.data
+}
+
+/** A repository whose path a careless shell would run, with a remote beside it. */
+function makeRepository(name: string) {
+  const remote = TestRepository.create(join(folder, name, 'remote'), '--bare')
+  const repository = TestRepository.create(join(folder, name, `$(touch hacked) 'a" b`))
+  repository.commit('first', { 'a.txt': 'a\n' })
+  repository.git('remote', 'add', 'origin', remote.path)
+  repository.git('push', '-q', '-u', 'origin', 'main')
+  return { remote, repository }
+}
+
+/** From a new task over its agent's question to a commit on the remote. */
+async function work(projectId: string, taskId: string, params: object = {}) {
+  const conversation = { id: `talk-${taskId}`, projectId, taskId, provider: 'claude', title: 'Talk' }
+  const created = await tolvan.invoke('tasks.createTask', {
+    id: taskId,
+    projectId,
+    name: 'fix',
+    sourceBranch: { type: 'local', branch: 'main' },
+    strategy: { kind: 'new-branch', taskBranch: 'fix', pushBranch: true },
+    initialConversation: { ...conversation, initialPrompt: 'Fix it' },
+    ...params,
+  })
+  expect(created).toMatchObject({ success: true, data: { task: { id: taskId } } })
+  expect(created.data.warning).toBeUndefined()
+  const { workspaceId, path } = await tolvan.invoke('tasks.provisionTask', taskId)
+  const place = { projectId, workspaceId }
+
+  const told = (type: string) =>
+    tolvan.nextEvent('agent:event', { where: ({ event }) => event.taskId === taskId && event.type === type })
+  expect(await told('notification')).toMatchObject({ event: { payload: { notificationType: 'permission_prompt' } } })
+  const session = `${projectId}:${taskId}:${conversation.id}`
+  expect(await tolvan.invoke('pty.sendInput', session, 'yes\r')).toMatchObject({ success: true })
+  const answered = { path: EDITED_FILE, status: 'added', additions: 2, deletions: 0 }
+  await waitFor('the agent to take the answer', async () => {
+    const { unstaged } = await git('getFullStatus', place)
+    return unstaged.some((change: object) => isDeepStrictEqual(change, answered)) || undefined
+  })
+
+  await git('stageFile', place, EDITED_FILE)
+  await git('commit', place, 'fixed')
+  await git('push', place)
+  return { path, branch: created.data.task.taskBranch as string }
+}
+
+const gone = (what: string, isThere: () => boolean) => waitFor(`${what} to go`, () => !isThere() || undefined)
+/** One test comes after the other, so it is its agent. */
+const isAgentRunning = () => [home, sshd.home].some(place => processesOf(join(place, 'bin/claude')).length > 0)
+
+/** Archives the task, brings it back and deletes it. */
+async function end(
+  projectId: string,
+  taskId: string,
+  { path, branch }: { path: string; branch: string },
+  repository: TestRepository,
+) {
+  await tolvan.invoke('tasks.archiveTask', projectId, taskId)
+  await gone('the folder', () => existsSync(path))
+  expect(isAgentRunning()).toBe(false)
+  await tolvan.invoke('tasks.restoreTask', taskId)
+  expect(await tolvan.invoke('tasks.provisionTask', taskId)).toMatchObject({ path })
+  expect(readFileSync(join(path, EDITED_FILE), 'utf8')).toBe('asked\nyes\n')
+  await tolvan.invoke('conversations.ensureConversationSession', projectId, taskId, `talk-${taskId}`)
+  await waitFor('the agent to run again', () => isAgentRunning() || undefined)
+
+  await tolvan.invoke('tasks.deleteTask', projectId, taskId)
+  expect(await tolvan.invoke('tasks.getTasks', projectId)).toEqual([])
+  await gone('the branch', () => repository.git('branch', '--list', branch) !== '')
+  expect([existsSync(path), isAgentRunning()]).toEqual([false, false])
+  for (const place of [folder, sshd.folder, homedir()])
+    expect(globSync('{hacked,*/hacked,*/*/hacked}', { cwd: place })).toEqual([])
+}
+
+test('a task in a worktree of this machine', async () => {
+  const { remote, repository } = makeRepository('here')
+  const { id } = await tolvan.invoke('projects.createLocalProject', { name: 'Here', path: repository.path })
+  const task = await work(id, 'here')
+  expect(remote.git('log', '-1', '--format=%s', task.branch)).toBe('fixed')
+  await end(id, 'here', task, repository)
+})
+
+test('a task on an SSH host', async () => {
+  const { remote, repository } = makeRepository('there')
+  const { host, port, username, keyFile: privateKeyPath } = sshd
+  const login = { host, port, username, authType: 'key', privateKeyPath, useAgent: false }
+  const { id: connectionId } = await tolvan.invoke('ssh.saveConnection', { name: 'Host', ...login })
+  const project = { name: 'There', path: repository.path, connectionId }
+  const { id } = await tolvan.invoke('projects.createSshProject', project)
+  const task = await work(id, 'there')
+  expect(remote.git('log', '-1', '--format=%s', task.branch)).toBe('fixed')
+  await end(id, 'there', task, repository)
+})
+
+test('a task on a machine of its own, which is given back once', async () => {
+  const { remote, repository } = makeRepository('machines')
+  const machines = join(folder, 'machines')
+  const provisionCommand = `
+    machine=${machines}/m$$
+    git clone -q ${remote.path} $machine
+    git -C $machine config user.name Ada
+    git -C $machine config user.email ada@example.com
+    echo '{ "id": "m'$$'", "host": "${sshd.host}", "port": ${sshd.port}, "worktreePath": "'$machine'" }'`
+  const terminateCommand = `echo $REMOTE_WORKSPACE_ID >> ${folder}/ended; rm -r ${machines}/$REMOTE_WORKSPACE_ID`
+  const { id } = await tolvan.invoke('projects.createLocalProject', { name: 'Machines', path: repository.path })
+  const settings = await tolvan.invoke('projects.getProjectSettings', id)
+  const workspaceProvider = { type: 'script', provisionCommand, terminateCommand }
+  await tolvan.invoke('projects.updateProjectSettings', id, { ...settings, workspaceProvider })
+
+  const { path: first } = await work(id, 'machine', { strategy: { kind: 'no-worktree' }, workspaceProvider: 'byoi' })
+  expect(remote.git('log', '-1', '--format=%s', 'main')).toBe('fixed')
+  await tolvan.invoke('tasks.archiveTask', id, 'machine')
+  await gone('the machine', () => existsSync(first))
+  await tolvan.invoke('tasks.restoreTask', 'machine')
+  const { path: second } = await tolvan.invoke('tasks.provisionTask', 'machine')
+  expect(existsSync(join(second, EDITED_FILE))).toBe(true)
+  await tolvan.invoke('tasks.deleteTask', id, 'machine')
+  await gone('the second machine', () => existsSync(second))
+  const names = [first, second].map(path => basename(path))
+  expect(readFileSync(join(folder, 'ended'), 'utf8').trimEnd().split('\n')).toEqual(names)
+  expect(isAgentRunning()).toBe(false)
+})

@@ -1,0 +1,42 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+/** What the program below does in its folder. Everything else about it is the agent's own business. */
+export const EDITED_FILE = 'agent.txt'
+
+/**
+ * Plays Claude Code: it changes a file, asks whether it may go on, by its hook as well as on its screen, writes the
+ * answer into the file, says that it is done, and waits. It stays until it is ended.
+ */
+const PROGRAM = String.raw`
+const { execSync } = require('node:child_process')
+const { appendFileSync, existsSync, readFileSync } = require('node:fs')
+
+if (process.argv.includes('--version')) {
+  console.log('1.0.0')
+  process.exit()
+}
+const settings = '.claude/settings.local.json'
+const hooks = existsSync(settings) ? JSON.parse(readFileSync(settings, 'utf8')).hooks : {}
+function report(event, record) {
+  for (const { command } of (hooks[event] ?? []).flatMap(entry => entry.hooks)) {
+    execSync(command, { input: JSON.stringify({ hook_event_name: event, ...record }), stdio: ['pipe', 'ignore', 'ignore'] })
+  }
+}
+
+appendFileSync('${EDITED_FILE}', 'asked\n')
+console.log('Do you allow me to go on? (y/n)')
+report('Notification', { notification_type: 'permission_prompt', message: 'May I?' })
+require('node:readline').createInterface({ input: process.stdin }).on('line', answer => {
+  appendFileSync('${EDITED_FILE}', answer + '\n')
+  console.log('\x1b[2J\x1b[HDone.')
+  report('Stop', { last_assistant_message: 'Done.' })
+})
+`
+
+/** Puts the program there, as a command that runs with the tests' own Node. */
+export function writeAgent(path: string): void {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(`${path}.cjs`, PROGRAM)
+  writeFileSync(path, `#!/bin/sh\nexec '${process.execPath}' '${path}.cjs' "$@"\n`, { mode: 0o755 })
+}
