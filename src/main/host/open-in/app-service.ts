@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
@@ -83,6 +84,7 @@ export class AppService {
   /** Shows a file selected in its folder, or the folder alone where the file manager cannot select. */
   async revealInFinder(path: unknown): Promise<void> {
     if (typeof path !== 'string' || path === '') throw new Error('Invalid path')
+    if (!existsSync(path)) throw new Error(`There is nothing at ${path}`)
     if (process.platform === 'darwin') await startProgram('open', ['-R', path])
     else if (process.platform === 'win32') await startProgram('explorer.exe', [`/select,"${path}"`])
     else {

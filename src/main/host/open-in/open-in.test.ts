@@ -66,6 +66,9 @@ test('programs are tried in order, and one that stays open counts as opened and 
 
 test('what cannot open a folder says so and names itself', async () => {
   await expect(openLocally(app('pycharm'), home, noUrl, 'linux')).rejects.toThrow('PyCharm is not installed')
+  install('zed')
+  const gone = join(home, 'gone')
+  await expect(openLocally(app('zed'), gone, noUrl, 'linux')).rejects.toThrow(`There is no folder ${gone}`)
   await expect(openLocally(app('warp'), home, noUrl, 'darwin')).rejects.toThrow(
     'Warp is not installed or its URI scheme is not registered on this platform.',
   )

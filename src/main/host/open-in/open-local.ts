@@ -1,3 +1,5 @@
+import { statSync } from 'node:fs'
+
 import type { OpenInAppDefinition, OpenInPlatform } from '../../../shared/open-in-apps.ts'
 import { getResolvedLabel } from '../../../shared/open-in-apps.ts'
 import { quoteShellArg } from '../ssh/index.ts'
@@ -18,6 +20,8 @@ export async function openLocally(
   openUrl: (url: string) => Promise<void>,
   platform: NodeJS.Platform = process.platform,
 ): Promise<void> {
+  // No program starts in a folder that is gone, and each would pass for not installed.
+  if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`There is no folder ${path}`)
   const entry = app.platforms[platform as OpenInPlatform]
   if (entry?.openUrls) {
     const urls = entry.openUrls.map(template => template.replace('{{path_url}}', () => encodeURIComponent(path)))

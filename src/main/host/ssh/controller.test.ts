@@ -52,7 +52,7 @@ test('connections are saved, listed and changed, and their secrets never shown',
   expect(() => ssh.renameConnection('gone', 'x')).toThrow('SSH connection gone not found')
 
   const twin = { ...config, id: 'twin', name: 'Big box', password: 'secret' }
-  await expect(ssh.saveConnection(twin)).rejects.toThrow(/UNIQUE/)
+  await expect(ssh.saveConnection(twin)).rejects.toThrow('There is already an SSH connection named "Big box".')
   expect(await credentials.hasPassword('twin')).toBe(false)
 
   expect(await ssh.connect(id)).toBe('connected')

@@ -9,7 +9,7 @@ import type {
   SshConnectionConfig,
   SshConnectionInfo,
 } from '../../../shared/ssh.ts'
-import { all, db, run, transaction, type Row } from '../../core/db/index.ts'
+import { all, db, first, run, transaction, type Row } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { buildConnectConfig } from './connect-options.ts'
 import { connectSsh } from './connect.ts'
@@ -39,6 +39,7 @@ export function createSshController(connections: SshConnectionManager, credentia
       const storeSecrets = await credentials.encryptCredentials(saved.id, { password, passphrase })
       // Together: neither secrets of a connection that is not there, nor one that cannot log in.
       transaction(() => {
+        assertNameIsFree(saved.id, saved.name)
         run(
           db
             .insertInto('ssh_connections')
@@ -57,6 +58,7 @@ export function createSshController(connections: SshConnectionManager, credentia
     },
 
     renameConnection(id: string, name: string): void {
+      assertNameIsFree(id, name)
       const changes = { name, updated_at: new Date().toISOString() }
       const count = run(db.updateTable('ssh_connections').set(changes).where('id', '=', id))
       if (count === 0) throw new Error(`SSH connection ${id} not found`)
@@ -101,6 +103,11 @@ export function createSshController(connections: SshConnectionManager, credentia
       return listRemoteFolder(await connections.connect(connectionId), path)
     },
   })
+}
+
+function assertNameIsFree(id: string, name: string): void {
+  const other = first(db.selectFrom('ssh_connections').select('id').where('name', '=', name).where('id', '!=', id))
+  if (other) throw new Error(`There is already an SSH connection named "${name}".`)
 }
 
 function toInfo(row: Row<'ssh_connections'>): SshConnectionInfo {
