@@ -2,7 +2,7 @@ import { createReadStream, type ReadStream } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize, sep } from 'node:path'
-import type { Duplex } from 'node:stream'
+import { pipeline, type Duplex } from 'node:stream'
 
 const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
@@ -112,7 +112,8 @@ export async function servePages(
         // Hashed names change with their content; the rest must be asked for anew.
         'cache-control': url.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
       })
-      stream.pipe(response)
+      // Also closes the file when the page goes away in the middle.
+      pipeline(stream, response, () => {})
     }
   }
   const server = createServer((request, response) => {

@@ -99,6 +99,8 @@ export class Bridge {
     const { host, origin } = request.headers
     const hostIsOurs = host === door.host || host === `${door.host}:80`
     if (!hostIsOurs || origin !== door.origin || !isSecret(request.headers['sec-websocket-protocol'], door.secret)) {
+      // The caller may be gone already.
+      socket.on('error', () => socket.destroy())
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return
     }
@@ -150,7 +152,8 @@ export class Bridge {
         for (const listener of this.#listeners.get(message[1]) ?? []) listener(message[2])
         return
       case 'taken':
-        this.#taken(message[1], message[2])
+        // What an earlier page took was not sent to this one.
+        if (socket === this.#socket) this.#taken(message[1], message[2])
         return
       default:
         message satisfies never
