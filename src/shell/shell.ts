@@ -24,6 +24,7 @@ import type { Message, Shell, ShellEvents, ShellOptions } from './types.ts'
 interface Asked {
   name: keyof PageAsks
   data: unknown
+  isSent: boolean
   resolve: (answer: never) => void
   reject: (error: Error) => void
 }
@@ -52,8 +53,11 @@ class BrowserShell implements Shell {
     const requests: { [R in keyof ShellRequests]: (...args: Parameters<ShellRequests[R]>) => unknown } = {
       'shell.ready': () => {
         this.#pageIsReady = true
-        // A page that was loaded anew has lost what it was asked.
-        for (const id of this.#asked.keys()) this.#sendAsk(id)
+        // A page that was loaded anew has lost what it was asked. Its notifications are gone, and old news by now.
+        for (const [id, { name, isSent }] of this.#asked) {
+          if (isSent && name === 'notify') this.#settle(id, asked => asked.resolve('closed' as never))
+          else this.#sendAsk(id)
+        }
         return this.#menu
       },
       'shell.answer': (id, answer) => this.#settle(id, asked => asked.resolve(answer as never)),
@@ -80,9 +84,26 @@ class BrowserShell implements Shell {
     const reason = whyNoWindow(options)
     if (reason || !browser) throw new Error(reason ?? 'No browser was found')
     this.#headless = options.headless
-    this.#window ??= await this.#prepare(browser, options)
+    // At once, so that nobody opens a second one meanwhile.
     this.#hasWindow = true
-    await this.#window.open()
+    try {
+      this.#window ??= await this.#prepare(browser, options)
+      await this.#window.open()
+    } catch (error) {
+      this.#forgetWindow()
+      throw error
+    }
+  }
+
+  #forgetWindow(): void {
+    this.#hasWindow = false
+    this.#pageIsReady = false
+    for (const id of this.#asked.keys()) {
+      this.#settle(id, ({ name, resolve, reject }) => {
+        if (name === 'notify') resolve('closed' as never)
+        else reject(new Error('The window is closed'))
+      })
+    }
   }
 
   async #prepare(browser: string, options: ShellOptions): Promise<AppWindow> {
@@ -102,8 +123,7 @@ class BrowserShell implements Shell {
       script: origin => pageScript({ origin, url: `ws://${identity.host}/`, secret, recordEvents: options.drivable }),
       onOutsideAddress: url => void openExternal(url).catch(() => {}),
       onClosed: () => {
-        this.#hasWindow = false
-        this.#pageIsReady = false
+        this.#forgetWindow()
         for (const listener of this.#listeners.closed) listener()
       },
     })
@@ -188,16 +208,19 @@ class BrowserShell implements Shell {
   }
 
   #ask<N extends keyof PageAsks>(name: N, data: PageAsks[N]['data']): Promise<PageAsks[N]['answer']> {
+    if (!this.#hasWindow) return Promise.reject(new Error('The window is closed'))
     return new Promise((resolve, reject) => {
       const id = ++this.#lastAsk
-      this.#asked.set(id, { name, data, resolve, reject })
+      this.#asked.set(id, { name, data, isSent: false, resolve, reject })
       if (this.#pageIsReady) this.#sendAsk(id)
     })
   }
 
   #sendAsk(id: number): void {
     const asked = this.#asked.get(id)
-    if (asked) this.bridge.send(shellAskChannel.name, { id, name: asked.name, data: asked.data })
+    if (!asked) return
+    asked.isSent = true
+    this.bridge.send(shellAskChannel.name, { id, name: asked.name, data: asked.data })
   }
 
   #settle(id: number, settle: (asked: Asked) => void): void {

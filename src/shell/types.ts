@@ -51,7 +51,10 @@ export interface Shell {
   onQuit(quit: () => void): void
   /** Undo, redo or paste in the field of the page that has the focus. */
   edit(command: 'undo' | 'redo' | 'paste'): Promise<void>
-  /** Gives the index of the chosen button. `alone` shows nothing but the message, whatever the page is doing. */
+  /**
+   * Gives the index of the chosen button, and fails when the window closes before. `alone` shows nothing but the
+   * message, whatever the page is doing.
+   */
   showMessage(message: Message, options?: { alone?: boolean }): Promise<number>
   /** Gives nothing when the person cancels. */
   pickFolder(title: string, start?: string): Promise<string | null>

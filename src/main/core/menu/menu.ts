@@ -72,7 +72,12 @@ export function setupApplicationMenu(): void {
     shell.openExternal(url).catch((error: unknown) => log.warn('Failed to open the address:', error))
   }
   shell.setMenu(applicationMenu(process.platform), {
-    about: () => void shell.showMessage({ title: PRODUCT_NAME, text: 'Runs many coding agents side by side.' }),
+    about: () => {
+      const text = 'Runs many coding agents side by side.'
+      shell.showMessage({ title: PRODUCT_NAME, text }).catch(() => {
+        // The window was closed with it.
+      })
+    },
     settings: () => events.emit(menuOpenSettingsChannel),
     updates: () => events.emit(menuCheckForUpdatesChannel),
     undo: () => events.emit(menuUndoChannel),
