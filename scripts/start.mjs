@@ -9,7 +9,7 @@ const args = process.argv.slice(2)
 
 // A window that is open comes to the front at once, whatever has changed in this folder since.
 const userData = args.find(arg => arg.startsWith('--user-data='))?.slice('--user-data='.length)
-if (await handOver(userData ?? userDataFolder(), args)) process.exit(0)
+if ((await handOver(userData ?? userDataFolder(), args)) === 'taken') process.exit(0)
 
 installPackages()
 const child = spawn(runtime(), [join(root, 'scripts/launch.ts'), ...args], { stdio: 'inherit' })

@@ -25,25 +25,11 @@ const home = [resolve(import.meta.dirname, '..'), resolve(import.meta.dirname, '
 )
 
 async function main(): Promise<void> {
+  if (!home) throw new Error('the window has not been built yet. Run "npm start".')
   const userData = resolve(typeof flags['user-data'] === 'string' ? flags['user-data'] : userDataFolder())
-  const instance = await claimInstance(userData, process.argv.slice(2), args => {
-    if (shell.hasWindow) void shell.focusWindow().catch(() => {})
-    else void shell.openWindow(options).catch((error: unknown) => log.error('Failed to open the window:', error))
-    deliverDeepLink(args)
-  })
-  if (!instance) return
-
-  const headless = flags.headless === true
-  const reason = home ? whyNoWindow({ headless }) : 'The window has not been built yet: run "npm start".'
-  if (reason || !home) {
-    console.error(reason)
-    instance.release()
-    process.exitCode = 1
-    return
-  }
   const options: StartOptions = {
     userData,
-    headless,
+    headless: flags.headless === true,
     drivable: flags.drivable === true,
     rendererRoot: join(home, 'renderer'),
     migrations: join(home, 'migrations'),
@@ -51,6 +37,23 @@ async function main(): Promise<void> {
   }
 
   let quitting = false
+  const instance = await claimInstance(userData, process.argv.slice(2), args => {
+    if (quitting) return false
+    if (shell.hasWindow) void shell.focusWindow().catch(() => {})
+    else void shell.openWindow(options).catch((error: unknown) => log.error('Failed to open the window:', error))
+    deliverDeepLink(args)
+    return true
+  })
+  if (!instance) return
+
+  const reason = whyNoWindow(options)
+  if (reason) {
+    console.error(reason)
+    instance.release()
+    process.exitCode = 1
+    return
+  }
+
   const quit = (code = 0) => {
     if (quitting) return
     quitting = true
@@ -76,8 +79,11 @@ async function main(): Promise<void> {
   } catch (error) {
     const { title, message } = StartFailure.of(error)
     log.error(`${title}:`, error)
-    await shell.showMessage({ title, text: message }, { alone: true }).catch(() => {})
-    quit()
+    await shell.showMessage({ title, text: message }, { alone: true }).then(
+      () => quit(),
+      // Without a window, the log above is all that the person gets.
+      () => quit(1),
+    )
   }
 }
 

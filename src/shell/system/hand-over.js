@@ -6,7 +6,8 @@ import { join, resolve } from 'node:path'
 
 /** Longer socket paths are refused by the system. */
 const LONGEST_SOCKET_PATH = 100
-const ANSWER_MS = 3000
+/** A program that is busy for longer is stuck. */
+const ANSWER_MS = 30_000
 
 /**
  * Where the program keeps what it remembers: `tolvan` in the system's folder for application data.
@@ -34,18 +35,23 @@ export function instanceAddress(userData) {
 }
 
 /**
- * Hands the arguments of this start to the program that runs already. Answers whether there was one.
+ * Hands the arguments of this start to the program that runs already. One that is about to end or stuck does not
+ * take them.
  * @param {string} userData
  * @param {string[]} args
- * @returns {Promise<boolean>}
+ * @returns {Promise<'taken' | 'refused' | 'nobody there'>}
  */
 export function handOver(userData, args) {
   return new Promise(done => {
+    let isThere = false
     let answer = ''
-    const socket = connect(instanceAddress(userData), () => socket.end(JSON.stringify(args)))
+    const socket = connect(instanceAddress(userData), () => {
+      isThere = true
+      socket.end(JSON.stringify(args))
+    })
     socket.setTimeout(ANSWER_MS, () => socket.destroy())
     socket.on('data', data => (answer += data))
     socket.on('error', () => {})
-    socket.on('close', () => done(answer === 'ok'))
+    socket.on('close', () => done(answer === 'ok' ? 'taken' : isThere ? 'refused' : 'nobody there'))
   })
 }

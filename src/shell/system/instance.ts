@@ -7,7 +7,8 @@ import { handOver, instanceAddress } from './hand-over.js'
 
 /** Claiming takes milliseconds; a gate this old was left by a start that was killed. */
 const STALE_GATE_MS = 5000
-const TRIES = 400
+/** Longer than a program takes to end, with all that its tasks tear down. */
+const PATIENCE_MS = 40_000
 
 export interface Instance {
   release(): void
@@ -15,12 +16,13 @@ export interface Instance {
 
 /**
  * One running program for each user-data folder. Gives nothing when another one runs, which has then been
- * handed this start's arguments.
+ * handed this start's arguments; one that is about to end is waited for. `onLaterStart` answers whether this program
+ * takes the arguments of a later start.
  */
 export async function claimInstance(
   userData: string,
   args: string[],
-  onLaterStart: (args: string[]) => void,
+  onLaterStart: (args: string[]) => boolean,
 ): Promise<Instance | undefined> {
   const address = instanceAddress(userData)
   // Only one start at a time may judge whether the socket it finds is dead, and replace it.
@@ -28,14 +30,14 @@ export async function claimInstance(
   mkdirSync(userData, { recursive: true, mode: 0o700 })
   if (process.platform !== 'win32') mkdirSync(dirname(address), { recursive: true, mode: 0o700 })
 
-  for (let tries = 0; tries < TRIES; tries++) {
-    if (await handOver(userData, args)) return undefined
-    if (!enter(gate)) {
-      await sleep(25)
-      continue
-    }
+  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(25)) {
+    const early = await handOver(userData, args)
+    if (early === 'taken') return undefined
+    if (early === 'refused' || !enter(gate)) continue
     try {
-      if (await handOver(userData, args)) return undefined
+      const other = await handOver(userData, args)
+      if (other === 'taken') return undefined
+      if (other === 'refused') continue
       if (process.platform !== 'win32') rmSync(address, { force: true })
       const server = await listen(address, onLaterStart)
       return { release: () => void server.close() }
@@ -43,7 +45,7 @@ export async function claimInstance(
       rmSync(gate, { recursive: true, force: true })
     }
   }
-  throw new Error(`Another start of Tolvan holds ${gate}; remove that folder if none is running.`)
+  throw new Error('it runs already, but does not answer. End that program, then start again.')
 }
 
 function enter(gate: string): boolean {
@@ -60,7 +62,7 @@ function enter(gate: string): boolean {
   }
 }
 
-function listen(address: string, onLaterStart: (args: string[]) => void): Promise<Server> {
+function listen(address: string, onLaterStart: (args: string[]) => boolean): Promise<Server> {
   const server = createServer({ allowHalfOpen: true }, socket => {
     let text = ''
     socket.on('error', () => socket.destroy())
@@ -69,8 +71,7 @@ function listen(address: string, onLaterStart: (args: string[]) => void): Promis
       try {
         const args: unknown = JSON.parse(text)
         if (!Array.isArray(args)) throw new TypeError('not a list of arguments')
-        onLaterStart(args.map(String))
-        socket.end('ok')
+        socket.end(onLaterStart(args.map(String)) ? 'ok' : 'ending')
       } catch {
         socket.destroy()
       }

@@ -1,0 +1,73 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { claimInstance } from './instance.ts'
+
+/** A start that stays when it is the first one, and prints what later ones hand it. */
+const START = `
+  import { claimInstance } from ${JSON.stringify(join(import.meta.dirname, 'instance.ts'))}
+  const [userData, name] = process.argv.slice(1)
+  const instance = await claimInstance(userData, [name], args => console.log('got ' + args) ?? true)
+  console.log(instance ? 'first' : 'handed over')
+  if (instance) process.stdin.on('close', () => process.exit()).resume()`
+
+let folder: string
+const started: ChildProcess[] = []
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tolvan-instance-'))
+})
+afterEach(() => {
+  for (const child of started.splice(0)) child.kill('SIGKILL')
+  rmSync(folder, { recursive: true, maxRetries: 5 })
+})
+
+function start(name: string): Promise<{ child: ChildProcess; isFirst: boolean; output: () => string }> {
+  const child = spawn(process.execPath, ['--input-type=module', '-e', START, folder, name], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  started.push(child)
+  let text = ''
+  return new Promise(resolve => {
+    child.stdout.on('data', data => {
+      text += String(data)
+      const [, said] = /^(first|handed over)$/m.exec(text) ?? []
+      if (said) resolve({ child, isFirst: said === 'first', output: () => text })
+    })
+  })
+}
+
+test('of many starts at once one stays, also after a sudden end, and gets what the others were given', async () => {
+  for (let round = 0; round < 3; round++) {
+    const starts = await Promise.all(['a', 'b', 'c', 'd', 'e'].map(start))
+    const [first, ...others] = starts.filter(({ isFirst }) => isFirst)
+    expect(others).toEqual([])
+    expect(first!.output().match(/^got /gm)).toHaveLength(4)
+    const ended = new Promise(resolve => first!.child.once('exit', resolve))
+    first!.child.kill('SIGKILL')
+    await ended
+  }
+})
+
+test('a start waits for a program that is about to end, and then takes its place', async () => {
+  let asked = 0
+  const ending = await claimInstance(folder, [], () => {
+    asked++
+    return false
+  })
+  let isNext = false
+  const next = claimInstance(folder, ['x'], () => true).then(instance => {
+    isNext = true
+    return instance
+  })
+  await vi.waitFor(() => expect(asked).toBeGreaterThan(1))
+  expect(isNext).toBe(false)
+  ending!.release()
+  const instance = await next
+  expect(await claimInstance(folder, ['y'], () => true)).toBeUndefined()
+  instance!.release()
+  expect(existsSync(join(folder, 'instance.sock'))).toBe(false)
+})
