@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -8,9 +8,10 @@ import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '../../shared/product.ts'
 
 const run = promisify(execFile)
 
-/** One argument of a desktop entry's command line. */
+/** One argument of a desktop entry's command line. Not all desktops can read quotes, so they stand only where needed. */
 function quote(text: string): string {
-  return `"${text.replace(/[\\"`$]/g, '\\$&').replaceAll('%', '%%')}"`
+  const quoted = /^[\w@%+=:,./-]+$/.test(text) ? text : `"${text.replace(/[\\"`$]/g, '\\$&')}"`
+  return quoted.replaceAll('%', '%%')
 }
 
 /**
@@ -34,7 +35,13 @@ export async function registerUrlScheme(command: string[]): Promise<'registered'
     if ((await readFile(file, 'utf8').catch(() => '')) === entry) return 'registered'
     await mkdir(folder, { recursive: true })
     await writeFile(file, entry)
-    await run('xdg-mime', ['default', 'tolvan.desktop', `x-scheme-handler/${DEEP_LINK_SCHEME}`])
+    try {
+      await run('xdg-mime', ['default', 'tolvan.desktop', `x-scheme-handler/${DEEP_LINK_SCHEME}`])
+    } catch (error) {
+      // The next start must not take it for done.
+      await rm(file)
+      throw error
+    }
     return 'registered'
   }
   if (process.platform === 'win32') {
