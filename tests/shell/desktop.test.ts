@@ -122,6 +122,15 @@ test('menu items work by click and by key, but keys of a field stay with the fie
   await vi.waitFor(() => expect(undo).toHaveBeenCalledTimes(1))
 })
 
+test('keys that would open other windows of the browser do nothing, and those of fields stay', async () => {
+  const left = await open.page.evaluate(() => {
+    const isLeftToBrowser = (key: string) =>
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }))
+    return ['n', 'h', 'j', 'u', 'p', 'a', 'c', 'v', 'Backspace'].filter(isLeftToBrowser)
+  })
+  expect(left).toEqual(['a', 'c', 'v', 'Backspace'])
+})
+
 test.each([true, false])('a crashed page is loaded anew (as an installed application: %s)', async installable => {
   const own = await openShell({ installable })
   expect(own.page.url()).toMatch(installable ? /^isolated-app:/ : /^http:/)

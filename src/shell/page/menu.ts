@@ -51,6 +51,13 @@ function matches(event: KeyboardEvent, keys: string): boolean {
   )
 }
 
+/** Would bring up parts of the browser that no program's window has: other windows, history, printing, a search bar. */
+const BROWSER_KEYS = [
+  ...['N', 'T', 'H', 'J', 'U', 'P', 'S', 'O', 'D', 'F', 'G'].map(key => `Mod+${key}`),
+  ...['N', 'T', 'O', 'B', 'D', 'Delete'].map(key => `Shift+Mod+${key}`),
+  'F7',
+]
+
 /** Fields, editors and terminals undo and redo by themselves. */
 function isEditing(target: EventTarget | null): boolean {
   return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
@@ -77,6 +84,8 @@ export function listenForMenuKeys(bridge: Bridge): void {
     } else if (quits) {
       event.preventDefault()
       void bridge.invoke('shell.role', 'quit')
+    } else if (BROWSER_KEYS.some(keys => matches(event, keys))) {
+      event.preventDefault()
     }
   })
 }
