@@ -71,7 +71,7 @@ const START: Step[] = [
     run: () => telemetryService.initialize({ installSource: 'dev', app: APP_DETAILS }),
     warning: 'telemetry init failed:',
   },
-  { run: () => shell.on('focus', () => telemetryService.checkAndReportDailyActiveUser()) },
+  { run: reportFocus },
   { run: () => gitWatcherRegistry.initialize() },
   { run: () => appService.initialize() },
   { run: () => appSettingsService.initialize() },
@@ -100,6 +100,14 @@ const STOP: Step[] = [
   },
   { run: () => closeDatabase() },
 ]
+
+function reportFocus(): void {
+  shell.on('focus', () => {
+    telemetryService.capture('app_window_focused')
+    telemetryService.checkAndReportDailyActiveUser()
+  })
+  shell.on('blur', () => telemetryService.capture('app_window_unfocused'))
+}
 
 /** Some capabilities work in tasks' folders, and tasks are built upon them. */
 function lendTasks(): void {
