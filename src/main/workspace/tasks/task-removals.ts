@@ -28,9 +28,9 @@ interface Removal {
 export class TaskRemovals {
   readonly #due = new KV<Record<string, Removal>>('task-removal')
   readonly #running = new Map<string, Promise<void>>()
-  readonly #taskManager: Pick<TaskManager, 'teardownTask'>
+  readonly #taskManager: Pick<TaskManager, 'getTask' | 'teardownTask'>
 
-  constructor(taskManager: Pick<TaskManager, 'teardownTask'>) {
+  constructor(taskManager: Pick<TaskManager, 'getTask' | 'teardownTask'>) {
     this.#taskManager = taskManager
   }
 
@@ -59,8 +59,9 @@ export class TaskRemovals {
 
   /** Ends all that runs for a task, whether it is live or was left by an earlier run of the program. */
   async endTask(project: OpenProject, taskId: string): Promise<void> {
+    const isLive = this.#taskManager.getTask(taskId) !== undefined
     await this.#taskManager.teardownTask(taskId, 'terminate')
-    await killTmuxSessionsOf(openMachine(project.defaultWorkspaceType), project.projectId, taskId)
+    if (!isLive) await killTmuxSessionsOf(openMachine(project.defaultWorkspaceType), project.projectId, taskId)
     await endMachineOf(project, taskId)
   }
 
@@ -92,12 +93,13 @@ export class TaskRemovals {
     if (isWanted() || (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place }))) return true
     const isGone = await worktreeService.removeBranchWorktree(taskBranch, { discardWork: isDeleted })
     // What is left of an archived task holds work.
-    if (!isDeleted) return true
-    if (isGone && isOwnBranch && !isWanted()) {
-      const result = await repository.deleteBranch(taskBranch)
-      if (!result.success) log.warn('Failed to delete the branch of a task', { taskId, taskBranch, ...result.error })
+    if (!isGone) return !isDeleted
+    if (!isDeleted || !isOwnBranch || isWanted()) return true
+    const deletion = await repository.deleteBranch(taskBranch)
+    if (!deletion.success && deletion.error.type !== 'not_found') {
+      log.warn('Failed to delete the branch of a task', { taskId, taskBranch, ...deletion.error })
     }
-    return isGone
+    return true
   }
 }
 

@@ -116,6 +116,8 @@ export class WorktreeService {
   /** Removes the worktree that was made for the branch, as `removeWorktree` does. */
   async removeBranchWorktree(branchName: string, { discardWork = false } = {}): Promise<boolean> {
     const removal = this.#change(branchName, async () => {
+      // A git that outlived the program may still be making it.
+      await this.#pool.readSettled(branchName)
       const own = await this.#lookup.findOwn(branchName)
       const folder = own ?? (discardWork ? await this.#lookup.findLost(branchName) : undefined)
       return folder === undefined || this.#pool.take(folder, { discardWork })
