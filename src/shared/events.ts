@@ -1,3 +1,4 @@
+import type { Conversation } from './conversations.ts'
 import type { DependencyState } from './dependencies.ts'
 import { defineEvent } from './event-emitter.ts'
 import type { ObjectRef } from './git.ts'
@@ -22,6 +23,9 @@ export const appUndoChannel = defineEvent('app:undo')
 export const appRedoChannel = defineEvent('app:redo')
 /** Sent by the window, and back to it: the focused terminal then pastes the clipboard. */
 export const appPasteChannel = defineEvent('app:paste')
+
+/** Only for conversations that the window did not ask for itself. */
+export const conversationCreatedChannel = defineEvent<{ conversation: Conversation }>('conversation:created')
 
 export type AgentEventType = 'notification' | 'stop' | 'error'
 export interface AgentEvent {

@@ -52,6 +52,7 @@ test.each([
   // Agents without classifiers of their own.
   ['hermes', 'Overwrite a.ts? [Y/n]', 'permission_prompt'],
   ['claude', '✔ Tests', 'stop'],
+  ['claude', '? for shortcuts\n\nBash command\n  rm -rf build\nDo you want to proceed?\n❯ 1. Yes', 'permission_prompt'],
   ['codex', '› \n\n  ? for shortcuts', 'idle_prompt'],
   ['constructor', 'Add a follow-up', 'idle_prompt'],
 ])('%s: %j says %s', (agent, output, verdict) => {

@@ -221,6 +221,8 @@ export const createRovoClassifier = classifierOf(
 /** For agents that mostly report by themselves, and for those that nobody has looked at yet. */
 export const createGenericClassifier = classifierOf(
   permission(/\[y\/n\]|Continue\?/i),
+  // Claude Code and Codex.
+  permission(/Do you want to|Would you like to (run|make|grant|proceed)/i),
   PERMISSION,
   stop(/✓|✔|Task completed|Finished|Done\./i),
   IDLE,

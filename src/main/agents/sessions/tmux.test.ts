@@ -36,7 +36,7 @@ function attach(name: string, commandLine: string, env: Record<string, string>, 
   const seen = { output: '' }
   client.onData(data => (seen.output += data))
   const ended = new Promise<void>(resolve => client.onExit(() => resolve()))
-  return { client, ended, says: (text: string) => eventually(() => expect(seen.output).toContain(text)) }
+  return { client, seen, ended, says: (text: string) => eventually(() => expect(seen.output).toContain(text)) }
 }
 
 test('a session name can be told from all others', () => {
@@ -51,6 +51,8 @@ test('each session has its own variables, and is joined, left and ended alone', 
   const second = attach('tolvan-ab', script, { ID: '2' }, '/bin/bash')
   await second.says('second 2 .')
   await second.says(String.raw`é "$HOME" \n b`)
+  // Its name is in tmux's status line, whose clock never rests.
+  expect(second.seen.output).not.toContain('[tolvan')
   expect(readdirSync(folder).filter(name => name.startsWith('tolvan.'))).toEqual([])
 
   second.client.kill()

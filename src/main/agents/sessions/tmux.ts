@@ -32,13 +32,16 @@ export function buildTmuxShellLine(sessionName: string, commandLine: string, she
   const after = `exec ${quoteShellArg(shell)} -c ${quoteShellArg(commandLine)}`
   // Our terminal speaks UTF-8, also where no language is set: tmux would show "_" for most letters of the world.
   const attach = `exec tmux -u attach-session -t ${target}`
+  // The clock in tmux's status line would pass for news of the program, again and again.
+  const withoutClock = String.raw`\; set-option -t ${quoteShellArg(`${exactly(sessionName)}:`)} status off`
   return [
     `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && ${attach}; } || {`,
     'script=$(umask 077; mktemp "${TMPDIR:-/tmp}/tolvan.XXXXXXXX") &&',
     `{ printf '%s\\n' ${before.map(quoteShellArg).join(' ')};`,
     `(unset TERM; /bin/sh -c 'export -p');`,
     `printf '%s\\n' ${quoteShellArg(after)}; } >"$script" &&`,
-    `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" || rm -f "$script"; } &&`,
+    `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" ${withoutClock} ||`,
+    'rm -f "$script"; } &&',
     `${attach}; }`,
   ].join(' ')
 }
