@@ -1,8 +1,4 @@
-const latest = new Map<string, Promise<unknown>>()
+import { createTurns } from '../../core/turns/index.ts'
 
-/** Runs the operations of one key one after the other, in the order they came, whether or not one fails. */
-export function inTurn<T>(key: string, operation: () => Promise<T>): Promise<T> {
-  const turn = (latest.get(key) ?? Promise.resolve()).then(operation, operation)
-  latest.set(key, turn)
-  return turn
-}
+/** For whoever reads a configuration file and writes it back, by the file's path. */
+export const inTurn = createTurns()

@@ -97,6 +97,14 @@ describe.each([
     expect(await fs.read('file', 300_000)).toMatchObject({ truncated: false, lossy: false })
   })
 
+  test('of texts that are saved at once, the last one stays whole', async () => {
+    for (const size of [100, 100_000, 10]) {
+      await Promise.all(['a'.repeat(100_000), 'b'.repeat(5000), 'c'.repeat(size)].map(text => fs.write('new', text)))
+      expect(await readFile(join(root, 'new'), 'utf8')).toBe('c'.repeat(size))
+      await rm(join(root, 'new'))
+    }
+  })
+
   test('saving keeps a file executable and a link a link', async () => {
     await put({ 'tool.sh': 'a long first version' })
     await chmod(join(root, 'tool.sh'), 0o750)

@@ -4,6 +4,7 @@ import { basename, dirname, extname, join, parse, relative, resolve, sep } from 
 
 import type { WatchEvent } from '../../../shared/events.ts'
 import { log } from '../../core/log/index.ts'
+import { createTurns } from '../../core/turns/index.ts'
 import { alreadyExists, assertFile } from './checks.ts'
 import { globFolder } from './glob.ts'
 import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
@@ -59,6 +60,9 @@ const WATCH_IGNORED_NAMES = [
   '.tolvan',
 ]
 
+/** Texts that are written into one file at once would mix. The last one stays. */
+const inTurn = createTurns()
+
 /** The files below a folder of this machine. */
 export class LocalFileSystem implements IFileSystem {
   readonly #root: string
@@ -99,14 +103,16 @@ export class LocalFileSystem implements IFileSystem {
   async write(path: string, content: string): Promise<WriteResult> {
     const file = this.resolvePath(path)
     const folder = dirname(file)
-    await mkdir(folder, { recursive: true }).catch((error: unknown) => {
-      log.error('Failed to create directory', folder, error)
-      throw new FileSystemError(`Failed to create directory: ${folder}`, 'PERMISSION_DENIED', path)
-    })
     const bytes = Buffer.from(content)
-    await writeInPlace(file, bytes).catch((error: unknown) => {
-      log.error('Failed to write file', path, error)
-      throw new FileSystemError(`Failed to write file: ${path}`, 'PERMISSION_DENIED', path)
+    await inTurn(file, async () => {
+      await mkdir(folder, { recursive: true }).catch((error: unknown) => {
+        log.error('Failed to create directory', folder, error)
+        throw new FileSystemError(`Failed to create directory: ${folder}`, 'PERMISSION_DENIED', path)
+      })
+      await writeInPlace(file, bytes).catch((error: unknown) => {
+        log.error('Failed to write file', path, error)
+        throw new FileSystemError(`Failed to write file: ${path}`, 'PERMISSION_DENIED', path)
+      })
     })
     return { success: true, bytesWritten: bytes.length }
   }

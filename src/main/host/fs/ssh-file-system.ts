@@ -5,6 +5,7 @@ import type { Stats } from 'ssh2'
 
 import type { WatchEvent } from '../../../shared/events.ts'
 import { log } from '../../core/log/index.ts'
+import { createTurns } from '../../core/turns/index.ts'
 import { SshExecutionContext } from '../exec/index.ts'
 import type { SshClientProxy } from '../ssh/index.ts'
 import { alreadyExists, assertFile } from './checks.ts'
@@ -59,6 +60,8 @@ export class SshFileSystem implements IFileSystem {
   readonly #proxy: SshClientProxy
   readonly #context: SshExecutionContext
   readonly #root: string
+  /** Texts that are written into one new file at once would mix. The last one stays. */
+  readonly #inTurn = createTurns()
   /** Unfinished files of saves that lost the connection, to be removed over the next one. */
   readonly #leftovers = new Set<string>()
 
@@ -268,14 +271,16 @@ export class SshFileSystem implements IFileSystem {
   }
 
   async #write(path: string, content: Content): Promise<void> {
-    const { sftp, full } = await this.#locate(path)
-    try {
-      await writeRemoteFile(sftp, full, content, this.#leftovers)
-    } catch (error) {
-      unlessMissing(error)
-      await this.#ensureFolder(sftp, posix.dirname(full))
-      await writeRemoteFile(sftp, full, content, this.#leftovers)
-    }
+    await this.#inTurn(this.resolveRemotePath(path), async () => {
+      const { sftp, full } = await this.#locate(path)
+      try {
+        await writeRemoteFile(sftp, full, content, this.#leftovers)
+      } catch (error) {
+        unlessMissing(error)
+        await this.#ensureFolder(sftp, posix.dirname(full))
+        await writeRemoteFile(sftp, full, content, this.#leftovers)
+      }
+    })
   }
 
   /** Makes the folder with those above it, but none above the root. */

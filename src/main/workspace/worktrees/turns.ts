@@ -1,15 +1,4 @@
-const tails = new Map<string, Promise<unknown>>()
+import { createTurns } from '../../core/turns/index.ts'
 
-/** Runs pieces of work with the same key one after the other. One that fails does not stop the next. */
-export function inTurn<T>(key: string, work: () => Promise<T>): Promise<T> {
-  const result = Promise.resolve(tails.get(key)).then(work)
-  const tail = result.then(
-    () => forget(),
-    () => forget(),
-  )
-  const forget = () => {
-    if (tails.get(key) === tail) tails.delete(key)
-  }
-  tails.set(key, tail)
-  return result
-}
+/** For what must not happen at once in a worktree, a pool of them or a repository. */
+export const inTurn = createTurns()
