@@ -6,7 +6,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import { writeAgent } from '../support/agent.ts'
+import { makePtySessionId } from '../../src/shared/pty-session-id.ts'
+import type { CreateTaskParams } from '../../src/shared/tasks.ts'
+import { taskForAgent, writeAgent } from '../support/agent.ts'
 import { processesOf } from '../support/processes.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
@@ -47,21 +49,8 @@ async function openProject(name: string, settings: object = {}) {
   return { id: id as string, repository }
 }
 
-function create(projectId: string, taskId: string, params: object = {}) {
-  return tolvan.invoke('tasks.createTask', {
-    id: taskId,
-    projectId,
-    name: taskId,
-    sourceBranch: { type: 'local', branch: 'main' },
-    strategy: { kind: 'new-branch', taskBranch: taskId, pushBranch: false },
-    ...params,
-  })
-}
-
-function createWithAgent(projectId: string, taskId: string) {
-  const talk = { id: `talk-${taskId}`, projectId, taskId, provider: 'claude', title: 'Talk', initialPrompt: 'Fix it' }
-  return create(projectId, taskId, { initialConversation: talk })
-}
+const create = (projectId: string, taskId: string, params?: Partial<CreateTaskParams>) =>
+  tolvan.invoke('tasks.createTask', taskForAgent(projectId, taskId, params))
 
 /** All that tells of a project's tasks outside the database. */
 function traces(repository: TestRepository): string[] {
@@ -78,7 +67,7 @@ const expectNothingLeft = (repository: TestRepository) =>
 test('thirty tasks are created at once', async () => {
   const { id: projectId } = await openProject('thirty')
   const ids = Array.from({ length: 30 }, (_, index) => `many-${index}`)
-  const results = await Promise.all(ids.map(id => create(projectId, id)))
+  const results = await Promise.all(ids.map(id => create(projectId, id, { initialConversation: undefined })))
   expect(results.filter(({ success }) => !success)).toEqual([])
   const places = await Promise.all(ids.map(id => tolvan.invoke('tasks.provisionTask', id)))
   expect(new Set(places.map(({ path }) => path)).size).toBe(ids.length)
@@ -88,12 +77,12 @@ test('thirty tasks are created at once', async () => {
 test('a task can be deleted at any moment of its creation', async () => {
   const { id: projectId, repository } = await openProject('hasty', { scripts: { setup: `sh ${bin}/wait` } })
   const start = Date.now()
-  await createWithAgent(projectId, 'whole')
+  await create(projectId, 'whole')
   const duration = Date.now() - start
   await tolvan.invoke('tasks.deleteTask', projectId, 'whole')
 
   const createAndDelete = async (id: string) => {
-    const creation = createWithAgent(projectId, id).catch(() => {})
+    const creation = create(projectId, id).catch(() => {})
     // So many at once take longer than one.
     await sleep(Math.random() * 4 * duration)
     await tolvan.invoke('tasks.deleteTask', projectId, id)
@@ -109,16 +98,16 @@ test('agents inside tmux outlive the program, which then knows again what each i
   const ids = ['a', 'b', 'c', 'd', 'e']
   const told = (id: string, type: string) =>
     tolvan.nextEvent('agent:event', { where: ({ event }) => event.taskId === id && event.type === type })
-  for (const { success } of await Promise.all(ids.map(id => createWithAgent(projectId, id)))) expect(success).toBe(true)
+  for (const { success } of await Promise.all(ids.map(id => create(projectId, id)))) expect(success).toBe(true)
   await Promise.all(ids.map(id => told(id, 'notification')))
   const done = ids.slice(3)
-  for (const id of done) await tolvan.invoke('pty.sendInput', `${projectId}:${id}:talk-${id}`, 'yes\r')
+  for (const id of done) await tolvan.invoke('pty.sendInput', makePtySessionId(projectId, id, `talk-${id}`), 'yes\r')
   await Promise.all(done.map(id => told(id, 'stop')))
   const findAgents = () => ids.map(id => processesOf(`${bin}/claude.cjs --session-id talk-${id}`))
   const agents = findAgents()
 
   // In the midst of other work.
-  const interrupted = ['f', 'g', 'h'].map(id => createWithAgent(projectId, id).catch(() => {}))
+  const interrupted = ['f', 'g', 'h'].map(id => create(projectId, id).catch(() => {}))
   await sleep(Math.random() * 1000)
   await tolvan.kill()
   await Promise.all(interrupted)

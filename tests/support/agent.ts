@@ -1,6 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 
+import type { CreateTaskParams } from '../../src/shared/tasks.ts'
+
 /** What the program below does in its folder. Everything else about it is the agent's own business. */
 export const EDITED_FILE = 'agent.txt'
 
@@ -39,4 +41,18 @@ export function writeAgent(path: string): void {
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(`${path}.cjs`, PROGRAM)
   writeFileSync(path, `#!/bin/sh\nexec '${process.execPath}' '${path}.cjs' "$@"\n`, { mode: 0o755 })
+}
+
+/** What the window asks for when a person creates a task for the agent; its conversation is `talk-<task id>`. */
+export function taskForAgent(projectId: string, id: string, params: Partial<CreateTaskParams> = {}): CreateTaskParams {
+  const talk = { id: `talk-${id}`, projectId, taskId: id, provider: 'claude', title: 'Talk', initialPrompt: 'Fix it' }
+  return {
+    id,
+    projectId,
+    name: id,
+    sourceBranch: { type: 'local', branch: 'main' },
+    strategy: { kind: 'new-branch', taskBranch: id, pushBranch: false },
+    initialConversation: talk,
+    ...params,
+  }
 }

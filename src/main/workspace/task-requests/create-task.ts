@@ -8,11 +8,11 @@ import type {
   Task,
 } from '../../../shared/tasks.ts'
 import { createConversation } from '../../agents/conversations/index.ts'
-import { db, first, NOW, run } from '../../core/db/index.ts'
+import { db, first, NOW, run, transaction } from '../../core/db/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
-import { mapTaskRowToTask, taskEvents, taskManager } from '../tasks/index.ts'
+import { mapTaskRowToTask, taskEvents, taskManager, taskRemovals } from '../tasks/index.ts'
 import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
 
 type Creation = Result<{ task: Task; warning?: CreateTaskWarning }, CreateTaskError>
@@ -53,7 +53,7 @@ async function createPlannedTask(
     if (!branch.success) throw new Error(`Its branch could not be made (${branch.error.type})`)
   })
   if (branch && !branch.success) {
-    forgetTask(task)
+    forgetTask(task, branch.error)
     return err({ type: 'branch-create-failed', branch: plan.newBranch?.name ?? '', error: branch.error })
   }
   if (!live.success) return err(mapProvisionError(live.error))
@@ -89,9 +89,14 @@ function storeTask(params: CreateTaskParams, { sourceBranch, taskBranch }: Branc
   return task
 }
 
-/** For a task of which there is nothing but its row. */
-function forgetTask({ id, projectId }: Task): void {
-  run(db.deleteFrom('tasks').where('id', '=', id))
+/** For a task without its branch, of which there is nothing but the row. */
+function forgetTask(task: Task, { type }: CreateBranchError): void {
+  const { id, projectId } = task
+  transaction(() => {
+    run(db.deleteFrom('tasks').where('id', '=', id))
+    // The branch can have been made all the same, when only a host's answer was lost.
+    if (type === 'error') taskRemovals.remember(task, 'deleted')
+  })
   taskEvents._emit('task:deleted', id, projectId)
 }
 
