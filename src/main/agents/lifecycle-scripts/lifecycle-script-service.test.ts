@@ -1,10 +1,11 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { log } from '../../core/log/index.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { PtySessionRegistry } from '../pty/index.ts'
 import { eventually, TestWindow } from '../pty/testing.ts'
@@ -73,6 +74,14 @@ test.each([{ tmux: false }, { tmux: true }])('a script can be run again and agai
   await service.prepareAndRunLifecycleScript(custom)
   await eventually(() => expect(lines('custom')).toHaveLength(2))
   expect(new Set(lines('custom')).size).toBe(1)
+})
+
+test('a script may take its own folder away', async () => {
+  const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
+  await service.runLifecycleScript({ type: 'run', script: 'rm -r "$PWD"' }, { exit: true })
+  await eventually(() => expect(warn).toHaveBeenCalledOnce())
+  warn.mockRestore()
+  mkdirSync(folder)
 })
 
 test('nothing is left of a workspace’s scripts, and none begins again', async () => {

@@ -1,5 +1,6 @@
 import { makePtySessionId } from '../../../shared/pty-session-id.ts'
 import { createScriptTerminalId } from '../../../shared/script-terminal-id.ts'
+import { log } from '../../core/log/index.ts'
 import { ptySessionRegistry, type TerminalSize } from '../pty/index.ts'
 import type { ITerminalProvider } from '../terminals/index.ts'
 import { typedLine } from './typed-line.ts'
@@ -70,8 +71,17 @@ export class LifecycleScriptService {
     const ended = new Promise<void>(resolve => session.onExit(() => resolve()))
     session.write(typedLine(script.script, { exit }))
     if (waitForExit) await ended
-    // A fresh shell stands ready for the next run.
-    else if (exit) void ended.then(() => this.prepareLifecycleScript(script, { initialSize }))
+    else if (exit) void ended.then(() => this.#prepareNextRun(script, { initialSize }))
+  }
+
+  /** A fresh shell stands ready. Nobody waits for it who could be told that there is none. */
+  async #prepareNextRun(script: LifecycleScript, options: PrepareOptions): Promise<void> {
+    try {
+      await this.prepareLifecycleScript(script, options)
+    } catch (error) {
+      const { workspaceId } = this.#options
+      log.warn('LifecycleScriptService: failed to open a terminal', { workspaceId, error: String(error) })
+    }
   }
 
   async prepareAndRunLifecycleScript(script: LifecycleScript, options: RunOptions = {}): Promise<void> {
