@@ -19,8 +19,8 @@ const tokensInTmux = new Map<string, string>()
 
 export class LocalConversationProvider extends ConversationSessions {
   readonly #hookConfigWriter: ReturnType<AgentSupport['hookConfigWriter']>
-  /** Agents whose hooks are in place, with the choice about git's ignore file that they were written with. */
-  readonly #hooked = new Map<string, { writeGitIgnoreEntries: boolean }>()
+  /** Agents whose hooks are in place. */
+  readonly #hooked = new Set<string>()
 
   constructor(options: ConversationProviderOptions, support = agentSupport) {
     super('Local', options, support)
@@ -34,15 +34,16 @@ export class LocalConversationProvider extends ConversationSessions {
     await this.prepareProjectSkills()
   }
 
+  /** At every start: the files may have been discarded with other changes since the last one. */
   async prepareHookConfig(providerId: string): Promise<void> {
     const { taskPath } = this.options
     try {
       const { writeAgentConfigToGitIgnore: writeGitIgnoreEntries } = appSettingsService.get('localProject')
-      const before = this.#hooked.get(providerId)
-      if (before && (before.writeGitIgnoreEntries || !writeGitIgnoreEntries)) return
       const isWritten = await this.#hookConfigWriter.writeForProvider(providerId, { writeGitIgnoreEntries })
-      if (isWritten) this.#hooked.set(providerId, { writeGitIgnoreEntries })
+      if (isWritten) this.#hooked.add(providerId)
+      else this.#hooked.delete(providerId)
     } catch (error) {
+      this.#hooked.delete(providerId)
       const context = { providerId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to prepare hook config', context)
     }

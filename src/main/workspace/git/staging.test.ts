@@ -73,6 +73,15 @@ test('discarding takes back what is not staged, and only that', async () => {
   expect(all.exists('new')).toBe(false)
 })
 
+test('discarding everything leaves alone what a new line of .gitignore hid', async () => {
+  const { repository, git, status, read, exists } = open()
+  repository.commit('first', { '.gitignore': 'dist\n' })
+  repository.write({ '.gitignore': 'dist\n.env\n', '.env': 'KEY=1\n', new: 'a\n' })
+  await revertAllFiles(git)
+  expect([read('.gitignore'), read('.env'), exists('new')]).toEqual(['dist\n', 'KEY=1\n', false])
+  expect(status()).toEqual(['?? .env'])
+})
+
 test('discarding a conflict goes back to the own side, and the merge goes on', async () => {
   const { repository, git, status, read } = open('amid a merge')
   await revertFiles(git, ['both.txt', 'gone.txt'])

@@ -24,14 +24,16 @@ export async function unstageAllFiles(git: GitRunner): Promise<void> {
 export async function revertFiles(git: GitRunner, paths: string[]): Promise<void> {
   const entries: StatusEntry[] = []
   for (const batch of inBatches(paths)) entries.push(...(await readChanges(git, batch)))
-  await restoreTracked(git, entries)
   await onPaths(git, ['clean', '-f', '-q'], pathsOf(entries, isUntracked))
+  await restoreTracked(git, entries)
 }
 
 export async function revertAllFiles(git: GitRunner): Promise<void> {
-  await restoreTracked(git, await readChanges(git, []))
+  const entries = await readChanges(git, [])
+  // First: with an older `.gitignore` it would remove files that git ignored until now, and nobody saw in the list.
   // Once forced, it removes folders too, but no repository inside this one: a worktree may lie there.
   await git(['clean', '-f', '-d', '-q'])
+  await restoreTracked(git, entries)
 }
 
 const isConflicted = (entry: StatusEntry) => mapStatus(entry.x + entry.y) === 'conflicted'
