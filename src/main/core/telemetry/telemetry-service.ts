@@ -158,7 +158,7 @@ export class TelemetryService {
   setTelemetryEnabledViaUser(enabled: boolean): void {
     this.#userOptOut = !enabled
     // A "no" that would be forgotten at the next start must not pass for kept.
-    this.#store.setOrThrow('enabled', String(enabled))
+    this.#store.setOrThrow('enabled', String(!this.#userOptOut))
   }
 
   /** One event for each day (in UTC) on which the program is used. */

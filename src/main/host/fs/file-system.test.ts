@@ -166,6 +166,9 @@ describe.each([
       await expect(fs.rename('a.txt', target)).rejects.toMatchObject({ code: 'ALREADY_EXISTS' })
     await fs.rename('full', 'moved')
     expect(await readFile(join(root, 'moved/c.txt'), 'utf8')).toBe('c')
+
+    const moves = await Promise.allSettled(['a.txt', 'b.txt'].map(path => fs.rename(path, 'moved/both')))
+    expect(moves.map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected'])
   })
 
   test('copying a folder onto another puts its files into it', async () => {

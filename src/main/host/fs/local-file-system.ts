@@ -60,7 +60,7 @@ const WATCH_IGNORED_NAMES = [
   '.tolvan',
 ]
 
-/** Texts that are written into one file at once would mix. The last one stays. */
+/** By path: texts that are written into one file at once would mix, and files that are moved to one place be lost. */
 const inTurn = createTurns()
 
 /** The files below a folder of this machine. */
@@ -201,8 +201,10 @@ export class LocalFileSystem implements IFileSystem {
   async rename(oldPath: string, newPath: string): Promise<void> {
     const source = this.resolvePath(oldPath)
     const target = this.resolvePath(newPath)
-    if (await isTaken(target, source)) throw alreadyExists(newPath)
-    await rename(source, target)
+    await inTurn(target, async () => {
+      if (await isTaken(target, source)) throw alreadyExists(newPath)
+      await rename(source, target)
+    })
   }
 
   async copyPath(source: string, destination: string): Promise<void> {
