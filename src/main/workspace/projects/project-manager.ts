@@ -31,8 +31,8 @@ export class ProjectManager {
     },
     postTeardown: projectId => this.#hooks._emit('projectClosed', projectId),
   })
-  /** Ends the wait for projects that are just being opened. */
-  readonly #giveUp = new Map<string, (reason: Error) => void>()
+  /** Aborted when a project is closed, perhaps before it has opened. */
+  readonly #wanted = new Map<string, AbortController>()
 
   /** A project whose host is back looks at once what is new on its remotes. */
   initialize(): void {
@@ -51,10 +51,12 @@ export class ProjectManager {
   }
 
   openProject(project: Project): Promise<Result<ProjectProvider, LifecycleError>> {
+    const wanted = this.#wanted.get(project.id) ?? new AbortController()
+    this.#wanted.set(project.id, wanted)
     return this.#requests.run(project.id, 'open', () =>
       this.#projects.provision(project.id, async () => {
         try {
-          return ok(await this.#open(project))
+          return ok(await openInTime(project, wanted.signal))
         } catch (error) {
           const reason = toLifecycleError(error)
           log.error('ProjectManager: error during project initialization', { projectId: project.id, ...reason })
@@ -67,7 +69,8 @@ export class ProjectManager {
   /** Ends the project's tasks, or leaves them to tmux where the project uses it. The project is closed in any case. */
   closeProject(projectId: string): Promise<Result<undefined, LifecycleError>> {
     // A dead host would keep everybody waiting.
-    this.#giveUp.get(projectId)?.(new Error('The project was closed while it was opening'))
+    this.#wanted.get(projectId)?.abort(new Error('The project was closed while it was opening'))
+    this.#wanted.delete(projectId)
     return this.#requests.run(projectId, 'close', async () => {
       const result = await this.#projects.teardown(projectId, async provider => {
         try {
@@ -95,23 +98,6 @@ export class ProjectManager {
     await Promise.all(this.#projects.keys().map(projectId => this.closeProject(projectId)))
   }
 
-  async #open(project: Project): Promise<ProjectProvider> {
-    const limit = project.type === 'ssh' ? SSH_PROVIDER_TIMEOUT_MS : LOCAL_PROVIDER_TIMEOUT_MS
-    const opening = createProvider(project)
-    const givenUp = new Promise<never>((_, reject) => this.#giveUp.set(project.id, reject))
-    try {
-      return await withTimeout(Promise.race([opening, givenUp]), limit)
-    } catch (error) {
-      opening.then(
-        late => late.dispose(),
-        () => undefined,
-      )
-      throw error
-    } finally {
-      this.#giveUp.delete(project.id)
-    }
-  }
-
   async #close(provider: ProjectProvider): Promise<void> {
     const { projectId, settings } = provider
     provider.dispose()
@@ -132,6 +118,22 @@ export class ProjectManager {
         log.warn('ProjectManager: failed to end a workspace', { projectId, error: String(error) })
       })
     }
+  }
+}
+
+async function openInTime(project: Project, wanted: AbortSignal): Promise<ProjectProvider> {
+  wanted.throwIfAborted()
+  const limit = project.type === 'ssh' ? SSH_PROVIDER_TIMEOUT_MS : LOCAL_PROVIDER_TIMEOUT_MS
+  const opening = createProvider(project)
+  const closed = new Promise<never>((_, reject) => wanted.addEventListener('abort', () => reject(wanted.reason)))
+  try {
+    return await withTimeout(Promise.race([opening, closed]), limit)
+  } catch (error) {
+    opening.then(
+      late => late.dispose(),
+      () => undefined,
+    )
+    throw error
   }
 }
 

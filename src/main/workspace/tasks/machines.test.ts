@@ -1,0 +1,123 @@
+import { existsSync, mkdtempSync, readFileSync, realpathSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+
+import { TestRepository } from '../../../../tests/support/repositories.ts'
+import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import { makeProject, open, prepareHome, remove, removeHome, storeTask } from '../../../../tests/support/tasks.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { log } from '../../core/log/index.ts'
+import { appSettingsService } from '../../core/settings/index.ts'
+import { sshConnectionManager } from '../../host/ssh/index.ts'
+import { projectManager } from '../projects/index.ts'
+import { taskManager } from './index.ts'
+
+let sshd: Sshd
+let agent: string
+let root: string
+
+beforeAll(async () => {
+  sshd = await startSshd()
+  agent = await sshd.startAgent()
+})
+afterAll(() => sshd.close())
+beforeEach(() => {
+  const close = freshDatabase()
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-machines-')))
+  for (const [name, value] of Object.entries(prepareHome(root))) vi.stubEnv(name, value)
+  vi.stubEnv('SSH_AUTH_SOCK', agent)
+  appSettingsService.reset('localProject')
+  return async () => {
+    await projectManager.dispose()
+    vi.restoreAllMocks()
+    vi.unstubAllEnvs()
+    close()
+    removeHome(root)
+  }
+})
+
+/** The project's commands write down what they do. What a machine is comes from a file, so that a test can change it. */
+async function openProject(settings: object = {}) {
+  const project = makeProject(root, 'app', {
+    ...settings,
+    workspaceProvider: {
+      type: 'script',
+      provisionCommand: 'cat ../../machine.json; echo made >> ../../story',
+      terminateCommand: 'echo "ended $REMOTE_WORKSPACE_ID" >> ../../story',
+    },
+  })
+  return { project, provider: await open(project) }
+}
+
+function offer(machine: { id?: string; port?: number; folder?: string }): void {
+  const { id = `it's "7"`, port = sshd.port, folder = 'machine' } = machine
+  const worktreePath = join(root, folder)
+  if (!existsSync(worktreePath)) TestRepository.create(worktreePath).commit('first')
+  const output = { id, host: sshd.host, port, username: sshd.username, worktreePath }
+  new TestRepository(root).write({ 'machine.json': JSON.stringify(output) })
+}
+
+const story = () =>
+  readFileSync(join(root, 'story'), 'utf8')
+    .split('\n')
+    .map(line => line.trim())
+    .filter(line => line !== '')
+const byoi = (projectId: string, id: string) => storeTask(projectId, id, { branch: null, workspaceProvider: 'byoi' })
+
+test('a machine is given back once, by its own name, when the last of its tasks has gone', async () => {
+  const { project, provider } = await openProject()
+  offer({})
+  const tasks = ['one', 'two'].map(id => byoi(project.id, id))
+  for (const task of tasks) {
+    const live = await taskManager.provisionTask(provider, task, [])
+    expect(live).toMatchObject({
+      data: { persistData: { workspaceId: `remote:it's "7"`, sshConnectionId: 'task:one' } },
+    })
+    expect(live.success && live.data.workspace.path).toBe(join(root, 'machine'))
+  }
+  await remove(tasks[0]!, 'deleted')
+  expect(story()).toEqual(['made', 'made'])
+  await remove(tasks[1]!, 'archived')
+  await remove(tasks[1]!, 'deleted')
+  expect(story()).toEqual(['made', 'made', `ended it's "7"`])
+  expect(sshConnectionManager.isConnected('task:one')).toBe(false)
+})
+
+test('machines that are called the same are not taken for one another', async () => {
+  const { project, provider } = await openProject()
+  const ids: string[] = []
+  for (const folder of ['first', 'second']) {
+    offer({ id: '', folder })
+    const live = await taskManager.provisionTask(provider, byoi(project.id, folder), [])
+    if (!live.success) throw new Error(JSON.stringify(live.error))
+    expect(live.data.workspace.path).toBe(join(root, folder))
+    ids.push(live.data.persistData.workspaceId)
+  }
+  expect(ids).toEqual(['remote:', 'remote::second'])
+  await projectManager.closeProject(project.id)
+  expect(story()).toEqual(['made', 'made', 'ended', 'ended'])
+})
+
+test('a machine that cannot be reached is given back too', async () => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
+  const { project, provider } = await openProject()
+  offer({ id: 'deaf', port: 1 })
+  const task = byoi(project.id, 'task')
+  expect(await taskManager.provisionTask(provider, task, [])).toMatchObject({ success: false })
+  await remove(task, 'deleted')
+  expect(story()).toEqual(['made', 'ended deaf'])
+})
+
+test('one that outlives the program is given back when its task is deleted', async () => {
+  const { project, provider } = await openProject({ tmux: true })
+  offer({ id: 'old' })
+  const task = byoi(project.id, 'task')
+  await taskManager.provisionTask(provider, task, [])
+  await projectManager.closeProject(project.id)
+  expect(story()).toEqual(['made'])
+  await open(project)
+  await remove(task, 'deleted')
+  expect(story()).toEqual(['made', 'ended old'])
+})
