@@ -1,0 +1,318 @@
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import { TestRepository } from '../../../../tests/support/repositories.ts'
+import { makeProject, open, prepareHome, tracesOf } from '../../../../tests/support/tasks.ts'
+import type { Issue } from '../../../shared/issues.ts'
+import type { Project } from '../../../shared/projects.ts'
+import type { CreateTaskParams, Task } from '../../../shared/tasks.ts'
+import { setTaskResolver } from '../../agents/conversations/index.ts'
+import { all, db, run } from '../../core/db/index.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { log } from '../../core/log/index.ts'
+import { appSettingsService } from '../../core/settings/index.ts'
+import { projectManager } from '../projects/index.ts'
+import { resolveTask, taskEvents, taskRemovals } from '../tasks/index.ts'
+import { taskController as tasks, terminalsController as terminals } from './index.ts'
+
+let root: string
+let project: Project
+let repository: TestRepository
+/** What was told of tasks. */
+let told: string[]
+
+beforeEach(async () => {
+  const close = freshDatabase()
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-task-requests-')))
+  for (const [name, value] of Object.entries(prepareHome(root))) vi.stubEnv(name, value)
+  // The one of an earlier test names that one's home folder.
+  appSettingsService.reset('localProject')
+  setTaskResolver(resolveTask)
+  told = []
+  const offs = (['task:created', 'task:updated', 'task:archived', 'task:deleted'] as const).map(event =>
+    taskEvents.on(event, (task: Task | string) => {
+      told.push(`${event.slice('task:'.length)} ${typeof task === 'string' ? task : task.id}`)
+    }),
+  )
+  project = makeProject(root, 'app')
+  repository = new TestRepository(project.path)
+  await open(project)
+  return async () => {
+    for (const off of offs) off()
+    await projectManager.dispose()
+    vi.restoreAllMocks()
+    vi.unstubAllEnvs()
+    close()
+    rmSync(root, { recursive: true })
+  }
+})
+
+function addRemote(): TestRepository {
+  const remote = TestRepository.create(join(root, 'projects/remote'), '--bare')
+  repository.git('remote', 'add', 'origin', remote.path)
+  repository.git('push', '-q', '-u', 'origin', 'main')
+  return remote
+}
+
+const MAIN = { type: 'local', branch: 'main' } as const
+
+function newTask(id: string, params: Partial<CreateTaskParams> = {}): CreateTaskParams {
+  const strategy = { kind: 'new-branch', taskBranch: id, pushBranch: false } as const
+  return { id, projectId: project.id, name: id, sourceBranch: MAIN, strategy, ...params }
+}
+
+async function create(id: string, params?: Partial<CreateTaskParams>): Promise<Task> {
+  const result = await tasks.createTask(newTask(id, params))
+  if (!result.success) throw new Error(JSON.stringify(result.error))
+  return result.data.task
+}
+
+const fails = (error: object) => ({ success: false, error })
+const branches = (of = repository) => of.git('for-each-ref', '--format=%(refname:short)', 'refs/heads').split('\n')
+const removals = () => taskRemovals.carryOut(projectManager.getProject(project.id)!)
+
+test('a new task has a branch, a folder and an agent, and is live at once', async () => {
+  const remote = addRemote()
+  remote.git('update-ref', 'refs/heads/release', 'main')
+  const initialConversation = { id: 'talk', projectId: '', taskId: '', provider: 'claude', title: 'Talk' }
+  appSettingsService.update('agentAutoApproveDefaults', { claude: true })
+  const result = await tasks.createTask(
+    newTask('login', {
+      sourceBranch: { type: 'remote', branch: 'release', remote: { name: 'origin', url: remote.path } },
+      strategy: { kind: 'new-branch', taskBranch: 'login', pushBranch: true },
+      initialConversation: { ...initialConversation, initialPrompt: 'Mend the login' },
+    }),
+  )
+  const taskBranch = expect.stringMatching(/^tolvan\/login-[0-9a-z]{5}$/) as string
+  expect(result).toMatchObject({ success: true, data: { task: { id: 'login', status: 'in_progress', taskBranch } } })
+  expect(result).not.toHaveProperty('data.warning.type')
+  const [, branch = ''] = branches()
+  expect(branches(remote)).toContain(branch)
+  expect(all(db.selectFrom('conversations').select(['task_id', 'is_initial_conversation', 'config']))).toEqual([
+    { task_id: 'login', is_initial_conversation: 1, config: '{"autoApprove":true}' },
+  ])
+
+  const live = await tasks.provisionTask('login')
+  expect(live).toEqual({ path: await tasks.getTaskPath('login'), workspaceId: `local:${project.id}:branch:${branch}` })
+  expect(new TestRepository(live.path).git('branch', '--show-current')).toBe(branch)
+  expect(told).toEqual(['created login'])
+})
+
+test('a task whose branch cannot be made leaves nothing, and the work of others alone', async () => {
+  vi.spyOn(log, 'error').mockImplementation(() => {})
+  repository.git('branch', 'eng-12-fix')
+  const issue = { provider: 'linear', identifier: 'ENG-12', branchName: ' eng-12-fix ' } as Issue
+  const failures: [Partial<CreateTaskParams>, object][] = [
+    [{ projectId: 'gone' }, { type: 'project-not-found' }],
+    [{ linkedIssue: issue }, { type: 'branch-create-failed', error: { type: 'already_exists', name: 'eng-12-fix' } }],
+    [
+      { sourceBranch: { type: 'local', branch: 'gone' } },
+      { type: 'branch-create-failed', error: { type: 'invalid_base', from: 'gone' } },
+    ],
+    [
+      { strategy: { kind: 'new-branch', taskBranch: 'a..b', pushBranch: false } },
+      { type: 'branch-create-failed', error: { type: 'invalid_name' } },
+    ],
+  ]
+  for (const [params, error] of failures) {
+    expect(await tasks.createTask(newTask('fix', params))).toMatchObject(fails(error))
+  }
+  repository.git('checkout', '-q', '--orphan', 'empty')
+  expect(await tasks.createTask(newTask('fix'))).toEqual(fails({ type: 'initial-commit-required', branch: 'empty' }))
+  expect(tasks.getTasks()).toEqual([])
+  expect(branches()).toEqual(['eng-12-fix', 'main'])
+
+  // Deleted with its task, the branch is free again at once.
+  repository.git('checkout', '-q', 'main')
+  repository.git('branch', '-D', 'eng-12-fix')
+  for (const id of ['first', 'second']) {
+    expect(await create(id, { linkedIssue: issue })).toMatchObject({ taskBranch: 'eng-12-fix', linkedIssue: issue })
+    tasks.deleteTask(project.id, id)
+  }
+  await removals()
+})
+
+test('a task is created although its branch cannot be published', async () => {
+  repository.git('remote', 'add', 'origin', join(root, 'gone'))
+  const strategy = { kind: 'new-branch', taskBranch: 'fix', pushBranch: true } as const
+  const warning = { type: 'branch-publish-failed', remote: 'origin', error: { type: 'no_remote' } }
+  expect(await tasks.createTask(newTask('fix', { strategy }))).toMatchObject({ success: true, data: { warning } })
+})
+
+test('pull requests are reviewed on their own branch or on a new one from there', async () => {
+  const colleague = TestRepository.clone(addRemote().path, join(root, 'projects/colleague'))
+  colleague.commit('proposal', { 'b.txt': 'b\n' })
+  colleague.git('push', '-q', 'origin', 'HEAD:refs/heads/patch-1', 'HEAD:refs/pull/7/head')
+  const request = { kind: 'from-pull-request', prNumber: 7, headBranch: 'patch-1', headRepositoryUrl: '' } as const
+  const strategy = { ...request, isFork: false }
+  const head = { type: 'local', branch: 'patch-1' }
+  expect(await create('review', { strategy })).toMatchObject({ sourceBranch: head, taskBranch: 'patch-1' })
+  expect(readFileSync(join(await tasks.getTaskPath('review'), 'b.txt'), 'utf8')).toBe('b\n')
+  const better = await create('better', { strategy: { ...strategy, taskBranch: 'better' } })
+  expect(better).toMatchObject({ sourceBranch: head, taskBranch: expect.stringMatching(/^tolvan\/better-/) })
+  expect(existsSync(join(await tasks.getTaskPath('better'), 'b.txt'))).toBe(true)
+
+  expect(await tasks.createTask(newTask('none', { strategy: { ...strategy, prNumber: 8, headBranch: 'x' } }))).toEqual(
+    fails({ type: 'pr-fetch-failed', error: { type: 'not_found', prNumber: 8 }, remote: 'origin' }),
+  )
+  for (const id of ['review', 'better']) tasks.deleteTask(project.id, id)
+  await removals()
+  expect(branches()).toEqual(['main', 'patch-1'])
+})
+
+test('archiving keeps all work, and restoring brings it back', async () => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  const clean = await create('clean')
+  await create('busy')
+  const path = await tasks.getTaskPath('busy')
+  writeFileSync(join(path, 'new.txt'), 'work')
+  const cleanPath = await tasks.getTaskPath('clean')
+  new TestRepository(cleanPath).git('commit', '-q', '--allow-empty', '-m', 'done')
+  for (const id of ['clean', 'busy', 'gone']) tasks.archiveTask(project.id, id)
+  expect(tasks.getTasks().map(({ status, archivedAt }) => [status, typeof archivedAt])).toEqual([
+    ['archived', 'string'],
+    ['archived', 'string'],
+  ])
+  await removals()
+  expect([existsSync(path), existsSync(cleanPath)]).toEqual([true, false])
+
+  tasks.restoreTask('clean')
+  const { path: restored } = await tasks.provisionTask('clean')
+  expect(new TestRepository(restored).git('log', '-1', '--format=%s %D')).toBe(`done HEAD -> ${clean.taskBranch}`)
+  expect(tasks.getTasks().find(({ id }) => id === 'clean')).toMatchObject({
+    status: 'in_progress',
+    archivedAt: undefined,
+  })
+  expect(told).toEqual(['created clean', 'created busy', 'archived clean', 'archived busy', 'updated clean'])
+})
+
+test('a deleted task takes only its own along', async () => {
+  const own = await create('own')
+  await create('other', {
+    strategy: { kind: 'checkout-existing' },
+    sourceBranch: { type: 'local', branch: own.taskBranch! },
+  })
+  repository.git('branch', 'feature')
+  await create('guest', { strategy: { kind: 'checkout-existing' }, sourceBranch: { type: 'local', branch: 'feature' } })
+  await create('root', { strategy: { kind: 'no-worktree' } })
+  tasks.archiveTask(project.id, 'other')
+  for (const id of ['own', 'guest', 'root']) tasks.deleteTask(project.id, id)
+  expect(tasks.getTasks().map(({ id }) => id)).toEqual(['other'])
+  await removals()
+  expect(branches()).toEqual(['feature', 'main', own.taskBranch])
+  tasks.deleteTask(project.id, 'other')
+  await removals()
+  expect(branches()).toEqual(['feature', 'main', own.taskBranch])
+  expect(repository.git('worktree', 'list').split('\n')).toHaveLength(1)
+})
+
+test('a task that is deleted before it is stored never is', async () => {
+  const creation = tasks.createTask(newTask('hasty'))
+  tasks.deleteTask(project.id, 'hasty')
+  expect(await creation).toMatchObject(fails({ type: 'provision-failed' }))
+  expect([tasks.getTasks(), branches(), told]).toEqual([[], ['main'], []])
+})
+
+test('a branch of the task’s own is renamed with it', async () => {
+  const remote = addRemote()
+  const rename = async (id: string, name: string) => {
+    await tasks.renameTask(project.id, id, name)
+    return tasks.getTasks().find(task => task.id === id)
+  }
+  const { taskBranch: old = '' } = await create('old', {
+    strategy: { kind: 'new-branch', taskBranch: 'old', pushBranch: true },
+  })
+  const { path } = await tasks.provisionTask('old')
+  appSettingsService.update('localProject', { ...appSettingsService.get('localProject'), branchPrefix: '' })
+  const renamed = await rename('old', 'new')
+  expect(renamed).toMatchObject({ name: 'new', taskBranch: expect.stringMatching(/^new-[0-9a-z]{5}$/) })
+  expect(branches()).toEqual(['main', renamed?.taskBranch])
+  expect(branches(remote)).toEqual(['main', renamed?.taskBranch])
+
+  // Another task may now get a branch of the old name, with a folder of its own.
+  repository.git('branch', old)
+  await create('later', { strategy: { kind: 'checkout-existing' }, sourceBranch: { type: 'local', branch: old } })
+  const later = await tasks.provisionTask('later')
+  expect(later.path).not.toBe(path)
+  expect(new TestRepository(later.path).git('branch', '--show-current')).toBe(old)
+  expect(await tasks.getTaskPath('old')).toBe(path)
+
+  const taskBranch = renamed?.taskBranch ?? ''
+  await create('guest', {
+    strategy: { kind: 'checkout-existing' },
+    sourceBranch: { type: 'local', branch: taskBranch },
+  })
+  for (const id of ['old', 'guest']) expect(await rename(id, 'shared')).toMatchObject({ name: 'shared', taskBranch })
+  tasks.deleteTask(project.id, 'guest')
+
+  // Its request would be closed.
+  const repositoryUrl = 'https://github.com/ada/app'
+  const commits = { base_ref_oid: '', head_ref_oid: '', base_ref_name: 'main', title: 'Request' }
+  const places = { repository_url: repositoryUrl, head_repository_url: repositoryUrl, head_ref_name: taskBranch }
+  run(db.insertInto('pull_requests').values({ url: 'x', status: 'open', ...commits, ...places }))
+  run(db.insertInto('project_remotes').values({ project_id: project.id, remote_name: 'o', remote_url: repositoryUrl }))
+  expect(await rename('old', 'asked')).toMatchObject({ name: 'asked', taskBranch })
+  run(db.updateTable('pull_requests').set({ status: 'merged' }))
+  expect(await rename('old', 'merged')).toMatchObject({ taskBranch: expect.stringMatching(/^merged-/) })
+  await expect(tasks.renameTask(project.id, 'gone', 'x')).rejects.toThrow('Task not found: gone')
+})
+
+test('terminals are stored, and start again with their task', async () => {
+  await create('task')
+  const terminal = { id: 'shell', projectId: project.id, taskId: 'task', name: 'Shell' }
+  const record = { ...terminal, ssh: false }
+  expect(await terminals.createTerminal(terminal)).toEqual(record)
+  const shells = () => tracesOf(root, project).filter(trace => trace.startsWith('process'))
+  await vi.waitFor(() => expect(shells()).toHaveLength(1))
+
+  await tasks.teardownTask(project.id, 'task')
+  expect(shells()).toEqual([])
+  await expect(terminals.createTerminal({ ...terminal, id: 'later' })).rejects.toThrow('Task not found')
+  terminals.renameTerminal('shell', 'Logs')
+  expect(terminals.getTerminalsForTask(project.id, 'task')).toEqual([
+    { ...record, name: 'Logs' },
+    { ...record, id: 'later' },
+  ])
+  await tasks.provisionTask('task')
+  await vi.waitFor(() => expect(shells()).toHaveLength(2))
+
+  await terminals.deleteTerminal({ projectId: project.id, taskId: 'other', terminalId: 'shell' })
+  expect(shells()).toHaveLength(2)
+  await terminals.deleteTerminal({ projectId: project.id, taskId: 'task', terminalId: 'shell' })
+  await vi.waitFor(() => expect(shells()).toHaveLength(1))
+  expect(terminals.getTerminalsForTask(project.id, 'task')).toEqual([{ ...record, id: 'later' }])
+})
+
+test('scripts run in the task’s folder when they are asked for', async () => {
+  await create('task')
+  const { path, workspaceId } = await tasks.provisionTask('task')
+  writeFileSync(join(path, '.tolvan.json'), JSON.stringify({ scripts: { run: 'echo run >> out' } }))
+  expect(await tasks.getWorkspaceSettings(project.id, workspaceId)).toMatchObject({
+    scripts: { run: 'echo run >> out' },
+  })
+  const place = { projectId: project.id, workspaceId }
+  await terminals.runLifecycleScript({ ...place, type: 'run' })
+  await vi.waitFor(() => expect(readFileSync(join(path, 'out'), 'utf8')).toBe('run\n'))
+  for (const _ of 'ab') await terminals.runCustomScript({ ...place, name: 'lint', command: 'echo lint >> out' })
+  await vi.waitFor(() => expect(readFileSync(join(path, 'out'), 'utf8')).toBe('run\nlint\nlint\n'))
+  await terminals.runLifecycleScript({ ...place, type: 'setup' })
+
+  const gone = { projectId: project.id, workspaceId: 'gone' }
+  await expect(terminals.runLifecycleScript({ ...gone, type: 'run' })).rejects.toThrow('Workspace not found')
+  await expect(tasks.getWorkspaceSettings(project.id, 'gone')).rejects.toThrow('Workspace gone not found in project')
+})
+
+test('a task’s status, pin and issue can change', async () => {
+  await create('task', { strategy: { kind: 'no-worktree' } })
+  tasks.updateTaskStatus('task', 'review')
+  tasks.setTaskPinned('task', true)
+  tasks.updateLinkedIssue('task', { provider: 'github', identifier: '#1' } as Issue)
+  expect(tasks.getTasks()).toMatchObject([{ status: 'review', isPinned: true, linkedIssue: { identifier: '#1' } }])
+  tasks.updateLinkedIssue('task', null)
+  expect(tasks.getTasks()).toMatchObject([{ linkedIssue: undefined }])
+  expect(() => tasks.setTaskPinned('gone', true)).toThrow('Task not found: gone')
+  expect(() => tasks.updateTaskStatus('gone', 'x')).toThrow('Task not found: gone')
+})
