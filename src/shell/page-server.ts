@@ -56,6 +56,11 @@ const MANIFEST = JSON.stringify({
     'controlled-frame': ['self'],
     'clipboard-read': ['self'],
     'clipboard-write': ['self'],
+    // Without these no embedded page can have them, whatever the person answers.
+    camera: ['*'],
+    fullscreen: ['*'],
+    geolocation: ['*'],
+    microphone: ['*'],
   },
 })
 

@@ -82,6 +82,22 @@ test('an embedded page has its own history and storage, tells what it does, and 
   expect(events).toContainEqual(['titled', 'changed'])
 })
 
+test('an embedded page of this machine gets what it wishes for unasked, but not everything', async () => {
+  const embedded = await show(`${site}/wishes`)
+  const outcomes = await embedded.evaluate(() => {
+    const locate = new Promise<number | string>(resolve =>
+      navigator.geolocation.getCurrentPosition(
+        () => resolve('found'),
+        error => resolve(error.code === error.PERMISSION_DENIED ? 'denied' : 'not found'),
+        { timeout: 100 },
+      ),
+    )
+    const notify = Notification.requestPermission()
+    return Promise.all([locate, notify])
+  })
+  expect(outcomes).toEqual([expect.stringContaining('found'), 'denied'])
+})
+
 test('the session of embedded pages outlives the program', async () => {
   await guest?.close()
   await open.close()

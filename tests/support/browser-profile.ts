@@ -1,11 +1,17 @@
-import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 import { makeOnce } from '../../scripts/make-once.ts'
 import { createShell } from '../../src/shell/index.ts'
 
-const cache = join(import.meta.dirname, '../../node_modules/.cache/tolvan-browser-profile')
+/** The profile holds the window's manifest, so it serves only as long as that stays the same. */
+const manifest = createHash('sha256').update(readFileSync(join(import.meta.dirname, '../../src/shell/page-server.ts')))
+const cache = join(
+  import.meta.dirname,
+  `../../node_modules/.cache/tolvan-browser-profile-${manifest.digest('hex').slice(0, 8)}`,
+)
 
 /**
  * Gives a user-data folder a browser profile in which the window is installed already: the browser takes

@@ -1,0 +1,40 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { createGuestView } from './guest-view.ts'
+
+beforeEach(() => {
+  const { createElement } = document
+  vi.spyOn(document, 'createElement').mockImplementation((name: string) => {
+    const element = createElement.call(document, name)
+    return name === 'controlledframe' ? Object.assign(element, { canGoBack: () => Promise.resolve(false) }) : element
+  })
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  document.body.replaceChildren()
+})
+
+/** What an embedded page is told that wishes for something. `answer` is the button that the person presses, if asked. */
+async function wish(permission: string, url: string, answer?: string): Promise<string> {
+  const view = createGuestView('https://embedded.example')
+  return new Promise(resolve => {
+    const request = { url, allow: () => resolve('allowed'), deny: () => resolve('denied') }
+    const event = new Event('permissionrequest', { cancelable: true })
+    view.element.dispatchEvent(Object.assign(event, { permission, request }))
+    const button = [...document.querySelectorAll('dialog button')].find(each => each.textContent === answer)
+    if (answer) (button as HTMLButtonElement).click()
+  })
+}
+
+test.each([
+  ['media', 'http://localhost:5173/', undefined, 'allowed'],
+  ['geolocation', 'http://127.0.0.1/', undefined, 'allowed'],
+  ['media', 'https://meet.example/room', 'Allow', 'allowed'],
+  ['media', 'https://meet.example/room', "Don't allow", 'denied'],
+  ['geolocation', 'https://localhost.example/', "Don't allow", 'denied'],
+  ['media', 'http://127.0.0.1.example/', "Don't allow", 'denied'],
+  ['fullscreen', 'https://video.example/', undefined, 'allowed'],
+  ['download', 'http://localhost/', undefined, 'denied'],
+])('%s for %s, answered with %s, is %s', async (permission, url, answer, outcome) => {
+  expect(await wish(permission, url, answer)).toBe(outcome)
+})
