@@ -11,6 +11,8 @@ import { startBrowser, type BrowserExit, type BrowserPipe, type Session } from '
 const SIZE = { width: 1400, height: 900 }
 /** How long a browser that lost its program takes to end, on a busy machine. */
 const CLOSING_MS = 15_000
+/** How a browser ends that finds another one on its profile: it has handed over to it, or could not. */
+const GIVES_UP = [0, 21]
 const MIN_SIZE = { width: 700, height: 500 }
 /** The first start installs the application in the browser; later ones take a second. */
 const OPEN_MS = 60_000
@@ -144,19 +146,35 @@ export class AppWindow {
     await pipe.browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
     await pipe.browser.send('Browser.grantPermissions', {
       origin: this.origin,
-      permissions: ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
+      permissions: [
+        'notifications',
+        'clipboardReadWrite',
+        'clipboardSanitizedWrite',
+        // For embedded pages, whose wishes come to our page first.
+        'audioCapture',
+        'videoCapture',
+        'geolocation',
+      ],
     })
     return pipe
   }
 
   /** After a sudden end the last browser may still be closing, and a new one gives up in its favour. */
   async #connect(flags: string[]): Promise<BrowserPipe> {
+    const { browser } = this.#options
     for (const end = Date.now() + CLOSING_MS; ;) {
-      const pipe = startBrowser(this.#options.browser, flags)
+      const pipe = startBrowser(browser, flags)
       try {
         await pipe.browser.send('Target.setDiscoverTargets', { discover: true })
         return pipe
       } catch (error) {
+        await pipe.close()
+        const { code } = await pipe.exited
+        if (code !== null && !GIVES_UP.includes(code)) {
+          throw new Error(`${browser} ended at its start (status ${code}). Start it by itself to see why.`, {
+            cause: error,
+          })
+        }
         if (Date.now() > end) throw error
         await sleep(200)
       }

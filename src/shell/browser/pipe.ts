@@ -13,6 +13,7 @@ const CLOSE_MS = 10_000
 
 interface Waiting {
   method: string
+  sessionId?: string
   resolve: (result: never) => void
   reject: (error: Error) => void
   timer: NodeJS.Timeout
@@ -116,7 +117,7 @@ export class BrowserPipe {
         this.#waiting.delete(id)
         reject(new Error(`${method}: the browser did not answer within ${ANSWER_MS / 1000} s`))
       }, ANSWER_MS)
-      this.#waiting.set(id, { method, resolve, reject, timer })
+      this.#waiting.set(id, { method, sessionId, resolve, reject, timer })
     })
   }
 
@@ -132,6 +133,9 @@ export class BrowserPipe {
     if (message.id === undefined) {
       const session = message.sessionId ? this.session(message.sessionId) : this.browser
       session.dispatch(message.method ?? '', message.params)
+      if (message.method === 'Target.detachedFromTarget') {
+        this.#forget((message.params as Events['Target.detachedFromTarget'][0]).sessionId)
+      }
       return
     }
     const waiting = this.#waiting.get(message.id)
@@ -144,11 +148,18 @@ export class BrowserPipe {
 
   #close(): void {
     this.#closed = true
-    for (const { method, reject, timer } of this.#waiting.values()) {
-      clearTimeout(timer)
-      reject(new Error(`${method}: the browser is gone`))
+    this.#forget()
+  }
+
+  /** Nobody answers for a target that is gone, or for any once the browser is. */
+  #forget(sessionId?: string): void {
+    if (sessionId) this.#sessions.delete(sessionId)
+    for (const [id, waiting] of this.#waiting) {
+      if (sessionId && waiting.sessionId !== sessionId) continue
+      this.#waiting.delete(id)
+      clearTimeout(waiting.timer)
+      waiting.reject(new Error(`${waiting.method}: the ${sessionId ? 'page' : 'browser'} is gone`))
     }
-    this.#waiting.clear()
   }
 }
 
