@@ -52,6 +52,13 @@ function keepToThisPage(bridge: Bridge): void {
   }
 }
 
+/** A browser would open a file that is dropped beside the places that take it. */
+function refuseFiles(event: DragEvent): void {
+  if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+  event.preventDefault()
+  event.dataTransfer.dropEffect = 'none'
+}
+
 /** Connects the page with the desktop around it. Runs once, before anything else in the page asks for it. */
 export function startShellPage(): void {
   const bridge = window.tolvan
@@ -66,6 +73,8 @@ export function startShellPage(): void {
   void bridge.invoke('shell.ready').then(menu => setMenu(menu as Menu[]))
   listenForMenuKeys(bridge)
   keepToThisPage(bridge)
+  addEventListener('dragover', refuseFiles)
+  addEventListener('drop', refuseFiles)
 
   const tellFocus = () => void bridge.invoke('shell.focusChanged')
   addEventListener('focus', tellFocus)
