@@ -24,6 +24,9 @@ const home = [resolve(import.meta.dirname, '..'), resolve(import.meta.dirname, '
   existsSync(join(folder, 'renderer/index.html')),
 )
 
+// Agents work on for days: what one part forgot to handle must not end them all.
+process.on('uncaughtException', error => log.error('Unhandled failure:', error))
+
 async function main(): Promise<void> {
   if (!home) throw new Error('the window has not been built yet. Run "npm start".')
   const userData = resolve(typeof flags['user-data'] === 'string' ? flags['user-data'] : userDataFolder())
