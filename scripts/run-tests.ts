@@ -5,9 +5,12 @@ import { ensureBuilt } from './build.ts'
 // Journeys drive the built program: build once, before they all ask for it.
 await ensureBuilt()
 const vitest = await startVitest('test', process.argv.slice(2), { run: true, watch: false })
-const tests = vitest.state.getTestModules().flatMap(module => [...module.children.allTests()])
+const modules = vitest.state.getTestModules()
+const tests = modules.flatMap(module => [...module.children.allTests()])
 const count = (state: string) => tests.filter(test => test.result().state === state).length
+// A file that cannot even be loaded has no tests to fail.
+const broken = modules.filter(module => module.state() === 'failed' && module.errors().length > 0).length
 await vitest.close()
 
-const skipped = count('skipped')
-console.log(`${count('passed')} passed, ${count('failed')} failed${skipped > 0 ? `, ${skipped} skipped` : ''}`)
+if (count('skipped') > 0) console.log(`${count('skipped')} skipped`)
+console.log(`${count('passed')} passed, ${count('failed') + broken} failed`)
