@@ -150,6 +150,7 @@ describe.each([
     })
     execFileSync('mkfifo', [join(root, 'pipe')])
     await expect(fs.read('pipe')).rejects.toThrow('Not a regular file')
+    await expect(fs.write('pipe', '')).rejects.toThrow(/Not a regular file|Failed to write file/)
     expect(await fs.stat('missing')).toBeUndefined()
     expect(await fs.exists('missing')).toBe(false)
     expect(await fs.remove!('missing')).toEqual({ success: false, error: 'File not found: missing' })

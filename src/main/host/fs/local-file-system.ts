@@ -188,6 +188,7 @@ export class LocalFileSystem implements IFileSystem {
     if (stats.size > MAX_IMAGE_SIZE)
       return { success: false, error: `Image too large: ${stats.size} bytes (max ${MAX_IMAGE_SIZE})` }
     try {
+      assertFile(stats, path)
       return toImageResult(await readFile(file), extension)
     } catch (error) {
       return { success: false, error: errorMessage(error) }
@@ -273,6 +274,8 @@ async function readStart(file: string, length: number): Promise<Buffer> {
  * the change. A missing file is made.
  */
 async function writeInPlace(path: string, bytes: Buffer): Promise<void> {
+  const there = await stat(path).catch(() => undefined)
+  if (there) assertFile(there, path)
   const file = await open(path, constants.O_WRONLY | constants.O_CREAT)
   try {
     const write = async (start: number, end: number) => {
