@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises'
-import { join, posix } from 'node:path'
+import { join, posix, resolve } from 'node:path'
 
 import { bareRefName } from '../../../shared/git.ts'
 import type { LocalProject, Project, SshProject } from '../../../shared/projects.ts'
@@ -24,13 +24,16 @@ async function createLocalProvider(project: LocalProject): Promise<ProjectProvid
   const settings = new LocalProjectSettingsProvider(project.path, defaultBranch)
   const worktreeDirectory = await settings.getWorktreeDirectory()
   await mkdir(worktreeDirectory, { recursive: true })
+  // Elsewhere when the project is itself a worktree or a submodule.
+  const { stdout: gitFolder } = await folder.ctx.exec('git', ['rev-parse', '--git-common-dir'])
+  const allowedRoots = [project.path, resolve(project.path, gitFolder.trimEnd()), worktreeDirectory]
   return new ProjectProvider({
     project,
     type,
     folder,
     settings,
     worktreePoolPath: join(worktreeDirectory, getPoolFolderName(project)),
-    worktreeHost: await LocalWorktreeHost.create({ allowedRoots: [project.path, worktreeDirectory] }),
+    worktreeHost: await LocalWorktreeHost.create({ allowedRoots }),
   })
 }
 

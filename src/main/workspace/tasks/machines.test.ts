@@ -1,15 +1,13 @@
-import { existsSync, mkdtempSync, readFileSync, realpathSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
+import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
-import { makeProject, open, prepareHome, remove, removeHome, storeTask } from '../../../../tests/support/tasks.ts'
-import { freshDatabase } from '../../core/db/testing.ts'
+import { makeProject, open, remove, storeTask } from '../../../../tests/support/tasks.ts'
 import { log } from '../../core/log/index.ts'
-import { appSettingsService } from '../../core/settings/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { projectManager } from '../projects/index.ts'
 import { taskManager } from './index.ts'
@@ -24,18 +22,10 @@ beforeAll(async () => {
 })
 afterAll(() => sshd.close())
 beforeEach(() => {
-  const close = freshDatabase()
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-machines-')))
-  for (const [name, value] of Object.entries(prepareHome(root))) vi.stubEnv(name, value)
+  const home = enterOwnHome()
+  root = home.root
   vi.stubEnv('SSH_AUTH_SOCK', agent)
-  appSettingsService.reset('localProject')
-  return async () => {
-    await projectManager.dispose()
-    vi.restoreAllMocks()
-    vi.unstubAllEnvs()
-    close()
-    removeHome(root)
-  }
+  return home.leave
 })
 
 /** The project's commands write down what they do. What a machine is comes from a file, so that a test can change it. */
