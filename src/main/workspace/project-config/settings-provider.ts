@@ -12,6 +12,8 @@ import type { InvalidWorktreeDirectory } from './worktree-directory.ts'
 export interface ProjectSettingsProvider {
   /** Gives the defaults for a missing or malformed file, and fails only when a file that is there can't be read. */
   get(): Promise<ProjectSettings>
+  /** Fails for a malformed file too: for questions to which a default may be the wrong answer. */
+  getValid(): Promise<ProjectSettings>
   update(settings: unknown): Promise<Result<undefined, UpdateProjectSettingsError>>
   getDefaultBranch(): Promise<string>
   getRemote(): Promise<string>
@@ -41,6 +43,10 @@ export abstract class SettingsFileProvider implements ProjectSettingsProvider {
 
   async get(): Promise<ProjectSettings> {
     return parseSettingsOrDefault((await this.read()) ?? '{}', this.#source)
+  }
+
+  async getValid(): Promise<ProjectSettings> {
+    return parseSettings((await this.read()) ?? '{}')
   }
 
   async update(settings: unknown): Promise<Result<undefined, UpdateProjectSettingsError>> {

@@ -4,7 +4,7 @@ import { err, ok, type Result } from '../../../shared/result.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
-import { LifecycleMap, RequestQueue, runAll, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
+import { LifecycleMap, RequestQueue, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
 import { taskManager, taskRemovals } from '../tasks/index.ts'
 import { workspaceRegistry, type ReleaseMode } from '../workspaces/index.ts'
 import { createProvider } from './open-provider.ts'
@@ -101,17 +101,18 @@ export class ProjectManager {
   async #close(provider: ProjectProvider): Promise<void> {
     const { projectId, settings } = provider
     provider.dispose()
-    // Without readable settings nobody knows whether tmux keeps something that is still wanted.
     let mode: ReleaseMode = 'detach'
-    const readMode = async () => {
-      const { tmux } = await settings.get()
-      if (!tmux) mode = 'terminate'
+    const endTasks = async () => {
+      // A slip in the settings must not end agents that tmux keeps. Without tmux they end in any case.
+      const isTmuxUsed = await settings.getValid().then(
+        ({ tmux }) => tmux,
+        () => true,
+      )
+      if (!isTmuxUsed) mode = 'terminate'
+      await taskManager.teardownAllForProject(projectId, mode)
     }
     try {
-      await withTimeout(
-        runAll([readMode, () => taskManager.teardownAllForProject(projectId, mode)]),
-        TEARDOWN_PROVIDER_TIMEOUT_MS,
-      )
+      await withTimeout(endTasks(), TEARDOWN_PROVIDER_TIMEOUT_MS)
     } finally {
       // None is left, unless a task could not be ended. The project may be opened again right after this.
       workspaceRegistry.releaseAllForProject(projectId, mode).catch((error: unknown) => {
