@@ -14,11 +14,14 @@ import { telemetryService } from '../../core/telemetry/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
 import { mapTaskRowToTask, taskEvents, taskManager, taskRemovals } from '../tasks/index.ts'
 import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
+import { findTask } from './task-rows.ts'
 
 type Creation = Result<{ task: Task; warning?: CreateTaskWarning }, CreateTaskError>
 
 /** Tasks that were asked for and are not stored yet. */
 const expected = new Set<string>()
+
+const DELETED = { type: 'provision-failed', message: 'The task was deleted' } as const
 
 /** For a task that is deleted before it is stored: it never will be. */
 export function cancelCreation(taskId: string): void {
@@ -32,7 +35,7 @@ export async function createTask(params: CreateTaskParams): Promise<Creation> {
   try {
     const plan = await planBranch(project, params)
     if (!plan.success) return plan
-    if (!expected.has(params.id)) return err({ type: 'provision-failed', message: 'The task was deleted' })
+    if (!expected.has(params.id)) return err(DELETED)
     return await createPlannedTask(project, params, plan.data)
   } finally {
     expected.delete(params.id)
@@ -46,24 +49,30 @@ async function createPlannedTask(
 ): Promise<Creation> {
   // Before its branch and its folder are there: whatever interrupts the rest, somebody knows whose they are.
   const task = storeTask(params, plan)
-  let branch: Awaited<ReturnType<typeof makeBranch>> | undefined
+  const { newBranch } = plan
+  let branch: Result<undefined, CreateBranchError> | undefined
+  let publishing: Promise<CreateTaskWarning | undefined> | undefined
   const live = await taskManager.provisionTask(project, task, [], async () => {
-    if (!plan.newBranch) return
-    branch = await makeBranch(project, plan.newBranch)
+    if (!newBranch) return
+    branch = await makeBranch(project, newBranch)
     if (!branch.success) throw new Error(`Its branch could not be made (${branch.error.type})`)
+    if (!findTask(task.id)) throw new Error(DELETED.message)
+    // Beside the rest: nobody has to wait for a remote before the work begins.
+    publishing = publishBranch(project, newBranch)
   })
-  if (branch && !branch.success) {
+  if (newBranch && branch && !branch.success) {
     forgetTask(task, branch.error)
-    return err({ type: 'branch-create-failed', branch: plan.newBranch?.name ?? '', error: branch.error })
+    return err({ type: 'branch-create-failed', branch: newBranch.name, error: branch.error })
   }
   if (!live.success) return err(mapProvisionError(live.error))
+  if (!findTask(task.id)) return err(DELETED)
 
   const ids = { project_id: task.projectId, task_id: task.id }
   telemetryService.capture('task_provisioned', ids)
   await startInitialConversation(task, params.initialConversation)
   telemetryService.capture('task_created', { ...describeCreation(params), ...ids })
   recordLinkedIssue(task)
-  return ok({ task, warning: await branch?.data.publishing })
+  return ok({ task, warning: await publishing })
 }
 
 function storeTask(params: CreateTaskParams, { sourceBranch, taskBranch }: BranchPlan): Task {
@@ -100,25 +109,20 @@ function forgetTask(task: Task, { type }: CreateBranchError): void {
   taskEvents._emit('task:deleted', id, projectId)
 }
 
-/** The branch is published while the task comes to life, for which nobody has to wait. */
 async function makeBranch(
   { repository }: ProjectProvider,
-  { name, from, publish }: NewBranch,
-): Promise<Result<{ publishing?: Promise<CreateTaskWarning | undefined> }, CreateBranchError>> {
-  const remote = publish ? await repository.getConfiguredRemote() : undefined
-  const made =
-    from.type === 'remote'
-      ? await repository.createBranch(name, from.branch, true, from.remote.name)
-      : await repository.createBranch(name, from.branch, false)
-  if (!made.success) return made
-  return ok({ publishing: remote === undefined ? undefined : publishBranch(repository, name, remote) })
+  { name, from }: NewBranch,
+): Promise<Result<undefined, CreateBranchError>> {
+  return from.type === 'remote'
+    ? repository.createBranch(name, from.branch, true, from.remote.name)
+    : repository.createBranch(name, from.branch, false)
 }
 
 async function publishBranch(
-  repository: ProjectProvider['repository'],
-  branch: string,
-  remote: string,
+  { repository }: ProjectProvider,
+  { name: branch, publishTo: remote }: NewBranch,
 ): Promise<CreateTaskWarning | undefined> {
+  if (remote === undefined) return undefined
   const result = await repository.publishBranch(branch, remote)
   return result.success ? undefined : { type: 'branch-publish-failed', branch, remote, error: result.error }
 }

@@ -20,7 +20,8 @@ export interface BranchPlan {
 export interface NewBranch {
   name: string
   from: BranchInfo
-  publish: boolean
+  /** The remote that gets it too. */
+  publishTo?: string
 }
 
 /** Decides on a task's branch. Of all that it takes, only a pull request's own branch is there afterwards. */
@@ -35,7 +36,7 @@ export async function planBranch(
     const name = nameTaskBranch(strategy.taskBranch, linkedIssue)
     const [{ isUnborn, currentBranch }, plan] = await Promise.all([
       repository.getRepositoryInfo(),
-      planNewBranch(project, { name, from: sourceBranch, publish: strategy.pushBranch }),
+      planNewBranch(project, { name, from: sourceBranch, isPublished: strategy.pushBranch }),
     ])
     if (!isUnborn) return plan
     return err({ type: 'initial-commit-required', branch: currentBranch ?? sourceBranch.branch })
@@ -47,20 +48,22 @@ export async function planBranch(
   if (!fetched.success) return err({ type: 'pr-fetch-failed', error: fetched.error, remote })
   const head = { type: 'local', branch: headBranch } as const
   if (taskBranch === undefined) return ok({ sourceBranch: head, taskBranch: headBranch })
-  return planNewBranch(project, { name: nameTaskBranch(taskBranch), from: head, publish: pushBranch })
+  return planNewBranch(project, { name: nameTaskBranch(taskBranch), from: head, isPublished: pushBranch })
 }
 
 async function planNewBranch(
   project: ProjectProvider,
-  newBranch: NewBranch,
+  { name, from, isPublished }: { name: string; from: BranchInfo; isPublished: boolean },
 ): Promise<Result<BranchPlan, CreateTaskError>> {
-  const { name, from } = newBranch
+  const { repository } = project
   await taskRemovals.carryOutFor(project, name)
   // Asked before the task is stored: when it is deleted, so is the branch that it calls its own.
-  if (await project.repository.hasBranch(name)) {
-    return err({ type: 'branch-create-failed', branch: name, error: { type: 'already_exists', name } })
-  }
-  return ok({ sourceBranch: from, taskBranch: name, newBranch })
+  const [isTaken, publishTo] = await Promise.all([
+    repository.hasBranch(name),
+    isPublished ? repository.getConfiguredRemote() : undefined,
+  ])
+  if (isTaken) return err({ type: 'branch-create-failed', branch: name, error: { type: 'already_exists', name } })
+  return ok({ sourceBranch: from, taskBranch: name, newBranch: { name, from, publishTo } })
 }
 
 const SUFFIX_LENGTH = 5
