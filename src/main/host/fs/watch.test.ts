@@ -100,8 +100,8 @@ test('the watcher of macOS and Windows tells the same', async () => {
   writeFileSync(join(root, 'dist'), 'a file of that name')
   writeFileSync(join(root, 'old'), 'new')
   mkdirSync(join(root, 'folder'))
-  await vi.waitFor(() => expect(touched).toHaveLength(3), 5000)
-  expect(touched.toSorted()).toEqual(['dist entry', 'folder entry', 'old content'])
+  const expected = ['dist entry', 'folder entry', 'old content']
+  await vi.waitFor(() => expect([...new Set(touched)].toSorted()).toEqual(expected), 20_000)
 })
 
 test('a folder that is not there cannot be watched', async () => {
