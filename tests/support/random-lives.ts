@@ -61,5 +61,5 @@ if (import.meta.main) {
   }
   for (const level of ['warn', 'error'] as const) log[level] = () => {}
   initializeDatabase({ userDataPath: root, migrationsPath: MIGRATIONS })
-  await liveAtRandom(makeProject(root, 'app', { tmux: true }), Number(seed), Infinity)
+  await liveAtRandom(makeProject(root, 'app', { tmux: true, scripts: { setup: 'sleep 100' } }), Number(seed), Infinity)
 }

@@ -1,6 +1,6 @@
 import { makePtySessionId } from '../../../shared/pty-session-id.ts'
 import { log } from '../../core/log/index.ts'
-import type { IExecutionContext } from '../../host/exec/index.ts'
+import { ExecError, type IExecutionContext } from '../../host/exec/index.ts'
 import { quoteShellArg } from '../../host/ssh/index.ts'
 
 const TMUX_SESSION_PREFIX = 'tolvan-'
@@ -62,10 +62,17 @@ export async function killTmuxSession(ctx: IExecutionContext, sessionName: strin
   }
 }
 
-/** Ends all that tmux runs for a task or a workspace, also from before the program was started. */
+/**
+ * Ends all that tmux runs for a task or a workspace, also from before the program was started. Fails when the machine
+ * can't be reached.
+ */
 export async function killTmuxSessionsOf(ctx: IExecutionContext, projectId: string, scopeId: string): Promise<void> {
   const list = ctx.exec('tmux', ['list-sessions', '-F', '#{session_name}'], USUAL_SERVER)
-  const { stdout } = await list.catch(() => ({ stdout: '' }))
+  const { stdout } = await list.catch((error: unknown) => {
+    // There is no tmux, or nothing in it.
+    if (error instanceof ExecError) return { stdout: '' }
+    throw error
+  })
   const names = stdout.split('\n').filter(name => {
     const sessionId = Buffer.from(name.slice(TMUX_SESSION_PREFIX.length), 'base64url').toString()
     return name.startsWith(TMUX_SESSION_PREFIX) && sessionId.startsWith(makePtySessionId(projectId, scopeId, ''))

@@ -3,12 +3,13 @@ import { join, posix, resolve } from 'node:path'
 
 import { bareRefName } from '../../../shared/git.ts'
 import type { LocalProject, Project, SshProject } from '../../../shared/projects.ts'
+import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
 import { SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import type { GitService } from '../git/index.ts'
 import { LocalProjectSettingsProvider, SshProjectSettingsProvider } from '../project-config/index.ts'
-import { openFolder } from '../workspaces/index.ts'
+import { openFolder, openMachine, type WorkspaceType } from '../workspaces/index.ts'
 import { LocalWorktreeHost, SshWorktreeHost } from '../worktrees/index.ts'
 import { getPoolFolderName } from './pool-folder.ts'
 import { ProjectProvider } from './project-provider.ts'
@@ -20,7 +21,7 @@ export function createProvider(project: Project): Promise<ProjectProvider> {
 async function createLocalProvider(project: LocalProject): Promise<ProjectProvider> {
   const type = { kind: 'local' } as const
   const folder = openFolder(type, project.path)
-  const defaultBranch = await readDefaultBranch(project, folder.git)
+  const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), endLeftScripts(project, type)])
   const settings = new LocalProjectSettingsProvider(project.path, defaultBranch)
   const worktreeDirectory = await settings.getWorktreeDirectory()
   await mkdir(worktreeDirectory, { recursive: true })
@@ -45,7 +46,7 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     const type = { kind: 'ssh', proxy, connectionId } as const
     const folder = openFolder(type, project.path)
     const rootFs = new SshFileSystem(proxy, '/')
-    const defaultBranch = await readDefaultBranch(project, folder.git)
+    const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), endLeftScripts(project, type)])
     const settings = new SshProjectSettingsProvider(folder.fs, defaultBranch, rootFs, project.path, folder.ctx)
     const worktreePoolPath = posix.join(await settings.getWorktreeDirectory(), getPoolFolderName(project))
     await rootFs.mkdir(worktreePoolPath, { recursive: true })
@@ -61,4 +62,9 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
 /** The branch that tasks start from, without its remote. */
 async function readDefaultBranch({ baseRef }: Project, git: GitService): Promise<string> {
   return bareRefName(baseRef, await git.getRemotes())
+}
+
+/** Tmux keeps the scripts of workspaces when the program is killed. They start anew with their tasks. */
+function endLeftScripts({ id }: Project, type: WorkspaceType): Promise<void> {
+  return killTmuxSessionsOf(openMachine(type), id, `${type.kind}:${id}`)
 }

@@ -79,6 +79,28 @@ test.each(['this machine', 'an SSH host'])(
   },
 )
 
+test('what is on a host that is out of reach goes when it is back', async () => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
+  const sshd = await startSshd({ env: prepareHome(root) })
+  const settings = { tmux: true, scripts: { setup: 'sleep 100' } }
+  const project = makeProject(root, 'app', settings, saveConnection(sshd))
+  const provider = await open(project)
+  const tasks = [storeTask(project.id, 'with-branch'), storeTask(project.id, 'without', { branch: null })]
+  await Promise.all(tasks.map(task => create(provider, task)))
+  await waitFor('all sessions', () => tracesOf(root, project).filter(trace => trace.startsWith('tmux')).length === 6)
+  await sshd.stop()
+  await Promise.all(tasks.map(task => remove(task, 'deleted')))
+  expect(tracesOf(root, project)).toContain('branch with-branch')
+
+  await projectManager.closeProject(project.id)
+  await sshd.start()
+  await taskRemovals.carryOut(await open(project))
+  expect(tracesOf(root, project)).toEqual([])
+  await projectManager.closeProject(project.id)
+  await sshConnectionManager.disconnectAll()
+  await sshd.close()
+})
+
 test('a task that takes too long does not come to life later', async () => {
   vi.spyOn(log, 'error').mockImplementation(() => {})
   const project = makeProject(root, 'app')

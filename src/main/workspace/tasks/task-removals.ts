@@ -57,11 +57,15 @@ export class TaskRemovals {
     return due.filter(removal => removal.projectId === projectId)
   }
 
-  /** Ends all that runs for a task, whether it is live or was left by an earlier run of the program. */
+  /**
+   * Ends all that runs for a task, whether it is live or was left by an earlier run of the program. Fails when its
+   * host can't be reached.
+   */
   async endTask(project: OpenProject, taskId: string): Promise<void> {
     const isLive = this.#taskManager.getTask(taskId) !== undefined
-    await this.#taskManager.teardownTask(taskId, 'terminate')
-    if (!isLive) await killTmuxSessionsOf(openMachine(project.defaultWorkspaceType), project.projectId, taskId)
+    const { success } = await this.#taskManager.teardownTask(taskId, 'terminate')
+    if (!isLive || !success)
+      await killTmuxSessionsOf(openMachine(project.defaultWorkspaceType), project.projectId, taskId)
     await endMachineOf(project, taskId)
   }
 

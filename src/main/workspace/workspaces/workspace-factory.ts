@@ -1,6 +1,5 @@
 import type { Task } from '../../../shared/tasks.ts'
 import { LifecycleScriptService } from '../../agents/lifecycle-scripts/index.ts'
-import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { runAll } from '../lifecycle/index.ts'
 import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
 import { openFolder, openMachine, type WorkspaceType } from './folder.ts'
@@ -55,8 +54,6 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
           () => mode === 'terminate' && runTeardownScript(ownScripts),
           () => git.dispose(),
           () => service.dispose(),
-          // Also custom scripts of an earlier run of the program.
-          () => mode === 'terminate' && killTmuxSessionsOf(ctx, projectId, id),
         ]),
     }
   }
