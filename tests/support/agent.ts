@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 
 import type { CreateTaskParams } from '../../src/shared/tasks.ts'
 
-/** What the program below does in its folder. Everything else about it is the agent's own business. */
+/** The file that the agent below changes. */
 export const EDITED_FILE = 'agent.txt'
 
 /**

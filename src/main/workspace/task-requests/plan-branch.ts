@@ -24,7 +24,7 @@ export interface NewBranch {
   publishTo?: string
 }
 
-/** Decides on a task's branch. Of all that it takes, only a pull request's own branch is there afterwards. */
+/** Decides on a task's branch, and fetches that of a pull request. A new one is made later. */
 export async function planBranch(
   project: ProjectProvider,
   { sourceBranch, strategy, linkedIssue }: CreateTaskParams,
