@@ -1,8 +1,16 @@
-import type { Bridge } from '../../src/shared/bridge.ts'
-import { median, type BenchRow } from '../support/bench.ts'
-import { openTerminals } from '../support/open-terminals.ts'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 
-type TerminalPage = { tolvan: Bridge }
+import type { Terminal } from '@xterm/xterm'
+import type { Page } from 'playwright-core'
+
+import type { Bridge } from '../../src/shared/bridge.ts'
+import { compareTimes, median, type BenchRow } from '../support/bench.ts'
+import { openTerminals } from '../support/open-terminals.ts'
+import { openPlainTerminal } from '../support/plain-terminal.ts'
+
+declare const tolvanEvents: unknown[]
+type TerminalPage = { tolvan: Bridge; openTerminal(id: string): Promise<Terminal> }
 
 export const rows: BenchRow[] = [
   {
@@ -16,6 +24,12 @@ export const rows: BenchRow[] = [
     limit: 1,
     unit: '%',
     run: idleTerminals,
+  },
+  {
+    name: 'text from a program to the screen, against the same text in a plain xterm page',
+    limit: 1.2,
+    unit: 'times',
+    run: textToScreen,
   },
 ]
 
@@ -62,4 +76,52 @@ async function idleTerminals(): Promise<number> {
   } finally {
     await terminals.close()
   }
+}
+
+async function textToScreen(): Promise<number> {
+  const terminals = await openTerminals()
+  const file = join(terminals.userData, 'text')
+  const lines = Array.from(
+    { length: 100_000 },
+    (_, i) => `\x1b[32m✓\x1b[39m src/file-${i}.ts \x1b[2m(${i % 97} tests)\x1b[22m\n`,
+  )
+  // The title is noticed when all that comes before it has been taken in.
+  writeFileSync(file, `${lines.join('')}\x1b]0;done\x07`)
+  const script = `stty -echo; while read -r; do cat '${file}'; done`
+  const plain = await openPlainTerminal(script)
+  try {
+    terminals.run('p:t:text', script)
+    await terminals.page.evaluate(async () => {
+      const { tolvan, openTerminal } = globalThis as unknown as TerminalPage
+      const terminal = await openTerminal('p:t:text')
+      const type = (text: string) => {
+        // What a driven window keeps for tests is no part of the program.
+        tolvanEvents.length = 0
+        tolvan.eventSend('pty:input.p:t:text', text)
+      }
+      Object.assign(globalThis, { terminal, type })
+    })
+    const { ours, theirs } = await compareTimes(
+      () => showText(terminals.page),
+      () => showText(plain.page),
+      15,
+    )
+    return ours / theirs
+  } finally {
+    await plain.close()
+    await terminals.close()
+  }
+}
+
+function showText(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    const { terminal, type } = globalThis as unknown as { terminal: Terminal; type(text: string): void }
+    return new Promise<void>(resolve => {
+      const title = terminal.onTitleChange(() => {
+        title.dispose()
+        requestAnimationFrame(() => resolve())
+      })
+      type('\n')
+    })
+  })
 }

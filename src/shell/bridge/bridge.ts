@@ -12,6 +12,11 @@ import type { PageMessage, WindowMessage } from './protocol.ts'
  * several frames, little enough that a keystroke's echo never waits behind them for long.
  */
 const IN_FLIGHT = 128 * 1024
+/**
+ * One topic alone may have as much on its way as three busy ones together: where the machine is busy, each word from
+ * the page takes so long that a terminal would run dry.
+ */
+const IN_FLIGHT_IN_ALL = 3 * IN_FLIGHT
 
 type Handler = (...args: unknown[]) => unknown
 
@@ -43,6 +48,8 @@ export class Bridge {
   readonly #handlers = new Map<string, Handler>()
   readonly #listeners = new Map<string, Set<(data: unknown) => void>>()
   readonly #lanes = new Map<string, Lane>()
+  /** Characters of all topics that are on their way to the page. */
+  #inFlight = 0
   #socket: WebSocket | undefined
   /** Requests that came before all handlers were there. */
   #held: (() => void)[] | undefined = []
@@ -73,12 +80,12 @@ export class Bridge {
     const message: WindowMessage = ['event', lane, channel, data]
     const text = JSON.stringify(message)
     const state = this.#lane(lane)
-    if (state.waiting.length > 0 || state.inFlight >= IN_FLIGHT) {
+    if (state.waiting.length > 0 || !this.#hasRoom(state)) {
       state.waiting.push({ text, size: text.length })
       state.backlog += text.length
       return
     }
-    state.inFlight += text.length
+    this.#addInFlight(state, text.length)
     this.#socket.send(text)
   }
 
@@ -129,7 +136,17 @@ export class Bridge {
   #forgetPage(): void {
     const lanes = [...this.#lanes.values()]
     this.#lanes.clear()
+    this.#inFlight = 0
     for (const lane of lanes) for (const drained of lane.onDrain) drained()
+  }
+
+  #hasRoom(lane: Lane): boolean {
+    return lane.inFlight < IN_FLIGHT || this.#inFlight < IN_FLIGHT_IN_ALL
+  }
+
+  #addInFlight(lane: Lane, size: number): void {
+    lane.inFlight += size
+    this.#inFlight += size
   }
 
   #lane(name: string): Lane {
@@ -178,11 +195,11 @@ export class Bridge {
   #taken(name: string, size: number): void {
     const lane = this.#lanes.get(name)
     if (!lane) return
-    lane.inFlight -= size
-    while (lane.inFlight < IN_FLIGHT) {
+    this.#addInFlight(lane, -size)
+    while (this.#hasRoom(lane)) {
       const next = lane.waiting.shift()
       if (!next) break
-      lane.inFlight += next.size
+      this.#addInFlight(lane, next.size)
       lane.backlog -= next.size
       this.#socket?.send(next.text)
     }

@@ -11,6 +11,7 @@ import { PtySessionRegistry } from '../pty/index.ts'
 import { eventually, TestWindow } from '../pty/testing.ts'
 import { LocalTerminalProvider } from '../terminals/index.ts'
 import { LifecycleScriptService } from './index.ts'
+import { typedLine } from './typed-line.ts'
 
 let folder: string
 let window: TestWindow
@@ -59,13 +60,14 @@ test.each([{ tmux: false }, { tmux: true }])('a script can be run again and agai
   service = makeService(how)
   const run = { type: 'run', script: 'echo $$ >>out' }
   await service.prepareLifecycleScript(run)
+  registry.get((await service.resolveIds(run)).sessionId)?.resize(132, 43)
   for (let count = 1; count <= 2; count++) {
     await service.runLifecycleScript(run, { exit: true })
     await eventually(() => expect(lines('out')).toHaveLength(count))
     // Its shell is gone, and a fresh one stands ready.
     const { sessionId } = await service.resolveIds(run)
     await eventually(() => expect(window.on(`pty:exit.${sessionId}`)).toHaveLength(count))
-    await eventually(() => expect(registry.get(sessionId)).toBeDefined())
+    await eventually(() => expect(registry.get(sessionId)?.size).toEqual({ cols: 132, rows: 43 }))
   }
   expect(new Set(lines('out')).size).toBe(2)
 
@@ -100,4 +102,9 @@ test('each workspace and each text of a script has a terminal of its own', async
   const { terminalId } = await service.resolveIds(script)
   expect(terminalId).toBe('6d64f4166053716d1b36a2cb359cd649')
   expect((await makeService({ workspaceId: 'v' }).resolveIds(script)).terminalId).not.toBe(terminalId)
+})
+
+test('on Windows a script is typed as its shell takes it', () => {
+  expect(typedLine('npm ci\nnpm test', { exit: true, syntax: 'cmd' })).toBe('npm ci\rnpm test & exit\r')
+  expect(typedLine('npm ci', { exit: false, syntax: 'cmd' })).toBe('npm ci\r')
 })

@@ -61,23 +61,23 @@ export class LifecycleScriptService {
     script: LifecycleScript,
     { waitForExit = false, exit = false, initialSize }: RunOptions = {},
   ): Promise<void> {
+    const { workspaceId, terminals } = this.#options
     const { sessionId } = await this.resolveIds(script)
     if (!this.#registry.get(sessionId)) await this.prepareLifecycleScript(script, { initialSize })
     const session = this.#registry.get(sessionId)
     if (!session) {
-      const { workspaceId } = this.#options
       throw new Error(`Lifecycle script session unavailable for ${script.type} in workspace ${workspaceId}`)
     }
     const ended = new Promise<void>(resolve => session.onExit(() => resolve()))
-    session.write(typedLine(script.script, { exit }))
+    session.write(typedLine(script.script, { exit, syntax: terminals.shellSyntax }))
     if (waitForExit) await ended
-    else if (exit) void ended.then(() => this.#prepareNextRun(script, { initialSize }))
+    else if (exit) void ended.then(() => this.#prepareNextRun(script, session.size))
   }
 
-  /** A fresh shell stands ready. Nobody waits for it who could be told that there is none. */
-  async #prepareNextRun(script: LifecycleScript, options: PrepareOptions): Promise<void> {
+  /** A fresh shell stands ready, in the size that the window has by now. Nobody waits who could be told of a failure. */
+  async #prepareNextRun(script: LifecycleScript, initialSize: TerminalSize): Promise<void> {
     try {
-      await this.prepareLifecycleScript(script, options)
+      await this.prepareLifecycleScript(script, { initialSize })
     } catch (error) {
       const { workspaceId } = this.#options
       log.warn('LifecycleScriptService: failed to open a terminal', { workspaceId, error: String(error) })

@@ -1,8 +1,18 @@
+import type { ITerminalProvider } from '../terminals/index.ts'
+
+interface Options {
+  /** Ends the shell after the script. */
+  exit: boolean
+  syntax: ITerminalProvider['shellSyntax']
+}
+
 /** Behind a comment, a "&" or a line of its own, "; exit" would be overlooked or refused. */
 const TAKES_NO_MORE = /(^|\s)#.*$|[&;]\s*$|\n\s*$|<</
 
 /** What somebody would type to run the script. */
-export function typedLine(script: string, { exit }: { exit: boolean }): string {
+export function typedLine(script: string, { exit, syntax }: Options): string {
+  // Windows knows the end of a line only as the key that makes it.
+  if (syntax === 'cmd') return `${script}${exit ? ' & exit' : ''}\n`.replaceAll(/\r?\n/g, '\r')
   if (!exit) return `${script}\n`
   return TAKES_NO_MORE.test(script) ? `{ ${script}\n}; exit\n` : `${script}; exit\n`
 }

@@ -9,6 +9,7 @@ import { TerminalSessions, terminalSupport } from './terminal-sessions.ts'
 import type { TerminalProviderOptions, TerminalRun } from './types.ts'
 
 export class LocalTerminalProvider extends TerminalSessions {
+  override readonly shellSyntax: 'posix' | 'cmd' = process.platform === 'win32' ? 'cmd' : 'posix'
   protected override readonly probesDevServers = true
 
   constructor(options: TerminalProviderOptions, support = terminalSupport) {

@@ -12,6 +12,7 @@ interface SshTerminalProviderOptions extends TerminalProviderOptions {
 }
 
 export class SshTerminalProvider extends TerminalSessions {
+  override readonly shellSyntax = 'posix'
   protected override readonly probesDevServers = false
   readonly #proxy: SshClientProxy
   readonly #connectionId: string

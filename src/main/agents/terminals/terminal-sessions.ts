@@ -39,6 +39,7 @@ export const terminalSupport: TerminalSupport = { registry: ptySessionRegistry, 
 
 /** What terminals have in common, wherever they run. */
 export abstract class TerminalSessions implements ITerminalProvider {
+  abstract readonly shellSyntax: ITerminalProvider['shellSyntax']
   protected readonly options: TerminalProviderOptions
   /** Servers on another machine cannot be asked from here whether they still run. */
   protected abstract readonly probesDevServers: boolean

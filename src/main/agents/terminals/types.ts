@@ -23,6 +23,8 @@ export interface ScriptTerminal extends Partial<Omit<TerminalSpawnPolicy, 'track
 
 /** The terminals of one live task, or of one workspace for its scripts, on this machine or on an SSH host. */
 export interface ITerminalProvider {
+  /** What the person's shell understands. */
+  readonly shellSyntax: 'posix' | 'cmd'
   /** The person's shell, or another program in its place. Does nothing while it runs. */
   spawnTerminal(
     terminal: TerminalRecord,
