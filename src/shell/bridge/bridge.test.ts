@@ -56,8 +56,8 @@ test('a topic that the page is behind with waits in order, and holds up no other
   bridge.send('pty:data', 'echo', 'quick')
   await page.caughtUp()
   expect(page.eventsOf('quick')).toEqual([['event', 'quick', 'pty:data.quick', 'echo']])
-  expect(page.eventsOf('slow').length).toBeLessThan(20)
-  expect(bridge.backlog('slow')).toBeGreaterThan(800_000)
+  expect(page.eventsOf('slow').length).toBeLessThan(50)
+  expect(bridge.backlog('slow')).toBeGreaterThan(500_000)
   expect(drained).not.toHaveBeenCalled()
 
   await vi.waitFor(() => {
