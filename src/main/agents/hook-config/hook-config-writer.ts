@@ -65,10 +65,10 @@ export class HookConfigWriter {
   ): Promise<boolean> {
     const file = Object.hasOwn(HOOK_FILES, providerId) ? HOOK_FILES[providerId] : undefined
     if (!file || !(await resolveCommandPath(file.command, this.#ctx))) return false
-    const isCurrent = await this.#writeOwnFiles([file.path, GITIGNORE_PATH], async () => {
-      const isWritten = await this.#update(file.path, file.change, { keepTracked: true })
-      if (isWritten && writeGitIgnoreEntries) await this.ensureGitIgnoreEntries([file.path])
-      return isWritten
+    const isCurrent = await this.#update(file.path, file.change, {
+      keepTracked: true,
+      // First, since what git ignores is no work, whatever the agent itself writes into it later.
+      prepare: async () => writeGitIgnoreEntries && this.ensureGitIgnoreEntries([file.path]),
     })
     return isCurrent && !file.isUnsure
   }
@@ -88,15 +88,19 @@ export class HookConfigWriter {
   }
 
   /** Answers no when a file that belongs to the repository would have to change, and is to be kept as it is. */
-  async #update(path: string, change: HookFile['change'], { keepTracked = false } = {}): Promise<boolean> {
+  async #update(
+    path: string,
+    change: HookFile['change'],
+    { keepTracked = false, prepare }: { keepTracked?: boolean; prepare?: () => Promise<unknown> } = {},
+  ): Promise<boolean> {
     const root = await this.#files.realPath('')
     // Other tasks may work in the same folder.
     return inTurn(join(root, path), async () => {
       const old = await this.#read(path)
       const text = await change(old)
-      if (text === old) return true
-      if (keepTracked && (await this.#isTracked(root, path))) return false
-      await this.#files.write(path, text)
+      if (text !== old && keepTracked && (await this.#isTracked(root, path))) return false
+      await prepare?.()
+      if (text !== old) await this.#writeOwnFiles([path], () => this.#files.write(path, text))
       return true
     })
   }

@@ -60,23 +60,29 @@ export class OwnFiles {
     return [...hashed, ...[...links].map(path => ({ path, hash: LINK }))]
   }
 
-  /** The first file of a worktree, or of some paths in it, whose content git does not hold, other than these. */
-  async findChangedFile(worktree: string, within?: string[]): Promise<string | undefined> {
-    const { git, host } = this.#tools
-    const known = new Set(await host.readLinesAbsolute(this.#list))
-    const ownPaths = [...new Set([...known].map(line => line.slice(line.indexOf(' ') + 1)))].filter(
-      path => path !== '' && (!within || within.includes(path)),
-    )
-    const changed = await this.#changes(worktree, within)
-    // What git ignores can be made again, but for files that were brought along, such as `.env`.
-    for (const batch of inBatches(ownPaths)) {
-      const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', ...batch]
-      changed.push(...splitNul((await git(['--literal-pathspecs', '-C', worktree, ...ignored])).stdout))
-    }
-    const hidden = await findHiddenFile(git, worktree, within)
-    if (hidden !== undefined) return hidden
-    for (const path of changed) {
-      if (!ownPaths.includes(path)) return path
+  /** The first file of a worktree whose content git does not hold, other than these. */
+  async findChangedFile(worktree: string): Promise<string | undefined> {
+    const hidden = await findHiddenFile(this.#tools.git, worktree)
+    return hidden ?? this.#findForeign(worktree, await this.#findChanges(worktree))
+  }
+
+  /** Lets the program write these files. If they held nobody's work before, they hold none afterwards. */
+  async write<T>(worktree: string, paths: string[], write: () => Promise<T>): Promise<T> {
+    const isFree = await this.#findChanges(worktree, paths)
+      .then(changes => this.#findForeign(worktree, changes))
+      .then(
+        foreign => foreign === undefined,
+        () => false,
+      )
+    const result = await write()
+    if (isFree) await this.add(await this.describe(worktree, await this.#findChanges(worktree, paths)))
+    return result
+  }
+
+  async #findForeign(worktree: string, changes: string[]): Promise<string | undefined> {
+    const { known, paths } = await this.#read()
+    for (const path of changes) {
+      if (!paths.includes(path)) return path
       // A file that was deleted has no hash, and its deletion is a change.
       const [file] = await this.describe(worktree, [path]).catch(() => [])
       if (!file || !known.has(lineOf(file))) return path
@@ -84,30 +90,33 @@ export class OwnFiles {
     return undefined
   }
 
-  /** Lets the program write these files. If they held nobody's work before, they hold none afterwards. */
-  async write<T>(worktree: string, paths: string[], write: () => Promise<T>): Promise<T> {
-    const isFree = await this.findChangedFile(worktree, paths).then(
-      path => path === undefined,
-      () => false,
-    )
-    const result = await write()
-    // What git ignores by now is no work anyway, whatever becomes of it.
-    if (isFree) await this.add(await this.describe(worktree, await this.#changes(worktree, paths)))
-    return result
-  }
-
-  async #changes(worktree: string, within: string[] = []): Promise<string[]> {
+  /** All that can be work, in the whole worktree or in some of its files. */
+  async #findChanges(worktree: string, within: string[] = []): Promise<string[]> {
+    const git = (...args: string[]) => this.#tools.git(['--literal-pathspecs', '-C', worktree, ...args])
     // Whatever the repository's settings hide counts as well.
     const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
-    const status = ['status', '--porcelain', '-z', ...everything, '--', ...within]
-    const { stdout } = await this.#tools.git(['--no-optional-locks', '--literal-pathspecs', '-C', worktree, ...status])
-    return splitNul(stdout).map(entry => entry.slice('XY '.length))
+    const status = await git('--no-optional-locks', 'status', '--porcelain', '-z', ...everything, '--', ...within)
+    const changes = splitNul(status.stdout).map(entry => entry.slice('XY '.length))
+    // What git ignores can be made again, but for files that were brought along, such as `.env`.
+    const { paths } = await this.#read()
+    for (const batch of inBatches(paths.filter(path => within.length === 0 || within.includes(path)))) {
+      const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', ...batch]
+      changes.push(...splitNul((await git(...ignored)).stdout))
+    }
+    return changes
+  }
+
+  async #read(): Promise<{ known: Set<string>; paths: string[] }> {
+    const known = new Set(await this.#tools.host.readLinesAbsolute(this.#list))
+    const paths = new Set([...known].map(line => line.slice(line.indexOf(' ') + 1)))
+    paths.delete('')
+    return { known, paths: [...paths] }
   }
 }
 
 /** A file that somebody told git not to look at, which people do to keep changes of their own. */
-async function findHiddenFile(git: GitRunner, worktree: string, within: string[] = []): Promise<string | undefined> {
-  const { stdout } = await git(['--literal-pathspecs', '-C', worktree, 'ls-files', '-v', '-z', '--', ...within])
+async function findHiddenFile(git: GitRunner, worktree: string): Promise<string | undefined> {
+  const { stdout } = await git(['-C', worktree, 'ls-files', '-v', '-z'])
   const marked = splitNul(stdout).filter(entry => /^[a-zS]/.test(entry))
   if (marked.length === 0) return undefined
   // A sparse checkout marks what it leaves out with "S"; should such a file be there, git looks at it all the same.

@@ -272,7 +272,9 @@ describe('removing', () => {
       mkdirSync(join(folder, '.claude/commands'), { recursive: true })
       symlinkSync(root, join(folder, '.claude/commands/skill'))
     })
-    await worktrees.writeOwnFiles(folder, ['.mcp.json'], async () => write(join(folder, '.mcp.json'), '{ }'))
+    for (const name of ['.mcp.json', '.env']) {
+      await worktrees.writeOwnFiles(folder, [name], async () => write(join(folder, name), 'once more'))
+    }
     expect(await worktrees.removeWorktree(folder)).toBe(true)
   })
 
