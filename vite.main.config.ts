@@ -7,7 +7,7 @@ export default defineConfig({
   // Only packages with binaries or programs of their own stay outside the one file.
   ssr: {
     noExternal: true,
-    external: ['@lydell/node-pty', '@parcel/watcher', '@napi-rs/keyring', 'ssh2', 'open'],
+    external: ['@lydell/node-pty', '@parcel/watcher', '@napi-rs/keyring', 'ssh2'],
   },
   define: Object.fromEntries(
     BUILD_VALUES.map(name => [`process.env.${name}`, JSON.stringify(process.env[name]) ?? 'undefined']),
