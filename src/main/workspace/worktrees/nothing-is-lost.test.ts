@@ -15,6 +15,7 @@ import { dirname, join } from 'node:path'
 
 import { expect, onTestFinished, test, vi } from 'vitest'
 
+import { createRandom } from '../../../../tests/support/random.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { openProject } from '../../../../tests/support/worktree-project.ts'
 import { log } from '../../core/log/index.ts'
@@ -177,9 +178,4 @@ function textsBelow(folder: string): string[] {
 
 function hash(text: string): number {
   return Buffer.from(text).reduce((sum, byte) => (sum * 31 + byte) % 2_147_483_647, 7)
-}
-
-function createRandom(start: number): () => number {
-  let state = start
-  return () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647
 }
