@@ -19,16 +19,16 @@ const { values: flags } = parseArgs({
   },
 })
 
-/** The folder that holds the window's files and the migrations: above the bundle, or in the checkout. */
-const home = [resolve(import.meta.dirname, '..'), resolve(import.meta.dirname, '../../dist/dev')].find(folder =>
-  existsSync(join(folder, 'renderer/index.html')),
-)
+/** The folder that holds the window's built files and the migrations: above the bundle, or that of `npm run dev`. */
+const home = resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../dist/dev' : '..')
 
 // Agents work on for days: what one part forgot to handle must not end them all.
 process.on('uncaughtException', error => log.error('Unhandled failure:', error))
 
 async function main(): Promise<void> {
-  if (!home) throw new Error('the window has not been built yet. Run "npm start".')
+  if (!existsSync(join(home, 'renderer/index.html'))) {
+    throw new Error('the window has not been built yet. Run "npm start" or "npm run dev".')
+  }
   const userData = resolve(typeof flags['user-data'] === 'string' ? flags['user-data'] : userDataFolder())
   const options: StartOptions = {
     userData,

@@ -178,16 +178,14 @@ export class Bridge {
   }
 
   async #answer(socket: WebSocket, id: number, channel: string, args: unknown[]): Promise<void> {
-    let message: WindowMessage
     let text: string
     try {
       const handler = this.#handlers.get(channel)
       if (!handler) throw new Error(`No handler registered for "${channel}"`)
-      message = ['answer', id, await handler(...args)]
-      text = JSON.stringify(message)
+      text = JSON.stringify(['answer', id, await handler(...args)] satisfies WindowMessage)
     } catch (error) {
-      message = ['failure', id, error instanceof Error ? error.message : String(error)]
-      text = JSON.stringify(message)
+      const reason = error instanceof Error ? error.message : String(error)
+      text = JSON.stringify(['failure', id, reason] satisfies WindowMessage)
     }
     if (socket.readyState === WebSocket.OPEN) socket.send(text)
   }
