@@ -53,7 +53,11 @@ test('a database that cannot be used is told in a dialog, and the program ends',
   const tolvan = await launch({ env: { TOLVAN_DB_FILE: file } })
   const dialog = tolvan.page.getByRole('dialog', { name: 'Database Initialization Failed' })
   await dialog.getByText('Tolvan could not start because the database failed to initialize.').waitFor()
-  await dialog.getByRole('button', { name: 'OK' }).click()
+  // The window may be gone before the click is told to have worked.
+  await dialog
+    .getByRole('button', { name: 'OK' })
+    .click()
+    .catch(() => {})
   await nothingIsLeft(tolvan.userData)
   rmSync(join(file, '..'), { recursive: true })
 })

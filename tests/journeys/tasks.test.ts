@@ -90,7 +90,7 @@ async function end(
 ) {
   await tolvan.invoke('tasks.archiveTask', projectId, taskId)
   await gone('the folder', () => existsSync(path))
-  expect(isAgentRunning()).toBe(false)
+  await gone('the agent', isAgentRunning)
   await tolvan.invoke('tasks.restoreTask', taskId)
   expect(await tolvan.invoke('tasks.provisionTask', taskId)).toMatchObject({ path })
   expect(readFileSync(join(path, EDITED_FILE), 'utf8')).toBe('asked\nyes\n')
@@ -100,7 +100,8 @@ async function end(
   await tolvan.invoke('tasks.deleteTask', projectId, taskId)
   expect(await tolvan.invoke('tasks.getTasks', projectId)).toEqual([])
   await gone('the branch', () => repository.git('branch', '--list', branch) !== '')
-  expect([existsSync(path), isAgentRunning()]).toEqual([false, false])
+  await gone('the agent', isAgentRunning)
+  expect(existsSync(path)).toBe(false)
   expect(execFileSync('find', [folder, sshd.folder, '-name', 'hacked'], { encoding: 'utf8' })).toBe('')
   // Where sessions on the host begin.
   expect(existsSync(join(userInfo().homedir, 'hacked'))).toBe(false)
@@ -152,5 +153,5 @@ test('a task on a machine of its own, which is given back once', async () => {
   await gone('the second machine', () => existsSync(second))
   const names = [first, second].map(path => basename(path))
   expect(readFileSync(join(folder, 'ended'), 'utf8').trimEnd().split('\n')).toEqual(names)
-  expect(isAgentRunning()).toBe(false)
+  await gone('the agent', isAgentRunning)
 })

@@ -128,15 +128,15 @@ describe('agents on this machine', () => {
   })
 
   test('can be started anew while the old program still takes its leave', async () => {
-    agentDoes(`trap 'sleep 0.3; echo late; exit' HUP; echo up; while :; do sleep 0.05; done`)
+    agentDoes(`trap 'sleep 0.3; echo late; exit' HUP; echo '(up)'; while :; do sleep 0.05; done`)
     await provider.startSession(testConversation('c'))
-    await eventually(() => expect(output('c')).toContain('up'))
+    await eventually(() => expect(output('c')).toContain('(up)'))
     const stopped = provider.stopSession('c')
     await provider.startSession(testConversation('c'))
     await stopped
     const session = support.registry.get('p:t:c')
     expect(session).toBeDefined()
-    await eventually(() => expect(output('c').match(/up/g)).toHaveLength(2))
+    await eventually(() => expect(output('c').split('(up)')).toHaveLength(3))
     expect(output('c')).not.toContain('late')
     expect(exits()).toEqual([])
     expect(runs()).toHaveLength(2)
