@@ -33,6 +33,12 @@ test.each([
     (t: string) => t.replace(/\[\s+"x"\s+\]/, '5').replace('"empty": {}', '"empty": {\n        "d": 1\n    }'),
   ],
   ['one line stays one line', '{"a":1}', (v: any) => ({ ...v, b: [1] }), () => '{"a":1,"b": [1]}'],
+  [
+    'a key is given twice',
+    '{"a":1,"a":{"b":1}}',
+    () => ({ a: { b: 1, c: 2 } }),
+    () => '{"a":{\n  "b": 1,\n  "c": 2\n},"a":{"b":1,"c": 2}}',
+  ],
   ['the last item leaves', '{"a":[1,2]}', () => ({ a: [1] }), () => '{"a":[1]}'],
   ['a text without a value gets one', ' \n', () => ({ a: 1 }), () => '{\n  "a": 1\n}\n'],
 ])('%s', (_, text, change, expected) => {

@@ -33,8 +33,9 @@ class JsonText {
   /** The text of `node`, which held `old`, with another value. */
   render(node: Node, old: unknown, value: unknown): string {
     if (isDeepStrictEqual(old, value)) return this.#source(node)
-    if (isJsonObject(old) && isJsonObject(value)) return this.#renderObject(node, old, value)
-    if (Array.isArray(old) && Array.isArray(value)) return this.#renderArray(node, old, value)
+    // Where a key is given twice, the node may be another than the one that counts.
+    if (node.type === 'object' && isJsonObject(old) && isJsonObject(value)) return this.#renderObject(node, old, value)
+    if (node.type === 'array' && Array.isArray(old) && Array.isArray(value)) return this.#renderArray(node, old, value)
     return this.#print(value, this.#indentationAt(node.offset))
   }
 

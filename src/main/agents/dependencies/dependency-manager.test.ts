@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startSshd } from '../../../../tests/support/sshd.ts'
 import type { DependencyState } from '../../../shared/dependencies.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
-import { spawnLocalPty } from '../pty/index.ts'
+import { TestProgram } from '../pty/testing.ts'
 import { createDependenciesController } from './controller.ts'
 import { waitForInstall } from './install.ts'
 import { DependencyManagers } from './managers.ts'
@@ -153,19 +153,20 @@ test('an SSH host has programs of its own, which are known only while it can be 
 })
 
 test('an installer that waits for a password is ended', async () => {
-  const session = spawnLocalPty({
-    id: 'i',
-    command: '/bin/sh',
-    args: ['-c', 'printf "Password: "; read password'],
-    cwd: folder,
-    env: {},
-    cols: 80,
-    rows: 24,
-  })
-  const ended = new Promise(resolve => session.onExit(resolve))
-  expect(await waitForInstall(session, 500)).toMatchObject({
+  vi.useFakeTimers()
+  const installer = new TestProgram('i')
+  const kill = vi.spyOn(installer, 'kill')
+  const outcome = waitForInstall(installer)
+  for (const text of ['Reading package lists\n', 'Password: ']) {
+    vi.advanceTimersByTime(9 * 60_000)
+    installer.print(text)
+  }
+  expect(kill).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(10 * 60_000)
+  expect(kill).toHaveBeenCalledOnce()
+  expect(await outcome).toMatchObject({
     success: false,
-    error: { type: 'command-failed', output: 'Password:' },
+    error: { type: 'command-failed', output: 'Reading package lists\nPassword:' },
   })
-  await ended
+  vi.useRealTimers()
 })

@@ -47,14 +47,14 @@ export function sshInstallRunner(proxy: SshClientProxy): InstallRunner {
   }
 }
 
-export async function waitForInstall(session: IPtySession, silenceMs = SILENCE_MS): Promise<InstallOutcome> {
+export async function waitForInstall(session: IPtySession): Promise<InstallOutcome> {
   let output = ''
   const exitCode = await new Promise<number | undefined>(resolve => {
     const giveUp = () => {
       session.kill()
       resolve(undefined)
     }
-    const timer = setTimeout(giveUp, silenceMs)
+    const timer = setTimeout(giveUp, SILENCE_MS)
     session.onData(chunk => {
       output += chunk
       timer.refresh()

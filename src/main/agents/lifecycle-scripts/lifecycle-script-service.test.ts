@@ -51,6 +51,8 @@ test.each([
   ['a semicolon at its end', 'echo ran >>out;'],
   ['several lines', 'echo first >/dev/null\necho ran >>out\n'],
   ['a document in it', 'cat <<END >>out\nran\nEND'],
+  ['tabs', 'if true; then\n\t\techo\tran >>out\nfi'],
+  ['an indented document in it', 'if true; then\n\t\tcat <<-END >>out\n\t\tran\n\t\tEND\nfi'],
 ])('the shell ends after a script with %s', async (_, script) => {
   await service.runLifecycleScript({ type: 'teardown', script }, { exit: true, waitForExit: true })
   await eventually(() => expect(lines('out')).toEqual(['ran']))
