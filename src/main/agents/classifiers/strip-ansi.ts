@@ -1,6 +1,9 @@
-/** Colours, movements of the cursor, and modes, which some agents set and reset all the time. */
+/**
+ * Colours, movements of the cursor, and modes, which some agents set and reset all the time. tmux chooses the character
+ * set anew whenever it ends a colour.
+ */
 // oxlint-disable-next-line no-control-regex
-const CONTROL_SEQUENCE = /\x1b\[[0-?]*[ -/]*[@-~]/g
+const CONTROL_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[()][0-9A-Z]|[=>78])/g
 /** Titles and links. They end with BEL or ESC "\". */
 // oxlint-disable-next-line no-control-regex
 const SYSTEM_COMMAND = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g
