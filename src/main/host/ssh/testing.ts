@@ -12,7 +12,9 @@ export async function connectTestHost(sshd: TestHost, proxy = new SshClientProxy
   const { host, port, username, folder } = sshd
   const options = { host, port, username, privateKey: await readFile(sshd.keyFile) }
   const knownHostsFile = join(folder, 'known_hosts')
-  proxy.update(await connectSsh(options, { knownHostsFile, onClose: () => proxy.invalidate() }))
+  const client = await connectSsh(options, { knownHostsFile, onClose: () => proxy.invalidate() })
+  // A busy machine takes its time for as many commands as one connection may run.
+  proxy.update(client, () => connectSsh(options, { knownHostsFile }))
   return proxy
 }
 

@@ -8,8 +8,8 @@ import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { openSshProject } from '../../../../tests/support/worktree-project.ts'
 import { log } from '../../core/log/index.ts'
-import { connectSsh } from '../../host/ssh/connect.ts'
 import { SshClientProxy } from '../../host/ssh/index.ts'
+import { connectTestHost } from '../../host/ssh/testing.ts'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-remote-worktrees-')))
 const proxy = new SshClientProxy()
@@ -17,14 +17,10 @@ let sshd: Sshd
 let repository: TestRepository
 let project: Awaited<ReturnType<typeof openSshProject>>
 
-const connect = async () => {
-  const onClose = () => proxy.invalidate()
-  proxy.update(await connectSsh({ ...sshd, privateKey: readFileSync(sshd.keyFile) }, { onClose }))
-}
 beforeAll(async () => {
   sshd = await startSshd()
   vi.stubEnv('HOME', sshd.home)
-  await connect()
+  await connectTestHost(sshd, proxy)
 })
 afterAll(async () => {
   vi.unstubAllEnvs()
@@ -72,7 +68,7 @@ test('a connection that breaks loses nothing, whenever it does', async () => {
   expect(await worktrees.checkoutExistingBranch('fix')).toMatchObject({ error: { type: 'worktree-setup-failed' } })
   expect(await worktrees.removeBranchWorktree('fix', { discardWork: true })).toBe(false)
   expect(await project.settings.update({ tmux: true })).toMatchObject({ success: false })
-  await connect()
+  await connectTestHost(sshd, proxy)
   expect(await worktrees.getWorktree('fix')).toBe(folder)
   expect(readFileSync(join(folder, 'new.txt'), 'utf8')).toBe('work')
   expect(await project.settings.get()).not.toHaveProperty('tmux')
@@ -85,7 +81,7 @@ test('a connection that breaks loses nothing, whenever it does', async () => {
   await vi.waitFor(() => expect(existsSync(started)).toBe(true), { timeout: 30_000 })
   await sshd.cut()
   expect(await making).toMatchObject({ error: { type: 'worktree-setup-failed' } })
-  await connect()
+  await connectTestHost(sshd, proxy)
   repository.git('config', 'filter.slow.smudge', 'cat')
   expect(await worktrees.getWorktree('interrupted')).toBeUndefined()
   expect(await worktrees.checkoutBranchWorktree(main, 'interrupted')).toMatchObject({ success: true })
