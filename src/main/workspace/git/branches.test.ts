@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 
 import { openRepository } from '../../../../tests/support/repositories.ts'
 import type { BranchInfo } from '../../../shared/git.ts'
@@ -107,6 +107,18 @@ test('a renamed branch moves on the remote too, but never takes the work of othe
   expect(published()).toEqual(['fixed', 'main', 'new'])
   repository.git('branch', '--no-track', 'local')
   expect(await git.renameBranch('local', 'here')).toEqual({ success: true, data: { remotePushed: false } })
+})
+
+test('a branch is renamed with its settings while another git writes there', async () => {
+  const { repository, git } = openClone()
+  repository.git('branch', 'old', '--track', 'main')
+  const lock = join(repository.path, '.git/config.lock')
+  writeFileSync(lock, '')
+  const renamed = git.renameBranch('old', 'new')
+  await vi.waitFor(() => repository.git('rev-parse', '--verify', 'refs/heads/new'), { timeout: 30_000 })
+  rmSync(lock)
+  expect(await renamed).toEqual({ success: true, data: { remotePushed: false } })
+  expect(repository.git('rev-parse', '--abbrev-ref', 'new@{upstream}')).toBe('main')
 })
 
 test('a branch that is in use, unmerged or missing is not deleted', async () => {

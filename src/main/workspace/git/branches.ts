@@ -11,8 +11,10 @@ import {
 } from '../../../shared/git.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
 import { failureText, includesAny } from './failure.ts'
+import { fetchFrom } from './fetch-push-pull.ts'
+import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
-import { FETCH_LIMIT_MS, type GitRunner } from './runner.ts'
+import type { GitRunner } from './runner.ts'
 
 const LOCAL = 'refs/heads/'
 const REMOTE = 'refs/remotes/'
@@ -104,7 +106,7 @@ export async function createBranch(
   const { name, from, remote } = branch
   if (remote !== undefined) {
     // What was fetched before serves when the remote does not answer.
-    await authGit(['fetch', '--', remote], { timeout: FETCH_LIMIT_MS }).catch(() => undefined)
+    await fetchFrom(authGit, remote).catch(() => undefined)
   }
   const start = remote === undefined ? LOCAL + from : `${REMOTE}${remote}/${from}`
   try {
@@ -138,9 +140,11 @@ export async function renameBranch(
     await git(['branch', '-m', '--', oldBranch, newBranch])
   } catch (error) {
     const message = failureText(error)
-    return err(
-      message.includes('already exists') ? { type: 'already_exists', name: newBranch } : { type: 'error', message },
-    )
+    if (message.includes('already exists')) return err({ type: 'already_exists', name: newBranch })
+    if (!message.includes('Branch is renamed, but')) return err({ type: 'error', message })
+    // Only its settings have the old name still, since another git was writing there.
+    const rename = ['config', '--rename-section', `branch.${oldBranch}`, `branch.${newBranch}`]
+    await despiteOtherGits(() => git(rename)).catch(() => undefined)
   }
   onRenamed?.()
   if (remote === '' || remote === '.') return ok({ remotePushed: false })

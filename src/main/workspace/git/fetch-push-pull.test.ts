@@ -9,7 +9,7 @@ import { ExecError, LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
 import { fetchRemote } from './fetch-push-pull.ts'
 import { GitService } from './git-service.ts'
-import { createGitRunner } from './runner.ts'
+import { createGitRunner, type GitRunner } from './runner.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-transfers-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -39,6 +39,12 @@ test('a fetch says why it brought nothing', async () => {
   colleague.git('push', '-q')
   expect(await git.fetch()).toEqual(done)
   expect(repository.git('rev-parse', 'origin/main')).toBe(colleague.head)
+  const runner = createGitRunner(new LocalExecutionContext({ root: repository.path }))
+  const olderGit: GitRunner = (args, options) =>
+    args.includes('--no-write-fetch-head')
+      ? Promise.reject(new ExecError('Command failed', { stderr: "error: unknown option `no-write-fetch-head'" }))
+      : runner(args, options)
+  expect(await fetchRemote(runner, olderGit)).toEqual(done)
 
   const message = 'Remote "nowhere" not found'
   expect(await git.fetch(' nowhere ')).toEqual(fails('remote_not_found', { message }))
@@ -53,11 +59,24 @@ test('a fetch says why it brought nothing', async () => {
     repository.git('remote', 'set-url', 'origin', address)
     expect(await git.fetch('origin')).toEqual(fails(type))
   }
-  const runner = createGitRunner(new LocalExecutionContext({ root: repository.path }))
   const tooLong = () => Promise.reject(new ExecError('Command failed', { killed: true }))
   expect(await fetchRemote(runner, tooLong)).toEqual(fails('network_error'))
   repository.git('remote', 'remove', 'origin')
   expect(await git.fetch()).toEqual(fails('no_remote', {}))
+})
+
+test('fetches and a pull at the same time do not get in each other’s way', async () => {
+  const { repository, colleague, git } = openClone()
+  repository.git('reset', '-q', '--hard', 'origin/main')
+  // Many, so that they meet.
+  const branches = Array.from({ length: 100 }, (_, index) => `HEAD:refs/heads/topic-${index}`)
+  for (const name of ['made', 'moved']) {
+    colleague.commit(name)
+    colleague.git('push', '-q', 'origin', 'HEAD', ...branches)
+    const results = await Promise.all([git.fetch(), git.pull(), git.fetch('origin')])
+    expect(results.filter(({ success }) => !success)).toEqual([])
+    expect(repository.head).toBe(colleague.head)
+  }
 })
 
 test('a push says what the remote had against it', async () => {
@@ -125,7 +144,7 @@ test('a pull request is put on a branch of its own and never on work of others',
   const propose = () => colleague.git('push', '-q', 'origin', '+HEAD:refs/heads/topic', '+HEAD:refs/pull/7/head')
   const fetchTopic = () => git.fetchPrForReview(7, 'topic', '', 'topic', false)
   propose()
-  expect(await fetchTopic()).toEqual(done)
+  expect(await Promise.all([fetchTopic(), fetchTopic()])).toEqual([done, done])
   expect(at('topic')).toBe(colleague.head)
   expect(repository.git('config', 'branch.topic.merge')).toBe('refs/heads/topic')
 

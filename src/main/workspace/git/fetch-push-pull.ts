@@ -1,13 +1,31 @@
-import { setTimeout as wait } from 'node:timers/promises'
-
 import { DEFAULT_REMOTE_NAME, type FetchError, type PullError, type PushError } from '../../../shared/git.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
 import { ExecError, type ExecResult } from '../../host/exec/index.ts'
 import { failureText, includesAny, networkFailure } from './failure.ts'
+import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
-import { FETCH_LIMIT_MS, splitNul, type GitRunner } from './runner.ts'
+import { splitNul, type GitRunner } from './runner.ts'
 
 type Output = { output: string }
+
+/** Others wait for a fetch: a remote that never answers must not hold them up for ever. */
+const FETCH_LIMIT_MS = 5 * 60_000
+
+/**
+ * Fetches a remote's branches, or those that are named. `FETCH_HEAD` stays as it is: a pull or an agent may be about to
+ * merge from it.
+ */
+export async function fetchFrom(authGit: GitRunner, ...source: string[]): Promise<void> {
+  const fetch = (...options: string[]) =>
+    despiteOtherGits(() => authGit(['fetch', ...options, '--', ...source], { timeout: FETCH_LIMIT_MS }))
+  try {
+    await fetch('--no-write-fetch-head')
+  } catch (error) {
+    // Git has it since 2.29.
+    if (!failureText(error).includes('unknown option')) throw error
+    await fetch()
+  }
+}
 
 export async function fetchRemote(
   git: GitRunner,
@@ -21,7 +39,7 @@ export async function fetchRemote(
     return err({ type: 'remote_not_found', message: `Remote "${remote}" not found` })
   }
   try {
-    await authGit(remote ? ['fetch', '--', remote] : ['fetch'], { timeout: FETCH_LIMIT_MS })
+    await fetchFrom(authGit, ...(remote ? [remote] : []))
     return ok()
   } catch (error) {
     if (error instanceof ExecError && error.killed) {
@@ -70,7 +88,7 @@ export async function publishBranch(
     const result = pushFailure(error)
     if (!result.success && result.error.type === 'rejected') {
       // The remote has the branch with other commits: following it, the person can pull them.
-      await setUpstream(git, remote, branch)
+      await setUpstream(git, branch, `${remote}/${branch}`)
     }
     return result
   }
@@ -84,23 +102,14 @@ async function pushWithUpstream(
 ): Promise<ExecResult> {
   const result = await authGit(['push', '--set-upstream', '--', remote, `refs/heads/${branch}`])
   // For git the push has succeeded then, yet the branch does not follow its copy.
-  if (result.stderr.includes(SETTINGS_LOCKED)) await setUpstream(git, remote, branch)
+  if (result.stderr.includes('could not lock config file')) await setUpstream(git, branch, `${remote}/${branch}`)
   return result
 }
 
-/** Another git writes the repository's settings at this moment, for which git itself does not wait. */
-const SETTINGS_LOCKED = 'could not lock config file'
-
-async function setUpstream(git: GitRunner, remote: string, branch: string): Promise<void> {
-  for (let attempt = 0; attempt < 50; attempt++) {
-    try {
-      await git(['branch', `--set-upstream-to=${remote}/${branch}`, '--', branch])
-      return
-    } catch (error) {
-      if (!failureText(error).includes(SETTINGS_LOCKED)) return
-      await wait(50 * Math.random())
-    }
-  }
+/** A branch that can't follow another one is as useful without. */
+export async function setUpstream(git: GitRunner, branch: string, upstream: string): Promise<void> {
+  const follow = ['branch', `--set-upstream-to=${upstream}`, '--', branch]
+  await despiteOtherGits(() => git(follow)).catch(() => undefined)
 }
 
 /** Git reports a push on its error stream. */
@@ -122,7 +131,7 @@ function pushFailure(error: unknown): Result<Output, PushError> {
 
 export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<Output, PullError>> {
   try {
-    const { stdout } = await authGit(['pull'])
+    const { stdout } = await despiteOtherGits(() => authGit(['pull']))
     return ok({ output: stdout.trim() })
   } catch (error) {
     const message = failureText(error)

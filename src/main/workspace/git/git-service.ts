@@ -24,6 +24,7 @@ import {
   type SoftResetError,
 } from '../../../shared/git.ts'
 import type { Result } from '../../../shared/result.ts'
+import { createTurns } from '../../core/turns/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import * as branches from './branches.ts'
@@ -51,6 +52,7 @@ export class GitService {
   readonly #defaultBranches = new Map<string, string>()
   /** They did not say their default branch. They are asked again once something could be fetched. */
   readonly #silentRemotes = new Set<string>()
+  readonly #inTurn = createTurns()
   #statusInFlight: Promise<FullGitStatus> | undefined
   #catFile: CatFileBatch | undefined
 
@@ -222,7 +224,8 @@ export class GitService {
     remote = DEFAULT_REMOTE_NAME,
   ): Promise<Result<undefined, FetchPrError>> {
     const request = { prNumber, headRefName, headRepositoryUrl, localBranch, isFork, remote }
-    return fetchPullRequestHead(this.#git, this.#authGit, request)
+    // Its list of files and a new task may ask for one pull request at the same time.
+    return this.#inTurn(localBranch, () => fetchPullRequestHead(this.#git, this.#authGit, request))
   }
 
   // Branches, remotes and references

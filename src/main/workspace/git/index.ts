@@ -1,4 +1,5 @@
 export { resolveBaseRefFromRemoteDefault, type RepositoryDetection } from './detection.ts'
+export { fetchFrom, setUpstream } from './fetch-push-pull.ts'
 export { GitService } from './git-service.ts'
-export { createGitRunner, FETCH_LIMIT_MS, inBatches, splitNul, type GitRunner } from './runner.ts'
+export { createGitRunner, inBatches, splitNul, type GitRunner } from './runner.ts'
 export { TooManyFilesChangedError } from './status.ts'

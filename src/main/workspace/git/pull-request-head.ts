@@ -2,7 +2,9 @@ import type { FetchPrError } from '../../../shared/git.ts'
 import { parseGitHubRepository } from '../../../shared/github-repository.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
 import { failureText, includesAny } from './failure.ts'
-import { FETCH_LIMIT_MS, type GitRunner } from './runner.ts'
+import { fetchFrom } from './fetch-push-pull.ts'
+import { despiteOtherGits } from './other-gits.ts'
+import type { GitRunner } from './runner.ts'
 
 export interface PullRequestHead {
   prNumber: number
@@ -31,7 +33,7 @@ export async function fetchPullRequestHead(
     const source = isFork ? `refs/heads/${headRefName}` : `refs/pull/${prNumber}/head`
     const fetched = `refs/tolvan/pull/${prNumber}`
     const before = await readBranch(git, fetched)
-    await authGit(['fetch', '--', remote, `+${source}:${fetched}`], { timeout: FETCH_LIMIT_MS })
+    await fetchFrom(authGit, remote, `+${source}:${fetched}`)
     await placeOnBranch(git, { ...request, fetched, before: before?.commit, remote })
     return ok()
   } catch (error) {
@@ -50,8 +52,8 @@ async function placeOnBranch(
   const existing = await readBranch(git, `refs/heads/${localBranch}`)
   if (!existing) {
     await git(['branch', '--no-track', '--', localBranch, fetched])
-    await git(['config', `branch.${localBranch}.remote`, remote])
-    await git(['config', `branch.${localBranch}.merge`, merge])
+    await despiteOtherGits(() => git(['config', `branch.${localBranch}.remote`, remote]))
+    await despiteOtherGits(() => git(['config', `branch.${localBranch}.merge`, merge]))
     return
   }
   if (existing.commit === (await readBranch(git, fetched))?.commit) return
@@ -79,9 +81,9 @@ async function prepareForkRemote(git: GitRunner, url: string): Promise<string> {
   const ownerOf = (address: string) => parseGitHubRepository(address)?.owner ?? 'fork'
   const name = ownerOf(url)
   const known = (await git(['config', '--get', `remote.${name}.url`]).catch(() => ({ stdout: '' }))).stdout.trim()
-  if (known === '') await git(['remote', 'add', '--', name, url])
+  if (known === '') await despiteOtherGits(() => git(['remote', 'add', '--', name, url]))
   // The person's own "upstream" must not turn into the fork of somebody who calls himself so.
   else if (ownerOf(known) !== name) throw new Error(`The remote "${name}" is another repository than ${url}`)
-  else if (known !== url) await git(['remote', 'set-url', '--', name, url])
+  else if (known !== url) await despiteOtherGits(() => git(['remote', 'set-url', '--', name, url]))
   return name
 }

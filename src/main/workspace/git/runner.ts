@@ -12,9 +12,6 @@ const ENVIRONMENT = {
   GIT_TERMINAL_PROMPT: '0',
 }
 
-/** For fetches that others wait for: a remote that never answers must not hold them up for ever. */
-export const FETCH_LIMIT_MS = 5 * 60_000
-
 export function createGitRunner(ctx: IExecutionContext): GitRunner {
   return (args, options) => ctx.exec('git', args, { ...options, env: { ...ENVIRONMENT, ...options?.env } })
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 
 import { log } from '../../core/log/index.ts'
-import type { GitRunner } from '../git/index.ts'
+import { setUpstream, type GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
 import { OwnFiles } from './own-files.ts'
 import { inTurn } from './turns.ts'
@@ -187,7 +187,7 @@ export class WorktreePool {
     const known = records.filter(record => record.branch === branch)
     const force = known.length > 0 && !known.some(isUnfinished) ? ['--force'] : []
     const what = newBranch
-      ? [newBranch.track ? '--track' : '--no-track', '-b', branch, '--', folder, newBranch.start]
+      ? ['--no-track', '-b', branch, '--', folder, newBranch.start]
       : [...force, '--', folder, branch]
     await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true })
     try {
@@ -206,6 +206,8 @@ export class WorktreePool {
     const gitFolder = await this.#lookup.gitFolderOf(folder)
     await this.#host.mkdirAbsolute(folder, { recursive: true })
     const git = (...args: string[]) =>
+    // Not by git as it makes the worktree, which would fail while another git writes the repository's settings.
+    if (newBranch?.track) await setUpstream(this.#git, branch, newBranch.start)
       this.#git(['-C', folder, `--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args])
     // It leaves the files that are there as they are, and counts each as a failure.
     await git('checkout-index', '--all', '--index', '--quiet').catch(() => undefined)

@@ -102,6 +102,19 @@ describe('finding and making', () => {
     expect(() => repository.git('rev-parse', 'tolvan/on-top@{upstream}')).toThrow('no upstream')
   })
 
+  test('a branch follows its remote also when another git writes the settings meanwhile', async () => {
+    const remote = TestRepository.clone(repository.path, join(root, 'origin'))
+    remote.git('branch', 'shared')
+    repository.git('remote', 'add', 'origin', remote.path)
+    const lock = join(repository.path, '.git/config.lock')
+    writeFileSync(lock, '')
+    const making = worktrees.checkoutExistingBranch('shared')
+    await vi.waitFor(() => expect(existsSync(join(pool, 'shared/a.txt'))).toBe(true), { timeout: 30_000 })
+    rmSync(lock)
+    expect(await making).toEqual({ success: true, data: join(pool, 'shared') })
+    expect(repository.git('rev-parse', '--abbrev-ref', 'shared@{upstream}')).toBe('origin/shared')
+  })
+
   test('what does not exist is named', async () => {
     const missing = (branch: string) => ({ success: false, error: { type: 'branch-not-found', branch } })
     expect(await worktrees.checkoutExistingBranch('nowhere')).toEqual(missing('nowhere'))

@@ -2,7 +2,7 @@ import { DEFAULT_REMOTE_NAME, type BranchInfo } from '../../../shared/git.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { createGitRunner, FETCH_LIMIT_MS, type GitRunner } from '../git/index.ts'
+import { createGitRunner, fetchFrom, type GitRunner } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
@@ -212,7 +212,7 @@ export class WorktreeService {
     const fetch = inTurn(`${host.machine}:${repoPath}:${remote}`, async () => {
       this.#waitingFetches.delete(remote)
       // What was fetched before has to serve when the remote does not answer.
-      await this.#authGit(['fetch', '--', remote], { timeout: FETCH_LIMIT_MS }).catch(() => undefined)
+      await fetchFrom(this.#authGit, remote).catch(() => undefined)
     })
     this.#waitingFetches.set(remote, fetch)
     return fetch
