@@ -60,10 +60,13 @@ export class OwnFiles {
     return [...hashed, ...[...links].map(path => ({ path, hash: LINK }))]
   }
 
-  /** The first file of a worktree whose content git does not hold, other than these. */
-  async findChangedFile(worktree: string): Promise<string | undefined> {
+  /**
+   * The first file of a worktree whose content git does not hold, other than these. What git ignores can be made again,
+   * but for files that were brought along and for those of the `precious` paths.
+   */
+  async findChangedFile(worktree: string, precious: string[]): Promise<string | undefined> {
     const hidden = await findHiddenFile(this.#tools.git, worktree)
-    return hidden ?? this.#findForeign(worktree, await this.#findChanges(worktree))
+    return hidden ?? this.#findForeign(worktree, await this.#findChanges(worktree, [], precious))
   }
 
   /** Lets the program write these files. If they held nobody's work before, they hold none afterwards. */
@@ -91,17 +94,18 @@ export class OwnFiles {
   }
 
   /** All that can be work, in the whole worktree or in some of its files. */
-  async #findChanges(worktree: string, within: string[] = []): Promise<string[]> {
+  async #findChanges(worktree: string, within: string[], precious: string[] = []): Promise<string[]> {
     const git = (...args: string[]) => this.#tools.git(['--literal-pathspecs', '-C', worktree, ...args])
     // Whatever the repository's settings hide counts as well.
     const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
     const status = await git('--no-optional-locks', 'status', '--porcelain', '-z', ...everything, '--', ...within)
     const changes = splitNul(status.stdout).map(entry => entry.slice('XY '.length))
-    // What git ignores can be made again, but for files that were brought along, such as `.env`.
     const { paths } = await this.#read()
-    for (const batch of inBatches(paths.filter(path => within.length === 0 || within.includes(path)))) {
+    const looked = new Set([...paths.filter(path => within.length === 0 || within.includes(path)), ...precious])
+    for (const batch of inBatches([...looked])) {
       const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', ...batch]
-      changes.push(...splitNul((await git(...ignored)).stdout))
+      // A folder would stand for all that is in it.
+      changes.push(...splitNul((await git(...ignored)).stdout).filter(path => looked.has(path)))
     }
     return changes
   }

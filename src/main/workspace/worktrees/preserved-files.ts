@@ -19,12 +19,9 @@ interface Search {
  */
 export async function findPreservedFiles({ git, files, host }: Tools, search: Search): Promise<OwnFile[]> {
   const { patterns, repoPath, commit, poolFolders } = search
-  const found = await Promise.all(patterns.map(pattern => host.globAbsolute(pattern, { cwd: repoPath, dot: true })))
-  const inside = [...new Set(found.flat().map(match => posix.normalize(match)))].filter(match => {
-    const parts = match.split('/')
+  const inside = (await findMatches({ files, host }, patterns, repoPath)).filter(match => {
     const path = files.paths.join(repoPath, match)
-    const isInPool = poolFolders.some(pool => path.startsWith(pool + files.paths.sep))
-    return !files.paths.isAbsolute(match) && parts[0] !== '..' && !parts.includes('.git') && !isInPool
+    return !poolFolders.some(pool => path.startsWith(pool + files.paths.sep))
   })
   const isFile = await Promise.all(
     inside.map(async match => {
@@ -38,6 +35,19 @@ export async function findPreservedFiles({ git, files, host }: Tools, search: Se
     hashFiles(git, repoPath, matches),
   ])
   return hashed.filter(({ path }) => !withParents(path).some(part => links.has(part)))
+}
+
+/** What the patterns name in a working copy, and nothing around it. */
+export async function findMatches(
+  { files, host }: Pick<Tools, 'files' | 'host'>,
+  patterns: string[],
+  folder: string,
+): Promise<string[]> {
+  const found = await Promise.all(patterns.map(pattern => host.globAbsolute(pattern, { cwd: folder, dot: true })))
+  return [...new Set(found.flat().map(match => posix.normalize(match)))].filter(match => {
+    const parts = match.split('/')
+    return !files.paths.isAbsolute(match) && parts[0] !== '..' && !parts.includes('.git')
+  })
 }
 
 export async function copyPreservedFiles(

@@ -1,16 +1,20 @@
 import type { GitRunner } from '../git/index.ts'
 import type { Tools } from './file-lookup.ts'
 import type { OwnFiles } from './own-files.ts'
-import { unlessUnborn } from './worktree-lookup.ts'
+import { findMatches } from './preserved-files.ts'
 
 /** In a working copy's git folder: commits, patches and stashed changes that only this operation knows of. */
 const HALF_DONE = ['rebase-merge', 'rebase-apply', 'MERGE_HEAD', 'sequencer']
 
 /**
  * Says what would be lost if a working copy's folder went; nothing when all it holds is elsewhere too.
- * Fails when that can't be found out.
+ * Fails when that can't be found out. Files that match a pattern count as work even if git ignores them.
  */
-export async function findUnsavedWork(tools: Tools, folder: string, own: OwnFiles): Promise<string | undefined> {
+export async function findUnsavedWork(
+  tools: Tools,
+  folder: string,
+  { own, patterns }: { own: OwnFiles; patterns: string[] },
+): Promise<string | undefined> {
   const { git, files, host } = tools
   const operations = HALF_DONE.flatMap(name => ['--git-path', name])
   const folders = ['--show-prefix', '--git-dir', '--git-common-dir', ...operations]
@@ -28,11 +32,11 @@ export async function findUnsavedWork(tools: Tools, folder: string, own: OwnFile
 
   for (const nested of await host.workingCopiesIn(folder)) {
     if (nested === folder) continue
-    const work = await findUnsavedWork(tools, nested, own).catch(unlessNoRepository)
+    const work = await findUnsavedWork(tools, nested, { own, patterns }).catch(unlessNoRepository)
     if (work !== undefined) return `${work} in ${nested}`
   }
   // Last, so that next to no time is left in which a file could still be changed.
-  const changed = await own.findChangedFile(folder)
+  const changed = await own.findChangedFile(folder, await findMatches(tools, patterns, folder))
   return changed && `changes in ${changed}`
 }
 
@@ -48,7 +52,8 @@ function unpushedCommit(git: GitRunner, folder: string): Promise<string | undefi
 }
 
 async function firstCommit(git: GitRunner, folder: string, range: string[]): Promise<string | undefined> {
-  const { stdout } = await git(['-C', folder, 'rev-list', '--max-count=1', ...range, '--']).catch(unlessUnborn)
+  // What is checked out may have no commit yet, and other branches may have some all the same.
+  const { stdout } = await git(['-C', folder, 'rev-list', '--ignore-missing', '--max-count=1', ...range, '--'])
   return stdout.trimEnd() || undefined
 }
 

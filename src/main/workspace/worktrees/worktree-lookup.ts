@@ -172,7 +172,7 @@ export class WorktreeLookup {
 }
 
 /** An agent may have begun a branch without history, of which there is nothing to tell. */
-export function unlessUnborn(error: unknown): { stdout: string } {
+function unlessUnborn(error: unknown): { stdout: string } {
   if (/unknown revision|bad revision/.test(String(error))) return { stdout: '' }
   throw error
 }

@@ -27,6 +27,13 @@ interface NewBranch {
   track: boolean
 }
 
+interface Removal {
+  /** The person has agreed to lose it. */
+  discardWork: boolean
+  /** Files that count as work even if git ignores them. */
+  preservePatterns: string[]
+}
+
 /** What is found where a branch's worktree belongs. */
 type Place =
   | 'free'
@@ -105,11 +112,11 @@ export class WorktreePool {
    * Takes a worktree out of the pool and answers whether it is gone; `deleteTaken` then frees its space. One that
    * holds work stays, unless the person has agreed to lose it.
    */
-  async take(folder: string, { discardWork }: { discardWork: boolean }): Promise<boolean> {
+  async take(folder: string, removal: Removal): Promise<boolean> {
     const realPath = await this.#files.realPath(folder)
     const pooled = await this.#lookup.pooled(await this.#lookup.read())
     const found = pooled.find(({ record }) => record.path === realPath)
-    const reason = found ? await this.#reasonToKeep(found, discardWork) : 'it is no worktree of this project'
+    const reason = found ? await this.#reasonToKeep(found, removal) : 'it is no worktree of this project'
     if (found && reason === undefined) {
       await this.#moveAway(found.folder)
       return true
@@ -199,6 +206,8 @@ export class WorktreePool {
       if (!made || made.locked !== undefined) throw error
       log.warn('WorktreePool: a hook failed in a new worktree', { folder, error: String(error) })
     }
+    // Not by git as it makes the worktree, which would fail while another git writes the repository's settings.
+    if (newBranch?.track) await setUpstream(this.#git, branch, newBranch.start)
   }
 
   async #revive(folder: string): Promise<void> {
@@ -206,8 +215,6 @@ export class WorktreePool {
     const gitFolder = await this.#lookup.gitFolderOf(folder)
     await this.#host.mkdirAbsolute(folder, { recursive: true })
     const git = (...args: string[]) =>
-    // Not by git as it makes the worktree, which would fail while another git writes the repository's settings.
-    if (newBranch?.track) await setUpstream(this.#git, branch, newBranch.start)
       this.#git(['-C', folder, `--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args])
     // It leaves the files that are there as they are, and counts each as a failure.
     await git('checkout-index', '--all', '--index', '--quiet').catch(() => undefined)
@@ -226,7 +233,7 @@ export class WorktreePool {
 
   async #reasonToKeep(
     { record: { path, locked }, folder }: PooledWorktree,
-    discardWork: boolean,
+    { discardWork, preservePatterns: patterns }: Removal,
   ): Promise<string | undefined> {
     if (locked !== undefined) return `it is locked ${locked}`.trimEnd()
     if (!(await this.#lookup.isValidWorktree(path))) {
@@ -235,7 +242,7 @@ export class WorktreePool {
       return isTaken ? 'another working copy lies there' : undefined
     }
     if (discardWork) return undefined
-    const work = await findUnsavedWork(this.#tools, path, this.ownFiles(folder))
+    const work = await findUnsavedWork(this.#tools, path, { own: this.ownFiles(folder), patterns })
     return work && `it holds ${work}`
   }
 

@@ -27,7 +27,7 @@ beforeAll(() => {
   TestRepository.create(template).commit('first', {
     'a.txt': 'a\n',
     'docs/b.txt': 'b\n',
-    '.gitignore': '.env\nignored/\n',
+    '.gitignore': '.env*\nignored/\n',
   })
 })
 afterAll(() => rmSync(template, { recursive: true }))
@@ -243,12 +243,21 @@ describe('removing', () => {
       },
     ],
     ['an edited `.env`, which git ignores', worktree => worktree.write({ '.env': 'KEY=mine' })],
+    ['a new `.env.local`, which git ignores', worktree => worktree.write({ '.env.local': 'KEY=mine' })],
     ['an edited `.tolvan.json`', worktree => worktree.write({ '.tolvan.json': '{ "tmux": false }' })],
     ['a commit on no branch', worktree => (worktree.git('switch', '-q', '--detach'), worktree.commit('lone'))],
     ['a rebase that is not finished', inRebase],
     [
       'a repository with commits of its own',
       worktree => TestRepository.create(join(worktree.path, 'ignored/lib')).commit('x'),
+    ],
+    [
+      'a repository with commits beside a branch without any',
+      worktree => {
+        const nested = TestRepository.create(join(worktree.path, 'ignored/lib'))
+        nested.commit('x')
+        nested.git('switch', '-q', '--orphan', 'pages')
+      },
     ],
     [
       'a worktree with changes',

@@ -110,7 +110,7 @@ export class WorktreeService {
    * nowhere else stays too, unless the person has agreed to lose it.
    */
   async removeWorktree(worktreePath: string, { discardWork = false } = {}): Promise<boolean> {
-    return this.#finishRemoval(this.#inTurn(() => this.#pool.take(worktreePath, { discardWork })))
+    return this.#finishRemoval(this.#inTurn(() => this.#take(worktreePath, discardWork)))
   }
 
   /** Removes the worktree that was made for the branch, as `removeWorktree` does. */
@@ -120,7 +120,7 @@ export class WorktreeService {
       await this.#pool.readSettled(branchName)
       const own = await this.#lookup.findOwn(branchName)
       const folder = own ?? (discardWork ? await this.#lookup.findLost(branchName) : undefined)
-      return folder === undefined || this.#pool.take(folder, { discardWork })
+      return folder === undefined || this.#take(folder, discardWork)
     })
     return this.#finishRemoval(removal)
   }
@@ -175,6 +175,11 @@ export class WorktreeService {
     const { repoPath } = this.#options
     await copyPreservedFiles(this.#tools, { preserved, repoPath, targetPath, onlyMissing: !isNew })
     await this.#pool.ownFiles(targetPath).add(preserved)
+  }
+
+  async #take(folder: string, discardWork: boolean): Promise<boolean> {
+    const { preservePatterns } = await this.#options.projectSettings.get()
+    return this.#pool.take(folder, { discardWork, preservePatterns })
   }
 
   async #finishRemoval(removal: Promise<boolean>): Promise<boolean> {
