@@ -6,6 +6,7 @@ export default defineConfig({
     // Real programs start slowly while eight files run side by side.
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    setupFiles: 'tests/support/patience.ts',
     // The tests start many programs of their own, which need cores too.
     maxWorkers: process.env.CI ? '75%' : '50%',
     projects: [

@@ -55,7 +55,7 @@ test('agents with hooks and agents without are both heard', async () => {
       run(db.insertInto('conversations').values({ id: providerId, project_id: 'p', task_id: 't', title: 'c' }))
       await provider.startSession(testConversation(providerId, { providerId }))
     }
-    await vi.waitFor(() => expect(heard).toHaveLength(3), 20_000)
+    await vi.waitFor(() => expect(heard).toHaveLength(3))
     expect(heard.toSorted()).toEqual([
       'claude hook notification permission_prompt',
       'claude hook stop',

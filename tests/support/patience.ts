@@ -1,0 +1,14 @@
+import { vi } from 'vitest'
+
+/** Much longer than anything takes: a busy machine may hold a test up for many seconds. */
+const PATIENCE_MS = 30_000
+
+// All who wait for something give up after one second, unless they are told otherwise.
+const { waitFor } = vi
+vi.waitFor = (check, options = {}) =>
+  waitFor(check, typeof options === 'number' ? options : { timeout: PATIENCE_MS, ...options })
+
+if (typeof document !== 'undefined') {
+  const { configure } = await import('@testing-library/react')
+  configure({ asyncUtilTimeout: PATIENCE_MS })
+}
