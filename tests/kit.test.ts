@@ -92,6 +92,24 @@ test('the confirm shortcut presses the button of the open dialog once, and no ot
   await page.close()
 })
 
+test('a dialog that fades out can not be confirmed a second time, nor what lies below it', async () => {
+  const page = await openPage()
+  await page.emulateMedia({ reducedMotion: 'no-preference' })
+  await page.addStyleTag({ content: ':root { --motion-popup: 60s }' })
+  await button(page, 'Create task').click()
+  await hasFocus(page.getByLabel('Task name'))
+  await page.keyboard.press('Control+Enter')
+  await page.keyboard.press('Control+Enter')
+  const endFade = (parts: Element[]) => {
+    for (const fade of parts.flatMap(part => part.getAnimations())) fade.finish()
+    return parts.length
+  }
+  const dialog = page.locator('[data-slot=dialog-overlay], [data-slot=dialog-content]')
+  await expect.poll(() => dialog.evaluateAll(endFade), WAIT).toBe(0)
+  expect(await page.getByText(/^(Created|Saved) /).allTextContents()).toEqual(['Created 1'])
+  await page.close()
+})
+
 test('Ctrl+F leads from any field to the search, but not out of a dialog', async () => {
   const page = await openPage()
   await page.getByLabel('Prompt').focus()

@@ -246,7 +246,13 @@ export function Pickers() {
         <ComboboxInput aria-label="Branch" placeholder="Search branches..." leftAddon={<GitBranch />} showClear />
         <ComboboxContent>
           <ComboboxEmpty>No branch has this name</ComboboxEmpty>
-          <ComboboxList>{(branch: string) => <ComboboxItem value={branch}>{branch}</ComboboxItem>}</ComboboxList>
+          <ComboboxList>
+            {(branch: string) => (
+              <ComboboxItem key={branch} value={branch}>
+                {branch}
+              </ComboboxItem>
+            )}
+          </ComboboxList>
         </ComboboxContent>
       </Combobox>
       <Combobox items={AGENTS} defaultValue="Birch" filter={contains} autoHighlight>

@@ -34,7 +34,7 @@ const CommandShortcutBinder = observer(() => {
   return [...keys].map(key => <SingleKeyBinder key={key} shortcutKey={key} />)
 })
 
-const isInCodeEditor = (element: Element | null) => element?.closest('.monaco-editor') !== null
+const isInCodeEditor = (element: Element | null) => Boolean(element?.closest('.monaco-editor'))
 
 /**
  * The code editor keeps the keys that are pressed in it from the rest of the page. So while it has the focus, the

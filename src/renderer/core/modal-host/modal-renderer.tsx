@@ -15,21 +15,23 @@ const SIZE_CLASSES: Record<ModalSize, string> = {
 
 const POSITION_CLASSES: Record<ModalPosition, string> = {
   center: '',
-  top: 'top-[15%] translate-y-0',
+  top: 'top-[15%] mt-0',
 }
 
 interface Shown {
+  /** Counts the dialogs, so that each begins with its own state, also where the one before was of the same kind. */
+  count: number
   entry: { component: ComponentType<object>; size: ModalSize; position: ModalPosition }
   args: object
 }
 
 /** Opens with its content, so that the focus finds its place there. */
-function Frame({ entry: { component: Content, size, position }, args }: Shown) {
+function Frame({ count, entry: { component: Content, size, position }, args }: Shown) {
   const code = preload(Content)
   if (code) use(code)
   return (
     <DialogContent className={cn(SIZE_CLASSES[size], POSITION_CLASSES[position])}>
-      <Content {...args} />
+      <Content key={count} {...args} />
     </DialogContent>
   )
 }
@@ -40,12 +42,12 @@ export const ModalRenderer = observer(() => {
   const entry = (id ? modalRegistry[id] : undefined) as Shown['entry'] | undefined
   // A dialog that fades out still shows what it was.
   const [last, setLast] = useState<Shown>()
-  if (entry && args && args !== last?.args) setLast({ entry, args })
+  if (entry && args && args !== last?.args) setLast({ count: (last?.count ?? 0) + 1, entry, args })
   // Until the code of the next dialog is there, React stays with what is shown.
   const shown = useDeferredValue(last)
   return (
     <Dialog
-      open={entry !== undefined && entry === shown?.entry}
+      open={args !== null && args === shown?.args}
       onOpenChange={(isOpen, { reason }) => {
         const isPassive = reason === 'escape-key' || reason === 'outside-press'
         if (!isOpen && !(isPassive && modalStore.closeGuardActive)) modalStore.closeModal()

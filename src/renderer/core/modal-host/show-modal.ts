@@ -1,26 +1,33 @@
-import { runInAction } from 'mobx'
+import { compareStructural, runInAction } from 'mobx'
 import { useCallback, useEffect } from 'react'
 
 import { modalStore, type ModalArgs, type ModalId } from '../modals/index.ts'
 
-/** The dialog is closed before a callback of its opener runs, so that the callback may open the next one. */
-function wrapArgs<K extends ModalId>({ onSuccess, onClose, ...args }: ModalArgs<K>): object {
-  return {
-    ...args,
-    onSuccess: (result: Parameters<NonNullable<typeof onSuccess>>[0]) => {
-      modalStore.closeModal()
-      onSuccess?.(result)
-    },
-    onClose: () => {
-      modalStore.closeModal()
-      onClose?.()
-    },
-  }
-}
+/** What the open dialog was asked for with. */
+let asked: object | undefined
 
 /** Opens a dialog in the place of an open one, whose callbacks are not called. */
 export function showModal<K extends ModalId>(id: K, args: ModalArgs<K>): void {
-  modalStore.setModal(id, wrapArgs(args))
+  // A shortcut pressed again in the dialog that it opened must not throw away what was typed there.
+  if (modalStore.activeModalId === id && compareStructural(args, asked)) return
+  asked = args
+  const { onSuccess, onClose } = args
+  /** Before a callback runs, so that it may open the next dialog. One that took this one's place meanwhile stays. */
+  const close = () => {
+    if (modalStore.activeModalArgs === props) modalStore.closeModal()
+  }
+  const props = {
+    ...args,
+    onSuccess: (result: Parameters<NonNullable<typeof onSuccess>>[0]) => {
+      close()
+      onSuccess?.(result)
+    },
+    onClose: () => {
+      close()
+      onClose?.()
+    },
+  }
+  modalStore.setModal(id, props)
 }
 
 export function useShowModal<K extends ModalId>(id: K): (args: ModalArgs<K>) => void {

@@ -8,4 +8,4 @@ export {
   type ShortcutKey,
 } from './app-shortcuts.ts'
 export { formatHotkey, hotkeyCaps } from './display.ts'
-export { KeyboardBindingsContext, useEffectiveHotkey, useShortcut } from './use-shortcut.ts'
+export { KeyboardBindingsContext, useAriaShortcut, useEffectiveHotkey, useShortcut } from './use-shortcut.ts'

@@ -213,7 +213,7 @@ export function ComboboxChip({ className, children, ...props }: PartProps<typeof
       {children}
       <BaseCombobox.ChipRemove
         data-slot="combobox-chip-remove"
-        aria-label="Remove"
+        aria-label={typeof children === 'string' ? `Remove ${children}` : 'Remove'}
         className="flex size-6 items-center justify-center rounded-chip text-foreground-passive hover:text-foreground"
       >
         <X className="size-3" />

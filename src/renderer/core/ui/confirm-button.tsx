@@ -1,8 +1,8 @@
 import { useImperativeHandle, useRef } from 'react'
 
-import { useShortcut } from '../shortcuts/index.ts'
+import { useAriaShortcut, useShortcut } from '../shortcuts/index.ts'
 import { Button, type ButtonProps } from './button.tsx'
-import { isCovered } from './covered.ts'
+import { isInReach } from './in-reach.ts'
 import { ShortcutHint } from './kbd.tsx'
 
 /** The button that finishes a dialog or form. The confirm shortcut presses it from anywhere, also out of a text field. */
@@ -11,13 +11,14 @@ export function ConfirmButton({ ref, children, ...props }: ButtonProps) {
   useImperativeHandle(ref, () => button.current as HTMLButtonElement)
   useShortcut(
     'confirm',
-    () => {
-      if (button.current && !isCovered(button.current)) button.current.click()
+    ({ repeat }) => {
+      // Keys held too long must not go on to confirm what comes next.
+      if (!repeat && button.current && isInReach(button.current)) button.current.click()
     },
     { enabled: !props.disabled },
   )
   return (
-    <Button ref={button} {...props}>
+    <Button ref={button} aria-keyshortcuts={useAriaShortcut('confirm')} {...props}>
       {children}
       <ShortcutHint settingsKey="confirm" />
     </Button>

@@ -55,8 +55,9 @@ export function DialogContent({ ref, className, ...props }: PartProps<typeof Bas
         initialFocus={() => firstFocus(popup.current)}
         data-slot="dialog-content"
         className={cn(
-          'fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100%-2rem)] w-full max-w-[calc(100%-2rem)] -translate-1/2 flex-col overflow-hidden rounded-dialog bg-background-2 shadow-dialog outline-none sm:max-w-lg',
-          'transition-[opacity,scale] duration-(--motion-popup) data-ending-style:scale-95 data-ending-style:opacity-0 data-starting-style:scale-95 data-starting-style:opacity-0',
+          // Centred by its margins: a translation would put every other dialog on half pixels, and blur it.
+          'fixed inset-0 z-50 m-auto flex h-fit max-h-[calc(100%-2rem)] w-full max-w-[calc(100%-2rem)] flex-col overflow-hidden rounded-dialog bg-background-2 shadow-dialog outline-none sm:max-w-lg',
+          'transition-[opacity,scale] duration-(--motion-popup) data-closed:pointer-events-none data-ending-style:scale-95 data-ending-style:opacity-0 data-starting-style:scale-95 data-starting-style:opacity-0',
           className,
         )}
         onKeyDownCapture={keepConfirmChord}

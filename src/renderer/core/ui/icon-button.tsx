@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-import type { ShortcutKey } from '../shortcuts/index.ts'
+import { useAriaShortcut, type ShortcutKey } from '../shortcuts/index.ts'
 import { Button, type ButtonProps } from './button.tsx'
 import { ShortcutHint } from './kbd.tsx'
 import type { Placement } from './popup.ts'
@@ -24,9 +24,12 @@ export function IconButton({
   size = 'icon-sm',
   ...props
 }: IconButtonProps) {
+  const keys = useAriaShortcut(shortcut)
   return (
     <Tooltip>
-      <TooltipTrigger render={<Button variant={variant} size={size} aria-label={label} {...props} />} />
+      <TooltipTrigger
+        render={<Button variant={variant} size={size} aria-label={label} aria-keyshortcuts={keys} {...props} />}
+      />
       <TooltipContent side={side}>
         {label}
         {shortcut && <ShortcutHint settingsKey={shortcut} />}

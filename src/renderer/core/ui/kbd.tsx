@@ -31,12 +31,16 @@ export function HotkeyKeys({ hotkey, className }: { hotkey: string; className?: 
   )
 }
 
-/** The binding in force of a shortcut. Nothing when the person removed it. */
+/** Shows the binding in force of a shortcut, and nothing when the person removed it. It is no part of a button's name. */
 export function ShortcutHint({ settingsKey, className }: { settingsKey: ShortcutKey; className?: string }) {
   const hotkey = useEffectiveHotkey(settingsKey)
   if (!hotkey) return null
   return (
-    <span data-slot="shortcut-hint" className={cn('inline-flex items-center gap-1 text-caption', className)}>
+    <span
+      aria-hidden
+      data-slot="shortcut-hint"
+      className={cn('inline-flex items-center gap-1 text-caption', className)}
+    >
       <HotkeyKeys hotkey={hotkey} />
     </span>
   )

@@ -3,14 +3,14 @@ import { Search } from 'lucide-react'
 import { useRef } from 'react'
 
 import { cn } from './cn.ts'
-import { isCovered } from './covered.ts'
+import { isInReach } from './in-reach.ts'
 import { Input, type InputProps } from './input.tsx'
 
 /** Ctrl+F (⌘F) leads here from anywhere in the window. */
 export function SearchInput({ className, ...props }: Omit<InputProps, 'ref'>) {
   const input = useRef<HTMLInputElement>(null)
   useHotkey('Mod+F', () => {
-    if (input.current && !isCovered(input.current)) input.current.focus()
+    if (input.current && isInReach(input.current)) input.current.focus()
   })
   return (
     <div data-slot="search-input" className="relative w-full min-w-0">
