@@ -18,6 +18,6 @@ export default defineConfig({
     target: 'node26',
     minify: false,
     sourcemap: true,
-    rolldownOptions: { output: { entryFileNames: '[name].mjs' } },
+    rolldownOptions: { output: { entryFileNames: '[name].mjs', chunkFileNames: '[name].mjs' } },
   },
 })

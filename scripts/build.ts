@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import { cpSync, globSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
-import { build, type Plugin } from 'vite'
+import type { Plugin } from 'vite'
 
 import { makeOnce } from './make-once.ts'
 
@@ -63,6 +63,8 @@ function addToWindow(windowPart: string): Plugin {
 }
 
 async function buildInto(folder: string, windowPart?: string): Promise<void> {
+  // Takes longer to load than all else of a start that finds everything built.
+  const { build } = await import('vite')
   const config = (file: string) => ({ configFile: join(root, file), logLevel: 'warn' }) as const
   await Promise.all([
     build({

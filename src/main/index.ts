@@ -7,7 +7,7 @@ import { claimInstance, userDataFolder, whyNoWindow } from '../shell/index.ts'
 import { deliverDeepLink, forgetPage } from './core/deep-links/index.ts'
 import { log } from './core/log/index.ts'
 import { shell } from './core/shell/index.ts'
-import { start, StartFailure, stop, type StartOptions } from './start.ts'
+import type { StartOptions } from './start.ts'
 
 const { values: flags } = parseArgs({
   strict: false,
@@ -56,6 +56,10 @@ async function main(): Promise<void> {
     process.exitCode = 1
     return
   }
+
+  // The browser takes longest, so the rest of the program is read while it starts.
+  await shell.startBrowser(options)
+  const { start, StartFailure, stop } = await import('./start.ts')
 
   const quit = (code = 0) => {
     if (quitting) return

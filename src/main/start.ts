@@ -82,6 +82,10 @@ const START: Step[] = [
   { run: () => setupApplicationMenu() },
   { run: claimLinks, background: true, warning: 'Failed to register the tolvan:// links:' },
   { run: () => shell.bridge.open() },
+]
+
+/** What happens when the window is open, since it would only slow that down. */
+const ONCE_OPEN: Step[] = [
   { run: () => localDependencyManager.probeAll(), background: true, warning: 'Failed to probe dependencies:' },
 ]
 
@@ -141,6 +145,7 @@ export async function start(options: StartOptions): Promise<void> {
   window.catch(() => {})
   await runSteps(START, options)
   await window
+  await runSteps(ONCE_OPEN, options)
 }
 
 export async function stop(options: StartOptions): Promise<void> {

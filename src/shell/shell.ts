@@ -79,16 +79,19 @@ class BrowserShell implements Shell {
     return this.#hasWindow
   }
 
-  async openWindow(options: ShellOptions): Promise<void> {
-    const browser = findBrowser()
-    const reason = whyNoWindow(options)
-    if (reason || !browser) throw new Error(reason ?? 'No browser was found')
-    this.#headless = options.headless
+  async startBrowser(options: ShellOptions): Promise<void> {
     // At once, so that nobody opens a second one meanwhile.
     this.#hasWindow = true
+    const window = await this.#prepare(options).catch(() => undefined)
+    window?.startBrowser()
+  }
+
+  async openWindow(options: ShellOptions): Promise<void> {
+    this.#headless = options.headless
+    this.#hasWindow = true
     try {
-      this.#window ??= await this.#prepare(browser, options)
-      await this.#window.open()
+      const window = await this.#prepare(options)
+      await window.open()
     } catch (error) {
       this.#forgetWindow()
       throw error
@@ -106,7 +109,11 @@ class BrowserShell implements Shell {
     }
   }
 
-  async #prepare(browser: string, options: ShellOptions): Promise<AppWindow> {
+  async #prepare(options: ShellOptions): Promise<AppWindow> {
+    if (this.#window) return this.#window
+    const browser = findBrowser()
+    const reason = whyNoWindow(options)
+    if (reason || !browser) throw new Error(reason ?? 'No browser was found')
     const profile = path.join(options.userData, 'browser')
     const identity = readIdentity(profile)
     const secret = randomBytes(32).toString('hex')
@@ -114,7 +121,7 @@ class BrowserShell implements Shell {
       this.bridge.accept(request, socket, head, { host: identity.host, origin: window.origin, secret })
     })
     this.#server = server
-    const window: AppWindow = new AppWindow({
+    const window: AppWindow = (this.#window = new AppWindow({
       ...options,
       browser,
       profile,
@@ -126,7 +133,7 @@ class BrowserShell implements Shell {
         this.#forgetWindow()
         for (const listener of this.#listeners.closed) listener()
       },
-    })
+    }))
     return window
   }
 

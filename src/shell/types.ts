@@ -39,6 +39,8 @@ export interface Message {
 /** The desktop as the program sees it: one window with a page, and what surrounds it. */
 export interface Shell {
   readonly bridge: ShellBridge
+  /** Lets the browser start ahead of the window. A failure is told when the window opens. */
+  startBrowser(options: ShellOptions): Promise<void>
   /** Serves the page and opens the window; later calls open it again after it was closed. */
   openWindow(options: ShellOptions): Promise<void>
   readonly hasWindow: boolean

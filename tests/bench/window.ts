@@ -17,21 +17,29 @@ declare const tolvanEvents: unknown[]
 /** Interleaved, so that a busy moment of the machine meets both. */
 const ROUNDS = 5
 
+/** When the page had drawn what there is to see, by its own clock: the test learns of it later. */
+const whenDrawn = () =>
+  new Promise<number>(resolve => {
+    new PerformanceObserver(list => resolve(performance.timeOrigin + list.getEntries().at(-1)!.startTime)).observe({
+      type: 'largest-contentful-paint',
+      buffered: true,
+    })
+  })
+
 async function timeTolvan(): Promise<number> {
-  const started = performance.now()
+  const started = Date.now()
   const program = await launchTolvan()
   await program.page.getByRole('heading', { name: 'Agentic Development Environment' }).waitFor()
-  const taken = performance.now() - started
+  const taken = (await program.page.evaluate(whenDrawn)) - started
   await program.close()
   return taken
 }
 
 async function timeBareBrowser(): Promise<number> {
-  const started = performance.now()
+  const started = Date.now()
   const browser = await chromium.launch({ executablePath: findBrowser() })
   const page = await browser.newPage()
-  await page.evaluate(() => new Promise(requestAnimationFrame))
-  const taken = performance.now() - started
+  const taken = (await page.evaluate(() => new Promise(requestAnimationFrame).then(() => Date.now()))) - started
   await browser.close()
   return taken
 }
