@@ -1,4 +1,7 @@
-import { formatDistanceStrict, isValid, parseISO } from 'date-fns'
+// One by one: the whole library takes seconds to load where nothing bundles it, as in tests.
+import { formatDistanceStrict } from 'date-fns/formatDistanceStrict'
+import { isValid } from 'date-fns/isValid'
+import { parseISO } from 'date-fns/parseISO'
 
 const MINUTE_MS = 60_000
 
