@@ -61,7 +61,7 @@ export function WorkspaceViewContent({ dialogs }: { dialogs: ReactNode }) {
   const viewId = useDeferredValue(useNavigation(store => store.currentViewId))
   const { WrapView, TitlebarSlot, MainPanel, currentView } = slotsOf(viewId)
   const { params } = useParams(currentView)
-  useEffect(() => navigation.setIsNavigating(viewId !== navigation.currentViewId), [viewId])
+  useEffect(() => navigation.setShownView(viewId), [viewId])
   return (
     <Suspense>
       <WrapView {...params}>

@@ -29,8 +29,8 @@ export class NavigationStore {
   currentViewId: ViewId = 'home'
   /** Replaced as a whole by every change. */
   viewParamsStore: ViewParamsStore = {}
-  /** From the change of the view until it is drawn. */
-  isNavigating = false
+  /** The view that is drawn. */
+  shownViewId: ViewId | undefined = undefined
 
   constructor() {
     makeAutoObservable(this, { viewParamsStore: observableRef }, { autoBind: true })
@@ -63,8 +63,13 @@ export class NavigationStore {
     if (viewParams) this.viewParamsStore = viewParams
   }
 
-  setIsNavigating(value: boolean): void {
-    this.isNavigating = value
+  /** From the change of the view until it is drawn. */
+  get isNavigating(): boolean {
+    return this.shownViewId !== undefined && this.shownViewId !== this.currentViewId
+  }
+
+  setShownView(viewId: ViewId): void {
+    this.shownViewId = viewId
   }
 
   #enter(viewId: ViewId): void {
@@ -72,7 +77,6 @@ export class NavigationStore {
     const move = focusTracker.transition(place, 'navigation')
     captureTelemetry(viewEvents[viewId], { from_view: move?.previous.view ?? null })
     this.currentViewId = viewId
-    this.isNavigating = true
   }
 
   #setParams<V extends ViewId>(viewId: V, params: Partial<ViewParams[V]>): void {
