@@ -3,10 +3,10 @@
  * before it shares that one's answer.
  */
 export class RequestQueue {
-  readonly #latest = new Map<string, { kind: string; answer: Promise<unknown> }>()
+  readonly #latest = new Map<string, { kind: string | symbol; answer: Promise<unknown> }>()
 
   /** Requests of one kind for one thing must have one type of answer. */
-  run<T>(id: string, kind: string, work: () => Promise<T>): Promise<T> {
+  run<T>(id: string, kind: string | symbol, work: () => Promise<T>): Promise<T> {
     const latest = this.#latest.get(id)
     if (latest?.kind === kind) return latest.answer as Promise<T>
     const answer = Promise.resolve(latest?.answer)

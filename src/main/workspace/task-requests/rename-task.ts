@@ -1,29 +1,47 @@
 import type { Task } from '../../../shared/tasks.ts'
 import { all, db, first, NOW } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
-import { taskEvents, taskRemovals } from '../tasks/index.ts'
+import type { ProjectProvider } from '../projects/index.ts'
+import { taskEvents, taskManager, taskRemovals } from '../tasks/index.ts'
 import { nameTaskBranch } from './plan-branch.ts'
 import { findTask, requireProject, requireTask, updateTask } from './task-rows.ts'
 
 /** A branch of the task's own gets the new name too. */
 export async function renameTask(_projectId: string, taskId: string, name: string): Promise<void> {
-  const task = requireTask(findTask(taskId), taskId)
-  const project = requireProject(task)
+  const project = requireProject(requireTask(findTask(taskId), taskId))
+  // A task that comes to life meanwhile would make its old branch anew. It need not wait for the remote.
+  let renaming = Promise.resolve()
+  const rename = () =>
+    new Promise<void>(resolve => {
+      renaming = renameBranchOf(project, taskId, name, resolve).finally(resolve)
+    })
+  await taskManager.inTurn(taskId, rename)
+  await renaming
+  const renamed = updateTask(taskId, { name, updated_at: NOW })
+  if (renamed) taskEvents._emit('task:updated', renamed)
+}
+
+async function renameBranchOf(
+  project: ProjectProvider,
+  taskId: string,
+  name: string,
+  onRenamed: () => void,
+): Promise<void> {
+  const task = findTask(taskId)
+  if (task?.taskBranch === undefined || !mayRenameBranch(task, task.taskBranch)) return
   const { taskBranch } = task
-  if (taskBranch !== undefined && mayRenameBranch(task, taskBranch)) {
-    const newBranch = nameTaskBranch(name)
-    // The row follows at once, and not only when a remote knows the new name too.
-    const follow = () => {
-      if (updateTask(taskId, { task_branch: newBranch })) return
+  const newBranch = nameTaskBranch(name)
+  // The row follows at once, and not only when a remote knows the new name too.
+  const follow = () => {
+    if (!updateTask(taskId, { task_branch: newBranch })) {
       // Deleted in this very moment, with the old name.
       taskRemovals.remember({ ...task, taskBranch: newBranch }, 'deleted')
       void taskRemovals.carryOut(project)
     }
-    const result = await project.repository.renameBranch(taskBranch, newBranch, follow)
-    if (!result.success) log.warn('Failed to rename the branch of a task', { taskId, taskBranch, ...result.error })
+    onRenamed()
   }
-  const renamed = updateTask(taskId, { name, updated_at: NOW })
-  if (renamed) taskEvents._emit('task:updated', renamed)
+  const result = await project.repository.renameBranch(taskBranch, newBranch, follow)
+  if (!result.success) log.warn('Failed to rename the branch of a task', { taskId, taskBranch, ...result.error })
 }
 
 /** The branch was made for this task, no other works on it, and no pull request would be closed. */

@@ -13,6 +13,7 @@ import { provisionBYOITask } from './provision-byoi-task.ts'
 import { formatProvisionTaskError, toProvisionError } from './provision-error.ts'
 import { provisionLocalTask } from './provision-local-task.ts'
 import type { ProvisionedTask, Provisioning, TaskPersistData, TaskProvider } from './provisioning.ts'
+import { mapTaskRowToTask } from './task-records.ts'
 
 const TASK_TIMEOUT_MS = 600_000
 
@@ -52,17 +53,17 @@ export class TaskManager {
    */
   provisionTask(
     project: OpenProject,
-    task: Task,
+    { id: taskId }: Task,
     terminals: TerminalRecord[],
     prepare?: () => Promise<void>,
   ): Promise<Result<ActiveTask, ProvisionError>> {
-    return this.#requests.run(task.id, 'provision', () =>
-      this.#tasks.provision(task.id, async () => {
-        this.#starting.set(task.id, project.projectId)
+    return this.#requests.run(taskId, 'provision', () =>
+      this.#tasks.provision(taskId, async () => {
+        this.#starting.set(taskId, project.projectId)
         try {
-          return await this.#bringToLife(project, task, terminals, prepare)
+          return await this.#bringToLife(project, taskId, terminals, prepare)
         } finally {
-          this.#starting.delete(task.id)
+          this.#starting.delete(taskId)
         }
       }),
     )
@@ -77,6 +78,11 @@ export class TaskManager {
       })
       return result ?? ok()
     })
+  }
+
+  /** Does what must not happen while the task comes to life or ends. */
+  inTurn<T>(taskId: string, work: () => Promise<T>): Promise<T> {
+    return this.#requests.run(taskId, Symbol('once'), work)
   }
 
   async teardownAllForProject(projectId: string, mode: ReleaseMode): Promise<void> {
@@ -109,12 +115,11 @@ export class TaskManager {
 
   async #bringToLife(
     project: OpenProject,
-    task: Task,
+    taskId: string,
     terminals: TerminalRecord[],
     prepare?: () => Promise<void>,
   ): Promise<Result<ActiveTask, ProvisionError>> {
     const { projectId } = project
-    const { id: taskId, taskBranch } = task
     const patience = new AbortController()
     let lastStep: ProvisionStep | null = null
     const begin: Provisioning['begin'] = (step, message) => {
@@ -124,9 +129,13 @@ export class TaskManager {
     }
     try {
       if (project.isClosing) throw new Error('The project is being closed')
-      if (!isStored(taskId)) throw new Error(`Task not found: ${taskId}`)
+      // It may have been deleted or renamed while it waited for its turn.
+      const row = first(db.selectFrom('tasks').selectAll().where('id', '=', taskId))
+      if (!row) throw new Error(`Task not found: ${taskId}`)
+      const task = mapTaskRowToTask(row)
       await prepare?.()
       const provisioned = await withTimeout(executeProvision({ project, task, terminals, begin }), TASK_TIMEOUT_MS)
+      const { taskBranch } = task
       const { workspaceId, worktreeGitDir } = provisioned.persistData
       this.hooks._emit('task:provisioned', { projectId, taskId, taskBranch, workspaceId, worktreeGitDir })
       return ok({ ...provisioned, projectId })
@@ -150,11 +159,6 @@ export class TaskManager {
       return err(toLifecycleError(error))
     }
   }
-}
-
-/** It may have been deleted while it waited for its turn. */
-function isStored(taskId: string): boolean {
-  return first(db.selectFrom('tasks').select('id').where('id', '=', taskId)) !== undefined
 }
 
 async function executeProvision(provisioning: Omit<Provisioning, 'logPrefix'>): Promise<ProvisionedTask> {
