@@ -17,15 +17,16 @@ import { waitFor } from '../support/wait-for.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-task-journey-'))
 const home = join(folder, 'home')
+const bins = { here: join(home, 'bin'), there: join(folder, 'host-bin') }
 let sshd: Sshd
 let tolvan: Tolvan
 
 beforeAll(async () => {
-  sshd = await startSshd()
-  for (const place of [home, sshd.home]) {
-    writeAgent(join(place, 'bin/claude'))
-    writeFileSync(join(place, '.profile'), 'PATH="$HOME/bin:$PATH"\n')
-  }
+  // In the host's own path too: a busy host may not answer in time what its login shell says.
+  sshd = await startSshd({ env: { PATH: `${bins.there}:${process.env.PATH}` } })
+  for (const bin of Object.values(bins)) writeAgent(join(bin, 'claude'))
+  writeFileSync(join(home, '.profile'), `PATH="${bins.here}:$PATH"\n`)
+  writeFileSync(join(sshd.home, '.profile'), `PATH="${bins.there}:$PATH"\n`)
   tolvan = await launchTolvan({ home, env: { SSH_AUTH_SOCK: await sshd.startAgent() } })
 })
 afterAll(async () => {
@@ -79,7 +80,7 @@ async function work(projectId: string, taskId: string, params: Partial<CreateTas
 
 const gone = (what: string, isThere: () => boolean) => waitFor(`${what} to go`, () => !isThere() || undefined)
 /** One test comes after the other, so it is its agent. */
-const isAgentRunning = () => [home, sshd.home].some(place => processesOf(join(place, 'bin/claude')).length > 0)
+const isAgentRunning = () => Object.values(bins).some(bin => processesOf(join(bin, 'claude')).length > 0)
 
 /** Archives the task, brings it back and deletes it. */
 async function end(
