@@ -209,6 +209,36 @@ test('a deleted task takes only its own along', async () => {
   expect(repository.git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
+test('a deleted task leaves the folder in which another task’s work lies', async () => {
+  await create('first')
+  const path = await tasks.getTaskPath('first')
+  new TestRepository(path).git('switch', '-q', '-c', 'proposal')
+  await create('second', {
+    strategy: { kind: 'checkout-existing' },
+    sourceBranch: { type: 'local', branch: 'proposal' },
+  })
+  expect(await tasks.getTaskPath('second')).toBe(path)
+  writeFileSync(join(path, 'new.txt'), 'work')
+  await tasks.teardownTask(project.id, 'second')
+  tasks.deleteTask(project.id, 'first')
+  await removals()
+  expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('work')
+
+  tasks.deleteTask(project.id, 'second')
+  await removals()
+  expect([existsSync(path), branches()]).toEqual([false, ['main', 'proposal']])
+})
+
+test('a task that is renamed while it comes to life keeps one branch', async () => {
+  const creation = create('task')
+  await vi.waitFor(() => expect(branches()).toHaveLength(2))
+  await tasks.renameTask(project.id, 'task', 'better')
+  await creation
+  const [task] = tasks.getTasks()
+  expect(branches()).toEqual(['main', task?.taskBranch])
+  expect(new TestRepository(await tasks.getTaskPath('task')).git('branch', '--show-current')).toBe(task?.taskBranch)
+})
+
 test('a task that is deleted before it is stored never is', async () => {
   const creation = tasks.createTask(newTask('hasty'))
   tasks.deleteTask(project.id, 'hasty')

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -10,7 +10,7 @@ import { makeProject, open, remove, storeTask } from '../../../../tests/support/
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { projectManager } from '../projects/index.ts'
-import { taskManager } from './index.ts'
+import { taskManager, taskRemovals } from './index.ts'
 
 let sshd: Sshd
 let agent: string
@@ -28,14 +28,17 @@ beforeEach(() => {
   return home.leave
 })
 
-/** The project's commands write down what they do. What a machine is comes from a file, so that a test can change it. */
+/**
+ * The project's commands write down what they do. What a machine is comes from a file, so that a test can change it, and
+ * none ends while there is a file called "busy".
+ */
 async function openProject(settings: object = {}) {
   const project = makeProject(root, 'app', {
     ...settings,
     workspaceProvider: {
       type: 'script',
       provisionCommand: 'cat ../../machine.json; echo made >> ../../story',
-      terminateCommand: 'echo "ended $REMOTE_WORKSPACE_ID" >> ../../story',
+      terminateCommand: '! test -e ../../busy && echo "ended $REMOTE_WORKSPACE_ID" >> ../../story',
     },
   })
   return { project, provider: await open(project) }
@@ -44,7 +47,7 @@ async function openProject(settings: object = {}) {
 function offer(machine: { id?: string; port?: number; folder?: string }): void {
   const { id = `it's "7"`, port = sshd.port, folder = 'machine' } = machine
   const worktreePath = join(root, folder)
-  if (!existsSync(worktreePath)) TestRepository.create(worktreePath).commit('first')
+  if (!existsSync(worktreePath)) TestRepository.clone(join(root, 'projects/app'), worktreePath)
   const output = { id, host: sshd.host, port, username: sshd.username, worktreePath }
   new TestRepository(root).write({ 'machine.json': JSON.stringify(output) })
 }
@@ -88,6 +91,34 @@ test('machines that are called the same are not taken for one another', async ()
   expect(ids).toEqual(['remote:', 'remote::second'])
   await projectManager.closeProject(project.id)
   expect(story()).toEqual(['made', 'made', 'ended', 'ended'])
+})
+
+test.each(['new.txt', 'commit'])('a machine with work on it (%s) goes only with its task', async work => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  const { project, provider } = await openProject()
+  offer({ id: 'full' })
+  const task = byoi(project.id, 'task')
+  await taskManager.provisionTask(provider, task, [])
+  const machine = new TestRepository(join(root, 'machine'))
+  if (work === 'commit') machine.commit('work')
+  else machine.write({ [work]: 'work' })
+
+  // As happens to a task that was idle for a while.
+  await taskManager.teardownTask(task.id)
+  offer({ id: 'another', folder: 'another' })
+  const live = await taskManager.provisionTask(provider, task, [])
+  expect(live.success && live.data.workspace.path).toBe(machine.path)
+  await remove(task, 'archived')
+  await projectManager.closeProject(project.id)
+  expect(story()).toEqual(['made'])
+
+  new TestRepository(root).write({ busy: '' })
+  await taskRemovals.carryOut(await open(project))
+  await remove(task, 'deleted')
+  expect(story()).toEqual(['made'])
+  rmSync(join(root, 'busy'))
+  await taskRemovals.carryOut(await open(project))
+  expect(story()).toEqual(['made', 'ended full'])
 })
 
 test('a machine that cannot be reached is given back too', async () => {

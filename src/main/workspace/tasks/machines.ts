@@ -1,6 +1,7 @@
 import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
 import { workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
+import type { ProvisionOutput } from './provision-output.ts'
 
 /** A machine that a project's own command has made. */
 export interface MachineData {
@@ -11,46 +12,65 @@ export interface MachineData {
   remoteWorkspaceId: string
 }
 
-interface KnownMachine extends MachineData {
+export interface KnownMachine extends MachineData {
   projectId: string
-  workspaceId: string
+  /** Its address and the folder there. */
+  place: string
 }
 
 /** The machines that were not given back yet, by the tasks for which they were made. */
 const machines = new KV<Record<string, KnownMachine>>('task-machine')
+/** What their commands printed. It can hold a password, so it is stored nowhere. */
+const outputs = new Map<string, ProvisionOutput>()
+
+/** Of a machine that was kept when its task was closed: the task goes back to its work there. */
+export function findKeptMachine(taskId: string): ProvisionOutput | undefined {
+  return outputs.get(taskId)
+}
 
 /** To be called before anything is done with the machine: it has to be given back after a crash too. */
-export function rememberMachine(taskId: string, machine: KnownMachine): void {
+export function rememberMachine(taskId: string, machine: KnownMachine, output: ProvisionOutput): void {
   const old = machines.get(taskId)?.remoteWorkspaceId
   // Of an earlier run of the program. Somebody may still want what is on it.
   if (old !== undefined && old !== machine.remoteWorkspaceId) {
     log.warn('A task gets a new machine; its old one was never ended', { taskId, remoteWorkspaceId: old })
   }
   machines.setOrThrow(taskId, machine)
+  outputs.set(taskId, output)
 }
 
-/** Ends a machine by the project's own command. When that fails, the machine stays known. */
-export async function endMachine(
-  { ctx, projectId }: Pick<OpenProject, 'ctx' | 'projectId'>,
-  machine: KnownMachine,
-): Promise<void> {
-  const { terminateCommand, remoteWorkspaceId, workspaceId } = machine
+/** Ends a machine by the project's own command, and answers whether that worked. If not, the machine stays known. */
+export async function endMachine(ctx: OpenProject['ctx'], machine: KnownMachine): Promise<boolean> {
+  const { terminateCommand, remoteWorkspaceId, projectId } = machine
+  const taskIds = findTasksOn(machine)
+  for (const taskId of taskIds) outputs.delete(taskId)
   try {
     const env = remoteWorkspaceId === '' ? undefined : { REMOTE_WORKSPACE_ID: remoteWorkspaceId }
     await ctx.exec('/bin/sh', ['-c', terminateCommand], { env })
   } catch (error) {
     log.warn('Failed to end the machine of a task', { projectId, remoteWorkspaceId, error: String(error) })
-    return
+    return false
   }
-  for (const [taskId, known] of Object.entries(machines.getAll())) {
-    if (known?.projectId === projectId && known.workspaceId === workspaceId) machines.del(taskId)
+  for (const taskId of taskIds) machines.del(taskId)
+  return true
+}
+
+/** For a deleted task: its machine may have been kept, or have outlived the program. */
+export async function endMachineOf({ ctx }: Pick<OpenProject, 'ctx'>, taskId: string): Promise<void> {
+  const machine = machines.get(taskId)
+  if (!machine) return
+  if (workspaceRegistry.isHeldAt(machine) || findTasksOn(machine).length > 1) {
+    machines.del(taskId)
+    outputs.delete(taskId)
+  } else if (!(await endMachine(ctx, machine))) {
+    throw new Error('Its machine could not be ended')
   }
 }
 
-/** For a task that is not live: its machine may have outlived the program. */
-export async function endMachineOf(project: Pick<OpenProject, 'ctx' | 'projectId'>, taskId: string): Promise<void> {
-  const machine = machines.get(taskId)
-  if (!machine) return
-  if (workspaceRegistry.isHeld(machine.workspaceId)) machines.del(taskId)
-  else await endMachine(project, machine)
+function findTasksOn({ projectId, remoteWorkspaceId, place }: KnownMachine): string[] {
+  return Object.entries(machines.getAll()).flatMap(([taskId, known]) =>
+    known?.projectId === projectId && known.remoteWorkspaceId === remoteWorkspaceId && known.place === place
+      ? [taskId]
+      : [],
+  )
 }

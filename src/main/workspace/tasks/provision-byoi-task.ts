@@ -1,11 +1,15 @@
 import { userInfo } from 'node:os'
 
+import { PRODUCT_NAME } from '../../../shared/product.ts'
 import type { ProjectSettings } from '../../../shared/project-settings.ts'
-import { sshConnectionManager } from '../../host/ssh/index.ts'
+import { log } from '../../core/log/index.ts'
+import { SshFileSystem } from '../../host/fs/index.ts'
+import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
 import { runAll } from '../lifecycle/index.ts'
-import { createWorkspaceFactory, workspaceRegistry, type WorkspaceFactory } from '../workspaces/index.ts'
-import { endMachine, rememberMachine } from './machines.ts'
-import { parseProvisionOutput } from './provision-output.ts'
+import { createWorkspaceFactory, openMachine, workspaceRegistry, type WorkspaceFactory } from '../workspaces/index.ts'
+import { findWorkOnMachine, SshWorktreeHost } from '../worktrees/index.ts'
+import { endMachine, findKeptMachine, rememberMachine } from './machines.ts'
+import { parseProvisionOutput, type ProvisionOutput } from './provision-output.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
 import { remoteTaskWorkspaceId } from './workspace-ids.ts'
 
@@ -16,25 +20,22 @@ export async function provisionBYOITask(
 ): Promise<ProvisionedTask> {
   const { task, project, begin, logPrefix } = provisioning
   const { projectId, repoPath, ctx } = project
-  begin('running-provision-script', 'Running provision script…')
-  const { stdout } = await ctx.exec('/bin/sh', ['-c', workspaceProvider.provisionCommand])
-  const output = parseProvisionOutput(stdout)
-  if (!output.success) throw new Error(output.error.message)
+  const kept = findKeptMachine(task.id)
+  const output = kept ?? (await makeMachine(provisioning, workspaceProvider.provisionCommand))
 
-  const { id: remoteWorkspaceId, host, port = 22, username = process.env.USER ?? userInfo().username } = output.data
-  const { password, worktreePath: path = repoPath } = output.data
+  const { id: remoteWorkspaceId, host, port = 22, username = process.env.USER ?? userInfo().username } = output
+  const { password, worktreePath: path = repoPath } = output
   // Two commands can call their machines the same.
   const place = JSON.stringify([host, port, username, path])
   const shortId = remoteTaskWorkspaceId(remoteWorkspaceId)
   const id = workspaceRegistry.isTaken(shortId, projectId, place) ? `${shortId}:${task.id}` : shortId
 
   const machine = { ...workspaceProvider, remoteWorkspaceId }
-  const known = { ...machine, projectId, workspaceId: id }
-  rememberMachine(task.id, known)
+  const known = { ...machine, projectId, place }
+  rememberMachine(task.id, known, output)
 
   const connectionId = `task:${task.id}`
   const disconnect = () => sshConnectionManager.disconnect(connectionId)
-  const giveBack = () => endMachine(project, known)
   const factory: WorkspaceFactory = async () => {
     try {
       begin('connecting', `Connecting to ${host}…`)
@@ -44,12 +45,19 @@ export async function provisionBYOITask(
       const type = { kind: 'ssh', proxy, connectionId } as const
       const context = { task, path, project, sharesRepository: false, logPrefix }
       const { end, ...opened } = await createWorkspaceFactory(id, type, context)()
+      const giveBack = async () => {
+        const work = await findWork(proxy, connectionId, path)
+        if (work === undefined) await endMachine(ctx, known)
+        else log.info('Kept the machine of a task', { taskId: task.id, remoteWorkspaceId, work })
+      }
       return {
         ...opened,
-        end: mode => runAll([() => end(mode), disconnect, () => mode === 'terminate' && giveBack()]),
+        end: mode => runAll([() => end(mode), () => mode === 'terminate' && giveBack(), disconnect]),
       }
     } catch (error) {
-      await runAll([disconnect, giveBack])
+      await disconnect()
+      if (kept) throw new Error(describeLoss(error), { cause: error })
+      await endMachine(ctx, known)
       throw error
     }
   }
@@ -58,4 +66,27 @@ export async function provisionBYOITask(
   // That of the first task on the machine, when there are several.
   const sshConnectionId = workspace.type.kind === 'ssh' ? workspace.type.connectionId : undefined
   return startSessions(provisioning, workspace, async () => ({ sshConnectionId, workspaceProviderData: machine }))
+}
+
+function describeLoss(error: unknown): string {
+  const reason = error instanceof Error ? error.message : String(error)
+  return `The machine on which this task has its work cannot be used: ${reason}. After a restart of ${PRODUCT_NAME} the task gets a new one.`
+}
+
+async function makeMachine({ project, begin }: Provisioning, provisionCommand: string): Promise<ProvisionOutput> {
+  begin('running-provision-script', 'Running provision script…')
+  const { stdout } = await project.ctx.exec('/bin/sh', ['-c', provisionCommand])
+  const output = parseProvisionOutput(stdout)
+  if (!output.success) throw new Error(output.error.message)
+  return output.data
+}
+
+/** What would be lost with the machine. A task is also closed when it was idle for a while, and nobody is asked then. */
+async function findWork(proxy: SshClientProxy, connectionId: string, path: string): Promise<string | undefined> {
+  const ctx = openMachine({ kind: 'ssh', proxy, connectionId })
+  try {
+    return await findWorkOnMachine(ctx, new SshWorktreeHost(new SshFileSystem(proxy, '/'), ctx, connectionId), path)
+  } catch (error) {
+    return `perhaps something: ${String(error)}`
+  }
 }

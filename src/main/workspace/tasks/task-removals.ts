@@ -5,7 +5,7 @@ import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { db, first } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
-import { openMachine, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
+import { openFolder, openMachine, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { endMachineOf } from './machines.ts'
 import type { TaskManager } from './task-manager.ts'
 
@@ -59,14 +59,14 @@ export class TaskRemovals {
 
   /**
    * Ends all that runs for a task, whether it is live or was left by an earlier run of the program. Fails when its
-   * host can't be reached.
+   * host can't be reached. A machine that may hold work goes only with a deleted task.
    */
-  async endTask(project: OpenProject, taskId: string): Promise<void> {
+  async endTask(project: OpenProject, taskId: string, { isDeleted = true } = {}): Promise<void> {
     const isLive = this.#taskManager.getTask(taskId) !== undefined
     const { success } = await this.#taskManager.teardownTask(taskId, 'terminate')
     if (!isLive || !success)
       await killTmuxSessionsOf(openMachine(project.defaultWorkspaceType), project.projectId, taskId)
-    await endMachineOf(project, taskId)
+    if (isDeleted) await endMachineOf(project, taskId)
   }
 
   #once(project: OpenProject, removal: Removal): Promise<void> {
@@ -87,12 +87,15 @@ export class TaskRemovals {
     const row = first(db.selectFrom('tasks').select('archived_at').where('id', '=', taskId))
     const isRestored = row?.archived_at === null
     if (isRestored) return true
-    await this.endTask(project, taskId)
+    await this.endTask(project, taskId, { isDeleted })
     if (taskBranch === undefined) return true
 
     const place = await worktreeService.getWorktree(taskBranch)
+    const otherBranch = isDeleted && place !== undefined && (await findOtherBranch(project, place, taskBranch))
     // From here to the removal's turn nothing is awaited: a task that begins to use the branch now gets a new worktree.
     const isWanted = () => isBranchWanted(projectId, taskBranch, { archivedToo: isDeleted })
+    // An agent switched to a branch that another task has now, whose work lies here too. It goes when that task has gone.
+    if (otherBranch && isBranchWanted(projectId, otherBranch, { archivedToo: true })) return false
     // Another task on its way out that still works there sees to the rest.
     if (isWanted() || (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place }))) return true
     const isGone = await worktreeService.removeBranchWorktree(taskBranch, { discardWork: isDeleted })
@@ -105,6 +108,15 @@ export class TaskRemovals {
     }
     return true
   }
+}
+
+async function findOtherBranch(
+  { defaultWorkspaceType }: OpenProject,
+  place: string,
+  taskBranch: string,
+): Promise<string | undefined> {
+  const { headName } = await openFolder(defaultWorkspaceType, place).git.getHeadState()
+  return headName === taskBranch ? undefined : headName
 }
 
 function isBranchWanted(projectId: string, branch: string, { archivedToo }: { archivedToo: boolean }): boolean {

@@ -1,7 +1,9 @@
-import type { GitRunner } from '../git/index.ts'
-import type { Tools } from './file-lookup.ts'
-import type { OwnFiles } from './own-files.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { createGitRunner, type GitRunner } from '../git/index.ts'
+import { createFileLookup, type Tools } from './file-lookup.ts'
+import { OwnFiles } from './own-files.ts'
 import { findMatches } from './preserved-files.ts'
+import type { WorktreeHost } from './worktree-host.ts'
 
 /** In a working copy's git folder: commits, patches and stashed changes that only this operation knows of. */
 const HALF_DONE = ['rebase-merge', 'rebase-apply', 'MERGE_HEAD', 'sequencer']
@@ -38,6 +40,19 @@ export async function findUnsavedWork(
   // Last, so that next to no time is left in which a file could still be changed.
   const changed = await own.findChangedFile(folder, await findMatches(tools, patterns, folder))
   return changed && `changes in ${changed}`
+}
+
+/** The same for a machine that goes as a whole, and whose folder is in no project's pool. Fails without a repository. */
+export async function findWorkOnMachine(
+  ctx: IExecutionContext,
+  host: WorktreeHost,
+  folder: string,
+): Promise<string | undefined> {
+  const git = createGitRunner(ctx)
+  const tools = { git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
+  const { stdout } = await git(['-C', folder, 'rev-parse', '--show-toplevel'])
+  const top = stdout.trimEnd()
+  return findUnsavedWork(tools, top, { own: new OwnFiles(tools, top), patterns: [] })
 }
 
 /** For a worktree, whose branches stay with the repository: a commit that is on none of them. */
