@@ -20,11 +20,13 @@ interface Options {
   worktreeDirectory: string
   /** Lets a test stand between the service and git. */
   around?: (exec: Exec) => Exec
+  /** How long another git may take for a worktree; short, as most tests have none. */
+  unfinishedLimitMs?: number
 }
 
 /** The worktrees of a project on this machine, put together as the program does it. */
 export async function openProject(repository: TestRepository, options: Options) {
-  const { id: projectId, name, worktreeDirectory, around } = options
+  const { id: projectId, name, worktreeDirectory, around, unfinishedLimitMs = 500 } = options
   mkdirSync(worktreeDirectory, { recursive: true })
   const repoPath = repository.path
   const ctx = new LocalExecutionContext({ root: repoPath })
@@ -37,7 +39,7 @@ export async function openProject(repository: TestRepository, options: Options) 
     ctx,
     authCtx: ctx,
     host: await LocalWorktreeHost.create({ allowedRoots: [repoPath, worktreeDirectory] }),
-    unfinishedLimitMs: 500,
+    unfinishedLimitMs,
   })
   return { repository, worktrees }
 }

@@ -8,7 +8,7 @@ export const MAX_DIFF_CONTENT_BYTES = 512 * 1024
 const MAX_DIFF_OUTPUT_BYTES = 10 * 1024 * 1024
 
 /** As plain lines, with the whole file around them, whatever the person's own settings for diffs are. */
-const FORMAT = ['--no-color', '--no-ext-diff', '--no-textconv', '--unified=2000']
+const FORMAT = ['--no-color', '--no-ext-diff', '--no-textconv', '--submodule=short', '--unified=2000']
 
 type Text = string | undefined
 

@@ -39,6 +39,7 @@ const SETTINGS = `
   external = false
   noprefix = true
   suppressBlankEmpty = true
+  submodule = log
 [branch]
   sort = -committerdate
 [log]

@@ -21,6 +21,8 @@ test.each([
   [[], false, true],
   [['https://example.com/a', 'git@example.com:a'], true, false],
   [['ada@example.com:a'], true, false],
+  [['github-at-work:a/b'], true, false],
+  [['C:\\a', 'ext::program', 'file:///a', '../a:b'], false, true],
   [['git@GitHub.com:a/b', 'ssh://git@github.com:22/a/b'], true, true],
   [['git@github.com:a/b'], false, false],
 ])('remotes %j with a token: %s are fetched in the background: %s', async (urls, hasToken, isFetched) => {

@@ -6,8 +6,9 @@ export function selectPreferredRemote(configured: string | undefined, remotes: r
   return find(configured?.trim()) ?? find(DEFAULT_REMOTE_NAME) ?? remotes[0] ?? { name: DEFAULT_REMOTE_NAME, url: '' }
 }
 
+/** Also "host:path", where the person's SSH settings may give the host another name; "C:" is a drive. */
 export function isSshRemoteUrl(url: string): boolean {
-  return /^(ssh:\/\/|[^/:@]+@[^/:]+:)/i.test(url)
+  return /^(ssh:\/\/|[^/:@]+@[^/:]+:|[^/:@]{2,}:(?!:|\/\/))/i.test(url)
 }
 
 export function isGitHubSshRemoteUrl(url: string): boolean {

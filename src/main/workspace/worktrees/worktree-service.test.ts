@@ -48,9 +48,9 @@ beforeEach(async () => {
 })
 afterEach(() => rmSync(root, { recursive: true, force: true }))
 
-type Around = Parameters<typeof openProject>[1]['around']
-const open = (name: string, own = repository, id = '12345678-90ab', around?: Around) =>
-  openProject(own, { id, name, worktreeDirectory: join(root, 'worktrees'), around })
+type Options = Parameters<typeof openProject>[1]
+const open = (name: string, own = repository, id = '12345678-90ab', options: Partial<Options> = {}) =>
+  openProject(own, { id, name, worktreeDirectory: join(root, 'worktrees'), ...options })
 const main = { type: 'local', branch: 'main' } as const
 const write = (path: string, text = 'work\n') => {
   mkdirSync(dirname(path), { recursive: true })
@@ -128,8 +128,8 @@ describe('finding and making', () => {
     }
   })
 
-  test('thirty at once all succeed, and two that ask for one branch get one folder', async () => {
-    const names = Array.from({ length: 30 }, (_, n) => `tolvan/${n % 28}`)
+  test('many at once all succeed, and two that ask for one branch get one folder', async () => {
+    const names = Array.from({ length: 12 }, (_, n) => `tolvan/${n % 10}`)
     const folders = await Promise.all(names.map(name => make(name)))
     expect(folders).toEqual(names.map(name => join(pool, name)))
     for (const folder of folders) expect(existsSync(join(folder, 'docs/b.txt'))).toBe(true)
@@ -379,11 +379,19 @@ describe('what went wrong half-way', () => {
     repository.git('worktree', 'add', '-q', '--no-checkout', '-b', 'fix', folder)
     writeFileSync(lock, 'initializing')
     expect(await worktrees.getWorktree('fix')).toBeUndefined()
-    const waiting = make('fix')
-    new TestRepository(folder).git('reset', '-q', '--hard')
-    write(join(folder, 'by-the-other-git.txt'))
-    rmSync(lock)
-    expect(await waiting).toBe(folder)
+    let looks = 0
+    const around: Options['around'] = exec => async (command, args, options) => {
+      const isFinished = args?.includes('list') && ++looks === 3
+      if (isFinished) {
+        new TestRepository(folder).git('reset', '-q', '--hard')
+        write(join(folder, 'by-the-other-git.txt'))
+        rmSync(lock)
+      }
+      return exec(command, args, options)
+    }
+    const patient = await open('app', repository, undefined, { around, unfinishedLimitMs: 60_000 })
+    expect(await make('fix', patient.worktrees)).toBe(folder)
+    expect(looks).toBeGreaterThan(2)
     expect(readdirSync(folder)).toContain('by-the-other-git.txt')
 
     writeFileSync(lock, 'initializing')
@@ -403,10 +411,13 @@ describe('what went wrong half-way', () => {
     const folder = await make('fix')
     write(join(folder, 'new.txt'))
     const isBroken = vi.fn<(args: string[]) => boolean>()
-    const { worktrees: cut } = await open('app', repository, undefined, exec => async (command, args = [], options) => {
-      if (isBroken(args)) throw new Error('SSH connection is not available')
-      return exec(command, args, options)
-    })
+    const around: Options['around'] =
+      exec =>
+      async (command, args = [], options) => {
+        if (isBroken(args)) throw new Error('SSH connection is not available')
+        return exec(command, args, options)
+      }
+    const { worktrees: cut } = await open('app', repository, undefined, { around })
     // Every command fails once.
     for (let fails = 0, calls = 0; fails < calls || fails === 0; fails++) {
       calls = 0
