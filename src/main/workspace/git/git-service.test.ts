@@ -179,6 +179,21 @@ test.each<[RepositoryState, Place]>([
   git.dispose()
 })
 
+test('what was staged a moment ago shows, even while an earlier status is still being read', async () => {
+  const { path } = openRepository('without commits', folder)
+  const ctx = new LocalExecutionContext({ root: path })
+  let finish = () => {}
+  vi.spyOn(ctx, 'execStreaming').mockImplementationOnce(() => new Promise<void>(resolve => (finish = resolve)))
+  const git = new GitService(ctx, ctx, new LocalFileSystem(path))
+  const earlier = git.getFullStatus()
+  await git.stageAllFiles()
+  const later = git.getFullStatus()
+  expect(git.getFullStatus()).toBe(later)
+  expect((await later).staged).toHaveLength(2)
+  finish()
+  await earlier
+})
+
 test('thousands of files are counted, staged and restored on an SSH host, by a handful of commands', async () => {
   const repository = openRepository('with odd names', folder)
   const names = Array.from({ length: 3000 }, (_, i) => `Ordner für 'später'/eine Datei mit langem Namen ${i}.txt`)

@@ -76,12 +76,23 @@ export class GitService {
 
   // Status and staging
 
-  /** Callers at the same time share one reading. Throws a `TooManyFilesChangedError` beyond 10,000 entries. */
+  /**
+   * Callers at the same time share one reading, unless something was changed since it began. Throws a
+   * `TooManyFilesChangedError` beyond 10,000 entries.
+   */
   getFullStatus(): Promise<FullGitStatus> {
-    this.#statusInFlight ??= readFullStatus(this.#git, this.#ctx, this.#fs).finally(() => {
+    if (this.#statusInFlight) return this.#statusInFlight
+    const reading = readFullStatus(this.#git, this.#ctx, this.#fs).finally(() => {
+      if (this.#statusInFlight === reading) this.#statusInFlight = undefined
+    })
+    this.#statusInFlight = reading
+    return reading
+  }
+
+  #change<T>(change: Promise<T>): Promise<T> {
+    return change.finally(() => {
       this.#statusInFlight = undefined
     })
-    return this.#statusInFlight
   }
 
   async getStatus(): Promise<{ changes: FileChange[]; currentBranch: string | null }> {
@@ -109,27 +120,27 @@ export class GitService {
   }
 
   stageFiles(paths: string[]): Promise<void> {
-    return staging.stageFiles(this.#git, paths)
+    return this.#change(staging.stageFiles(this.#git, paths))
   }
 
   stageAllFiles(): Promise<void> {
-    return staging.stageAllFiles(this.#git)
+    return this.#change(staging.stageAllFiles(this.#git))
   }
 
   unstageFiles(paths: string[]): Promise<void> {
-    return staging.unstageFiles(this.#git, paths)
+    return this.#change(staging.unstageFiles(this.#git, paths))
   }
 
   unstageAllFiles(): Promise<void> {
-    return staging.unstageAllFiles(this.#git)
+    return this.#change(staging.unstageAllFiles(this.#git))
   }
 
   revertFiles(paths: string[]): Promise<void> {
-    return staging.revertFiles(this.#git, paths)
+    return this.#change(staging.revertFiles(this.#git, paths))
   }
 
   revertAllFiles(): Promise<void> {
-    return staging.revertAllFiles(this.#git)
+    return this.#change(staging.revertAllFiles(this.#git))
   }
 
   // Contents and differences
@@ -184,15 +195,15 @@ export class GitService {
   }
 
   commit(message: string): Promise<Result<{ hash: string }, CommitError>> {
-    return commits.commit(this.#git, message)
+    return this.#change(commits.commit(this.#git, message))
   }
 
   softReset(): Promise<Result<{ subject: string; body: string }, SoftResetError>> {
-    return commits.softReset(this.#git)
+    return this.#change(commits.softReset(this.#git))
   }
 
   resetToCommit(hash: string): Promise<Result<undefined, { type: 'error'; message: string }>> {
-    return commits.resetToCommit(this.#git, hash)
+    return this.#change(commits.resetToCommit(this.#git, hash))
   }
 
   // Fetch, push and pull
@@ -212,7 +223,7 @@ export class GitService {
   }
 
   pull(): Promise<Result<{ output: string }, PullError>> {
-    return transfers.pull(this.#git, this.#authGit)
+    return this.#change(transfers.pull(this.#git, this.#authGit))
   }
 
   fetchPrForReview(
