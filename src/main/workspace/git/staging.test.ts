@@ -13,7 +13,6 @@ import {
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { createGitRunner, type GitRunner } from './runner.ts'
 import { revertAllFiles, revertFiles, stageAllFiles, stageFiles, unstageAllFiles, unstageFiles } from './staging.ts'
-import { MAX_STATUS_FILES } from './status.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-staging-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -125,15 +124,6 @@ test('thousands of files take a handful of commands, and none takes none', async
   commands = 0
   for (const operation of [stageFiles, unstageFiles, revertFiles]) await operation(counted, [])
   expect(commands).toBe(0)
-})
-
-test('more changes than anybody can look at are discarded all the same', async () => {
-  const { repository, git, status } = open()
-  repository.commit('first', { 'a.txt': 'a\n' })
-  repository.write(Object.fromEntries(Array.from({ length: MAX_STATUS_FILES }, (_, i) => [`new/${i}`, ''])))
-  repository.write({ 'a.txt': 'b\n' })
-  await revertAllFiles(git)
-  expect(status()).toEqual([])
 })
 
 test('a failure is passed on', async () => {

@@ -1,6 +1,6 @@
 import { mapStatus } from './changes.ts'
 import { inBatches, splitNul, type GitRunner } from './runner.ts'
-import { isUntracked, StatusParser, type StatusEntry } from './status.ts'
+import { isUntracked, StatusParser, TooManyFilesChangedError, type StatusEntry } from './status.ts'
 
 export async function stageFiles(git: GitRunner, paths: string[]): Promise<void> {
   await onPaths(git, ['add'], paths)
@@ -46,10 +46,10 @@ const pathsOf = (entries: StatusEntry[], test: (entry: StatusEntry) => boolean) 
 
 async function readChanges(git: GitRunner, paths: string[]): Promise<StatusEntry[]> {
   const options = ['--no-optional-locks', '-c', 'diff.renames=false', '-c', 'status.renames=false', ...LITERAL]
-  // Too many to be shown are the best reason to discard them.
-  const parser = new StatusParser(Infinity)
+  const parser = new StatusParser()
   const { stdout } = await git([...options, 'status', '-z', '-uall', '--', ...paths])
   parser.update(stdout)
+  if (parser.tooManyFiles) throw new TooManyFilesChangedError()
   return parser.status
 }
 

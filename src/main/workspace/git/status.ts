@@ -31,12 +31,7 @@ export interface StatusEntry {
 export class StatusParser {
   readonly status: StatusEntry[] = []
   tooManyFiles = false
-  readonly #limit: number
   #rest = ''
-
-  constructor(limit = MAX_STATUS_FILES) {
-    this.#limit = limit
-  }
 
   update(chunk: string): void {
     if (this.tooManyFiles) return
@@ -55,7 +50,7 @@ export class StatusParser {
       // A folder stands for a repository of its own.
       if (path === '' || path.endsWith('/')) continue
       this.status.push({ x, y, path, rename })
-      if (this.status.length > this.#limit) {
+      if (this.status.length > MAX_STATUS_FILES) {
         this.tooManyFiles = true
         return
       }
