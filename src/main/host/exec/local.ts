@@ -125,14 +125,20 @@ function collect(stream: Readable, blocks: Buffer[], maxBytes = Infinity, onExce
 
 function terminate(child: Child): void {
   const askedBefore = child.killed
-  if (!kill(child, 'SIGTERM') || askedBefore) return
-  const timer = setTimeout(() => kill(child, 'SIGKILL'), KILL_AFTER_MS)
-  child.once('exit', () => {
-    clearTimeout(timer)
-    // What the program left running may hold its output open; nobody waits for that any more.
-    child.stdout.destroy()
-    child.stderr.destroy()
-  })
+  if (!kill(child, 'SIGTERM')) dropOutput(child)
+  else if (!askedBefore) {
+    const timer = setTimeout(() => kill(child, 'SIGKILL'), KILL_AFTER_MS)
+    child.once('exit', () => {
+      clearTimeout(timer)
+      dropOutput(child)
+    })
+  }
+}
+
+/** What an ended program left running may hold its output open; nobody waits for that any more. */
+function dropOutput(child: Child): void {
+  child.stdout.destroy()
+  child.stderr.destroy()
 }
 
 function kill(child: Child, signal: NodeJS.Signals): boolean {

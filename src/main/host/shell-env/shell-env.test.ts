@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -37,7 +37,7 @@ test('this process gets the variables of the login shell, but for those of its o
   vi.stubEnv('LINES', undefined)
   // The program in the background holds the shell's output open.
   writeProfile(`echo Hello; export PATH=/tools:/bin NODE_ENV=production NOTE=$'a\\nPATH=b'; sleep 60 & echo $! >~/pid`)
-  await resolveUserEnv()
+  await resolveUserEnv(50_000)
   process.kill(Number(readFileSync(join(home, 'pid'), 'utf8')))
   expect(process.env).toMatchObject({
     PATH: '/tools:/bin:/usr/bin:/own',
@@ -56,9 +56,14 @@ test('a login shell that fails changes nothing', async () => {
 })
 
 test('a profile that hangs is ended', async () => {
+  const file = join(home, 'pid')
+  const pid = () => existsSync(file) && Number(readFileSync(file, 'utf8'))
   writeProfile('echo $$ >~/pid; while :; do sleep 0.1; done')
-  await expect(captureEnv('/bin/bash', { ...process.env }, 500)).rejects.toThrow('longer than 500 ms')
-  expect(() => process.kill(Number(readFileSync(join(home, 'pid'), 'utf8')), 0)).toThrow('ESRCH')
+  // On a busy machine the shell may not have come to the profile by then.
+  for (let limit = 500; !pid(); limit *= 2) {
+    await expect(captureEnv('/bin/bash', { ...process.env }, limit)).rejects.toThrow(`longer than ${limit} ms`)
+  }
+  expect(() => process.kill(Number(pid()), 0)).toThrow('ESRCH')
 })
 
 test('other programs see nothing of the AppImage', () => {

@@ -4,7 +4,7 @@ import { SshConnectionError } from './errors.ts'
 import { captureRemoteShellProfile } from './profile.ts'
 import { openRemoteCommand, runRemoteCommand, type RemoteResult, type RemoteRunOptions } from './remote-command.ts'
 import { buildRemoteShellCommand, TERMINAL_MODES, type RemoteShellProfile } from './remote-shell.ts'
-import { SshSessions } from './sessions.ts'
+import { SshSessions, type Session } from './sessions.ts'
 
 /**
  * The handle of one SSH connection, which stays the same when the connection drops and comes back. Hold this and never
@@ -43,7 +43,11 @@ export class SshClientProxy {
 
   /** The person's shell and environment on the host, asked for once a connection. */
   async getRemoteShellProfile(): Promise<RemoteShellProfile> {
-    this.#profile ??= this.#open(captureRemoteShellProfile)
+    const sessions = this.#sessions
+    if (!sessions) throw notAvailable()
+    this.#profile ??= captureRemoteShellProfile((command, timeout) =>
+      sessions.open(session => runRemoteCommand(session, command, { timeout })),
+    )
     return this.#profile
   }
 
@@ -53,8 +57,8 @@ export class SshClientProxy {
     const forget = () => {
       if (this.#sftp === session) this.#sftp = undefined
     }
-    const session = this.#open(openSftp, sftp => closing(sftp).finally(forget))
-    session.catch(forget)
+    const session = this.#open(openSftp)
+    session.then(sftp => sftp.on('close', forget), forget)
     this.#sftp = session
     return session
   }
@@ -65,7 +69,7 @@ export class SshClientProxy {
     options: RemoteRunOptions & { env?: Record<string, string> } = {},
   ): Promise<RemoteResult> {
     const line = buildRemoteShellCommand(await this.getRemoteShellProfile(), command, options.env)
-    return this.#open(client => runRemoteCommand(client, line, options))
+    return this.#open(session => runRemoteCommand(session, line, options))
   }
 
   /** The same in a terminal; the channel carries its input and output. */
@@ -75,25 +79,22 @@ export class SshClientProxy {
   ): Promise<ClientChannel> {
     const line = buildRemoteShellCommand(await this.getRemoteShellProfile(), command, env, { terminal: true })
     const pty = { term: 'xterm-256color', cols, rows, width: 0, height: 0, modes: TERMINAL_MODES }
-    return this.#open(client => openRemoteCommand(client, line, pty), closing)
+    return this.#open(session => openRemoteCommand(session, line, pty))
   }
 
-  async #open<T>(open: (client: Client) => Promise<T>, end?: (opened: T) => Promise<unknown>): Promise<T> {
+  async #open<T>(open: (session: Session) => Promise<T>): Promise<T> {
     if (!this.#sessions) throw notAvailable()
-    return this.#sessions.open(open, end)
+    return this.#sessions.open(open)
   }
 }
 
-async function openSftp(client: Client): Promise<SFTPWrapper> {
-  const session = await new Promise<SFTPWrapper>((resolve, reject) =>
-    client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp))),
+async function openSftp({ client, hold }: Session): Promise<SFTPWrapper> {
+  const sftp = await new Promise<SFTPWrapper>((resolve, reject) =>
+    client.sftp((error, opened) => (error ? reject(error) : resolve(opened))),
   )
+  sftp.once('close', hold())
   // An answer that makes no sense closes the session. Without a listener it would also end the program.
-  return session.on('error', () => {})
-}
-
-function closing(channel: ClientChannel | SFTPWrapper): Promise<void> {
-  return new Promise(resolve => channel.on('close', resolve))
+  return sftp.on('error', () => {})
 }
 
 function notAvailable(): SshConnectionError {

@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -29,7 +38,8 @@ let manager: SshConnectionManager
 let home: string
 
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'tolvan-home-'))
+  // A message that names a file here must not pass for a refused login.
+  home = mkdtempSync(join(tmpdir(), 'tolvan-author-'))
   vi.stubEnv('HOME', home)
   told = []
   manager = new SshConnectionManager(credentials, event => void told.push(event))
@@ -98,7 +108,9 @@ test('a push that the host is lost in fails, and the connection comes back by it
   await until('reconnecting')
   await sshd.start()
   await until('reconnected')
-  expect(types()).toEqual(['connecting', 'connected', 'disconnected', 'reconnecting', 'connecting', 'reconnected'])
+  // Between them, attempts fail while the host is not back yet.
+  expect(types().slice(0, 4)).toEqual(['connecting', 'connected', 'disconnected', 'reconnecting'])
+  expect(types().slice(-2)).toEqual(['connecting', 'reconnected'])
   const sftp = await proxy.getSftp()
   const read = new Promise((resolve, reject) =>
     sftp.readFile(join(work, '.git/HEAD'), (error, data) => (error ? reject(error) : resolve(data.toString()))),
@@ -113,12 +125,13 @@ test('a host that stays away is given up after five attempts', async () => {
   manager.on('connection-event', event => {
     if (event.type === 'reconnecting') setImmediate(() => vi.advanceTimersByTime(event.delayMs))
   })
-  await sshd.stop()
-  await new Promise<void>(resolve =>
+  const givenUp = new Promise<void>(resolve =>
     manager.on('connection-event', event => {
       if (event.type === 'reconnect-failed') resolve()
     }),
   )
+  await sshd.stop()
+  await givenUp
   vi.useRealTimers()
   const waits = told.flatMap(event => (event.type === 'reconnecting' ? [event.delayMs] : []))
   expect(waits).toEqual([1000, 2000, 5000, 10_000, 20_000])
@@ -167,6 +180,8 @@ test('more runs on a host than it allows on one connection', async () => {
   onTestFinished(small.close)
   save({ port: small.port, private_key_path: small.keyFile })
   const host = await manager.connect('box')
+  // What is saved now counts from the next `connect` on.
+  save({ port: 1 })
   const size = { cols: 80, rows: 24 }
   const terminals = await Promise.all(Array.from({ length: 7 }, () => host.openTerminal('read line', size)))
   await host.getSftp()
@@ -186,7 +201,7 @@ test('a connection that is closed while it opens is nobody’s, and the next one
   const proxy = await manager.connect('box')
   await refused
   expect(proxy.isConnected).toBe(true)
-  expect(sshd.connections()).toBe(1)
+  await eventually(() => expect(sshd.connections()).toBe(1))
 })
 
 test('a host that hangs up before the login fails the attempt', async () => {
@@ -238,4 +253,8 @@ test('a new host is noted, and refused once it shows another key', async () => {
   })
   appendFileSync(knownHosts, `@revoked * ${keyOf('ed25519')}\n`)
   await expect(manager.connect('box')).rejects.toThrow('is marked as revoked')
+
+  rmSync(knownHosts)
+  symlinkSync('/no/such/folder/known_hosts', knownHosts)
+  await manager.connect('box')
 })

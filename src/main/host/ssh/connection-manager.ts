@@ -186,7 +186,8 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     }
     log.info('SshConnectionManager: connection ready', { connectionId: id })
     if (proxy.isConnected) proxy.client.end()
-    proxy.update(client, async () => connectSsh(await getOptions()))
+    // Not by the saved settings, which may name another host by then.
+    proxy.update(client, () => connectSsh(options))
     // Everything that runs on the host needs it.
     proxy.getRemoteShellProfile().catch((error: Error) => {
       log.warn('SshConnectionManager: remote shell profile capture failed', { connectionId: id, error: error.message })

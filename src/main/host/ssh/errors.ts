@@ -13,6 +13,7 @@ export class SshConnectionError extends Error {
 
 /** Tells by the client's own word for the kind of failure first: a host may well be called "auth.example". */
 export function classifyError(error: Error & { level?: string }): SshAuthError | SshTimeoutError | SshConnectionError {
+  if (error instanceof SshConnectionError) return error
   const message = error.message.toLowerCase()
   const isAuth =
     error.level === undefined || error.level === 'agent'

@@ -3,6 +3,9 @@ import { mkdir, open, readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 
+import { log } from '../../core/log/index.ts'
+import { SshConnectionError } from './errors.ts'
+
 /** All that the client speaks, in its order. */
 const HOST_KEY_ALGORITHMS = [
   'ssh-ed25519',
@@ -54,17 +57,20 @@ export class KnownHost {
     const type = blob.subarray(4, 4 + blob.readUInt32BE()).toString()
     const key = blob.toString('base64')
     if (this.#keys.some(listed => listed.revoked && listed.key === key)) {
-      throw new Error(`The host key of ${this.#name} is marked as revoked in ${this.#file}.`)
+      throw new SshConnectionError(`The host key of ${this.#name} is marked as revoked in ${this.#file}.`)
     }
     const valid = this.#keys.filter(listed => !listed.revoked)
     if (valid.some(listed => listed.key === key)) return
     if (valid.length > 0) {
-      throw new Error(
+      throw new SshConnectionError(
         `The host key of ${this.#name} is not the one in ${this.#file}. Somebody may be listening in, or the host was ` +
           `set up anew. If you trust it, remove the old key with: ssh-keygen -R '${this.#name}'`,
       )
     }
-    await this.#note(`${this.#name} ${type} ${key}\n`)
+    await this.#note(`${this.#name} ${type} ${key}\n`).catch((error: Error) => {
+      // Some people have a file that nobody may write to. OpenSSH connects then too.
+      log.warn('KnownHost: the key of a new host could not be noted', { host: this.#name, error: error.message })
+    })
   }
 
   async #note(line: string): Promise<void> {

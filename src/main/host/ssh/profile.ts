@@ -1,41 +1,35 @@
-import type { Client } from 'ssh2'
-
 import { parseEnvOutput, PRINT_ENV_COMMAND, SHELL_ENV_CAPTURE_GUARD } from '../shell-env/index.ts'
-import { runRemoteCommand, type RemoteResult } from './remote-command.ts'
+import type { RemoteResult } from './remote-command.ts'
 import {
   buildRemoteShellProcessEnvPrefix,
   normalizeRemoteShell,
   quoteShellArg,
   remoteShellEnvCaptureFlag,
+  type RemoteCommand,
   type RemoteShellProfile,
 } from './remote-shell.ts'
 
 const SHELL_TIMEOUT_MS = 3000
 const CAPTURE_TIMEOUT_MS = 5000
 
-/** Runs a line as it is, in the host's own shell and without the person's environment. */
-async function execRaw(client: Client, line: string, timeout: number): Promise<RemoteResult> {
-  const result = await runRemoteCommand(client, { line, input: '' }, { timeout })
-  if (result.exitCode || result.signal) throw new Error(result.stderr || `Process exited with code ${result.exitCode}`)
-  return result
-}
+type Run = (command: RemoteCommand, timeout: number) => Promise<RemoteResult>
 
 /**
  * Asks the host for the person's login shell and for the environment that it builds. Programs that version managers
  * install are found only there. Never fails: a host that answers nothing gets the plain `sh`.
  */
-export async function captureRemoteShellProfile(client: Client): Promise<RemoteShellProfile> {
-  const shell = await execRaw(client, 'printf %s "$SHELL"', SHELL_TIMEOUT_MS).then(
-    ({ stdout }) => normalizeRemoteShell(stdout),
-    () => normalizeRemoteShell(''),
-  )
+export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellProfile> {
+  /** Runs a line as it is, in the host's own shell and without the person's environment. */
+  const ask = async (line: string, timeout: number): Promise<string> => {
+    const { stdout, stderr, exitCode, signal } = await run({ line, input: '' }, timeout)
+    if (exitCode || signal) throw new Error(stderr || `Process exited with code ${exitCode}`)
+    return stdout
+  }
+  const shell = normalizeRemoteShell(await ask('printf %s "$SHELL"', SHELL_TIMEOUT_MS).catch(() => ''))
   const guard = buildRemoteShellProcessEnvPrefix(SHELL_ENV_CAPTURE_GUARD)
   const capture = `${guard}${quoteShellArg(shell)} ${remoteShellEnvCaptureFlag(shell)} ${quoteShellArg(PRINT_ENV_COMMAND)} </dev/null`
-  const env = await execRaw(client, capture, CAPTURE_TIMEOUT_MS)
-    .catch(() => execRaw(client, 'env', CAPTURE_TIMEOUT_MS))
-    .then(
-      ({ stdout }) => parseEnvOutput(stdout),
-      () => ({}),
-    )
-  return { shell, env }
+  const env = await ask(capture, CAPTURE_TIMEOUT_MS)
+    .catch(() => ask('env', CAPTURE_TIMEOUT_MS))
+    .catch(() => '')
+  return { shell, env: parseEnvOutput(env) }
 }

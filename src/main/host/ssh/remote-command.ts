@@ -1,7 +1,8 @@
-import type { Client, ClientChannel, PseudoTtyOptions } from 'ssh2'
+import type { ClientChannel, PseudoTtyOptions } from 'ssh2'
 
 import { SshConnectionError, SshTimeoutError } from './errors.ts'
 import type { RemoteCommand } from './remote-shell.ts'
+import type { Session } from './sessions.ts'
 
 export interface RemoteRunOptions {
   /** Milliseconds after which the command is ended and the call fails; none means no limit. */
@@ -31,16 +32,20 @@ export class RemoteCommandTimeoutError extends SshTimeoutError {
 }
 
 export function openRemoteCommand(
-  client: Client,
+  { client, hold }: Session,
   command: RemoteCommand,
   pty?: PseudoTtyOptions,
 ): Promise<ClientChannel> {
   return new Promise((resolve, reject) => {
+    const release = hold()
     client.exec(command.line, pty ? { pty } : {}, (error, channel) => {
       if (error) {
+        release()
         reject(error)
         return
       }
+      // The host closes it when the program has ended, which may be long after nobody waits for it any more.
+      channel.once('close', release)
       channel.write(command.input)
       resolve(channel)
     })
@@ -49,11 +54,12 @@ export function openRemoteCommand(
 
 /** Runs one command to its end. When the connection is lost meanwhile it fails, as nobody knows how it ended. */
 export async function runRemoteCommand(
-  client: Client,
+  session: Session,
   command: RemoteCommand,
   { timeout, signal, onStdout }: RemoteRunOptions = {},
 ): Promise<RemoteResult> {
   signal?.throwIfAborted()
+  const { client } = session
   let stdout = ''
   let stderr = ''
 
@@ -68,13 +74,14 @@ export async function runRemoteCommand(
   try {
     return await new Promise<RemoteResult>((resolve, reject) => {
       const run = async () => {
-        const channel = await openRemoteCommand(client, command)
+        const channel = await openRemoteCommand(session, command)
         const stop = () => {
           // OpenSSH passes it on, but not to root's commands: those end when they next write.
           channel.signal('TERM')
           channel.close()
         }
         if (interruption.signal.aborted) {
+          channel.resume()
           stop()
           return
         }

@@ -9,6 +9,13 @@ const IDLE_MS = 60_000
 /** How long to hope that another session ends, when the host allows no further connection. */
 const PATIENCE_MS = 10_000
 
+/** Room for one command, terminal or file transfer. */
+export interface Session {
+  client: Client
+  /** Keeps the room taken until what it gives is called, also after the work that got the session has settled. */
+  hold: () => () => void
+}
+
 interface Line {
   client: Client
   sessions: number
@@ -34,21 +41,29 @@ export class SshSessions {
     this.#connectMore = connectMore
   }
 
-  /** The session counts until `open` has settled, or, where there is an `end`, until that has. */
-  async open<T>(open: (client: Client) => Promise<T>, end?: (opened: T) => Promise<unknown>): Promise<T> {
+  async open<T>(open: (session: Session) => Promise<T>): Promise<T> {
     const { line, position, isFirst } = await this.#enter()
+    let holders = 0
+    const release = () => {
+      if (--holders === 0) this.#leave(line)
+    }
+    const hold = () => {
+      holders++
+      return release
+    }
+    const settled = hold()
     try {
-      const opened = await open(line.client)
-      if (!end) this.#leave(line)
-      else void end(opened).finally(() => this.#leave(line))
-      return opened
+      return await open({ client: line.client, hold })
     } catch (error) {
-      this.#leave(line)
       // A host that refuses even the first session of a connection has no room anywhere.
       if (!isRefusal(error) || isFirst) throw error
-      line.limit = Math.min(line.limit, position - 1)
-      return this.open(open, end)
+      // Right after a session has ended, the host may still count it. It has noticed by the next try.
+      if (position === 1) line.isFresh = true
+      else line.limit = Math.min(line.limit, position - 1)
+    } finally {
+      settled()
     }
+    return this.open(open)
   }
 
   /** The first connection is its owner's to end. */
