@@ -1,6 +1,6 @@
 import { Combobox as BaseCombobox } from '@base-ui/react/combobox'
 import { Check, ChevronDown, X } from 'lucide-react'
-import { useRef, type ComponentProps, type ReactNode, type Ref, type RefObject } from 'react'
+import { useRef, type ComponentProps, type KeyboardEvent, type ReactNode, type Ref, type RefObject } from 'react'
 
 import { cn } from './cn.ts'
 import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from './input-group.tsx'
@@ -44,6 +44,12 @@ export function ComboboxClear({ className, ...props }: PartProps<typeof BaseComb
   )
 }
 
+/** Escape closes the list, and then whatever lies around the field. It must not undo the choice, as it would by itself. */
+function keepChoice(event: KeyboardEvent<HTMLElement> & { preventBaseUIHandler?: () => void }) {
+  const isListOpen = event.currentTarget.getAttribute('aria-expanded') === 'true'
+  if (event.key === 'Escape' && !isListOpen) event.preventBaseUIHandler?.()
+}
+
 export interface ComboboxInputProps extends PartProps<typeof BaseCombobox.Input> {
   showTrigger?: boolean
   showClear?: boolean
@@ -67,7 +73,12 @@ export function ComboboxInput({
     // The popup takes its place and width from the whole group.
     <BaseCombobox.InputGroup render={<InputGroup className={className} />}>
       {leftAddon && <InputGroupAddon align="inline-start">{leftAddon}</InputGroupAddon>}
-      <BaseCombobox.Input ref={inputRef} render={<InputGroupInput disabled={disabled} />} {...props} />
+      <BaseCombobox.Input
+        ref={inputRef}
+        render={<InputGroupInput disabled={disabled} />}
+        onKeyDown={keepChoice}
+        {...props}
+      />
       <InputGroupAddon align="inline-end">
         {rightAddon}
         {showTrigger && (
@@ -227,6 +238,7 @@ export function ComboboxChipsInput({ className, ...props }: PartProps<typeof Bas
     <BaseCombobox.Input
       data-slot="combobox-chip-input"
       className={cn('h-6 min-w-16 flex-1 bg-transparent px-1 outline-none', className)}
+      onKeyDown={keepChoice}
       {...props}
     />
   )

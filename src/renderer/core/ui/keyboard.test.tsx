@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 
 import { KeyboardBindingsContext, type KeyboardBindings } from '../shortcuts/index.ts'
-import { ConfirmButton, Input, SplitButton, Switch } from './index.ts'
+import { Combobox, ComboboxInput, ConfirmButton, Input, SplitButton, Switch } from './index.ts'
 
 afterEach(cleanup)
 
@@ -56,6 +56,19 @@ test('Escape leaves a field, unless the caller wants its keys', () => {
     fireEvent.keyDown(field, { key: 'Escape' })
     expect(document.activeElement === field).toBe(stays)
   }
+})
+
+test('Escape leaves what was chosen from a list', () => {
+  const change = vi.fn()
+  render(
+    <Combobox items={['main', 'next']} defaultValue="main" onValueChange={change}>
+      <ComboboxInput aria-label="Branch" />
+    </Combobox>,
+  )
+  const field = screen.getByRole<HTMLInputElement>('combobox', { name: 'Branch' })
+  field.focus()
+  fireEvent.keyDown(field, { key: 'Escape' })
+  expect([field.value, change.mock.calls]).toEqual(['main', []])
 })
 
 test('a switch flips on Space and Enter, and never on a chord', () => {
