@@ -287,7 +287,13 @@ export function Pickers() {
         </ComboboxChips>
         <ComboboxContent anchor={anchor}>
           <ComboboxEmpty>No branch has this name</ComboboxEmpty>
-          <ComboboxList>{(branch: string) => <ComboboxItem key={branch} value={branch}>{branch}</ComboboxItem>}</ComboboxList>
+          <ComboboxList>
+            {(branch: string) => (
+              <ComboboxItem key={branch} value={branch}>
+                {branch}
+              </ComboboxItem>
+            )}
+          </ComboboxList>
         </ComboboxContent>
       </Combobox>
     </Section>

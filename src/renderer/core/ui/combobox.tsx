@@ -203,7 +203,7 @@ export function ComboboxChips({ className, ...props }: PartProps<typeof BaseComb
       data-slot="combobox-chips"
       className={cn(
         FIELD,
-        'flex min-h-9 w-full flex-wrap items-center gap-1 px-2 py-1 focus-within:border-accent focus-within:inset-ring focus-within:inset-ring-accent has-aria-invalid:border-destructive has-aria-invalid:inset-ring has-aria-invalid:inset-ring-destructive',
+        'flex min-h-9 w-full flex-wrap items-center gap-1 px-2 py-1 focus-within:border-accent focus-within:inset-ring focus-within:inset-ring-accent has-aria-invalid:border-destructive has-aria-invalid:inset-ring has-aria-invalid:inset-ring-destructive has-aria-invalid:focus-within:inset-ring-2',
         className,
       )}
       {...props}

@@ -17,6 +17,7 @@ export function InputGroup({ className, ...props }: ComponentProps<'div'>) {
         'has-[>[data-align=inline-end]]:[&>input]:pr-2 has-[>[data-align=inline-start]]:[&>input]:pl-2',
         'has-[[data-slot=input-group-control]:focus-visible]:border-accent has-[[data-slot=input-group-control]:focus-visible]:inset-ring has-[[data-slot=input-group-control]:focus-visible]:inset-ring-accent',
         'has-[[data-slot][aria-invalid=true]]:border-destructive has-[[data-slot][aria-invalid=true]]:inset-ring has-[[data-slot][aria-invalid=true]]:inset-ring-destructive',
+        'has-[[data-slot=input-group-control][aria-invalid=true]:focus-visible]:inset-ring-2',
         className,
       )}
       {...props}
@@ -91,7 +92,7 @@ export function InputGroupInput({ className, ...props }: InputProps) {
     <Input
       data-slot="input-group-control"
       className={cn(
-        'h-full flex-1 rounded-none border-0 bg-transparent inset-ring-0 focus-visible:inset-ring-0 aria-invalid:inset-ring-0',
+        'h-full flex-1 rounded-none border-0 bg-transparent inset-ring-0 focus-visible:inset-ring-0 aria-invalid:inset-ring-0 aria-invalid:focus-visible:inset-ring-0',
         className,
       )}
       {...props}

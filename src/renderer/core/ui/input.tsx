@@ -8,7 +8,9 @@ import type { PartProps } from './part.ts'
 export const FIELD =
   'rounded-control border border-border-control bg-control outline-none transition-colors aria-invalid:border-destructive aria-invalid:inset-ring aria-invalid:inset-ring-destructive'
 
-export const FIELD_FOCUS = 'focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent'
+/** A field that is invalid stays red, and then shows the focus by a thicker ring. */
+export const FIELD_FOCUS =
+  'focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent aria-invalid:focus-visible:inset-ring-2'
 
 /** A field that opens a list to choose from. */
 export const PICKER = cn(

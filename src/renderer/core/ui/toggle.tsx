@@ -102,7 +102,8 @@ export function ToggleGroupItem({ variant = 'default', size = 'default', classNa
       className={cn(
         toggleVariants(look),
         'min-h-0 border-0 focus-visible:-outline-offset-2 in-data-horizontal:h-full',
-        group.spacing === 0 && 'rounded-none px-2',
+        group.spacing === 0 &&
+          'rounded-none px-2 in-data-horizontal:first:rounded-l-control in-data-horizontal:last:rounded-r-control in-data-vertical:first:rounded-t-control in-data-vertical:last:rounded-b-control',
         className,
       )}
       {...props}
