@@ -9,8 +9,10 @@ import type {
 } from '../../../shared/tasks.ts'
 import { createConversation } from '../../agents/conversations/index.ts'
 import { db, first, NOW, run, transaction } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import { withTimeout } from '../lifecycle/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
 import { mapTaskRowToTask, taskEvents, taskManager, taskRemovals } from '../tasks/index.ts'
 import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
@@ -20,6 +22,12 @@ type Creation = Result<{ task: Task; warning?: CreateTaskWarning }, CreateTaskEr
 
 /** Tasks that were asked for and are not stored yet. */
 const expected = new Set<string>()
+
+/**
+ * The window shows a new task when its creation is answered, but a remote can be out of reach and a hook can run for
+ * minutes. What fails later is logged, and shows in a branch that is still to be published.
+ */
+const PUBLISH_PATIENCE_MS = 10_000
 
 const DELETED = { type: 'provision-failed', message: 'The task was deleted' } as const
 
@@ -72,7 +80,8 @@ async function createPlannedTask(
   await startInitialConversation(task, params.initialConversation)
   telemetryService.capture('task_created', { ...describeCreation(params), ...ids })
   recordLinkedIssue(task)
-  return ok({ task, warning: await publishing })
+  const warning = await withTimeout(Promise.resolve(publishing), PUBLISH_PATIENCE_MS).catch(() => undefined)
+  return ok({ task, warning })
 }
 
 function storeTask(params: CreateTaskParams, { sourceBranch, taskBranch }: BranchPlan): Task {
@@ -124,7 +133,9 @@ async function publishBranch(
 ): Promise<CreateTaskWarning | undefined> {
   if (remote === undefined) return undefined
   const result = await repository.publishBranch(branch, remote)
-  return result.success ? undefined : { type: 'branch-publish-failed', branch, remote, error: result.error }
+  if (result.success) return undefined
+  log.warn('Failed to publish the branch of a new task', { branch, remote, ...result.error })
+  return { type: 'branch-publish-failed', branch, remote, error: result.error }
 }
 
 async function startInitialConversation(

@@ -90,7 +90,7 @@ test('a new task has a branch, a folder and an agent, and is live at once', asyn
   expect(result).toMatchObject({ success: true, data: { task: { id: 'login', status: 'in_progress', taskBranch } } })
   expect(result).not.toHaveProperty('data.warning.type')
   const [, branch = ''] = branches()
-  expect(branches(remote)).toContain(branch)
+  await vi.waitFor(() => expect(branches(remote)).toContain(branch), 30_000)
   expect(all(db.selectFrom('conversations').select(['task_id', 'is_initial_conversation', 'config']))).toEqual([
     { task_id: 'login', is_initial_conversation: 1, config: '{"autoApprove":true}' },
   ])
@@ -136,6 +136,7 @@ test('a task whose branch cannot be made leaves nothing, and the work of others 
 })
 
 test('a task is created although its branch cannot be published', async () => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
   repository.git('remote', 'add', 'origin', join(root, 'gone'))
   const strategy = { kind: 'new-branch', taskBranch: 'fix', pushBranch: true } as const
   const warning = { type: 'branch-publish-failed', remote: 'origin', error: { type: 'no_remote' } }
