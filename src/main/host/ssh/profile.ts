@@ -28,8 +28,8 @@ export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellPr
   const shell = normalizeRemoteShell(await ask('printf %s "$SHELL"', SHELL_TIMEOUT_MS).catch(() => ''))
   const guard = buildRemoteShellProcessEnvPrefix(SHELL_ENV_CAPTURE_GUARD)
   const capture = `${guard}${quoteShellArg(shell)} ${remoteShellEnvCaptureFlag(shell)} ${quoteShellArg(PRINT_ENV_COMMAND)} </dev/null`
-  const env = await ask(capture, CAPTURE_TIMEOUT_MS)
-    .catch(() => ask('env', CAPTURE_TIMEOUT_MS))
-    .catch(() => '')
+  // Each command runs in a login shell of its own, so without an answer nothing is laid over what that one builds: the
+  // host's plain path would hide the person's programs.
+  const env = await ask(capture, CAPTURE_TIMEOUT_MS).catch(() => '')
   return { shell, env: parseEnvOutput(env) }
 }

@@ -59,6 +59,17 @@ test('a text is run whole or not at all', async () => {
   writeFileSync(profile, before)
 })
 
+test('the person’s programs are found on a host that did not tell its environment in time', async () => {
+  const profile = join(sshd.home, '.bash_profile')
+  const before = readFileSync(profile)
+  // Only the shell that is asked for the environment is interactive.
+  writeFileSync(profile, 'case $- in *i*) exit 1;; esac; PATH=~/bin:$PATH')
+  const late = new SshClientProxy()
+  await connectTestHost(sshd, late)
+  expect((await late.exec('echo "$PATH"')).stdout).toContain(`${sshd.home}/bin:`)
+  writeFileSync(profile, before)
+})
+
 async function textOf(channel: ClientChannel): Promise<string> {
   let text = ''
   channel.on('data', (chunk: Buffer) => (text += chunk.toString()))
