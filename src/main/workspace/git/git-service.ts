@@ -38,7 +38,7 @@ import * as history from './history.ts'
 import { readImage } from './images.ts'
 import { fetchPullRequestHead } from './pull-request-head.ts'
 import * as remotes from './remotes.ts'
-import { asRevision, createGitRunner, type GitRunner } from './runner.ts'
+import { asRevision, createGitRunner, unattended, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
 import { mergeChanges, readFullStatus, TooManyFilesChangedError } from './status.ts'
 
@@ -208,8 +208,10 @@ export class GitService {
 
   // Fetch, push and pull
 
-  async fetch(remote?: string): Promise<Result<undefined, FetchError>> {
-    const result = await transfers.fetchRemote(this.#git, this.#authGit, remote)
+  /** `isAsked` is false when the program does it by itself. */
+  async fetch(remote?: string, { isAsked = true } = {}): Promise<Result<undefined, FetchError>> {
+    const authGit = isAsked ? this.#authGit : unattended(this.#authGit)
+    const result = await transfers.fetchRemote(this.#git, authGit, remote)
     if (result.success) this.#silentRemotes.clear()
     return result
   }
@@ -297,7 +299,7 @@ export class GitService {
     if (known !== undefined) return known
     // Every branch list needs it: the remote is asked once.
     if (!this.#silentRemotes.has(remote)) {
-      const answer = await remotes.askDefaultBranch(this.#authGit, remote).catch(() => undefined)
+      const answer = await remotes.askDefaultBranch(unattended(this.#authGit), remote).catch(() => undefined)
       if (answer === undefined) this.#silentRemotes.add(remote)
       else this.#defaultBranches.set(remote, answer)
     }

@@ -16,6 +16,11 @@ export function createGitRunner(ctx: IExecutionContext): GitRunner {
   return (args, options) => ctx.exec('git', args, { ...options, env: { ...ENVIRONMENT, ...options?.env } })
 }
 
+/** For what nobody has asked for: it opens no window either in which somebody has to type a password. */
+export function unattended(git: GitRunner): GitRunner {
+  return (args, options) => git(args, { ...options, env: { ...options?.env, GIT_ASKPASS: '' } })
+}
+
 /**
  * Starts git itself where its output is bytes or where it has to be spoken to. Like every git here it has no terminal,
  * at which it could ask for a password when it has to fetch what is missing.

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import type { GitRemote } from '../../../shared/git.ts'
-import { ok, type Result } from '../../../shared/result.ts'
+import { ok } from '../../../shared/result.ts'
+import type { GitService } from '../git/index.ts'
 import { GitFetchService } from './fetch-service.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -10,7 +11,7 @@ afterEach(() => void vi.useRealTimers())
 const MINUTE = 60_000
 
 function serviceFor(urls: string[], hasToken = false) {
-  const fetch = vi.fn<() => Promise<Result<undefined, never>>>(() => Promise.resolve(ok()))
+  const fetch = vi.fn<GitService['fetch']>(() => Promise.resolve(ok()))
   const remotes: GitRemote[] = urls.map((url, i) => ({ name: `remote-${i}`, url }))
   const git = { fetch, getRemotes: () => Promise.resolve(remotes) }
   return { fetch, service: new GitFetchService(git, () => Promise.resolve(hasToken)) }
@@ -29,9 +30,10 @@ test.each([
   const { fetch, service } = serviceFor(urls, hasToken)
   service.start()
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
-  expect(fetch).toHaveBeenCalledTimes(isFetched ? 2 : 0)
+  const unasked = [undefined, { isAsked: false }]
+  expect(fetch.mock.calls).toEqual(isFetched ? [unasked, unasked] : [])
   await service.fetch()
-  expect(fetch).toHaveBeenCalledTimes(isFetched ? 3 : 1)
+  expect(fetch).toHaveBeenLastCalledWith(undefined, { isAsked: true })
   service.stop()
   await service.fetch()
   expect(vi.getTimerCount()).toBe(0)

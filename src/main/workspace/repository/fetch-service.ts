@@ -34,7 +34,7 @@ export class GitFetchService {
   /** Fetches at once; the next fetch in the background then has its full time. */
   fetch(): Promise<FetchResult> {
     if (this.#timer) this.#arm()
-    return this.#share()
+    return this.#share({ isAsked: true })
   }
 
   #arm(): void {
@@ -43,13 +43,13 @@ export class GitFetchService {
   }
 
   async #fetchInBackground(): Promise<void> {
-    if (await this.#asksNothing().catch(() => false)) await this.#share()
+    if (await this.#asksNothing().catch(() => false)) await this.#share({ isAsked: false })
   }
 
   /** Whoever asks while a fetch runs gets its answer. */
-  #share(): Promise<FetchResult> {
+  #share(options: { isAsked: boolean }): Promise<FetchResult> {
     this.#inFlight ??= this.#git
-      .fetch()
+      .fetch(undefined, options)
       .catch((error: unknown) => {
         log.warn('GitFetchService: fetch threw unexpectedly', { error: String(error) })
         return err({ type: 'error' as const, message: String(error) })
