@@ -108,6 +108,11 @@ test('a push says what the remote had against it', async () => {
   expect(await git.push()).toMatchObject({ success: true })
   expect(repository.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/feature/x')
   expect(await git.push()).toEqual({ success: true, data: { output: 'Everything up-to-date' } })
+  // So it is when it follows a branch here.
+  repository.git('checkout', '-q', '-b', 'on-top', '--track', 'feature/x')
+  expect(await git.push()).toMatchObject({ success: true })
+  expect(repository.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/on-top')
+  repository.git('checkout', '-q', 'feature/x')
 
   repository.commit('more')
   remote.hook('pre-receive', 'echo "no pushes on Friday"; exit 1')

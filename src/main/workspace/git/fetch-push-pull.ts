@@ -69,7 +69,9 @@ export async function push(
   try {
     const branch = (await git(['branch', '--show-current'])).stdout.trim()
     const configured = await git(['config', '--get', `branch.${branch}.remote`]).catch(() => ({ stdout: '' }))
-    const remote = configured.stdout.trim() || preferredRemote?.trim() || DEFAULT_REMOTE_NAME
+    // A branch that follows another one here has "." for a remote, and would be published to itself.
+    const remotes = [configured.stdout.trim(), preferredRemote?.trim()]
+    const remote = remotes.find(name => name && name !== '.') ?? DEFAULT_REMOTE_NAME
     return ok(report(await pushWithUpstream(git, authGit, remote, branch)))
   } catch (error) {
     return err({ type: 'error', message: failureText(error) })
