@@ -53,6 +53,7 @@ test.each([
   ['hermes', 'Overwrite a.ts? [Y/n]', 'permission_prompt'],
   ['claude', '✔ Tests', 'stop'],
   ['claude', '? for shortcuts\n\nBash command\n  rm -rf build\nDo you want to proceed?\n❯ 1. Yes', 'permission_prompt'],
+  ['claude', 'All good now.\n❯ \n  auto mode on (shift+tab to cycle)', 'idle_prompt'],
   ['codex', '› \n\n  ? for shortcuts', 'idle_prompt'],
   ['constructor', 'Add a follow-up', 'idle_prompt'],
 ])('%s: %j says %s', (agent, output, verdict) => {
@@ -67,9 +68,9 @@ test('what a terminal program draws is understood, however it is cut', () => {
   const screen =
     '\x1b]0;⠋ working\x07\x1b[?25l\x1b[2J\x1b[1;1H\x1b[38;5;208m● Bash\x1b[0m(rm -rf build)\r\n' +
     '\x1b]8;;https://example.com\x1b\\help\x1b]8;;\x1b\\\r\n' +
-    '\x1b[1mDo\x1b[1Cyou\x1b[Cwant to \x1b[4mpro\x1b[24mceed?\x1b[0m\r\n❯ 1. Yes  \x1b[2m2. No, and tell it what to do\x1b[22m\x07'
+    '\x1b[1mDo\x1b[1Cyou\x1b[8Gwant to \x1b[4mpro\x1b[24mceed?\x1b[0m\x1b[5;1H❯ 1. Yes  \x1b[2m2. No, and tell it what to do\x1b[22m\x07'
   expect(stripAnsi(screen)).toBe(
-    '● Bash(rm -rf build)\nhelp\nDo you want to proceed?\n❯ 1. Yes  2. No, and tell it what to do\x07',
+    '\n● Bash(rm -rf build)\nhelp\nDo you want to proceed?\n❯ 1. Yes  2. No, and tell it what to do\x07',
   )
   for (let length = 1; length < 40; length++) expect(classify('copilot', screen, length)).toBe('permission_prompt')
 })

@@ -228,7 +228,7 @@ export const createGenericClassifier = classifierOf(
   IDLE,
   idle(/Add a follow-up/i),
   // Claude Code and Codex.
-  idle(/\? for shortcuts/i),
+  idle(/\? for shortcuts|shift\+tab to cycle/i),
   SIGN_IN,
   signIn(/API key accepted|API key valid/i),
   QUESTION,

@@ -9,13 +9,17 @@ const CONTROL_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[()][0-9A-Z]|[=>78])/g
 const SYSTEM_COMMAND = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g
 /** Many agents move the cursor on instead of printing blanks. */
 // oxlint-disable-next-line no-control-regex
-const CURSOR_FORWARD = /\x1b\[\d*C/g
+const TO_COLUMN = /\x1b\[\d*[CG]/g
+/** And to another line instead of breaking this one. */
+// oxlint-disable-next-line no-control-regex
+const TO_LINE = /\x1b\[[\d;]*[ABHd]/g
 const BLANK = new RegExp(`^(?:\\s|${CONTROL_SEQUENCE.source}|${SYSTEM_COMMAND.source})*$`)
 
 /** The readable part of a terminal's output. Rarer sequences stay in the text. */
 export function stripAnsi(text: string): string {
   return text
-    .replace(CURSOR_FORWARD, ' ')
+    .replace(TO_COLUMN, ' ')
+    .replace(TO_LINE, '\n')
     .replace(CONTROL_SEQUENCE, '')
     .replaceAll('\r', '')
     .replace(SYSTEM_COMMAND, '')
