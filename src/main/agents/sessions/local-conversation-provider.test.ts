@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 
 import { freshDatabase } from '../../core/db/testing.ts'
 import { providerOverrideSettings } from '../../core/settings/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { eventually, TestWindow } from '../pty/testing.ts'
 import type { AgentSupport } from './agent-support.ts'
@@ -128,7 +129,10 @@ describe('agents on this machine', () => {
   })
 
   test('can be started anew while the old program still takes its leave', async () => {
-    agentDoes(`trap 'sleep 0.3; echo late; exit' HUP; echo '(up)'; while :; do sleep 0.05; done`)
+    const news = vi.spyOn(telemetryService, 'capture')
+    agentDoes(
+      `trap 'until [ -e go ]; do sleep 0.05; done; echo late; exit' HUP; echo '(up)'; while :; do sleep 0.05; done`,
+    )
     await provider.startSession(testConversation('c'))
     await eventually(() => expect(output('c')).toContain('(up)'))
     const stopped = provider.stopSession('c')
@@ -136,10 +140,13 @@ describe('agents on this machine', () => {
     await stopped
     const session = support.registry.get('p:t:c')
     expect(session).toBeDefined()
+    writeFileSync(join(folder, 'task/go'), '')
+    await eventually(() => expect(news).toHaveBeenCalledWith('agent_run_finished', expect.anything()))
     await eventually(() => expect(output('c').split('(up)')).toHaveLength(3))
     expect(output('c')).not.toContain('late')
     expect(exits()).toEqual([])
-    expect(runs()).toHaveLength(2)
+    expect(support.registry.get('p:t:c')).toBe(session)
+    news.mockRestore()
   })
 
   test('leave a project’s own list of MCP servers alone', async () => {
@@ -171,10 +178,15 @@ describe('agents on this machine', () => {
     await provider.startSession(testConversation('a'), undefined, true)
     expect(classified).toEqual([])
     hookServer.token = 'after a restart'
-    await provider.startSession(testConversation('b'), undefined, true)
+    await provider.startSession(testConversation('b'), { cols: 200, rows: 30 }, true)
     expect(classified).toEqual(['b'])
     await eventually(() => expect(output('b').match(/ -v\]/g)?.length).toBeGreaterThan(1))
     expect(runs()).toHaveLength(2)
+
+    const stopped = provider.stopSession('a')
+    await provider.startSession(testConversation('a'), undefined, true)
+    await stopped
+    await eventually(() => expect(runs()[2]).toContain('[--resume][a]'))
 
     await provider.destroyAll()
     expect(spawnSync('tmux', ['list-sessions']).status).toBe(1)

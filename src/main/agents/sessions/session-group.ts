@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
 import type { PtyExitInfo } from '../../../shared/events.ts'
+import { createTurns } from '../../core/turns/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IPtySession, PtySessionRegistry, TerminalSize } from '../pty/index.ts'
 import { killTmuxSession, makeTmuxSessionName } from './tmux.ts'
@@ -45,6 +46,8 @@ export class SessionGroup<Run> {
   readonly #starts = new Map<string, { cancel: AbortController; done: Promise<void> }>()
   /** All that was started and not stopped: tmux may still run it. */
   readonly #known = new Set<string>()
+  /** A start waits until what had the same id before has ended: they share a tmux session, too. */
+  readonly #inTurn = createTurns()
 
   constructor(options: Options<Run>) {
     this.#options = options
@@ -59,11 +62,12 @@ export class SessionGroup<Run> {
 
   async stop(sessionId: string): Promise<void> {
     this.#known.delete(sessionId)
-    await this.#end(sessionId)
-    const { registry, tmux } = this.#options
-    // The output that was kept of a program that has ended is of no use any more.
-    if (!registry.get(sessionId)) registry.unregister(sessionId)
-    if (tmux) await killTmuxSession(tmux, makeTmuxSessionName(sessionId))
+    await this.#end(sessionId, async () => {
+      const { registry, tmux } = this.#options
+      // The output that was kept of a program that has ended is of no use any more.
+      if (!registry.get(sessionId)) registry.unregister(sessionId)
+      if (tmux) await killTmuxSession(tmux, makeTmuxSessionName(sessionId))
+    })
   }
 
   /** Ends the programs, or leaves them to tmux. */
@@ -87,6 +91,7 @@ export class SessionGroup<Run> {
   }
 
   async #open(sessionId: string, run: Run, wait: number, signal: AbortSignal): Promise<void> {
+    await this.#inTurn(sessionId, async () => {})
     if (wait > 0) await delay(wait, undefined, { signal }).catch(() => {})
     if (signal.aborted) return
     const session = await this.#options.open(sessionId, run, signal)
@@ -124,18 +129,19 @@ export class SessionGroup<Run> {
   }
 
   /** Ends the program, or its start, so that it does not come back. */
-  async #end(sessionId: string): Promise<void> {
+  async #end(sessionId: string, afterwards?: () => Promise<void>): Promise<void> {
     const start = this.#starts.get(sessionId)
     this.#starts.delete(sessionId)
     start?.cancel.abort()
     const session = this.#live.get(sessionId)
     this.#live.delete(sessionId)
-    if (session) {
-      const killed = this.#kill(session)
-      this.#options.registry.unregister(sessionId)
+    const killed = session && this.#kill(session)
+    if (session) this.#options.registry.unregister(sessionId)
+    await this.#inTurn(sessionId, async () => {
       await killed
-    }
-    await soon(start?.done.catch(() => {}))
+      await soon(start?.done.catch(() => {}))
+      await afterwards?.()
+    })
   }
 
   async #kill(session: IPtySession): Promise<void> {

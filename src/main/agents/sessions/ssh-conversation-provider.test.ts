@@ -85,7 +85,7 @@ test('its end is told as that of a local one', async () => {
 test.each([{ tmux: false }, { tmux: true }])('it comes back with the connection (%o)', async ({ tmux }) => {
   agentDoes('exec cat')
   provider = makeProvider({ tmux })
-  await provider.startSession(testConversation('c'), undefined, false, 'P')
+  await provider.startSession(testConversation('c'), { cols: 200, rows: 30 }, false, 'P')
   await eventually(() => expect(runs()).toHaveLength(1))
   await sshd.cut()
   await eventually(() => expect(proxy.isConnected).toBe(false))
