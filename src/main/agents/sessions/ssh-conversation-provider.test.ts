@@ -11,7 +11,6 @@ import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 import { eventually, TestWindow } from '../pty/testing.ts'
 import { SshConversationProvider } from './ssh-conversation-provider.ts'
-import { openSsh2Pty } from './ssh-session.ts'
 import { TEST_AGENT, testConversation, testSupport } from './testing.ts'
 
 let sshd: Sshd
@@ -99,14 +98,13 @@ test.each([{ tmux: false }, { tmux: true }])('it comes back with the connection 
 
 test('a start that cannot succeed says so', async () => {
   agentDoes('exec cat')
-  const size = { cols: 80, rows: 24 }
-  // The host allows ten terminals on one connection.
-  const full = await Promise.all(
-    Array.from({ length: 11 }, (_, index) => openSsh2Pty(proxy, { id: `${index}`, ...size, config: { cwd: '/' } })),
-  )
-  expect(full.filter(({ success }) => !success)).not.toHaveLength(0)
-  await expect(provider.startSession(testConversation('c'))).rejects.toThrow('could not be started on the host')
+  const full = await startSshd({ config: ['MaxSessions 0'] })
+  const lost = proxy
+  proxy = await connectTestHost(full)
+  await expect(makeProvider().startSession(testConversation('c'))).rejects.toThrow('could not be started on the host')
   proxy.client.end()
-  await eventually(() => expect(proxy.isConnected).toBe(false))
+  await full.close()
+  lost.client.end()
+  await eventually(() => expect(lost.isConnected).toBe(false))
   await expect(provider.startSession(testConversation('c'))).rejects.toThrow('SSH connection is not available')
 })
