@@ -1,7 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 
-import { rpc } from '../rpc/index.ts'
 import { Button } from '../ui/index.ts'
+import { snapshotRegistry } from '../view-state/index.ts'
 import { errorTracking } from './error-tracking.ts'
 
 /** Fills the window when nothing else can be shown. */
@@ -21,7 +21,7 @@ export function ErrorFallback({ message, onReload }: { message: string; onReload
 
 /** What the window remembers of its views may be what broke it, and would break it again. */
 function startAfresh(): void {
-  void rpc.viewState
+  void snapshotRegistry
     .reset()
     .catch(() => {})
     .then(() => location.reload())

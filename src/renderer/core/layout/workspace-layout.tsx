@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useLayoutEffect, type ReactNode } from 'react'
 import { useDefaultLayout } from 'react-resizable-panels'
 
 import { cn, ResizablePanel, ResizablePanelGroup } from '../ui/index.ts'
@@ -10,6 +10,9 @@ const LAYOUT_ID = 'workspace-outer'
 export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: ReactNode; mainContent: ReactNode }) {
   const { leftPanelRef, isLeftOpen, setIsLeftOpen } = useWorkspaceLayoutContext()
   const saved = useDefaultLayout({ id: LAYOUT_ID })
+  const followPanel = () => setIsLeftOpen(!leftPanelRef.current?.isCollapsed())
+  // The panel reports its first size only after a frame is drawn.
+  useLayoutEffect(followPanel)
   return (
     <ResizablePanelGroup id={LAYOUT_ID} orientation="horizontal" {...saved}>
       <ResizablePanel
@@ -20,7 +23,7 @@ export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: Rea
         defaultSize="20%"
         minSize="200px"
         maxSize="30%"
-        onResize={() => setIsLeftOpen(!leftPanelRef.current?.isCollapsed())}
+        onResize={followPanel}
       >
         <div className={cn('h-full', !isLeftOpen && 'invisible')}>{leftSidebar}</div>
       </ResizablePanel>

@@ -37,6 +37,13 @@ export class SnapshotRegistry {
       viewStateCache.delete(key)
     }
   }
+
+  /** Has the next start begin afresh: forgets what was saved, and saves nothing more. */
+  async reset(): Promise<void> {
+    for (const stop of this.#disposers.values()) stop()
+    this.#disposers.clear()
+    await rpc.viewState.reset()
+  }
 }
 
 export const snapshotRegistry = new SnapshotRegistry()

@@ -53,6 +53,15 @@ test('the newer of two registrations saves, and outlives the end of the older on
   expect(await viewStateCache.get('project:1')).toBeNull()
 })
 
+test('a fresh start is not undone by a change that was about to be saved', async () => {
+  const store = observable({ view: 'home' })
+  snapshotRegistry.register('navigation', () => ({ view: store.view }))
+  runInAction(() => void (store.view = 'broken'))
+  await snapshotRegistry.reset()
+  vi.advanceTimersByTime(5000)
+  expect(invoke.mock.calls).toEqual([['viewState.reset']])
+})
+
 test('a snapshot is asked for once, and as long as there is none', async () => {
   viewStateCache.populate({ 'project:2': { tab: 'x' }, 'project:3': null })
   expect(await viewStateCache.get('project:2')).toEqual({ tab: 'x' })
