@@ -2,7 +2,7 @@ import { createContext, use, useLayoutEffect, useMemo, useSyncExternalStore, typ
 
 import { DARK_THEME, LIGHT_THEME, type ThemeId } from '../../../shared/theme.ts'
 import { useAppSettingsKey } from '../settings/index.ts'
-import { applyTheme, followSystemTheme, getAppliedTheme, getSystemTheme } from './theme.ts'
+import { applyTheme, followSystemTheme, getAppliedTheme, getSystemTheme, knownTheme } from './theme.ts'
 
 /** The page's first script reads it, long before the settings can be asked for. */
 const COPY_KEY = 'tolvan-theme'
@@ -26,7 +26,8 @@ function keepCopy(theme: ThemeId | null): void {
 }
 
 export function ThemeProvider({ children }: { children: ReactNode }) {
-  const { value: theme = null, isLoading, update: setTheme } = useAppSettingsKey('theme')
+  const { value, isLoading, update: setTheme } = useAppSettingsKey('theme')
+  const theme = knownTheme(value)
   const systemTheme = useSyncExternalStore(followSystemTheme, getSystemTheme)
   const effectiveTheme = theme ?? ((isLoading && getAppliedTheme()) || systemTheme)
 

@@ -60,3 +60,9 @@ test('until the setting is read, the page keeps the look it started with', async
   expect([theme.current.effectiveTheme, look()[0]]).toEqual(['vodark', 'vodark'])
   await waitFor(() => expect(look()).toEqual(['volight', '"volight"']))
 })
+
+test('a theme of another version counts as no choice', async () => {
+  stored = 'neon'
+  show()
+  await waitFor(() => expect(look()).toEqual(['volight', 'null']))
+})
