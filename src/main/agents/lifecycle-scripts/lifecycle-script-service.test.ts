@@ -49,6 +49,7 @@ test.each([
   ['a comment at its end', 'echo ran >>out # said once'],
   ['something in the background', 'echo ran >>out &'],
   ['a semicolon at its end', 'echo ran >>out;'],
+  ['an exclamation mark at its end', 'echo ran >>out; echo Done!'],
   ['several lines', 'echo first >/dev/null\necho ran >>out\n'],
   ['a document in it', 'cat <<END >>out\nran\nEND'],
   ['tabs', 'if true; then\n\t\techo\tran >>out\nfi'],

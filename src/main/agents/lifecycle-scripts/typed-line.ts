@@ -6,8 +6,8 @@ interface Options {
   syntax: ITerminalProvider['shellSyntax']
 }
 
-/** Behind a comment, a "&" or a line of its own, "; exit" would be overlooked or refused. */
-const TAKES_NO_MORE = /(^|\s)#.*$|[&;]\s*$|\n\s*$|<</
+/** Behind a comment, a "&", a "!" or a line of its own, "; exit" would be overlooked or refused. */
+const TAKES_NO_MORE = /(^|\s)#.*$|[&;!]\s*$|\n\s*$|<</
 
 /** What somebody would type to run the script. */
 export function typedLine(text: string, { exit, syntax }: Options): string {
