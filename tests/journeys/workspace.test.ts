@@ -42,7 +42,7 @@ async function photograph(name: string): Promise<string[]> {
       ['large', 1400, 900],
     ] as const) {
       await page.setViewportSize({ width, height })
-      await page.evaluate(() => Promise.all(document.getAnimations().map(each => each.finished)))
+      await page.evaluate(() => Promise.allSettled(document.getAnimations().map(each => each.finished)))
       await page.screenshot({ path: join(pictures, `${name}-${theme}-${size}.png`) })
     }
     faults.push(...(await accessibilityFaults(page)))

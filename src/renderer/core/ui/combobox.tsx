@@ -6,7 +6,7 @@ import { cn } from './cn.ts'
 import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from './input-group.tsx'
 import { FIELD, PICKER } from './input.tsx'
 import type { PartProps } from './part.ts'
-import { GROUP_LABEL, ITEM, ITEM_MARK, LAYER, POPUP, type Placement } from './popup.ts'
+import { GROUP_LABEL, ITEM, ITEM_MARK, ITEM_NAME, LAYER, POPUP, type Placement } from './popup.ts'
 
 export const Combobox = BaseCombobox.Root
 
@@ -24,7 +24,7 @@ export function ComboboxTrigger({ className, children, ...props }: PartProps<typ
     )
   return (
     <BaseCombobox.Trigger data-slot="combobox-trigger" className={cn(PICKER, className)} {...props}>
-      <span className="flex min-w-0 flex-1 items-center gap-2 truncate text-start">{children}</span>
+      <span className={ITEM_NAME}>{children}</span>
       <ChevronDown className="-mr-1 text-foreground-passive" />
     </BaseCombobox.Trigger>
   )
@@ -216,16 +216,16 @@ export function ComboboxChip({ className, children, ...props }: PartProps<typeof
     <BaseCombobox.Chip
       data-slot="combobox-chip"
       className={cn(
-        'flex h-6 items-center gap-0.5 rounded-chip bg-selected pl-2 text-small outline-offset-0',
+        'flex h-6 min-w-0 items-center gap-0.5 rounded-chip bg-selected pl-2 text-small outline-offset-0',
         className,
       )}
       {...props}
     >
-      {children}
+      <span className="truncate">{children}</span>
       <BaseCombobox.ChipRemove
         data-slot="combobox-chip-remove"
         aria-label={typeof children === 'string' ? `Remove ${children}` : 'Remove'}
-        className="flex size-6 items-center justify-center rounded-chip text-foreground-passive hover:text-foreground"
+        className="flex size-6 shrink-0 items-center justify-center rounded-chip text-foreground-passive hover:text-foreground"
       >
         <X className="size-3" />
       </BaseCombobox.ChipRemove>

@@ -34,7 +34,7 @@ export function Input({ className, ...props }: InputProps) {
       className={cn(
         FIELD,
         FIELD_FOCUS,
-        'h-8 w-full min-w-0 px-3 disabled:pointer-events-none disabled:opacity-50',
+        'h-8 w-full min-w-0 px-3 text-ellipsis disabled:pointer-events-none disabled:opacity-50',
         className,
       )}
       onKeyDown={leaveOnEscape}

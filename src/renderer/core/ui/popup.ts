@@ -18,6 +18,10 @@ export const ITEM = [
   "[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg:not([class*='size-'])]:size-3.5 [&_svg:not([class*='text-'])]:text-foreground-passive",
 ].join(' ')
 
+/** A name on one line, cut with an ellipsis. What is drawn before it stands in the line, since a flex row cuts without. */
+export const ITEM_NAME =
+  'min-w-0 flex-1 truncate text-start [&>:is(svg,img)]:mr-2 [&>:is(svg,img)]:inline-block [&>svg]:align-[-2px]'
+
 export const ITEM_MARK = 'absolute right-2 flex items-center'
 
 export const GROUP_LABEL = 'px-2 pt-2 pb-1 text-small text-foreground-passive'

@@ -4,18 +4,12 @@ import { Check, ChevronDown, ChevronUp } from 'lucide-react'
 import { cn } from './cn.ts'
 import { PICKER } from './input.tsx'
 import type { PartProps } from './part.ts'
-import { ITEM, ITEM_MARK, LAYER, POPUP, type Placement } from './popup.ts'
+import { ITEM, ITEM_MARK, ITEM_NAME, LAYER, POPUP, type Placement } from './popup.ts'
 
 export const Select = BaseSelect.Root
 
 export function SelectValue({ className, ...props }: PartProps<typeof BaseSelect.Value>) {
-  return (
-    <BaseSelect.Value
-      data-slot="select-value"
-      className={cn('flex min-w-0 flex-1 items-center gap-2 truncate text-start', className)}
-      {...props}
-    />
-  )
+  return <BaseSelect.Value data-slot="select-value" className={cn(ITEM_NAME, className)} {...props} />
 }
 
 export interface SelectTriggerProps extends PartProps<typeof BaseSelect.Trigger> {
@@ -94,7 +88,7 @@ export function SelectContent({
 export function SelectItem({ className, children, ...props }: PartProps<typeof BaseSelect.Item>) {
   return (
     <BaseSelect.Item data-slot="select-item" className={cn(ITEM, 'pr-8', className)} {...props}>
-      <BaseSelect.ItemText className="flex min-w-0 items-center gap-2 truncate">{children}</BaseSelect.ItemText>
+      <BaseSelect.ItemText className={ITEM_NAME}>{children}</BaseSelect.ItemText>
       <BaseSelect.ItemIndicator className={ITEM_MARK}>
         <Check />
       </BaseSelect.ItemIndicator>
