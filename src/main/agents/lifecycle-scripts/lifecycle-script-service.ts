@@ -68,10 +68,12 @@ export class LifecycleScriptService {
     if (!session) {
       throw new Error(`Lifecycle script session unavailable for ${script.type} in workspace ${workspaceId}`)
     }
-    const ended = new Promise<void>(resolve => session.onExit(() => resolve()))
     session.write(typedLine(script.script, { exit, syntax: terminals.shellSyntax }))
+    // The same shell may run a script any number of times: only who waits for its end listens for it.
+    if (!exit && !waitForExit) return
+    const ended = new Promise<void>(resolve => session.onExit(() => resolve()))
     if (waitForExit) await ended
-    else if (exit) void ended.then(() => this.#prepareNextRun(script, session.size))
+    else void ended.then(() => this.#prepareNextRun(script, session.size))
   }
 
   /** A fresh shell stands ready, in the size that the window has by now. Nobody waits who could be told of a failure. */
