@@ -90,7 +90,7 @@ test('a new task has a branch, a folder and an agent, and is live at once', asyn
   expect(result).toMatchObject({ success: true, data: { task: { id: 'login', status: 'in_progress', taskBranch } } })
   expect(result).not.toHaveProperty('data.warning.type')
   const [, branch = ''] = branches()
-  await vi.waitFor(() => expect(branches(remote)).toContain(branch), 30_000)
+  await vi.waitFor(() => expect(branches(remote)).toContain(branch))
   expect(all(db.selectFrom('conversations').select(['task_id', 'is_initial_conversation', 'config']))).toEqual([
     { task_id: 'login', is_initial_conversation: 1, config: '{"autoApprove":true}' },
   ])
@@ -300,7 +300,7 @@ test('terminals are stored, and start again with their task', async () => {
   await vi.waitFor(() => expect(shells()).toHaveLength(1))
 
   await tasks.teardownTask(project.id, 'task')
-  expect(shells()).toEqual([])
+  await vi.waitFor(() => expect(shells()).toEqual([]))
   await expect(terminals.createTerminal({ ...terminal, id: 'later' })).rejects.toThrow('Task not found')
   terminals.renameTerminal('shell', 'Logs')
   expect(terminals.getTerminalsForTask(project.id, 'task')).toEqual([

@@ -43,6 +43,14 @@ beforeEach(() => {
   return home.leave
 })
 
+/** On a busy machine a program that was ended may take its time. */
+async function expectNoTraces(project: Project, story = '', isExpected: (trace: string) => boolean = () => false) {
+  await vi.waitFor(() => {
+    const strange = tracesOf(root, project).filter(trace => !isExpected(trace))
+    expect(strange, story).toEqual([])
+  })
+}
+
 test.each(['this machine', 'an SSH host'])(
   `on %s a task can be deleted at any moment of its creation, and nothing of it stays (seed ${seed})`,
   async machine => {
@@ -71,7 +79,7 @@ test.each(['this machine', 'an SSH host'])(
       await (deletion ?? remove(task, 'deleted'))
     }
     await Promise.all(Array.from({ length: steps / 3 }, (_, index) => createAndDelete(`task-${index}`)))
-    expect(tracesOf(root, project)).toEqual([])
+    await expectNoTraces(project)
     expect(existsSync(join(root, 'projects/x'))).toBe(false)
     await projectManager.closeProject(project.id)
     await sshConnectionManager.disconnectAll()
@@ -95,7 +103,7 @@ test('what is on a host that is out of reach goes when it is back', async () => 
   await projectManager.closeProject(project.id)
   await sshd.start()
   await taskRemovals.carryOut(await open(project))
-  expect(tracesOf(root, project)).toEqual([])
+  await expectNoTraces(project)
   await projectManager.closeProject(project.id)
   await sshConnectionManager.disconnectAll()
   await sshd.close()
@@ -131,17 +139,20 @@ test('a task that takes too long does not come to life later', async () => {
   expect(taskManager.getTask('task')).toBeUndefined()
 })
 
-/** What there is of tasks is there for those that are stored and not archived; deleted, they leave nothing. */
+/**
+ * What there is of tasks is there for those that are stored and not archived; deleted, they leave nothing. Only a folder
+ * in which a deleted task worked too stays for an archived one.
+ */
 async function expectAgreement(project: Project, story: string): Promise<void> {
   await taskRemovals.carryOut(await open(project))
   const tasks = getTasks(project.id)
   const active = tasks.filter(task => task.archivedAt === undefined).flatMap(task => [task.id, task.taskBranch])
   const archived = tasks.flatMap(task => `branch ${task.taskBranch}`)
-  const traces = tracesOf(root, project)
-  const strange = traces.filter(trace => !archived.includes(trace) && !active.some(name => trace.includes(`${name}`)))
-  expect(strange, story).toEqual([])
+  if (archived.includes('branch shared')) archived.push('folder shared')
+  const isExpected = (trace: string) => archived.includes(trace) || active.some(name => trace.includes(`${name}`))
+  await expectNoTraces(project, story, isExpected)
   await Promise.all(tasks.map(task => remove(task, 'deleted')))
-  expect(tracesOf(root, project), story).toEqual([])
+  await expectNoTraces(project, story)
 }
 
 test(`rows, folders, branches and processes agree, whatever is asked for at once (seed ${seed})`, async () => {
