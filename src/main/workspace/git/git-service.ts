@@ -209,8 +209,12 @@ export class GitService {
   // Fetch, push and pull
 
   /** `isAsked` is false when the program does it by itself. */
-  async fetch(remote?: string, { isAsked = true } = {}): Promise<Result<undefined, FetchError>> {
-    const authGit = isAsked ? this.#authGit : unattended(this.#authGit)
+  async fetch(
+    remote?: string,
+    { isAsked = true, signal }: { isAsked?: boolean; signal?: AbortSignal } = {},
+  ): Promise<Result<undefined, FetchError>> {
+    const run = isAsked ? this.#authGit : unattended(this.#authGit)
+    const authGit: GitRunner = (args, options) => run(args, { ...options, signal })
     const result = await transfers.fetchRemote(this.#git, authGit, remote)
     if (result.success) this.#silentRemotes.clear()
     return result

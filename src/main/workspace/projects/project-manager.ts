@@ -94,8 +94,9 @@ export class ProjectManager {
     return this.#projects.bootstrapStatus(projectId, error => error.message)
   }
 
+  /** Closes all, also those that are still opening. */
   async dispose(): Promise<void> {
-    await Promise.all(this.#projects.keys().map(projectId => this.closeProject(projectId)))
+    await Promise.all([...this.#wanted.keys()].map(projectId => this.closeProject(projectId)))
   }
 
   async #close(provider: ProjectProvider): Promise<void> {

@@ -30,10 +30,11 @@ test.each([
   const { fetch, service } = serviceFor(urls, hasToken)
   service.start()
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
-  const unasked = [undefined, { isAsked: false }]
+  const signal = expect.any(AbortSignal)
+  const unasked = [undefined, { isAsked: false, signal }]
   expect(fetch.mock.calls).toEqual(isFetched ? [unasked, unasked] : [])
   await service.fetch()
-  expect(fetch).toHaveBeenLastCalledWith(undefined, { isAsked: true })
+  expect(fetch).toHaveBeenLastCalledWith(undefined, { isAsked: true, signal })
   service.stop()
   await service.fetch()
   expect(vi.getTimerCount()).toBe(0)

@@ -13,6 +13,7 @@ type FetchResult = Result<undefined, FetchError>
 export class GitFetchService {
   readonly #git: Pick<GitService, 'fetch' | 'getRemotes'>
   readonly #hasGitHubToken: () => Promise<boolean>
+  readonly #end = new AbortController()
   #timer: NodeJS.Timeout | undefined
   #inFlight: Promise<FetchResult> | undefined
 
@@ -26,9 +27,11 @@ export class GitFetchService {
     this.#arm()
   }
 
+  /** For good. A fetch under way ends too: from a remote that never answers, it would outlive the program. */
   stop(): void {
     clearInterval(this.#timer)
     this.#timer = undefined
+    this.#end.abort(new Error('The project was closed'))
   }
 
   /** Fetches at once; the next fetch in the background then has its full time. */
@@ -47,9 +50,9 @@ export class GitFetchService {
   }
 
   /** Whoever asks while a fetch runs gets its answer. */
-  #share(options: { isAsked: boolean }): Promise<FetchResult> {
+  #share({ isAsked }: { isAsked: boolean }): Promise<FetchResult> {
     this.#inFlight ??= this.#git
-      .fetch(undefined, options)
+      .fetch(undefined, { isAsked, signal: this.#end.signal })
       .catch((error: unknown) => {
         log.warn('GitFetchService: fetch threw unexpectedly', { error: String(error) })
         return err({ type: 'error' as const, message: String(error) })
