@@ -30,8 +30,11 @@ test('a project follows what is done to its repository elsewhere, outlives a res
 
   repository.git('branch', 'by-hand')
   await told('local-refs', 'by-hand')
+  const fetch = () => tolvan.invoke('repository.fetch', id)
+  // Perhaps the one that began when the project opened.
+  await fetch()
   remote.git('branch', 'by-colleague')
-  expect(await tolvan.invoke('repository.fetch', id)).toMatchObject({ success: true })
+  expect(await fetch()).toMatchObject({ success: true })
   await told('remote-refs', 'by-colleague')
 
   await tolvan.invoke('projects.updateProjectMeta', id, { name: 'Bakery' })

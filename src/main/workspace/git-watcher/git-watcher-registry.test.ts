@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 
 import { TestRepository } from '../../../../tests/support/repositories.ts'
+import { waitFor } from '../../../../tests/support/wait-for.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { GitWatcherRegistry } from './git-watcher-registry.ts'
 import { readRefChanges } from './read-changes.ts'
@@ -47,7 +48,7 @@ const over = (taskId: string, workspaceId: string) =>
 async function heard(action: () => void, ...expected: string[]): Promise<void> {
   told = []
   action()
-  await vi.waitFor(() => expect([...new Set(told)]).toEqual(expect.arrayContaining(expected)), 10_000)
+  await waitFor(expected.join(', '), () => expected.every(change => told.includes(change)))
   // Nothing else came before or between.
   expect([...new Set(told)].toSorted()).toEqual(expected.toSorted())
 }

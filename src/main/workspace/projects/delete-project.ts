@@ -11,9 +11,10 @@ export async function deleteProject(projectId: string): Promise<void> {
   const project = projectManager.getProject(projectId)
   if (project) {
     await Promise.allSettled(
-      getTasks(projectId).map(async ({ id }) => {
+      getTasks(projectId).map(async ({ id, archivedAt }) => {
         viewStateService.del(`task:${id}`)
-        await taskRemovals.endTask(project, id)
+        // The others have ended already, and there may be hundreds: each would start a command.
+        if (archivedAt === undefined) await taskRemovals.endTask(project, id)
       }),
     )
   }
