@@ -129,7 +129,8 @@ export async function startSshd({ env = {}, config = [] }: Options = {}) {
         agent.stdin?.end()
         await once(agent, 'exit')
       }
-      await rm(folder, { recursive: true, force: true })
+      // A shell that ran in tmux may still be writing its history.
+      await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
     },
   }
 }

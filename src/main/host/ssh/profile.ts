@@ -27,9 +27,13 @@ export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellPr
   }
   const shell = normalizeRemoteShell(await ask('printf %s "$SHELL"', SHELL_TIMEOUT_MS).catch(() => ''))
   const guard = buildRemoteShellProcessEnvPrefix(SHELL_ENV_CAPTURE_GUARD)
-  const capture = `${guard}${quoteShellArg(shell)} ${remoteShellEnvCaptureFlag(shell)} ${quoteShellArg(PRINT_ENV_COMMAND)} </dev/null`
+  const printEnv = `${guard}${quoteShellArg(shell)} ${remoteShellEnvCaptureFlag(shell)} ${quoteShellArg(PRINT_ENV_COMMAND)}`
+  // By way of a file: what the login files leave running in the background would hold the channel open.
+  const capture =
+    'file=$(mktemp) && exec 3>"$file" 4<"$file" && rm -f "$file" && ' +
+    `${printEnv} </dev/null >&3 2>/dev/null && cat <&4`
   // Each command runs in a login shell of its own, so without an answer nothing is laid over what that one builds: the
   // host's plain path would hide the person's programs.
-  const env = await ask(capture, CAPTURE_TIMEOUT_MS).catch(() => '')
+  const env = await ask(`/bin/sh -c ${quoteShellArg(capture)}`, CAPTURE_TIMEOUT_MS).catch(() => '')
   return { shell, env: parseEnvOutput(env) }
 }

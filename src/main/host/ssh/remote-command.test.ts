@@ -7,6 +7,8 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { SshClientProxy } from './client-proxy.ts'
+import { captureRemoteShellProfile } from './profile.ts'
+import { runRemoteCommand } from './remote-command.ts'
 import { connectTestHost } from './testing.ts'
 
 let sshd: Sshd
@@ -25,6 +27,17 @@ test('a command has the login environment, and its own variables show in no list
   expect([login, lines, tool, secret]).toEqual(['login', 'a\nb', 'mine', env.SECRET])
   expect(line).toMatch(/^\/bin\/bash -lc tolvan_text=/)
   expect(line).not.toMatch(/äöü|FROM_LOGIN/)
+})
+
+test('the login files are asked for their variables, and may leave a program running', async () => {
+  const profile = join(sshd.home, '.bash_profile')
+  const before = readFileSync(profile)
+  // It holds the output until the host is gone.
+  appendFileSync(profile, '\nwhile [ -e "$HOME" ]; do sleep 0.1; done &')
+  const session = { client: proxy.client, hold: () => () => {} }
+  const { env } = await captureRemoteShellProfile(command => runRemoteCommand(session, command))
+  writeFileSync(profile, before)
+  expect(env).toMatchObject({ LINES2: 'a\nb', ZSH_TMUX_AUTOSTARTED: 'true' })
 })
 
 test('a terminal takes the variables unseen, and then what is typed', async () => {

@@ -20,6 +20,7 @@ interface Line {
   client: Client
   sessions: number
   limit: number
+  /** The host knows of no session on it, so if it refuses the next one, it has no room anywhere. */
   isFresh: boolean
   idle?: NodeJS.Timeout
 }
@@ -55,7 +56,6 @@ export class SshSessions {
     try {
       return await open({ client: line.client, hold })
     } catch (error) {
-      // A host that refuses even the first session of a connection has no room anywhere.
       if (!isRefusal(error) || isFirst) throw error
       // Right after a session has ended, the host may still count it. It has noticed by the next try.
       if (position === 1) line.isFresh = true
