@@ -27,6 +27,13 @@ interface NewBranch {
   track: boolean
 }
 
+interface Addition {
+  records: WorktreeRecord[]
+  newBranch?: NewBranch
+  /** Begins once git is at work: to start another program before would hold it up. Must not fail. */
+  meanwhile: () => Promise<unknown>
+}
+
 interface Removal {
   /** The person has agreed to lose it. */
   discardWork: boolean
@@ -88,10 +95,8 @@ export class WorktreePool {
    * Makes the worktree of a branch that is checked out nowhere. Where git still knows one whose folder has gone, that
    * one comes back as git remembers it, staged changes included, and `isNew` is false.
    */
-  async add(
-    branch: string,
-    { records, newBranch }: { records: WorktreeRecord[]; newBranch?: NewBranch },
-  ): Promise<{ folder: string; isNew: boolean }> {
+  async add(branch: string, addition: Addition): Promise<{ folder: string; isNew: boolean }> {
+    const { records } = addition
     const lost = await this.#findLost(branch, records)
     if (lost !== undefined) {
       await this.#revive(lost)
@@ -102,7 +107,7 @@ export class WorktreePool {
       const place = await this.#placeAt(folder, records)
       if (place === 'taken' || (pool === this.#folders[0] && (await this.#holdsOthers(pool, records)))) continue
       if (place === 'left-over') await this.#setAside(folder, pool, branch)
-      await this.#addAt(folder, branch, { records, newBranch })
+      await this.#addAt(folder, branch, addition)
       return { folder, isNew: true }
     }
     throw new Error(`The folders for worktrees of "${branch}" hold something else: ${this.#folders.join(', ')}`)
@@ -185,11 +190,7 @@ export class WorktreePool {
     )
   }
 
-  async #addAt(
-    folder: string,
-    branch: string,
-    { records, newBranch }: { records: WorktreeRecord[]; newBranch?: NewBranch },
-  ): Promise<void> {
+  async #addAt(folder: string, branch: string, { records, newBranch, meanwhile }: Addition): Promise<void> {
     // Git refuses a branch of which it knows a worktree, though its folder has gone or is another repository's.
     const known = records.filter(record => record.branch === branch)
     const force = known.length > 0 && !known.some(isUnfinished) ? ['--force'] : []
@@ -198,7 +199,9 @@ export class WorktreePool {
       : [...force, '--', folder, branch]
     await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true })
     try {
-      await this.#git(['worktree', 'add', ...what])
+      const adding = this.#git(['worktree', 'add', ...what])
+      void meanwhile()
+      await adding
     } catch (error) {
       // The repository's own hook runs last, and its failure becomes git's.
       const real = await this.#files.realPath(folder)

@@ -149,19 +149,20 @@ export class WorktreeService {
   }
 
   async #findOrMake(branchName: string, start: BranchStart): Promise<Result<string, CheckoutWorktreeError>> {
-    const records = await this.#pool.readSettled(branchName)
+    const local = `refs/heads/${branchName}`
+    const [records, commit] = await Promise.all([
+      this.#pool.readSettled(branchName),
+      this.#firstRef([local, ...start.refs]),
+    ])
     const found = await this.#lookup.find(branchName, records)
     if (found) return ok(found.folder)
-
-    const local = `refs/heads/${branchName}`
-    const commit = await this.#firstRef([local, ...start.refs])
     if (!commit) return err({ type: 'branch-not-found', branch: start.branch })
     const newBranch = commit === local ? undefined : { start: commit, track: start.track }
-    const [{ folder, isNew }, preserved] = await Promise.all([
-      this.#ignorePool().then(() => this.#pool.add(branchName, { records, newBranch })),
-      this.#findPreservedFiles(commit).catch(logCopyFailure),
-    ])
-    await this.#copyPreservedFiles(folder, preserved ?? [], isNew).catch(logCopyFailure)
+    let search: Promise<OwnFile[]> | undefined
+    const findPreserved = () => (search ??= this.#findPreservedFiles(commit).catch(logCopyFailure))
+    await this.#ignorePool()
+    const { folder, isNew } = await this.#pool.add(branchName, { records, newBranch, meanwhile: findPreserved })
+    await this.#copyPreservedFiles(folder, await findPreserved(), isNew).catch(logCopyFailure)
     return ok(folder)
   }
 
@@ -242,8 +243,9 @@ export class WorktreeService {
   }
 }
 
-function logCopyFailure(error: unknown): undefined {
+function logCopyFailure(error: unknown): [] {
   log.warn('WorktreeService: failed to copy preserved files', { error: String(error) })
+  return []
 }
 
 /** Git refuses such names for branches too, but only when it is asked. */
