@@ -225,7 +225,10 @@ test('a deleted task leaves the folder in which another task’s work lies', asy
   await removals()
   expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('work')
 
+  await tasks.provisionTask('second')
   tasks.deleteTask(project.id, 'second')
+  await removals()
+  // What waited for the second task goes next time.
   await removals()
   expect([existsSync(path), branches()]).toEqual([false, ['main', 'proposal']])
 })

@@ -96,8 +96,9 @@ export class TaskRemovals {
     const isWanted = () => isBranchWanted(projectId, taskBranch, { archivedToo: isDeleted })
     // An agent switched to a branch that another task has now, whose work lies here too. It goes when that task has gone.
     if (otherBranch && isBranchWanted(projectId, otherBranch, { archivedToo: true })) return false
-    // Another task on its way out that still works there sees to the rest.
-    if (isWanted() || (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place }))) return true
+    if (isWanted()) return true
+    // Another task on its way out that still works there sees to the rest, if it has the same branch.
+    if (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place })) return !otherBranch
     const isGone = await worktreeService.removeBranchWorktree(taskBranch, { discardWork: isDeleted })
     // What is left of an archived task holds work.
     if (!isGone) return !isDeleted
