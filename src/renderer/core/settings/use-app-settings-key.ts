@@ -2,6 +2,7 @@ import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/r
 
 import type { AppSettings, AppSettingsKey, SettingWithMeta } from '../../../shared/settings.ts'
 import { log } from '../log/index.ts'
+import { queryClient } from '../query-cache/index.ts'
 import { rpc } from '../rpc/index.ts'
 
 /** Only this window changes settings, so a read one is not soon out of date. */
@@ -13,6 +14,12 @@ const settingQuery = <K extends AppSettingsKey>(key: K) =>
     queryFn: () => rpc.appSettings.getWithMeta(key) as Promise<SettingWithMeta<AppSettings[K]>>,
     staleTime: STALE_AFTER_MS,
   })
+
+/** Reads the settings that the first frame depends on, so that it need not be drawn again. */
+export async function readFirstSettings(): Promise<void> {
+  const keys = ['theme', 'keyboard', 'interface'] as const
+  await Promise.all(keys.map(key => queryClient.prefetchQuery(settingQuery(key))))
+}
 
 /** What changes in a setting: some fields of a record, or another value. */
 type Change<T> = T extends object ? Partial<T> : T

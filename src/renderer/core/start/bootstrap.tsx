@@ -7,6 +7,7 @@ import { wireQueryInvalidation } from '../invalidation/index.ts'
 import { preload } from '../lazy/index.ts'
 import { log } from '../log/index.ts'
 import { rpc } from '../rpc/index.ts'
+import { readFirstSettings } from '../settings/index.ts'
 import { viewStateCache } from '../view-state/index.ts'
 import { views } from '../views/index.ts'
 import { App } from './app.tsx'
@@ -15,7 +16,7 @@ import { followNavigation } from './follow-navigation.ts'
 /** Brings the stores to where the person left them. Projects open by themselves meanwhile; nothing waits for a host. */
 async function restore(): Promise<void> {
   const { projects, sidebar } = appState
-  const [saved] = await Promise.all([rpc.viewState.getAll(), projects?.load()])
+  const [saved] = await Promise.all([rpc.viewState.getAll(), projects?.load(), readFirstSettings()])
   viewStateCache.populate(saved)
   if (saved.navigation) appState.navigation.restoreSnapshot(saved.navigation)
   if (saved.sidebar) sidebar?.restoreSnapshot(saved.sidebar)
