@@ -24,14 +24,14 @@ const WRITER = `
   initializeDatabase(${JSON.stringify(options)})
   for (let i = 0; ; i++) {
     const key = process.argv[1] + ':' + i
-    run(db.insertInto('kv').values({ key, value: 'x'.repeat((i * 5) % 5000) }))
+    run(db.insertInto('kv').values({ key, value: 'x'.repeat((i * 997) % 40_000) }))
     writeSync(1, key + '\\n')
   }
 `
 
 test('a killed process loses nothing that it had stored', async () => {
   const stored: string[] = []
-  for (const [round, killAt] of [1, 150, 500].entries()) {
+  for (const [round, killAt] of [1, 40, 150].entries()) {
     const writer = spawn(process.execPath, ['--input-type=module', '-e', WRITER, `r${round}`], {
       stdio: ['ignore', 'pipe', 'inherit'],
     })

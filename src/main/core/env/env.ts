@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-import { log, type Logger } from '../log/index.ts'
+import { log } from '../log/index.ts'
 
 const buildSchema = z.object({
   BUILD_VARIANT: z.enum(['canary', 'prod']).default('prod'),
@@ -14,15 +14,10 @@ const runtimeSchema = z.object({
 })
 
 /** A section that does not validate is empty, its defaults included; the program starts all the same. */
-export function parseSection<T extends z.ZodObject>(
-  schema: T,
-  source: unknown,
-  label: string,
-  logger: Pick<Logger, 'error'> = log,
-): Partial<z.infer<T>> {
+function parseSection<T extends z.ZodObject>(schema: T, source: unknown, label: string): Partial<z.infer<T>> {
   const parsed = schema.safeParse(source)
   if (parsed.success) return parsed.data
-  logger.error(`[env:${label}] Failed to parse environment variables`, { error: parsed.error })
+  log.error(`[env:${label}] Failed to parse environment variables`, { error: parsed.error })
   return {}
 }
 

@@ -176,15 +176,15 @@ test('a signed-in person is named and gets the flags that are plainly on or off'
 })
 
 test('a line that is cut or never answers costs the caller nothing', async () => {
-  const timeout = AbortSignal.timeout.bind(AbortSignal)
-  const limits = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout(50))
+  const patience = new AbortController()
+  const limits = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(patience.signal)
   posthog.answer('/capture/', ({ body }) => ((body as Sent).event === '$identify' ? new Promise(() => {}) : 'cut'))
   posthog.answer('/decide/?v=3', () => 'cut')
   const service = start()
-  await service.identify('ada', null, null)
-  await (
-    await posthog.request(({ body }) => (body as Sent).event === '$identify')
-  ).abandoned
+  const identified = service.identify('ada', null, null)
+  const { abandoned } = await posthog.request(({ body }) => (body as Sent).event === '$identify')
+  patience.abort()
+  await Promise.all([abandoned, identified])
   expect(limits).toHaveBeenCalledWith(5000)
   expect(service.getFeatureFlags()).toEqual({})
 })
