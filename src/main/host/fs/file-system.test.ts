@@ -113,8 +113,12 @@ describe.each([
     expect(await readFile(join(root, 'tool.sh'), 'utf8')).toBe('short')
     expect((await fs.stat('tool.sh'))!.mode & 0o777).toBe(0o750)
     expect(await readdir(root)).toEqual(['link', 'tool.sh'])
-    await fs.write('new/folder/file', 'made')
-    expect(await readFile(join(root, 'new/folder/file'), 'utf8')).toBe('made')
+  })
+
+  test('saving makes the folders that are missing, also for several files at once', async () => {
+    const names = ['a', 'b', 'c', 'd', 'e']
+    await Promise.all(names.map(name => fs.write(`new/folder/${name}`, name)))
+    for (const name of names) expect(await readFile(join(root, 'new/folder', name), 'utf8')).toBe(name)
   })
 
   test('no path leads out of the root, and the root itself stays', async () => {
@@ -243,7 +247,7 @@ describe.each([
   test('patterns stand for names and nothing else', async () => {
     await put({ '.env': '', '.env.local': '', 'a.txt': '', 'b c.txt': '', 'in/d.txt': '', $HOME: '' })
     const globbed = async (...args: Parameters<IFileSystem['glob']>) => (await fs.glob(...args)).toSorted()
-    expect(await globbed('*.txt')).toEqual(['a.txt', 'b c.txt'])
+    for (const pattern of ['*.txt', './*.txt']) expect(await globbed(pattern)).toEqual(['a.txt', 'b c.txt'])
     expect(await globbed('.env*')).toEqual(['.env', '.env.local'])
     expect(await globbed('*env*')).toEqual([])
     expect(await globbed('*env*', { dot: true })).toEqual(['.env', '.env.local'])

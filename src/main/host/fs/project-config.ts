@@ -41,5 +41,6 @@ async function answer(fs: IFileSystem, work: () => Promise<string | undefined>):
 }
 
 export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
+  // What a command said ends with a line break.
+  return (error instanceof Error ? error.message : String(error)).trimEnd()
 }

@@ -18,18 +18,20 @@ export async function listRemoteTree(
   { includeDirs = true, maxEntries = 5000 } = {},
 ): Promise<RecursiveListResult> {
   const ignored = IGNORED_NAMES.flatMap(name => ['-o', '-name', name]).slice(1)
-  const folders = includeDirs ? ['-type', 'd', '-exec', 'printf', '%s/\\0', '{}', ';', '-o'] : ['-type', 'f']
+  // A folder is printed twice in a row, which costs nothing and tells it from a file.
+  const folders = includeDirs ? ['-type', 'd', '-print0', '-print0', '-o'] : ['-type', 'f']
   const items: RecursiveListResult['items'] = []
   let rest = ''
-  // Relative to the folder; a "/" at the end tells a folder.
+  // Prints "." for the folder itself and "./" before all in it.
   const script = ['-c', 'cd "$1" && shift && exec find . "$@"', 'sh', root]
   const args = ['(', ...ignored, ')', '-prune', '-o', ...folders, '-print0']
   await context.execStreaming('sh', [...script, ...args], chunk => {
     const paths = (rest + chunk).split('\0')
     rest = paths.pop() ?? ''
-    for (const path of paths) {
-      if (!path.endsWith('/')) items.push({ path: path.slice(2), type: 'file' })
-      else if (path !== './') items.push({ path: path.slice(2, -1), type: 'dir' })
+    for (const path of paths.map(printed => printed.slice(2))) {
+      const last = items.at(-1)
+      if (last?.path === path) last.type = 'dir'
+      else if (path) items.push({ path, type: 'file' })
     }
     return items.length <= maxEntries
   })

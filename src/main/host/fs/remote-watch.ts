@@ -17,9 +17,10 @@ export function pollFolders(
   let isClosed = false
 
   const check = async (folder: string) => {
+    if (!snapshots.has(folder)) return
     // A folder that can't be listed now may come back.
     const entries = await list(folder).catch(() => undefined)
-    if (!entries || isClosed || !snapshots.has(folder)) return
+    if (!entries || !snapshots.has(folder)) return
     const before = snapshots.get(folder)
     const now: Snapshot = new Map(entries.map(entry => [entry.path, entry.type]))
     snapshots.set(folder, now)
@@ -50,6 +51,7 @@ export function pollFolders(
     },
     close() {
       isClosed = true
+      snapshots = new Map()
       clearTimeout(timer)
     },
   }

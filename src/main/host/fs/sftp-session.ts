@@ -88,9 +88,13 @@ export class SftpSession {
     return call(path, done => this.#sftp.fsetstat(handle, attributes, done))
   }
 
-  /** The first `length` bytes, or all when the file is shorter. */
-  async readFile(filePath: string, length: number): Promise<Buffer> {
-    return this.use(filePath, 'r', file => this.#read(file, length))
+  /** The first `length` bytes, or all when the file is shorter, and how long the very file is that they come from. */
+  async readFile(path: string, length: number): Promise<{ bytes: Buffer; size: number }> {
+    return this.use(path, 'r', async file => {
+      const status = call<Stats>(path, done => this.#sftp.fstat(file.handle, done))
+      const [bytes, { size }] = await Promise.all([this.#read(file, length), status])
+      return { bytes, size }
+    })
   }
 
   async #read({ path, handle }: RemoteFile, length: number): Promise<Buffer> {

@@ -46,6 +46,17 @@ test('a file comes whole from a host that answers with less than was asked for',
   expect(await fs.readImage('file.svg')).toMatchObject({ size: text.length })
 })
 
+test('the beginning of a file that grew while it was opened does not pass for the whole', async () => {
+  await writeFile(join(root, 'file'), 'old')
+  const sftp = await proxy.getSftp()
+  const open = sftp.open.bind(sftp) as (...args: unknown[]) => void
+  const late = vi
+    .spyOn(sftp, 'open')
+    .mockImplementation((...args: unknown[]) => void writeFile(join(root, 'file'), 'newer').then(() => open(...args)))
+  onTestFinished(() => late.mockRestore())
+  expect(await fs.read('file')).toEqual({ content: 'new', truncated: true, totalSize: 5, lossy: true })
+})
+
 test('a connection that is lost while saving leaves the old text, and the file system works on with the next', async () => {
   await writeFile(join(root, 'file'), 'old')
   const sftp = await proxy.getSftp()

@@ -106,8 +106,9 @@ export class SshFileSystem implements IFileSystem {
     const { sftp, full } = await this.#locate(path)
     const stats = await sftp.stat(full)
     assertFile(stats, path)
-    const length = Math.min(stats.size, maxBytes, MAX_READ_SIZE)
-    return toReadResult(await sftp.readFile(full, length), stats.size, stats.size > length)
+    // Somebody may have put a longer file there since: what is only its beginning must not pass for the whole.
+    const { bytes, size } = await sftp.readFile(full, Math.min(stats.size, maxBytes, MAX_READ_SIZE))
+    return toReadResult(bytes, size, size > bytes.length)
   }
 
   async write(path: string, content: string): Promise<WriteResult> {
@@ -170,7 +171,8 @@ export class SshFileSystem implements IFileSystem {
     if (stats.size > MAX_IMAGE_SIZE)
       return { success: false, error: `Image too large: ${stats.size} bytes (max ${MAX_IMAGE_SIZE})` }
     if (stats.size === 0) return { success: false, error: 'Image file is empty' }
-    return toImageResult(await sftp.readFile(full, stats.size), extension)
+    const { bytes } = await sftp.readFile(full, stats.size)
+    return toImageResult(bytes, extension)
   }
 
   async mkdir(path: string, { recursive = false } = {}): Promise<void> {
@@ -214,7 +216,7 @@ export class SshFileSystem implements IFileSystem {
     this.resolveRemotePath(posix.resolve(folder, pattern))
     if (!hasWildcards(pattern)) return [pattern]
     try {
-      const { stdout } = await this.#context.exec('sh', ['-c', globScript(pattern, dot), 'sh', folder])
+      const { stdout } = await this.#context.exec('sh', ['-c', globScript(posix.normalize(pattern), dot), 'sh', folder])
       // `.*` also finds the folder itself and the one above.
       return stdout.split('\0').filter(path => path && !path.split('/').some(name => name === '.' || name === '..'))
     } catch {
@@ -283,19 +285,22 @@ export class SshFileSystem implements IFileSystem {
     })
   }
 
-  /** Makes the folder with those above it, but none above the root. */
+  /** Makes the folder with those above it, but none above the root. Others may be making the same ones. */
   async #ensureFolder(sftp: SftpSession, folder: string): Promise<void> {
+    const make = () =>
+      sftp.mkdir(folder).catch(async (error: unknown) => {
+        // Hosts do not say that a folder is there already.
+        const there = await sftp.stat(folder).catch(unlessMissing)
+        if (!there) throw error
+        if (!there.isDirectory()) throw alreadyExists(folder)
+      })
     try {
-      await sftp.mkdir(folder)
+      await make()
     } catch (error) {
-      // Hosts do not say that a folder is there already.
-      const there = await sftp.stat(folder).catch(unlessMissing)
-      if (there?.isDirectory()) return
-      if (there) throw alreadyExists(folder)
       unlessMissing(error)
       if (folder === this.#root) throw error
       await this.#ensureFolder(sftp, posix.dirname(folder))
-      await sftp.mkdir(folder)
+      await make()
     }
   }
 

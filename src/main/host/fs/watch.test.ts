@@ -2,7 +2,7 @@ import { cpSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, symlin
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { WatchEvent } from '../../../shared/events.ts'
 import { LocalFileSystem, watchFolder, type WatchFolderOptions } from './index.ts'
@@ -49,7 +49,7 @@ test('every file is told of in folders that appear whole, and every later change
   cpSync(elsewhere, join(root, 'copied'), { recursive: true })
   renameSync(elsewhere, join(root, 'moved'))
   const expected = ['made', 'copied', 'moved'].flatMap(name => [name, ...inside.map(path => `${name}/${path}`)])
-  await vi.waitFor(() => expect([...paths()]).toEqual(expect.arrayContaining(expected)), 10_000)
+  await vi.waitFor(() => expect([...paths()]).toEqual(expect.arrayContaining(expected)))
 
   renameSync(join(root, 'moved'), join(root, 'again'))
   await vi.waitFor(() => expect([...paths()]).toEqual(expect.arrayContaining(inside.map(path => `again/${path}`))))
@@ -64,25 +64,35 @@ test('every file is told of in folders that appear whole, and every later change
   expect([...paths()].filter(path => path.startsWith('moved'))).toEqual([])
 })
 
-test('a file system tells in one batch what changed in quick succession, but for what tools produce', async () => {
-  mkdirSync(join(root, 'src/.claude'), { recursive: true })
-  mkdirSync(join(root, 'node_modules/lib'), { recursive: true })
-  writeFileSync(join(root, 'src/old'), 'old')
-  const batches: WatchEvent[][] = []
-  open.push(new LocalFileSystem(root).watch(batch => batches.push(batch), { debounceMs: 1000 }))
-  await watching() // It started later, so the other is ready too.
+// There, a change can be read as soon as it is made.
+test.runIf(process.platform === 'linux')(
+  'a file system tells in one batch what changed in quick succession, but for what tools produce',
+  async () => {
+    mkdirSync(join(root, 'src/.claude'), { recursive: true })
+    mkdirSync(join(root, 'node_modules/lib'), { recursive: true })
+    writeFileSync(join(root, 'src/old'), 'old')
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const batches: WatchEvent[][] = []
+    open.push(new LocalFileSystem(root).watch(batch => batches.push(batch)))
+    await watching() // It started later, so the other is ready too.
 
-  for (const path of ['src/old', 'node_modules/lib/index.js', 'src/new', 'src/.claude/settings.json']) {
-    writeFileSync(join(root, path), 'new')
-    await new Promise(resolve => setTimeout(resolve, 100))
-  }
-  await vi.waitFor(() => expect(batches).toHaveLength(1), 5000)
-  expect(batches[0]).toEqual([
-    { type: 'modify', entryType: 'file', path: 'src/old' },
-    { type: 'create', entryType: 'file', path: 'src/new' },
-    { type: 'create', entryType: 'file', path: 'src/.claude/settings.json' },
-  ])
-})
+    for (const path of ['src/old', 'node_modules/lib/index.js', 'src/new', 'src/.claude/settings.json']) {
+      writeFileSync(join(root, path), 'new')
+      await new Promise(resolve => setImmediate(resolve))
+      vi.advanceTimersByTime(90)
+    }
+    expect(batches).toEqual([])
+    vi.advanceTimersByTime(110)
+    expect(batches).toEqual([
+      [
+        { type: 'modify', entryType: 'file', path: 'src/old' },
+        { type: 'create', entryType: 'file', path: 'src/new' },
+        { type: 'create', entryType: 'file', path: 'src/.claude/settings.json' },
+      ],
+    ])
+  },
+)
 
 test('the watcher of macOS and Windows tells the same', async () => {
   mkdirSync(join(root, 'build'))
@@ -97,11 +107,11 @@ test('the watcher of macOS and Windows tells the same', async () => {
   open.push(watch)
   await watch.ready
   writeFileSync(join(root, 'build/output'), '')
-  writeFileSync(join(root, 'dist'), 'a file of that name')
+  writeFileSync(join(root, 'dist'), '') // Only a folder of that name is ignored.
   writeFileSync(join(root, 'old'), 'new')
   mkdirSync(join(root, 'folder'))
   const expected = ['dist entry', 'folder entry', 'old content']
-  await vi.waitFor(() => expect([...new Set(touched)].toSorted()).toEqual(expected), 20_000)
+  await vi.waitFor(() => expect([...new Set(touched)].toSorted()).toEqual(expected))
 })
 
 test('a folder that is not there cannot be watched', async () => {
