@@ -62,7 +62,7 @@ export class AppService {
       this.#fonts = { families, at }
       return { fonts: families, cached: false }
     } catch (error) {
-      return { fonts: stored?.families ?? [], cached: stored !== undefined, error: String(error) }
+      return { fonts: stored?.families ?? [], cached: stored !== undefined, error: (error as Error).message }
     }
   }
 

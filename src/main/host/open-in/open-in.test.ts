@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -13,11 +14,17 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { waitFor } from '../../../../tests/support/wait-for.ts'
 import { getAppById, OPEN_IN_APPS } from '../../../shared/open-in-apps.ts'
 import { parseMacFonts } from './fonts.ts'
 import { checkInstalledApps } from './installed-apps.ts'
 import { fillCommand, openLocally } from './open-local.ts'
-import { buildRemoteSshAuthority, buildRemoteTerminalExecArgs, openOnHost } from './open-remote.ts'
+import {
+  buildRemoteSshAuthority,
+  buildRemoteTerminalExecArgs,
+  buildRemoteTerminalShellCommand,
+  openOnHost,
+} from './open-remote.ts'
 
 let home: string
 const path = process.env.PATH
@@ -29,8 +36,11 @@ beforeEach(() => {
   mkdirSync(join(home, 'bin'))
   // Only the programs of this test, and the shell's own.
   process.env.PATH = join(home, 'bin')
+  // However slowly a program starts here, it has not opened before a test says so.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 })
 afterEach(() => {
+  vi.useRealTimers()
   process.env.PATH = path
   rmSync(home, { recursive: true })
 })
@@ -56,12 +66,17 @@ test('a folder reaches the program as one word, whatever its name holds', async 
 
 test('programs are tried in order, and one that stays open counts as opened and is left alone', async () => {
   install('x-terminal-emulator', 'exit 3')
-  const seen = install('gnome-terminal', `/bin/sleep 4; echo still here >> '${join(home, 'later')}'`)
+  const [closing, closed] = [join(home, 'closing'), join(home, 'closed')]
+  const seen = install('gnome-terminal', `until [ -e '${closing}' ]; do /bin/sleep 0.05; done; : > '${closed}'`)
   const last = install('konsole')
-  await openLocally(app('terminal'), home, noUrl, 'linux')
+  const opening = openLocally(app('terminal'), home, noUrl, 'linux')
+  await waitFor('the second program', () => seen().length > 0)
+  vi.advanceTimersByTime(3000)
+  await opening
   expect(seen()).toEqual([home, `--working-directory=${home}`])
   expect(last()).toEqual([])
-  await vi.waitFor(() => expect(existsSync(join(home, 'later'))).toBe(true), 10_000)
+  writeFileSync(closing, '')
+  await waitFor('the program to end by itself', () => existsSync(closed))
 })
 
 test('what cannot open a folder says so and names itself', async () => {
@@ -90,14 +105,22 @@ test.runIf(process.platform === 'linux')('installed programs are found by their 
 test('folders of SSH hosts open by address or by an ssh command of their own', async () => {
   const host = { host: 'box', username: 'me', port: 2222 }
   const openUrl = vi.fn(() => Promise.resolve())
-  await openOnHost(app('vscode'), 'srv/app', host, openUrl)
-  expect(openUrl).toHaveBeenCalledWith('vscode://vscode-remote/ssh-remote+me%40box/srv/app')
+  await openOnHost(app('vscode'), 'srv/app #1', host, openUrl)
+  expect(openUrl).toHaveBeenCalledWith('vscode://vscode-remote/ssh-remote+me%40box/srv/app%20%231')
 
   const seen = install('kitty')
   await openOnHost(app('kitty'), "/srv/it's", host, openUrl, 'linux')
   expect(seen().slice(1)).toEqual(buildRemoteTerminalExecArgs(host, "/srv/it's"))
   expect(buildRemoteSshAuthority(' other@box ', 'me')).toBe('other@box')
   expect(buildRemoteSshAuthority('box', ' ')).toBe('box')
+})
+
+test('a terminal on a host has a shell and a terminal type that the host knows', () => {
+  const env = { PATH: path, SHELL: '/not/there', TERM: 'unheard-of' }
+  const line = buildRemoteTerminalShellCommand(home)
+  expect(execFileSync('/bin/sh', ['-c', line], { env, input: 'echo "$0 $PWD $TERM"', encoding: 'utf8' })).toBe(
+    `/bin/bash ${home} xterm-256color\n`,
+  )
 })
 
 test('the fonts of a Mac are read from its report', () => {

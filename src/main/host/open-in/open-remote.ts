@@ -1,4 +1,4 @@
-import type { OpenInAppDefinition } from '../../../shared/open-in-apps.ts'
+import { getResolvedLabel, type OpenInAppDefinition } from '../../../shared/open-in-apps.ts'
 import { quoteShellArg } from '../ssh/index.ts'
 import { firstThatWorks, startProgram } from './run-program.ts'
 
@@ -15,12 +15,12 @@ export function buildRemoteSshAuthority(host: string, user: string): string {
 
 /** What runs on the host: the person's own shell in the folder, with a terminal type that the host knows. */
 export function buildRemoteTerminalShellCommand(path: string): string {
-  const terminal = '(infocmp "$TERM" >/dev/null 2>&1 || export TERM=xterm-256color)'
   return [
     `cd ${quoteShellArg(path)}`,
-    // Outside of parentheses, or the variable would be gone again.
-    terminal.replace(/^\((.*)\)$/, '{ $1; }'),
-    '(exec "${SHELL:-/bin/bash}" || exec /bin/bash || exec /bin/sh)',
+    // Not in parentheses, or the variable would be gone again.
+    '{ infocmp "$TERM" >/dev/null 2>&1 || export TERM=xterm-256color; }',
+    // Looked up first: `exec` of a missing program ends the shell.
+    'for shell in "$SHELL" /bin/bash /bin/sh; do command -v "$shell" >/dev/null && exec "$shell"; done',
   ].join(' && ')
 }
 
@@ -68,7 +68,9 @@ export async function openOnHost(
     case 'vscodium':
     case 'cursor': {
       const authority = encodeURIComponent(buildRemoteSshAuthority(host.host, host.username))
-      await openUrl(`${app.id}://vscode-remote/ssh-remote+${authority}${path.startsWith('/') ? '' : '/'}${path}`)
+      // A "#" in a folder's name would end the address.
+      const folder = path.split('/').map(encodeURIComponent).join('/')
+      await openUrl(`${app.id}://vscode-remote/ssh-remote+${authority}${path.startsWith('/') ? '' : '/'}${folder}`)
       return
     }
     case 'terminal':
@@ -106,5 +108,5 @@ export async function openOnHost(
     }
     default:
   }
-  throw new Error(`Remote SSH not yet implemented for ${app.label}`)
+  throw new Error(`Remote SSH not yet implemented for ${getResolvedLabel(app, platform)}`)
 }

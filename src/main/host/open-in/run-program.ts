@@ -38,10 +38,11 @@ export function startProgram(
       clearTimeout(timer)
       reject('code' in error && error.code === 'ENOENT' ? new Error(`${name} is not installed`) : error)
     })
-    child.on('exit', code => {
+    child.on('exit', (code, signal) => {
       clearTimeout(timer)
       if (code === 0) resolve()
-      else reject(new Error(code === NOT_FOUND ? `${name} is not installed` : `${name} ended with status ${code}`))
+      else if (code === NOT_FOUND) reject(new Error(`${name} is not installed`))
+      else reject(new Error(`${name} ended with ${signal ?? `status ${code}`}`))
     })
   })
 }
