@@ -1,13 +1,23 @@
-import { vi } from 'vitest'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 import { createEventEmitter, eventChannel } from '../../../shared/event-emitter.ts'
 import type { PtyExitInfo } from '../../../shared/events.ts'
 import type { WindowEvents } from './session-output.ts'
 import type { IPtySession } from './types.ts'
 
-/** Programs start slowly on a busy machine. */
-export function eventually<T>(check: () => T): Promise<T> {
-  return vi.waitFor(check, 20_000)
+/**
+ * Tries until the check holds, for 20 s or longer: programs start slowly on a busy machine. It counts tries and not
+ * the time, since a machine that stood still for a while did so for the programs, too.
+ */
+export async function eventually<T>(check: () => T): Promise<T> {
+  for (let tries = 400; ; tries--) {
+    try {
+      return check()
+    } catch (error) {
+      if (tries === 0) throw error
+    }
+    await sleep(50)
+  }
 }
 
 interface Message {
