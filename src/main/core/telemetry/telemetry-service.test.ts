@@ -16,10 +16,14 @@ interface Sent {
 beforeEach(freshDatabase)
 
 let posthog: Awaited<ReturnType<typeof startHttpService>>
+let patience: AbortController
 const services: TelemetryService[] = []
 beforeEach(async () => {
   posthog = await startHttpService()
   vi.spyOn(globalThis, 'fetch')
+  // A send gives up when a test says so, not when the machine stands still for a while.
+  patience = new AbortController()
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => patience.signal)
 })
 afterEach(async () => {
   for (const service of services.splice(0)) service.dispose()
@@ -176,8 +180,6 @@ test('a signed-in person is named and gets the flags that are plainly on or off'
 })
 
 test('a line that is cut or never answers costs the caller nothing', async () => {
-  const patience = new AbortController()
-  const limits = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(patience.signal)
   posthog.answer('/capture/', ({ body }) => ((body as Sent).event === '$identify' ? new Promise(() => {}) : 'cut'))
   posthog.answer('/decide/?v=3', () => 'cut')
   const service = start()
@@ -185,7 +187,7 @@ test('a line that is cut or never answers costs the caller nothing', async () =>
   const { abandoned } = await posthog.request(({ body }) => (body as Sent).event === '$identify')
   patience.abort()
   await Promise.all([abandoned, identified])
-  expect(limits).toHaveBeenCalledWith(5000)
+  expect(vi.mocked(AbortSignal).timeout).toHaveBeenCalledWith(5000)
   expect(service.getFeatureFlags()).toEqual({})
 })
 
