@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 
+import { errorMessage } from '../shared/error-message.ts'
 import { PRODUCT_NAME } from '../shared/product.ts'
 import { claimInstance, userDataFolder, whyNoWindow } from '../shell/index.ts'
 import { deliverDeepLink, forgetPage } from './core/deep-links/index.ts'
@@ -95,6 +96,6 @@ async function main(): Promise<void> {
 }
 
 main().catch((error: unknown) => {
-  console.error(`${PRODUCT_NAME} could not start: ${error instanceof Error ? error.message : String(error)}`)
+  console.error(`${PRODUCT_NAME} could not start: ${errorMessage(error)}`)
   process.exit(1)
 })

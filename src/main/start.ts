@@ -1,4 +1,5 @@
 import packageJson from '../../package.json' with { type: 'json' }
+import { errorMessage } from '../shared/error-message.ts'
 import { PRODUCT_NAME } from '../shared/product.ts'
 import { registerUrlScheme, type ShellOptions } from '../shell/index.ts'
 import { setTaskResolver } from './agents/conversations/index.ts'
@@ -42,8 +43,7 @@ export class StartFailure extends Error {
 
   static of(error: unknown): StartFailure {
     if (error instanceof StartFailure) return error
-    const reason = error instanceof Error ? error.message : String(error)
-    return new StartFailure('Start Failed', `${PRODUCT_NAME} could not start.\n\n${reason}`, error)
+    return new StartFailure('Start Failed', `${PRODUCT_NAME} could not start.\n\n${errorMessage(error)}`, error)
   }
 }
 
@@ -133,7 +133,7 @@ function initializeStore({ userData, migrations }: StartOptions): void {
     initializeDatabase({ userDataPath: userData, migrationsPath: migrations })
     searchService.initialize()
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = errorMessage(error)
     const text = `${PRODUCT_NAME} could not start because the database failed to initialize.\n\n${reason}`
     throw new StartFailure('Database Initialization Failed', text, error)
   }

@@ -4,6 +4,7 @@ import type { Duplex } from 'node:stream'
 
 import { WebSocket, WebSocketServer } from 'ws'
 
+import { errorMessage } from '../../shared/error-message.ts'
 import { eventChannel } from '../../shared/event-emitter.ts'
 import type { PageMessage, WindowMessage } from './protocol.ts'
 
@@ -184,8 +185,7 @@ export class Bridge {
       if (!handler) throw new Error(`No handler registered for "${channel}"`)
       text = JSON.stringify(['answer', id, await handler(...args)] satisfies WindowMessage)
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
-      text = JSON.stringify(['failure', id, reason] satisfies WindowMessage)
+      text = JSON.stringify(['failure', id, errorMessage(error)] satisfies WindowMessage)
     }
     if (socket.readyState === WebSocket.OPEN) socket.send(text)
   }

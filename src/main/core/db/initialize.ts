@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 
+import { errorMessage } from '../../../shared/error-message.ts'
 import { closeDatabase, openDatabase } from './connection.ts'
 import { resolveDatabasePath } from './database-file.ts'
 import { ensureSearchIndex, runBundledMigrations } from './migrations.ts'
@@ -21,6 +22,6 @@ export function initializeDatabase({ userDataPath, migrationsPath }: Options): D
     return database
   } catch (error) {
     closeDatabase()
-    throw new Error(`${error instanceof Error ? error.message : String(error)} (${path})`, { cause: error })
+    throw new Error(`${errorMessage(error)} (${path})`, { cause: error })
   }
 }

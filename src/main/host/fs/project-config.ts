@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../shared/error-message.ts'
 import { DEFAULT_PRESERVE_PATTERNS, PROJECT_CONFIG_FILE } from '../../../shared/project-settings.ts'
 import type { IFileSystem, ProjectConfigResult } from './types.ts'
 
@@ -38,9 +39,4 @@ async function answer(fs: IFileSystem, work: () => Promise<string | undefined>):
   } catch (error) {
     return { success: false, error: errorMessage(error) }
   }
-}
-
-export function errorMessage(error: unknown): string {
-  // What a command said ends with a line break.
-  return (error instanceof Error ? error.message : String(error)).trimEnd()
 }

@@ -1,5 +1,6 @@
 import type { FileEntryWithStats, InputAttributes, SFTPWrapper, Stats } from 'ssh2'
 
+import { errorMessage } from '../../../shared/error-message.ts'
 import { FileSystemError } from './types.ts'
 
 const NO_SUCH_FILE = 2
@@ -157,7 +158,7 @@ function call<T>(path: string, start: (done: Done<T>) => void): Promise<T> {
 }
 
 function mapSftpError(error: unknown, path: string): FileSystemError {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorMessage(error)
   const status = (error as { code?: unknown }).code
   if (status === NO_SUCH_FILE || message.includes('No such file'))
     return new FileSystemError(`File or directory not found: ${path}`, 'NOT_FOUND', path)

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../shared/error-message.ts'
 import { createRPCController } from '../../../shared/rpc.ts'
 import { consumePendingDeepLink } from '../../core/deep-links/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
@@ -11,7 +12,7 @@ async function answer(work: Promise<void>): Promise<Answer> {
     await work
     return { success: true }
   } catch (error) {
-    return { success: false, error: error instanceof Error ? error.message : String(error) }
+    return { success: false, error: errorMessage(error) }
   }
 }
 

@@ -1,9 +1,10 @@
+import { errorMessage } from '../../../shared/error-message.ts'
 import { ExecError } from '../../host/exec/index.ts'
 
 /** What a failed command said: git's own words where it had any. */
 export function failureText(error: unknown): string {
   const said = error instanceof ExecError && (error.stderr.trim() || error.stdout.trim())
-  return said || (error instanceof Error ? error.message : String(error))
+  return said || errorMessage(error)
 }
 
 const AUTH_TEXTS = [

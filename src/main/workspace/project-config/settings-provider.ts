@@ -1,3 +1,4 @@
+import { DEFAULT_REMOTE_NAME } from '../../../shared/git.ts'
 import {
   projectSettingsSchema,
   type ProjectSettings,
@@ -71,7 +72,7 @@ export abstract class SettingsFileProvider implements ProjectSettingsProvider {
   }
 
   async getRemote(): Promise<string> {
-    return (await this.get()).remote ?? 'origin'
+    return (await this.get()).remote ?? DEFAULT_REMOTE_NAME
   }
 
   /** A file with a slip in it shows as defaults, and saving those would cost the person their scripts. */

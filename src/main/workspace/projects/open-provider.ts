@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join, posix, resolve } from 'node:path'
 
+import { errorMessage } from '../../../shared/error-message.ts'
 import { bareRefName } from '../../../shared/git.ts'
 import type { LocalProject, Project, SshProject } from '../../../shared/projects.ts'
 import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
@@ -53,8 +54,7 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     const worktreeHost = new SshWorktreeHost(rootFs, folder.ctx, connectionId)
     return new ProjectProvider({ project, type, folder, settings, worktreePoolPath, worktreeHost })
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
-    log.warn('createSshProvider: SSH connection failed', { projectId: project.id, error: reason })
+    log.warn('createSshProvider: SSH connection failed', { projectId: project.id, error: errorMessage(error) })
     throw error
   }
 }
