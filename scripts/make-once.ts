@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
@@ -22,6 +22,11 @@ export async function makeOnce(target: string, make: (workFolder: string) => Pro
       continue
     }
     try {
+      // Somebody may have finished it since the last look.
+      if (existsSync(target)) {
+        rmdirSync(workFolder)
+        return
+      }
       await make(workFolder)
       renameSync(workFolder, target)
     } catch (error) {

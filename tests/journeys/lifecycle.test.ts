@@ -107,5 +107,5 @@ test('npm start opens the window in the person’s own environment, and a second
   expect(await ended).toBe(0)
   await driven.close()
   await nothingIsLeft(userData)
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })

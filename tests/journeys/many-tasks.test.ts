@@ -23,14 +23,15 @@ beforeAll(async () => {
   writeAgent(join(bin, 'claude'))
   writeFileSync(join(bin, 'wait'), 'sleep 1000')
   writeFileSync(join(home, '.profile'), 'PATH="$HOME/bin:$PATH"\n')
-  tolvan = await launchTolvan({ home, env: { TMUX_TMPDIR: folder } })
+  // In its own path too: a busy machine may not answer in time what the login shell says.
+  tolvan = await launchTolvan({ home, env: { PATH: `${bin}:${process.env.PATH}`, TMUX_TMPDIR: folder } })
   // Otherwise the window soon ends some of so many tasks.
   await tolvan.invoke('appSettings.update', 'resources', { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 0 })
 })
 afterAll(async () => {
   await tolvan?.close()
   tmux('kill-server')
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 function tmux(...args: string[]): string {

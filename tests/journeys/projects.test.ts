@@ -15,7 +15,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await tolvan?.close()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
 test('a project follows what is done to its repository elsewhere, outlives a restart and can be removed', async () => {

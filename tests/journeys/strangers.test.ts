@@ -28,7 +28,8 @@ beforeAll(async () => {
   tolvan = await launchTolvan()
   host = (JSON.parse(readFileSync(join(tolvan.userData, 'browser/tolvan-window.json'), 'utf8')) as { host: string })
     .host
-  port = await listeningPort(tolvan.pid)
+  // The program may close a file while its list of them is read.
+  port = await waitFor('the page server', () => listeningPort(tolvan.pid))
 })
 afterAll(async () => {
   await tolvan.close()
@@ -36,7 +37,7 @@ afterAll(async () => {
 })
 
 /** The loopback port of the main process that answers like the page server. */
-async function listeningPort(pid: number): Promise<number> {
+async function listeningPort(pid: number): Promise<number | undefined> {
   const inodes = new Set<string>()
   const { readdirSync, readlinkSync } = await import('node:fs')
   for (const fd of readdirSync(`/proc/${pid}/fd`)) {
@@ -49,7 +50,7 @@ async function listeningPort(pid: number): Promise<number> {
     const found = parseInt(local!.split(':')[1]!, 16)
     if ((await fetchStatus(found, 'localhost')) === 403) return found
   }
-  throw new Error('The page server was not found')
+  return undefined
 }
 
 function fetchStatus(to: number, hostHeader: string): Promise<number> {

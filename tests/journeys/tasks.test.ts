@@ -22,17 +22,20 @@ let sshd: Sshd
 let tolvan: Tolvan
 
 beforeAll(async () => {
-  // In the host's own path too: a busy host may not answer in time what its login shell says.
+  // In the paths of their own too: a busy machine may not answer in time what its login shell says.
   sshd = await startSshd({ env: { PATH: `${bins.there}:${process.env.PATH}` } })
   for (const bin of Object.values(bins)) writeAgent(join(bin, 'claude'))
   writeFileSync(join(home, '.profile'), `PATH="${bins.here}:$PATH"\n`)
   writeFileSync(join(sshd.home, '.profile'), `PATH="${bins.there}:$PATH"\n`)
-  tolvan = await launchTolvan({ home, env: { SSH_AUTH_SOCK: await sshd.startAgent() } })
+  tolvan = await launchTolvan({
+    home,
+    env: { PATH: `${bins.here}:${process.env.PATH}`, SSH_AUTH_SOCK: await sshd.startAgent() },
+  })
 })
 afterAll(async () => {
   await tolvan?.close()
   await sshd?.close()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const git = async (request: string, place: { projectId: string; workspaceId: string }, ...args: unknown[]) => {

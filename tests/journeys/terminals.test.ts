@@ -21,11 +21,12 @@ beforeAll(async () => {
   mkdirSync(join(home, 'bin'))
   writeFileSync(join(home, 'bin/claude'), '#!/bin/sh\necho "working on $1"; exec cat\n', { mode: 0o755 })
   writeFileSync(join(home, '.profile'), `PATH="${home}/bin:$PATH"`)
-  tolvan = await launchTolvan({ home, env: { SHELL: '/bin/sh' } })
+  // In its own path too: a busy machine may not answer in time what the login shell says.
+  tolvan = await launchTolvan({ home, env: { PATH: `${home}/bin:${process.env.PATH}`, SHELL: '/bin/sh' } })
 })
 afterAll(async () => {
   await tolvan?.close()
-  rmSync(home, { recursive: true })
+  rmSync(home, { recursive: true, maxRetries: 5 })
 })
 
 test('a task has its scripts and terminals, and leaves no folder behind when nobody has worked in it', async () => {

@@ -37,7 +37,7 @@ export function removeHome(root: string): void {
   } catch {
     // There is none, as it should be.
   }
-  rmSync(root, { recursive: true })
+  rmSync(root, { recursive: true, maxRetries: 5 })
 }
 
 /** With a connection, the project is on that host. */

@@ -45,7 +45,7 @@ test('of many starts at once one stays, also after a sudden end, and gets what t
     const starts = await Promise.all(['a', 'b', 'c', 'd', 'e'].map(start))
     const [first, ...others] = starts.filter(({ isFirst }) => isFirst)
     expect(others).toEqual([])
-    expect(first!.output().match(/^got /gm)).toHaveLength(4)
+    await vi.waitFor(() => expect(first!.output().match(/^got /gm)).toHaveLength(4))
     const ended = new Promise(resolve => first!.child.once('exit', resolve))
     first!.child.kill('SIGKILL')
     await ended

@@ -31,7 +31,8 @@ afterEach(async () => {
   await service.dispose()
   spawnSync('tmux', ['kill-server'])
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
+  // A shell that ran in tmux may still be writing its history.
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
 function makeService({ workspaceId = 'w', tmux = false } = {}) {
@@ -94,7 +95,7 @@ test('nothing is left of a workspace’s scripts, and none begins again', async 
   await service.runLifecycleScript(script, { exit: true })
   await service.dispose()
   const { sessionId } = await service.resolveIds(script)
-  expect(window.on(`pty:exit.${sessionId}`)).toHaveLength(1)
+  await eventually(() => expect(window.on(`pty:exit.${sessionId}`)).toHaveLength(1))
   await expect(service.runLifecycleScript(script)).rejects.toThrow(
     'Lifecycle script session unavailable for run in workspace w',
   )

@@ -63,15 +63,16 @@ const runs = () => readFileSync(join(sshd.home, 'runs'), 'utf8').split('\n').fil
 const output = () => window.on('pty:data.p:t:c').join('')
 
 test('an agent runs on the host with its own variables, which nobody else sees', async () => {
-  agentDoes('echo "$TERM"; ps -eo args; echo end; exec cat')
+  agentDoes('echo "$TERM"; ps -eo args; echo end-4711; exec cat')
   const prompt = `$HOME "q" 'x' é`
   await provider.startSession(testConversation('c', { cwd: 'sub' }), { cols: 200, rows: 30 }, false, prompt)
-  await eventually(() => expect(output()).toContain('end'))
+  await eventually(() => expect(output()).toContain('end-4711'))
   expect(runs()).toEqual([`[][${taskPath}/sub][é $mine][--session-id][c][${prompt}]`])
   expect(output()).toContain('xterm-256color')
   expect(output()).not.toContain('key-4711')
-  window.send('pty:input.p:t:c', 'typed\n')
-  await eventually(() => expect(output().match(/typed/g)).toHaveLength(2))
+  // Nothing that the list of processes may hold.
+  window.send('pty:input.p:t:c', 'typed-4711\n')
+  await eventually(() => expect(output().match(/typed-4711/g)).toHaveLength(2))
 })
 
 test('its end is told as that of a local one', async () => {

@@ -92,12 +92,12 @@ test.each([true, false])('when it closes its tasks end, or with tmux (%s) go on 
   expect(await late).toMatchObject({ error: { message: 'The project is being closed' } })
   const kept = ['shell', 'talk-task'].map(leaf => `tmux ${project.id}:task:${leaf}`)
   expect(sessions()).toEqual(tmux ? kept : [])
-  expect(tracesOf(root, project).some(trace => trace.startsWith('process'))).toBe(tmux)
+  await vi.waitFor(() => expect(tracesOf(root, project).some(trace => trace.startsWith('process'))).toBe(tmux))
 
   // Nobody has looked at its agent since.
   await open(project)
   await remove(task, 'deleted')
-  expect(tracesOf(root, project)).toEqual([])
+  await vi.waitFor(() => expect(tracesOf(root, project)).toEqual([]))
 })
 
 test('a project keeps its worktrees when it gets another name', async () => {

@@ -314,7 +314,8 @@ test('terminals are stored, and start again with their task', async () => {
   await vi.waitFor(() => expect(shells()).toHaveLength(2))
 
   await terminals.deleteTerminal({ projectId: project.id, taskId: 'other', terminalId: 'shell' })
-  expect(shells()).toHaveLength(2)
+  // A shell that is just starting has other programs beside it for a moment.
+  await vi.waitFor(() => expect(shells()).toHaveLength(2))
   await terminals.deleteTerminal({ projectId: project.id, taskId: 'task', terminalId: 'shell' })
   await vi.waitFor(() => expect(shells()).toHaveLength(1))
   expect(terminals.getTerminalsForTask(project.id, 'task')).toEqual([{ ...record, id: 'later' }])

@@ -209,7 +209,7 @@ describe('removing', () => {
     expect(await worktrees.removeWorktree(folder)).toBe(true)
     expect(readdirSync(join(pool, 'tolvan'))).toEqual([])
     expect(readdirSync(pool).filter(name => name.startsWith('.removed'))).toEqual([])
-    expect(repository.git('worktree', 'list')).not.toContain('fix')
+    expect(repository.git('worktree', 'list')).not.toContain(folder)
     expect(await make('tolvan/fix')).toBe(folder)
     expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('mine\n')
   })
