@@ -97,6 +97,15 @@ export async function hasBranch(git: GitRunner, name: string): Promise<boolean> 
   return stdout.trimEnd() === LOCAL + name
 }
 
+/** The branches that once had this name, as their reflogs tell. */
+export async function findRenamedBranches(git: GitRunner, name: string): Promise<string[]> {
+  const renaming = `--grep-reflog=Branch: renamed ${LOCAL}${name} to `
+  const search = ['--walk-reflogs', '--glob=refs/heads/*', '--fixed-strings', renaming]
+  const { stdout } = await git(['log', '--no-show-signature', ...search, '--format=%gD', '--'])
+  const refs = stdout.split('\n').filter(line => line.startsWith(LOCAL))
+  return [...new Set(refs.map(ref => ref.slice(LOCAL.length).replace(/@\{[^}]*\}$/, '')))]
+}
+
 /** Makes a branch without an upstream, from a branch here or from the remote's newest state of it. */
 export async function createBranch(
   git: GitRunner,

@@ -268,6 +268,10 @@ export class GitService {
     return branches.hasBranch(this.#git, name)
   }
 
+  findRenamedBranches(name: string): Promise<string[]> {
+    return branches.findRenamedBranches(this.#git, name)
+  }
+
   createBranch(
     name: string,
     from: string,

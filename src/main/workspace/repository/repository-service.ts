@@ -26,6 +26,7 @@ export class GitRepositoryService {
   readonly getRemotes: GitService['getRemotes'] = () => this.#git.getRemotes()
   readonly addRemote: GitService['addRemote'] = (...args) => this.#git.addRemote(...args)
   readonly hasBranch: GitService['hasBranch'] = name => this.#git.hasBranch(name)
+  readonly findRenamedBranches: GitService['findRenamedBranches'] = name => this.#git.findRenamedBranches(name)
   readonly createBranch: GitService['createBranch'] = (...args) => this.#git.createBranch(...args)
   readonly renameBranch: GitService['renameBranch'] = (...args) => this.#git.renameBranch(...args)
   readonly deleteBranch: GitService['deleteBranch'] = (...args) => this.#git.deleteBranch(...args)

@@ -30,6 +30,9 @@ async function renameBranchOf(
   const task = findTask(taskId)
   if (task?.taskBranch === undefined || !mayRenameBranch(task, task.taskBranch)) return
   const { taskBranch } = task
+  // By this name the task's folder is found while an agent has something else checked out there.
+  const place = await project.getWorktreeForBranch(taskBranch)
+  if (place !== undefined && !(await project.worktreeService.getBranchesIn(place)).includes(taskBranch)) return
   const newBranch = nameTaskBranch(name)
   // The row follows at once, and not only when a remote knows the new name too.
   const follow = () => {

@@ -14,7 +14,7 @@ import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
-import { projectManager } from '../projects/index.ts'
+import { projectController, projectManager } from '../projects/index.ts'
 import { resolveTask, taskEvents, taskRemovals } from '../tasks/index.ts'
 import { taskController as tasks, terminalsController as terminals } from './index.ts'
 
@@ -70,6 +70,8 @@ async function create(id: string, params?: Partial<CreateTaskParams>): Promise<T
   return result.data.task
 }
 
+const on = (branch: string) =>
+  ({ strategy: { kind: 'checkout-existing' }, sourceBranch: { type: 'local', branch } }) as const
 const fails = (error: object) => ({ success: false, error })
 const branches = (of = repository) => of.git('for-each-ref', '--format=%(refname:short)', 'refs/heads').split('\n')
 const removals = () => taskRemovals.carryOut(projectManager.getProject(project.id)!)
@@ -192,12 +194,9 @@ test('archiving keeps all work, and restoring brings it back', async () => {
 
 test('a deleted task takes only its own along', async () => {
   const own = await create('own')
-  await create('other', {
-    strategy: { kind: 'checkout-existing' },
-    sourceBranch: { type: 'local', branch: own.taskBranch! },
-  })
+  await create('other', on(own.taskBranch!))
   repository.git('branch', 'feature')
-  await create('guest', { strategy: { kind: 'checkout-existing' }, sourceBranch: { type: 'local', branch: 'feature' } })
+  await create('guest', on('feature'))
   await create('root', { strategy: { kind: 'no-worktree' } })
   tasks.archiveTask(project.id, 'other')
   for (const id of ['own', 'guest', 'root']) tasks.deleteTask(project.id, id)
@@ -210,20 +209,22 @@ test('a deleted task takes only its own along', async () => {
   expect(repository.git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
-test('a deleted task leaves the folder in which another task’s work lies', async () => {
+test.each([
+  ['a branch', ['switch', '-q', '-c', 'proposal']],
+  ['a worktree', ['worktree', 'add', '-q', '-b', 'proposal', '.agent/proposal']],
+])('a deleted task leaves another task’s work, for which its agent has made %s', async (_, command) => {
+  repository.write({ '.git/info/exclude': '.agent\n' })
   await create('first')
   const path = await tasks.getTaskPath('first')
-  new TestRepository(path).git('switch', '-q', '-c', 'proposal')
-  await create('second', {
-    strategy: { kind: 'checkout-existing' },
-    sourceBranch: { type: 'local', branch: 'proposal' },
-  })
-  expect(await tasks.getTaskPath('second')).toBe(path)
-  writeFileSync(join(path, 'new.txt'), 'work')
+  new TestRepository(path).git(...command)
+  await create('second', on('proposal'))
+  const second = await tasks.getTaskPath('second')
+  expect(second.startsWith(path)).toBe(true)
+  writeFileSync(join(second, 'new.txt'), 'work')
   await tasks.teardownTask(project.id, 'second')
   tasks.deleteTask(project.id, 'first')
   await removals()
-  expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('work')
+  expect(readFileSync(join(second, 'new.txt'), 'utf8')).toBe('work')
 
   await tasks.provisionTask('second')
   tasks.deleteTask(project.id, 'second')
@@ -231,6 +232,39 @@ test('a deleted task leaves the folder in which another task’s work lies', asy
   // What waited for the second task goes next time.
   await removals()
   expect([existsSync(path), branches()]).toEqual([false, ['main', 'proposal']])
+})
+
+test('a deleted task leaves the work of one whose project is a worktree of the same repository', async () => {
+  const { taskBranch = '' } = await create('first')
+  const path = join(root, 'projects/hotfix')
+  repository.git('worktree', 'add', '-q', '-b', 'hotfix', path)
+  const other = await projectController.createLocalProject({ name: 'hotfix', path })
+  await create('second', { ...on(taskBranch), projectId: other.id })
+  const folder = await tasks.getTaskPath('second')
+  writeFileSync(join(folder, 'new.txt'), 'work')
+  await tasks.teardownTask(other.id, 'second')
+  tasks.deleteTask(project.id, 'first')
+  await removals()
+  expect(readFileSync(join(folder, 'new.txt'), 'utf8')).toBe('work')
+})
+
+test.each([
+  ['switched to a branch of its own', ['switch', '-q', '-c', 'feature/login']],
+  ['left the branch', ['switch', '-q', '--detach']],
+  ['renamed the branch', ['branch', '-m', 'feature/login']],
+])('a task finds its work again after an agent has %s', async (_, command) => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  const { taskBranch } = await create('task')
+  const path = await tasks.getTaskPath('task')
+  new TestRepository(path).git(...command)
+  await tasks.renameTask(project.id, 'task', 'login')
+  await tasks.teardownTask(project.id, 'task')
+  expect(await tasks.provisionTask('task')).toMatchObject({ path })
+  tasks.deleteTask(project.id, 'task')
+  await removals()
+  // What somebody has named himself is not the task's.
+  expect(branches()).not.toContain(taskBranch)
+  expect([existsSync(path), branches().includes('feature/login')]).toEqual([false, command.includes('feature/login')])
 })
 
 test('a task that is renamed while it comes to life keeps one branch', async () => {
@@ -268,17 +302,14 @@ test('a branch of the task’s own is renamed with it', async () => {
 
   // Another task may now get a branch of the old name, with a folder of its own.
   repository.git('branch', old)
-  await create('later', { strategy: { kind: 'checkout-existing' }, sourceBranch: { type: 'local', branch: old } })
+  await create('later', on(old))
   const later = await tasks.provisionTask('later')
   expect(later.path).not.toBe(path)
   expect(new TestRepository(later.path).git('branch', '--show-current')).toBe(old)
   expect(await tasks.getTaskPath('old')).toBe(path)
 
   const taskBranch = renamed?.taskBranch ?? ''
-  await create('guest', {
-    strategy: { kind: 'checkout-existing' },
-    sourceBranch: { type: 'local', branch: taskBranch },
-  })
+  await create('guest', on(taskBranch))
   for (const id of ['old', 'guest']) expect(await rename(id, 'shared')).toMatchObject({ name: 'shared', taskBranch })
   tasks.deleteTask(project.id, 'guest')
 

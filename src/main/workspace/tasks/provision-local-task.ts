@@ -2,13 +2,15 @@ import type { Task } from '../../../shared/tasks.ts'
 import { createWorkspaceFactory, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { TaskFolderFailure } from './provision-error.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
+import { followBranch } from './task-branches.ts'
 import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
 
 /** Brings a task to life in a worktree of its project, or in the project's own folder, here or on an SSH host. */
 export async function provisionLocalTask(provisioning: Provisioning): Promise<ProvisionedTask> {
-  const { task, project, begin, logPrefix } = provisioning
+  const { project, begin, logPrefix } = provisioning
   const { projectId, defaultWorkspaceType: type } = project
   begin('resolving-worktree', 'Resolving worktree…')
+  const task = await followBranch(project, provisioning.task)
   const path = await resolveTaskWorkDir(task, project)
 
   begin('initialising-workspace', 'Initialising workspace…')
@@ -16,7 +18,7 @@ export async function provisionLocalTask(provisioning: Provisioning): Promise<Pr
   const context = { task, path, project, sharesRepository: true, logPrefix }
   const workspace = await workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context), path)
 
-  return startSessions(provisioning, workspace, async () =>
+  return startSessions({ ...provisioning, task }, workspace, async () =>
     type.kind === 'local'
       ? { worktreeGitDir: await workspace.git.getWorktreeGitDir() }
       : { sshConnectionId: type.connectionId },

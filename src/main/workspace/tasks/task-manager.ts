@@ -135,7 +135,7 @@ export class TaskManager {
       const task = mapTaskRowToTask(row)
       await prepare?.()
       const provisioned = await withTimeout(executeProvision({ project, task, terminals, begin }), TASK_TIMEOUT_MS)
-      const { taskBranch } = task
+      const { taskBranch } = provisioned.taskProvider
       const { workspaceId, worktreeGitDir } = provisioned.persistData
       this.hooks._emit('task:provisioned', { projectId, taskId, taskBranch, workspaceId, worktreeGitDir })
       return ok({ ...provisioned, projectId })

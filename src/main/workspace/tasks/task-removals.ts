@@ -5,8 +5,9 @@ import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { db, first } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
-import { openFolder, openMachine, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
+import { openMachine, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { endMachineOf } from './machines.ts'
+import { findBranchToday, findProjectsOnRepository, isBranchWanted } from './task-branches.ts'
 import type { TaskManager } from './task-manager.ts'
 
 interface Removal {
@@ -90,41 +91,30 @@ export class TaskRemovals {
     await this.endTask(project, taskId, { isDeleted })
     if (taskBranch === undefined) return true
 
-    const place = await worktreeService.getWorktree(taskBranch)
-    const otherBranch = isDeleted && place !== undefined && (await findOtherBranch(project, place, taskBranch))
+    const branch = await findBranchToday(project, taskBranch)
+    const place = await worktreeService.getWorktree(branch)
+    const [projectIds, branchesThere] = await Promise.all([
+      findProjectsOnRepository(project),
+      place === undefined ? [] : worktreeService.getBranchesIn(place),
+    ])
     // From here to the removal's turn nothing is awaited: a task that begins to use the branch now gets a new worktree.
-    const isWanted = () => isBranchWanted(projectId, taskBranch, { archivedToo: isDeleted })
-    // An agent switched to a branch that another task has now, whose work lies here too. It goes when that task has gone.
-    if (otherBranch && isBranchWanted(projectId, otherBranch, { archivedToo: true })) return false
-    if (isWanted()) return true
+    const isWanted = (name: string) => isBranchWanted(projectIds, name, { archivedToo: isDeleted })
+    // An agent switched to a branch that another task has now, or made a worktree for it inside this one. That task's
+    // work lies here too, and the folder goes when it has gone.
+    const others = branchesThere.filter(name => name !== branch)
+    if (others.some(isWanted)) return false
+    if (isWanted(branch)) return true
     // Another task on its way out that still works there sees to the rest, if it has the same branch.
-    if (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place })) return !otherBranch
-    const isGone = await worktreeService.removeBranchWorktree(taskBranch, { discardWork: isDeleted })
+    if (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place })) return others.length === 0
+    const isGone = await worktreeService.removeBranchWorktree(branch, { discardWork: isDeleted })
     // What is left of an archived task holds work.
     if (!isGone) return !isDeleted
-    if (!isDeleted || !isOwnBranch || isWanted()) return true
+    // A branch that somebody has renamed by hand is theirs.
+    if (!isDeleted || !isOwnBranch || branch !== taskBranch || isWanted(branch)) return true
     const deletion = await repository.deleteBranch(taskBranch)
     if (!deletion.success && deletion.error.type !== 'not_found') {
       log.warn('Failed to delete the branch of a task', { taskId, taskBranch, ...deletion.error })
     }
     return true
   }
-}
-
-async function findOtherBranch(
-  { defaultWorkspaceType }: OpenProject,
-  place: string,
-  taskBranch: string,
-): Promise<string | undefined> {
-  const { headName } = await openFolder(defaultWorkspaceType, place).git.getHeadState()
-  return headName === taskBranch ? undefined : headName
-}
-
-function isBranchWanted(projectId: string, branch: string, { archivedToo }: { archivedToo: boolean }): boolean {
-  const tasks = db
-    .selectFrom('tasks')
-    .select('id')
-    .where('project_id', '=', projectId)
-    .where('task_branch', '=', branch)
-  return first(archivedToo ? tasks : tasks.where('archived_at', 'is', null)) !== undefined
 }

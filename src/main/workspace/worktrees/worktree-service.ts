@@ -81,6 +81,19 @@ export class WorktreeService {
     return found?.inPool ? found.folder : undefined
   }
 
+  /** The folders of all working copies that the repository has, in the pool or not. */
+  async getWorkingCopies(): Promise<string[]> {
+    return (await this.#lookup.read()).map(({ path }) => path)
+  }
+
+  /** What is checked out in a worktree of the pool, and in those that somebody has made inside it. */
+  async getBranchesIn(worktreePath: string): Promise<string[]> {
+    const { paths, realPath } = this.#tools.files
+    const top = await realPath(worktreePath)
+    const inside = (await this.#lookup.read()).filter(({ path }) => `${path}${paths.sep}`.startsWith(top + paths.sep))
+    return inside.flatMap(({ branch }) => branch ?? [])
+  }
+
   /** Finds or makes the branch's worktree. A branch that does not exist yet is made from `sourceBranch`. */
   async checkoutBranchWorktree(
     sourceBranch: BranchInfo | undefined,
