@@ -21,8 +21,8 @@ export function startGrepSieve(root: string, needle: string, { caseSensitive }: 
   const text = caseSensitive ? needle : needle.match(/[ -~]+/g)?.reduce((a, b) => (b.length > a.length ? b : a))
   if (!text) return { add: () => {}, finish: async () => undefined }
 
-  // Line-buffered, or names from two of them could mix.
-  const grep = ['grep', '-l', '-a', '-F', ...(caseSensitive ? [] : ['-i']), '--null', '--line-buffered', '-e', text]
+  // Line-buffered, or names from two of them could mix. Not `-a`: a disk image would be one line, held in memory.
+  const grep = ['grep', '-l', '-F', ...(caseSensitive ? [] : ['-i']), '--null', '--line-buffered', '-e', text]
   const xargs = spawn('xargs', ['-0', '-P', '4', ...grep, '--'], {
     cwd: root,
     env: { ...process.env, LC_ALL: 'C' },

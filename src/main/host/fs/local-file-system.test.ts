@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { chmod, chown, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, chown, mkdir, mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -60,6 +60,9 @@ test('a search passes over ignored folders, binary files and all that follows a 
     expect(filesSearched).toBe(4)
     return matches.map(match => `${match.filePath}:${match.line}`).toSorted()
   }
+  expect(await found()).toEqual(expected)
+  // A gigabyte without a line break, as in the image of a disk.
+  await truncate(join(root, 'kept/mixed'), 2 ** 30)
   expect(await found()).toEqual(expected)
   // Without the programs that make it quick, as on Windows.
   vi.stubEnv('PATH', '')

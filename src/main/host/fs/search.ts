@@ -20,6 +20,8 @@ export const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
 
 export const DEFAULT_MAX_RESULTS = 10_000
 const PREVIEW_LENGTH = 200
+/** What goes on for so many characters without a line break is data, and too much to hold in one text. */
+const LONGEST_LINE = 1 << 24
 
 /** Searches the texts below a folder of this machine. */
 export async function searchFolder(
@@ -110,6 +112,7 @@ function* readBlocks(path: string): Generator<{ firstLine: number; lines: string
       const chunk = decoder.decode(buffer.subarray(0, size), { stream: size > 0 })
       const end = size > 0 ? chunk.lastIndexOf('\n') : chunk.length
       if (end < 0) {
+        if (chunk.includes('\0') || rest.length > LONGEST_LINE) return
         rest += chunk
         continue
       }
