@@ -69,10 +69,7 @@ export class SshSessions {
   /** The first connection is its owner's to end. */
   end(): void {
     this.#isOver = true
-    for (const { client, idle } of this.#further) {
-      clearTimeout(idle)
-      client.end()
-    }
+    for (const line of this.#further) this.#close(line)
     this.#wake()
   }
 
@@ -98,7 +95,14 @@ export class SshSessions {
   }
 
   #rest(line: Line): void {
-    if (line.sessions === 0 && this.#further.has(line)) line.idle = setTimeout(() => line.client.end(), IDLE_MS)
+    if (line.sessions === 0 && this.#further.has(line)) line.idle = setTimeout(() => this.#close(line), IDLE_MS)
+  }
+
+  /** Forgotten first: nothing may start on a connection that is ending. */
+  #close(line: Line): void {
+    this.#further.delete(line)
+    clearTimeout(line.idle)
+    line.client.end()
   }
 
   #wake(): void {
@@ -114,7 +118,7 @@ export class SshSessions {
       }
       const line = newLine(client)
       this.#further.add(line)
-      client.once('close', () => this.#further.delete(line))
+      client.once('close', () => this.#close(line))
       this.#rest(line)
     } catch (cause) {
       await new Promise(resolve => setTimeout(resolve, PATIENCE_MS))

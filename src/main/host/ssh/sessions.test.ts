@@ -1,0 +1,24 @@
+import { EventEmitter } from 'node:events'
+
+import type { Client } from 'ssh2'
+import { expect, onTestFinished, test, vi } from 'vitest'
+
+import { SshSessions } from './sessions.ts'
+
+test('a further connection that ends after a rest gets nothing new to do', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  // Ending takes a while, so none of them has closed by the end of the test.
+  const connect = () => Object.assign(new EventEmitter(), { end: vi.fn() }) as unknown as Client
+  const sessions = new SshSessions(connect(), async () => connect())
+  for (let n = 0; n < 10; n++) void sessions.open(() => new Promise(() => {}))
+  const client = () => sessions.open(async session => session.client)
+
+  const further = await client()
+  expect(await client()).toBe(further)
+  vi.advanceTimersByTime(60_000)
+  expect(further.end).toHaveBeenCalledOnce()
+  expect(await client()).not.toBe(further)
+  sessions.end()
+  expect(vi.getTimerCount()).toBe(0)
+})
