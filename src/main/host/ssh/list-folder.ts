@@ -1,10 +1,7 @@
-import type { FileEntryWithStats } from 'ssh2'
+import type { FileEntryWithStats, Stats } from 'ssh2'
 
 import type { RemoteDirEntry } from '../../../shared/ssh.ts'
 import type { SshClientProxy } from './client-proxy.ts'
-
-const FILE_TYPE_MASK = 0xf000
-const FILE_TYPES: Record<number, RemoteDirEntry['type']> = { 0x4000: 'directory', 0xa000: 'symlink' }
 
 /** One folder of a host, for choosing a project there: folders first, then by name. */
 export async function listRemoteFolder(host: SshClientProxy, path: string): Promise<RemoteDirEntry[]> {
@@ -21,9 +18,14 @@ export async function listRemoteFolder(host: SshClientProxy, path: string): Prom
     .map(({ filename, attrs }) => ({
       path: `${path.replace(/\/$/, '')}/${filename}`,
       name: filename,
-      type: FILE_TYPES[attrs.mode & FILE_TYPE_MASK] ?? ('file' as const),
+      type: typeOf(attrs),
       size: attrs.size ?? 0,
       modifiedAt: (attrs.mtime ?? 0) * 1000,
     }))
     .toSorted((a, b) => isOther(a) - isOther(b) || a.name.localeCompare(b.name))
+}
+
+function typeOf(attrs: Stats): RemoteDirEntry['type'] {
+  if (attrs.isDirectory()) return 'directory'
+  return attrs.isSymbolicLink() ? 'symlink' : 'file'
 }
