@@ -189,9 +189,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     // Not by the saved settings, which may name another host by then.
     proxy.update(client, () => connectSsh(options))
     // Everything that runs on the host needs it.
-    proxy.getRemoteShellProfile().catch((error: Error) => {
-      log.warn('SshConnectionManager: remote shell profile capture failed', { connectionId: id, error: error.message })
-    })
+    void proxy.getRemoteShellProfile()
     const type = connection.retry ? 'reconnected' : 'connected'
     this.#cancelReconnect(connection)
     this.#emit({ type, connectionId: id, proxy })

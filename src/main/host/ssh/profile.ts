@@ -1,3 +1,4 @@
+import { log } from '../../core/log/index.ts'
 import { parseEnvOutput, PRINT_ENV_COMMAND, SHELL_ENV_CAPTURE_GUARD } from '../shell-env/index.ts'
 import type { RemoteResult } from './remote-command.ts'
 import {
@@ -21,11 +22,16 @@ type Run = (command: RemoteCommand, timeout: number) => Promise<RemoteResult>
 export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellProfile> {
   /** Runs a line as it is, in the host's own shell and without the person's environment. */
   const ask = async (line: string, timeout: number): Promise<string> => {
-    const { stdout, stderr, exitCode, signal } = await run({ line, input: '' }, timeout)
-    if (exitCode || signal) throw new Error(stderr || `Process exited with code ${exitCode}`)
-    return stdout
+    try {
+      const { stdout, stderr, exitCode, signal } = await run({ line, input: '' }, timeout)
+      if (exitCode || signal) throw new Error(stderr || `Process exited with code ${exitCode}`)
+      return stdout
+    } catch (error) {
+      log.warn('Failed to ask a host for its login shell and environment:', (error as Error).message)
+      return ''
+    }
   }
-  const shell = normalizeRemoteShell(await ask('printf %s "$SHELL"', SHELL_TIMEOUT_MS).catch(() => ''))
+  const shell = normalizeRemoteShell(await ask('printf %s "$SHELL"', SHELL_TIMEOUT_MS))
   const guard = buildRemoteShellProcessEnvPrefix(SHELL_ENV_CAPTURE_GUARD)
   const printEnv = `${guard}${quoteShellArg(shell)} ${remoteShellEnvCaptureFlag(shell)} ${quoteShellArg(PRINT_ENV_COMMAND)}`
   // By way of a file: what the login files leave running in the background would hold the channel open.
@@ -34,6 +40,6 @@ export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellPr
     `${printEnv} </dev/null >&3 2>/dev/null && cat <&4`
   // Each command runs in a login shell of its own, so without an answer nothing is laid over what that one builds: the
   // host's plain path would hide the person's programs.
-  const env = await ask(`/bin/sh -c ${quoteShellArg(capture)}`, CAPTURE_TIMEOUT_MS).catch(() => '')
+  const env = await ask(`/bin/sh -c ${quoteShellArg(capture)}`, CAPTURE_TIMEOUT_MS)
   return { shell, env: parseEnvOutput(env) }
 }
