@@ -11,7 +11,7 @@ import { TestProgram } from '../pty/testing.ts'
 import { createDependenciesController } from './controller.ts'
 import { waitForInstall } from './install.ts'
 import { DependencyManagers } from './managers.ts'
-import { isOlder, parseVersion } from './version.ts'
+import { parseVersion } from './version.ts'
 
 const SYSTEM = '/usr/bin:/bin'
 let folder: string
@@ -52,14 +52,6 @@ test.each([
   ['nightly', 'nightly'],
   [' \n', null],
 ])('%j says version %s', (output, version) => expect(parseVersion(output)).toBe(version))
-
-test.each([
-  ['23.9.9', true],
-  ['24', false],
-  ['v24.0.0', false],
-  ['24.0.0.1', false],
-  ['nightly', false],
-])('%s is too old: %s', (version, result) => expect(isOlder(version, '24.0.0')).toBe(result))
 
 test('a program is told of when it is found, and again with its version', async () => {
   const path = addProgram('acli', '[ "$1" = --version ] && echo acli 1.2.3 >&2; exit 3')

@@ -2,12 +2,13 @@ import type { DependencyCategory, DependencyInstallError, DependencyState } from
 import type { EventEmitter } from '../../../shared/event-emitter.ts'
 import { dependencyStatusUpdatedChannel } from '../../../shared/events.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
+import { compareVersions } from '../../../shared/versions.ts'
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { resolveCommandPath } from '../hook-config/index.ts'
 import { DEPENDENCIES, type DependencyDescriptor, getDependencyDescriptor } from './descriptors.ts'
 import { type InstallRunner, runLocalInstall } from './install.ts'
-import { isOlder, parseVersion, runVersionProbe } from './version.ts'
+import { parseVersion, runVersionProbe } from './version.ts'
 
 /** An SSH host refuses more than a few commands at once. */
 const PROBES_AT_ONCE = 4
@@ -109,6 +110,8 @@ function judge(
   { name, minVersion }: DependencyDescriptor,
   version: string | null,
 ): Pick<DependencyState, 'status' | 'error'> {
-  if (!minVersion || !version || !isOlder(version, minVersion)) return { status: 'available' }
-  return { status: 'error', error: `${name} ${minVersion} or later is required (found ${version})` }
+  if (minVersion && version && compareVersions(version, minVersion) < 0) {
+    return { status: 'error', error: `${name} ${minVersion} or later is required (found ${version})` }
+  }
+  return { status: 'available' }
 }

@@ -17,16 +17,3 @@ export function parseVersion(output: string): string | null {
   const line = output.trim().split('\n')[0]!.trim()
   return VERSION_RE.exec(line)?.[0] ?? (line || null)
 }
-
-/** A part that is no number counts as high enough. */
-export function isOlder(version: string, minimum: string): boolean {
-  const [parts, required] = [version, minimum].map(text => text.replace(/^v/, '').split('.').map(Number)) as [
-    number[],
-    number[],
-  ]
-  for (let i = 0; i < Math.max(parts.length, required.length); i++) {
-    const difference = (parts[i] ?? 0) - (required[i] ?? 0)
-    if (difference !== 0) return difference < 0
-  }
-  return false
-}

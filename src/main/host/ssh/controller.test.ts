@@ -9,7 +9,7 @@ import type { SshConnectionConfig } from '../../../shared/ssh.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { SshConnectionManager } from './connection-manager.ts'
 import { createSshController } from './controller.ts'
-import { compareVersions, installNode } from './host-preparation.ts'
+import { installNode } from './host-preparation.ts'
 import { connectTestHost, memoryCredentials } from './testing.ts'
 
 let sshd: Sshd
@@ -125,9 +125,3 @@ test('folders of a host are listed, folders first', async () => {
   expect(entries.at(-1)!.modifiedAt).toBeGreaterThan(Date.now() - 60_000)
   await expect(ssh.listFiles({ connectionId: id, path: '/gone' })).rejects.toThrow('readdir error: No such file')
 })
-
-test.each([
-  ['v22.1', '24.0.0', -1],
-  ['24.0.10', '24.0.9', 1],
-  ['24', 'v24.0.0', 0],
-])('version %s against %s', (a, b, order) => expect(Math.sign(compareVersions(a, b))).toBe(order))

@@ -1,4 +1,5 @@
 import type { CoreDepsStatus } from '../../../shared/ssh.ts'
+import { compareVersions } from '../../../shared/versions.ts'
 import { SshClientProxy } from './client-proxy.ts'
 import { connectSsh, type SshConnectOptions } from './connect.ts'
 import { quoteShellArg } from './remote-shell.ts'
@@ -64,14 +65,4 @@ function nvmInstallCommand({ url, sha256 }: typeof NVM_INSTALLER): string {
     'nvm install 24',
     'nvm alias default 24',
   ].join(' && ')
-}
-
-/** Negative when `a` is older than `b`. */
-export function compareVersions(a: string, b: string): number {
-  const [left, right] = [a, b].map(version => version.replace(/^v/, '').split('.').map(Number))
-  for (let i = 0; i < Math.max(left!.length, right!.length); i++) {
-    const difference = (left![i] ?? 0) - (right![i] ?? 0)
-    if (difference !== 0) return difference
-  }
-  return 0
 }
