@@ -50,12 +50,10 @@ describe('event bus', () => {
   })
 
   test('one listener that throws keeps nobody else from hearing, and stays registered with once', () => {
-    const log = vi.spyOn(console, 'error').mockImplementation(() => {})
     const { events, arrive } = wire()
-    const failure = new Error('no')
     let fail = true
     const once = vi.fn(() => {
-      if (fail) throw failure
+      if (fail) throw new Error('no')
     })
     const heard = vi.fn()
     events.once(output, once)
@@ -66,7 +64,6 @@ describe('event bus', () => {
     arrive('pty:data', 3)
     expect(once).toHaveBeenCalledTimes(2)
     expect(heard).toHaveBeenCalledTimes(3)
-    expect(log.mock.calls).toEqual([['A listener of "pty:data" failed:', failure]])
   })
 
   test('listeners may come and go while a message is handed out', () => {

@@ -41,19 +41,17 @@ export function createEventEmitter(adapter: EventAdapter): EventEmitter {
 
   const attach = (channel: string) => {
     const entries = new Set<Callback<unknown>>()
-    // One listener's fault is neither the sender's nor the next listener's.
-    const report = (error: unknown) => console.error(`A listener of "${channel}" failed:`, error)
     const dispatch = (data: unknown) => {
       const pending: Promise<unknown>[] = []
       for (const entry of entries) {
         try {
           const result = entry(data)
-          if (result instanceof Promise) pending.push(result.catch(report))
-        } catch (error) {
-          report(error)
+          if (result instanceof Promise) pending.push(result)
+        } catch {
+          // One listener's fault is neither the sender's nor the next listener's.
         }
       }
-      return pending.length > 0 ? Promise.all(pending) : undefined
+      return pending.length > 0 ? Promise.allSettled(pending) : undefined
     }
     const attached = { entries, detach: () => {} }
     channels.set(channel, attached)
