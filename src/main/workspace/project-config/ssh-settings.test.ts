@@ -8,8 +8,8 @@ import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { log } from '../../core/log/index.ts'
 import { SshExecutionContext } from '../../host/exec/index.ts'
 import { SshFileSystem } from '../../host/fs/index.ts'
-import { connectSsh } from '../../host/ssh/connect.ts'
 import { SshClientProxy } from '../../host/ssh/index.ts'
+import { connectTestHost } from '../../host/ssh/testing.ts'
 import { SshProjectSettingsProvider } from './ssh-settings.ts'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-remote-config-')))
@@ -22,7 +22,7 @@ beforeAll(async () => {
   vi.spyOn(log, 'warn').mockImplementation(() => {})
   mkdirSync(project)
   sshd = await startSshd()
-  proxy.update(await connectSsh({ ...sshd, privateKey: readFileSync(sshd.keyFile) }))
+  await connectTestHost(sshd, proxy)
 })
 afterAll(async () => {
   await sshd.close()
