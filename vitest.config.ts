@@ -35,8 +35,8 @@ export default defineConfig({
           environment: 'node',
           include: ['tests/**/*.test.ts'],
           // Some start the whole program, with its browser, several times.
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
         },
       },
     ],

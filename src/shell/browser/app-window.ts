@@ -21,7 +21,7 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'geolocation',
 ]
 /** How long a browser that lost its program takes to end, on a busy machine. */
-const CLOSING_MS = 15_000
+const CLOSING_MS = 60_000
 /** How a browser ends that finds another one on its profile: it has handed over to it, or could not. */
 const GIVES_UP = [0, 21]
 const MIN_SIZE = { width: 700, height: 500 }
