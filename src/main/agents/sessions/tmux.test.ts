@@ -69,3 +69,10 @@ test('each session has its own variables, and is joined, left and ended alone', 
   await killTmuxSession(ctx, 'tolvan-ab')
   await again.ended
 })
+
+test('what a program writes at its end is there when its session has ended', async () => {
+  const script = `trap 'sleep 0.3; echo >written; exit' HUP; echo ready; while :; do sleep 0.1; done`
+  await attach('tolvan-c', script, {}).says('ready')
+  await killTmuxSession(ctx, 'tolvan-c')
+  expect(readdirSync(folder)).toContain('written')
+})

@@ -54,9 +54,18 @@ export async function hasTmuxSession(ctx: IExecutionContext, sessionName: string
   )
 }
 
+/** Tmux only tells the programs to end. They may still write something, so they get two seconds for that. */
+const KILL_SESSION = `
+  groups=$(tmux list-panes -s -t "$1" -F '-#{pane_pid}') && tmux kill-session -t "$1" || exit
+  for turn in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20; do
+    kill -0 $groups 2>/dev/null || exit 0
+    sleep 0.1
+  done`
+
+/** Ends a session, and waits for that as for a program outside tmux: its folder may be deleted next. */
 export async function killTmuxSession(ctx: IExecutionContext, sessionName: string): Promise<void> {
   try {
-    await ctx.exec('tmux', ['kill-session', '-t', exactly(sessionName)], USUAL_SERVER)
+    await ctx.exec('sh', ['-c', KILL_SESSION, 'sh', exactly(sessionName)], USUAL_SERVER)
   } catch (error) {
     log.debug('killTmuxSession: tmux session not found or already dead', { sessionName, error: String(error) })
   }
