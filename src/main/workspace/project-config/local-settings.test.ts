@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 
@@ -65,6 +67,19 @@ test('saving writes the checked record, in the order of the form', async () => {
   expect(readFileSync(file(), 'utf8')).toBe('{\n  "preservePatterns": [],\n  "tmux": true,\n  "remote": "upstream"\n}')
   await settings.update({})
   expect(saved()).toEqual({ preservePatterns: DEFAULT_PRESERVE_PATTERNS })
+})
+
+test('on a full disk the old settings stay', async () => {
+  write({ scripts: { setup: 'npm ci' } })
+  // A limit on the size of files fails like a full disk.
+  const line = `trap '' XFSZ; ulimit -f 4; exec "$0" --input-type=module -e "$1"`
+  const script = `
+    import { LocalProjectSettingsProvider } from ${JSON.stringify(join(import.meta.dirname, 'local-settings.ts'))}
+    const settings = new LocalProjectSettingsProvider(${JSON.stringify(project)}, 'main', () => '')
+    console.log(JSON.stringify(await settings.update({ shellSetup: 'x'.repeat(10_000) })))`
+  const { stdout } = await promisify(execFile)('bash', ['-c', line, process.execPath, script])
+  expect(JSON.parse(stdout)).toEqual({ success: false, error: { type: 'error' } })
+  expect(saved()).toEqual({ scripts: { setup: 'npm ci' } })
 })
 
 test('saving over a file with a slip in it keeps its text each time', async () => {

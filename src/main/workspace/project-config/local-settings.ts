@@ -1,10 +1,11 @@
-import { constants, copyFile, mkdir, readFile, realpath, writeFile } from 'node:fs/promises'
+import { constants, copyFile, mkdir, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 
 import { PROJECT_CONFIG_FILE } from '../../../shared/project-settings.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
+import { LocalFileSystem } from '../../host/fs/index.ts'
 import { SettingsFileProvider } from './settings-provider.ts'
 import {
   normalizeWorktreeDirectory,
@@ -47,8 +48,9 @@ export class LocalProjectSettingsProvider extends SettingsFileProvider {
     return readFile(this.#file, 'utf8').catch(unless('ENOENT', undefined))
   }
 
-  protected write(text: string): Promise<void> {
-    return writeFile(this.#file, text)
+  protected async write(text: string): Promise<void> {
+    // On a full disk it leaves the old text, where `writeFile` would leave nothing of the person's scripts.
+    await new LocalFileSystem(this.#rules.projectPath).write(PROJECT_CONFIG_FILE, text)
   }
 
   protected copyTo(name: string): Promise<boolean> {
