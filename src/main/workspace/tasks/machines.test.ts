@@ -93,33 +93,43 @@ test('machines that are called the same are not taken for one another', async ()
   expect(story()).toEqual(['made', 'made', 'ended', 'ended'])
 })
 
-test.each(['new.txt', 'commit'])('a machine with work on it (%s) goes only with its task', async work => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
-  const { project, provider } = await openProject()
-  offer({ id: 'full' })
-  const task = byoi(project.id, 'task')
-  await taskManager.provisionTask(provider, task, [])
-  const machine = new TestRepository(join(root, 'machine'))
-  if (work === 'commit') machine.commit('work')
-  else machine.write({ [work]: 'work' })
+test.each([
+  ['a new file', machine => machine.write({ 'new.txt': 'work' })],
+  ['a commit', machine => machine.commit('work')],
+  ['a commit in a worktree', machine => machine.commit('work'), 'worktree'],
+] as [string, (machine: TestRepository) => void, 'worktree'?][])(
+  'a machine with %s goes only with its task',
+  async (_, work, kind) => {
+    vi.spyOn(log, 'warn').mockImplementation(() => {})
+    const { project, provider } = await openProject()
+    const machine = new TestRepository(join(root, 'machine'))
+    if (kind === 'worktree') {
+      const main = TestRepository.clone(project.path, join(root, 'main-checkout'))
+      main.git('worktree', 'add', '-q', '-b', 'task', machine.path)
+    }
+    offer({ id: 'full' })
+    const task = byoi(project.id, 'task')
+    await taskManager.provisionTask(provider, task, [])
+    work(machine)
 
-  // As happens to a task that was idle for a while.
-  await taskManager.teardownTask(task.id)
-  offer({ id: 'another', folder: 'another' })
-  const live = await taskManager.provisionTask(provider, task, [])
-  expect(live.success && live.data.workspace.path).toBe(machine.path)
-  await remove(task, 'archived')
-  await projectManager.closeProject(project.id)
-  expect(story()).toEqual(['made'])
+    // As happens to a task that was idle for a while.
+    await taskManager.teardownTask(task.id)
+    offer({ id: 'another', folder: 'another' })
+    const live = await taskManager.provisionTask(provider, task, [])
+    expect(live.success && live.data.workspace.path).toBe(machine.path)
+    await remove(task, 'archived')
+    await projectManager.closeProject(project.id)
+    expect(story()).toEqual(['made'])
 
-  new TestRepository(root).write({ busy: '' })
-  await taskRemovals.carryOut(await open(project))
-  await remove(task, 'deleted')
-  expect(story()).toEqual(['made'])
-  rmSync(join(root, 'busy'))
-  await taskRemovals.carryOut(await open(project))
-  expect(story()).toEqual(['made', 'ended full'])
-})
+    new TestRepository(root).write({ busy: '' })
+    await taskRemovals.carryOut(await open(project))
+    await remove(task, 'deleted')
+    expect(story()).toEqual(['made'])
+    rmSync(join(root, 'busy'))
+    await taskRemovals.carryOut(await open(project))
+    expect(story()).toEqual(['made', 'ended full'])
+  },
+)
 
 test('a machine that cannot be reached is given back too', async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})

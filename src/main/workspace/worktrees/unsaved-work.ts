@@ -4,6 +4,7 @@ import { createFileLookup, type Tools } from './file-lookup.ts'
 import { OwnFiles } from './own-files.ts'
 import { findMatches } from './preserved-files.ts'
 import type { WorktreeHost } from './worktree-host.ts'
+import { parseWorktreeList } from './worktree-lookup.ts'
 
 /** In a working copy's git folder: commits, patches and stashed changes that only this operation knows of. */
 const HALF_DONE = ['rebase-merge', 'rebase-apply', 'MERGE_HEAD', 'sequencer']
@@ -29,7 +30,8 @@ export async function findUnsavedWork(
     if (await files.exists(files.paths.resolve(folder, path)))
       return `an operation that is not finished (${HALF_DONE[index]})`
   }
-  const commit = gitDir === commonDir ? await unpushedCommit(git, folder) : await strandedCommit(git, folder)
+  const goesWhole = gitDir === commonDir
+  const commit = (await strandedCommit(git, folder)) ?? (goesWhole ? await unpushedCommit(git, folder) : undefined)
   if (commit !== undefined) return `the commit ${commit}`
 
   for (const nested of await host.workingCopiesIn(folder)) {
@@ -42,7 +44,10 @@ export async function findUnsavedWork(
   return changed && `changes in ${changed}`
 }
 
-/** The same for a machine that goes as a whole, and whose folder is in no project's pool. Fails without a repository. */
+/**
+ * The same for a machine that goes as a whole, with all working copies of the folder's repository. None is in a
+ * project's pool. Fails without a repository.
+ */
 export async function findWorkOnMachine(
   ctx: IExecutionContext,
   host: WorktreeHost,
@@ -50,20 +55,30 @@ export async function findWorkOnMachine(
 ): Promise<string | undefined> {
   const git = createGitRunner(ctx)
   const tools = { git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
-  const { stdout } = await git(['-C', folder, 'rev-parse', '--show-toplevel'])
-  const top = stdout.trimEnd()
-  return findUnsavedWork(tools, top, { own: new OwnFiles(tools, top), patterns: [] })
+  const commit = await unpushedCommit(git, folder)
+  if (commit !== undefined) return `the commit ${commit}`
+  const { stdout } = await git(['-C', folder, 'worktree', 'list', '--porcelain'])
+  for (const { path } of parseWorktreeList(stdout)) {
+    // A bare repository has no files of its own, and a worktree can have gone.
+    if (!(await tools.files.exists(tools.files.paths.join(path, '.git')))) continue
+    const work = await findUnsavedWork(tools, path, { own: new OwnFiles(tools, path), patterns: [] })
+    if (work !== undefined) return `${work} in ${path}`
+  }
+  return undefined
 }
 
-/** For a worktree, whose branches stay with the repository: a commit that is on none of them. */
+/** What is checked out without a branch, and is a commit that nothing else holds. */
 function strandedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
   return firstCommit(git, folder, ['HEAD', '--not', '--branches', '--remotes', '--tags'])
 }
 
-/** For a repository that goes as a whole, such as a submodule: a commit that came from no remote. */
+/**
+ * For a repository that goes as a whole, such as a submodule: a commit of its branches that came from no remote. That
+ * it has a tag says nothing, since releases are tagged before they are pushed.
+ */
 function unpushedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
   // A pattern, since the stash need not exist.
-  return firstCommit(git, folder, ['HEAD', '--branches', '--glob=refs/stas[h]', '--not', '--remotes', '--tags'])
+  return firstCommit(git, folder, ['--branches', '--glob=refs/stas[h]', '--not', '--remotes'])
 }
 
 async function firstCommit(git: GitRunner, folder: string, range: string[]): Promise<string | undefined> {

@@ -252,6 +252,14 @@ describe('removing', () => {
       worktree => TestRepository.create(join(worktree.path, 'ignored/lib')).commit('x'),
     ],
     [
+      'a repository with a tagged commit that was not pushed',
+      worktree => {
+        const nested = TestRepository.clone(worktree.path, join(worktree.path, 'ignored/lib'))
+        nested.commit('release')
+        nested.git('tag', 'v1')
+      },
+    ],
+    [
       'a repository with commits beside a branch without any',
       worktree => {
         const nested = TestRepository.create(join(worktree.path, 'ignored/lib'))
