@@ -2,7 +2,7 @@ import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu'
 import type { ComponentProps } from 'react'
 
 import { cn } from './cn.ts'
-import { MENU, MENU_ITEM, type MenuItemOptions } from './dropdown-menu.tsx'
+import { DropdownMenuItem, DropdownMenuSeparator, MENU } from './dropdown-menu.tsx'
 import type { PartProps } from './part.ts'
 import { LAYER, type Placement } from './popup.ts'
 
@@ -43,29 +43,10 @@ export function ContextMenuContent({
   )
 }
 
-export function ContextMenuItem({
-  variant = 'default',
-  inset,
-  className,
-  ...props
-}: PartProps<typeof BaseContextMenu.Item> & MenuItemOptions) {
-  return (
-    <BaseContextMenu.Item
-      data-slot="context-menu-item"
-      data-variant={variant}
-      data-inset={inset || undefined}
-      className={cn(MENU_ITEM, className)}
-      {...props}
-    />
-  )
+export function ContextMenuItem(props: ComponentProps<typeof DropdownMenuItem>) {
+  return <DropdownMenuItem data-slot="context-menu-item" {...props} />
 }
 
-export function ContextMenuSeparator({ className, ...props }: PartProps<typeof BaseContextMenu.Separator>) {
-  return (
-    <BaseContextMenu.Separator
-      data-slot="context-menu-separator"
-      className={cn('-mx-1 my-1 h-px bg-border', className)}
-      {...props}
-    />
-  )
+export function ContextMenuSeparator(props: ComponentProps<typeof DropdownMenuSeparator>) {
+  return <DropdownMenuSeparator data-slot="context-menu-separator" {...props} />
 }

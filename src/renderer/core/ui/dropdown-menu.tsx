@@ -9,7 +9,7 @@ import { GROUP_LABEL, ITEM, ITEM_MARK, LAYER, POPUP, type Placement } from './po
 /** A menu never grows out of the window: it scrolls. */
 export const MENU = cn(POPUP, 'max-h-(--available-height) overflow-x-hidden overflow-y-auto p-1')
 
-export const MENU_ITEM = cn(
+const MENU_ITEM = cn(
   ITEM,
   "data-inset:pl-8 data-[variant=destructive]:text-destructive data-[variant=destructive]:data-highlighted:bg-destructive-soft data-[variant=destructive]:[&_svg:not([class*='text-'])]:text-destructive",
 )
@@ -19,7 +19,7 @@ const CHECKABLE = cn(
   'pr-8 text-foreground-muted data-checked:text-foreground data-checked:not-data-highlighted:bg-hover',
 )
 
-export interface MenuItemOptions {
+interface MenuItemOptions {
   variant?: 'default' | 'destructive'
   /** Lines the item up with items that have an icon before them. */
   inset?: boolean
