@@ -7,15 +7,6 @@ import { modalRegistry } from '../modals/index.ts'
 import { navigation, navigationHistory } from '../navigation/index.ts'
 import { views } from '../views/index.ts'
 
-/** What the current view was told. */
-const currentParams = () => navigation.viewParamsStore[navigation.currentViewId] ?? {}
-
-/** The project that is shown, alone or with one of its tasks. */
-export function currentProjectId(): string | undefined {
-  const { projectId }: { projectId?: string } = currentParams()
-  return projectId
-}
-
 /** Commands that there are everywhere. Those that lead to a place exist once the place does. */
 export function createAppCommandProvider(): CommandProvider {
   const settings: Command = {
@@ -63,7 +54,7 @@ export function createAppCommandProvider(): CommandProvider {
   return {
     scopeId: 'app',
     getCommands: () => {
-      const projectId = currentProjectId()
+      const { projectId } = navigation.place
       return [
         ...('settings' in views ? [settings] : []),
         ...('addProjectModal' in modalRegistry ? [newProject] : []),
@@ -78,7 +69,7 @@ export function createAppCommandProvider(): CommandProvider {
 /** Brings the commands of the view that is shown, and takes them away with it. */
 function followView(): void {
   reaction(
-    () => ({ viewId: navigation.currentViewId, params: currentParams() }),
+    () => ({ viewId: navigation.currentViewId, params: navigation.viewParamsStore[navigation.currentViewId] ?? {} }),
     ({ viewId, params }) => {
       commandRegistry.unregister('task')
       const provide = views[viewId]?.commandProvider as ((told: object) => CommandProvider) | undefined

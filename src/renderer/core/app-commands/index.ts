@@ -1,1 +1,1 @@
-export { currentProjectId, setupCommands } from './app-commands.ts'
+export { setupCommands } from './app-commands.ts'

@@ -9,14 +9,11 @@ export type HistoryEntry =
 
 const MAX_STACK_SIZE = 50
 
-/** The parameters that make another place of the same view. The tabs of the settings are one place. */
-const PLACE_OF_VIEW: Partial<Record<ViewId, string>> = { project: 'projectId', task: 'taskId' }
-
+/** Each project is a place of its own; other views are one place, whatever they were told. */
 function entriesEqual(a: HistoryEntry, b: HistoryEntry): boolean {
   if (a.kind === 'tab') return b.kind === 'tab' && a.tabId === b.tabId && a.taskId === b.taskId
   if (b.kind === 'tab' || a.viewId !== b.viewId) return false
-  const id = PLACE_OF_VIEW[a.viewId]
-  return id === undefined || Reflect.get(a.params, id) === Reflect.get(b.params, id)
+  return a.viewId !== 'project' || Reflect.get(a.params, 'projectId') === Reflect.get(b.params, 'projectId')
 }
 
 /** Back and forward, over views and over the tabs of tasks. */
@@ -41,6 +38,8 @@ export class NavigationHistoryStore {
 
   /** Goes on from the present place, which drops what lay ahead. */
   push(entry: HistoryEntry): void {
+    // A task's places are its tabs, and those report themselves.
+    if (entry.kind === 'view' && entry.viewId === 'task') return
     const current = this.entries[this.index]
     if (this.navigating || (current && entriesEqual(current, entry))) return
     this.entries = [...this.entries.slice(0, this.index + 1), entry].slice(-MAX_STACK_SIZE)

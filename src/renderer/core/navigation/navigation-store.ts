@@ -38,8 +38,7 @@ export class NavigationStore {
 
   /** Shows a view. Without `params` it keeps what it was last told. */
   navigate<V extends ViewId>(viewId: V, params?: ViewParams[V]): void {
-    // A task's places are its tabs, and those report themselves.
-    if (viewId !== 'task') navigationHistory.push({ kind: 'view', viewId, params: params ?? {} })
+    navigationHistory.push({ kind: 'view', viewId, params: params ?? {} })
     if (viewId !== this.currentViewId) this.#enter(viewId)
     if (params) this.#setParams(viewId, params)
     modalStore.closeModal()
@@ -52,6 +51,12 @@ export class NavigationStore {
   ): void {
     const current: Partial<ViewParams[V]> = this.viewParamsStore[viewId] ?? {}
     this.#setParams(viewId, typeof update === 'function' ? update(current) : { ...current, ...update })
+  }
+
+  /** The project and the task that are shown, where the view is about any. */
+  get place(): { projectId?: string; taskId?: string } {
+    const told: { projectId?: string; taskId?: string } = this.viewParamsStore[this.currentViewId] ?? {}
+    return { projectId: told.projectId, taskId: told.taskId }
   }
 
   get snapshot(): NavigationSnapshot {

@@ -3,20 +3,16 @@ import { compareStructural, reaction } from 'mobx'
 import { navigation, navigationHistory, viewEvents } from '../navigation/index.ts'
 import { captureTelemetry, clearTelemetryTaskScope, focusTracker, setTelemetryTaskScope } from '../telemetry/index.ts'
 
-/** The task that is shown, if it is told well enough. */
+/** The task that is shown. */
 function shownTask(): { projectId: string; taskId: string } | undefined {
-  const { currentViewId, viewParamsStore } = navigation
-  const { projectId, taskId } = (currentViewId === 'task' && viewParamsStore.task) || {}
-  return typeof projectId === 'string' && typeof taskId === 'string' ? { projectId, taskId } : undefined
+  const { projectId, taskId } = navigation.place
+  return projectId && taskId ? { projectId, taskId } : undefined
 }
 
 /** Takes note of the place where the person starts, for the way back and for the analytics. */
 export function followNavigation(): void {
   const view = navigation.currentViewId
-  // A task's places are its tabs, and those report themselves.
-  if (view !== 'task') {
-    navigationHistory.push({ kind: 'view', viewId: view, params: navigation.viewParamsStore[view] ?? {} })
-  }
+  navigationHistory.push({ kind: 'view', viewId: view, params: navigation.viewParamsStore[view] ?? {} })
   reaction(shownTask, task => (task ? setTelemetryTaskScope(task) : clearTelemetryTaskScope()), {
     fireImmediately: true,
     equals: compareStructural,
