@@ -178,13 +178,23 @@ describe.each([
 
   test('copying a folder onto another puts its files into it', async () => {
     await put({ 'from/a': 'new', 'from/in/.b': 'new', 'to/a': 'old', 'to/c': 'kept' })
+    await chmod(join(root, 'from/a'), 0o444)
     await symlink('a', join(root, 'from/link'))
-    await fs.copyPath('from', 'to')
-    expect(await readdir(join(root, 'to'), { recursive: true })).toEqual(
-      expect.arrayContaining(['a', 'c', 'in', 'in/.b', 'link']),
-    )
+    await symlink(join(root, 'from/in'), join(root, 'from/far'))
+    // The second time, everything is there already.
+    for (let time = 0; time < 2; time++) await fs.copyPath('from', 'to')
+    expect((await readdir(join(root, 'to'), { recursive: true })).toSorted()).toEqual([
+      'a',
+      'c',
+      'far',
+      'far/.b',
+      'in',
+      'in/.b',
+      'link',
+    ])
     expect(await readFile(join(root, 'to/link'), 'utf8')).toBe('new')
-    expect((await fs.list('to')).entries).toHaveLength(4)
+    await expect(fs.copyPath('to/link', 'to/link')).rejects.toThrow()
+    expect(await readFile(join(root, 'to/link'), 'utf8')).toBe('new')
   })
 
   test('a link is removed, not what it leads to', async () => {

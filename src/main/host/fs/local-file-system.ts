@@ -331,5 +331,12 @@ async function copyToFreeName(source: string, place: (n: number) => string): Pro
 
 /** Relative links stay as they are, so that those within a copied folder lead to the copies. */
 async function copyTree(source: string, destination: string): Promise<void> {
-  await cp(source, destination, { recursive: true, verbatimSymlinks: true })
+  await cp(source, destination, { recursive: true, verbatimSymlinks: true, filter: makeWay })
+}
+
+/** Removes what a link is to replace, since `cp` refuses that for many links. */
+async function makeWay(source: string, destination: string): Promise<true> {
+  const [from, to] = await Promise.all([source, destination].map(path => lstat(path).catch(() => undefined)))
+  if (from?.isSymbolicLink() && to && !to.isDirectory() && to.ino !== from.ino) await unlink(destination)
+  return true
 }

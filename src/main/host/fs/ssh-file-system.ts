@@ -46,8 +46,8 @@ const MAX_IMAGE_SIZE = 5 * 1024 * 1024
 const REFUSE_FOLDER = `if [ -d "$2" ]; then echo "Path is a directory: $2" >&2; exit 1; fi`
 const COPY_FILE_SCRIPT = `${REFUSE_FOLDER}; cp "$1" "$2"`
 const COPY_SCRIPT = `
-  if [ -d "$1" ] && [ ! -L "$1" ]; then mkdir -p "$2" && cp -RP "$1/." "$2/"
-  else ${REFUSE_FOLDER}; mkdir -p "$(dirname "$2")" && cp -RP "$1" "$2"; fi`
+  if [ -d "$1" ] && [ ! -L "$1" ]; then mkdir -p "$2" && cp -RPf "$1/." "$2/"
+  else ${REFUSE_FOLDER}; mkdir -p "$(dirname "$2")" && cp -RPf "$1" "$2"; fi`
 
 export interface RemoteExecResult {
   stdout: string
