@@ -1,2 +1,1 @@
 export { HookConfigWriter, type WriteOwnFiles } from './hook-config-writer.ts'
-export { resolveCommandPath } from './resolve-command-path.ts'

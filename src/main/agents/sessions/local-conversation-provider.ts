@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import { getProvider, makePtyId } from '../../../shared/agent-catalog/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
+import { isTracked } from '../config-files/index.ts'
 import { spawnLocalPty } from '../pty/index.ts'
 import { agentSupport, type AgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
@@ -50,10 +51,10 @@ export class LocalConversationProvider extends ConversationSessions {
   }
 
   async prepareProjectMcp(): Promise<void> {
-    const { projectId, taskPath, writeOwnFiles } = this.options
+    const { projectId, taskPath, ctx, writeOwnFiles } = this.options
     try {
       // A file that belongs to the repository holds servers of its own, which would be lost.
-      if (!this.support.writeProjectMcp || (await this.#isTracked('.mcp.json'))) return
+      if (!this.support.writeProjectMcp || (await isTracked(ctx, taskPath, '.mcp.json'))) return
       const write = async () => this.support.writeProjectMcp?.(taskPath, projectId)
       await (writeOwnFiles ? writeOwnFiles(['.mcp.json'], write) : write())
     } catch (error) {
@@ -70,14 +71,6 @@ export class LocalConversationProvider extends ConversationSessions {
       const context = { projectId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to write project skill symlinks', context)
     }
-  }
-
-  async #isTracked(path: string): Promise<boolean> {
-    const { ctx, taskPath } = this.options
-    return ctx.exec('git', ['-C', taskPath, 'ls-files', '--error-unmatch', '--', path]).then(
-      () => true,
-      () => false,
-    )
   }
 
   protected override async spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined> {

@@ -1,4 +1,4 @@
-import { ExecError, type IExecutionContext } from '../../host/exec/index.ts'
+import { ExecError, type IExecutionContext } from './types.ts'
 
 const WHICH_TIMEOUT_MS = 5000
 
