@@ -1,2 +1,2 @@
 export { stripAnsi } from './strip-ansi.ts'
-export { wireAgentClassifier } from './wire-agent-classifier.ts'
+export { type ClassifiedSession, wireAgentClassifier } from './wire-agent-classifier.ts'

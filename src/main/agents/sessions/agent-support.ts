@@ -5,7 +5,7 @@ import { events } from '../../core/events/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
 import { type SshClientProxy, sshConnectionManager, type SshPoolEvent } from '../../host/ssh/index.ts'
-import { wireAgentClassifier } from '../classifiers/index.ts'
+import { type ClassifiedSession, wireAgentClassifier } from '../classifiers/index.ts'
 import { HookConfigWriter, type WriteOwnFiles } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
 import { ptySessionRegistry, type PtySessionRegistry } from '../pty/index.ts'
@@ -38,8 +38,6 @@ export interface SshAgentSupport extends AgentSupport {
   /** Calls once when the connection is back, unless the answer is called before. */
   whenReconnected(proxy: SshClientProxy, callback: () => void): () => void
 }
-
-type ClassifiedSession = Parameters<typeof wireAgentClassifier>[0]
 
 export const agentSupport: AgentSupport = {
   registry: ptySessionRegistry,

@@ -11,6 +11,7 @@ import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
 import { firstRun, nextRun, type AgentRun } from './respawn.ts'
 import { SessionGroup, type EndedRun } from './session-group.ts'
+import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
 import type { ConversationProviderOptions, IConversationProvider } from './types.ts'
 
 const DEFAULT_SIZE: TerminalSize = { cols: 80, rows: 24 }
@@ -25,6 +26,15 @@ export interface AgentStart {
   args: string[]
   /** The person's variables for this agent. */
   providerVars?: Record<string, string>
+  tmuxSessionName?: string
+  /** It has been running inside tmux all along. */
+  isJoined: boolean
+}
+
+export interface SpawnedAgent {
+  session: IPtySession
+  /** Its hooks tell what it is doing. */
+  reportsItself: boolean
 }
 
 interface Run {
@@ -58,8 +68,7 @@ export abstract class ConversationSessions implements IConversationProvider {
 
   /** Does what the agent needs in its folder. Nothing has been started yet. */
   protected abstract prepare(providerId: string): Promise<void>
-  /** Gives nothing when the signal says that the agent is not wanted any more. */
-  protected abstract spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined>
+  protected abstract spawn(start: AgentStart): Promise<SpawnedAgent>
 
   /** The host said nothing of how the program ended: the connection is gone, and perhaps comes back. */
   protected onCutOff(_conversation: Conversation, _size: TerminalSize): void {}
@@ -102,11 +111,14 @@ export abstract class ConversationSessions implements IConversationProvider {
     const providerConfig = providerOverrideSettings.getItem(providerId)
     const command = buildAgentCommand({ ...agent, providerId, providerConfig, autoApprove, sessionId: conversationId })
     const providerVars = resolveProviderEnv(providerConfig)
-    const start = { sessionId, conversation, providerId, size, ...command, providerVars }
-    const spawned = await this.spawn(start, signal)
-    if (!spawned) return undefined
 
-    const { session, reportsItself, isJoined } = spawned
+    const { tmux, ctx } = this.options
+    const tmuxSessionName = tmux ? makeTmuxSessionName(sessionId) : undefined
+    const isJoined = tmuxSessionName !== undefined && (await hasTmuxSession(ctx, tmuxSessionName))
+    if (signal.aborted) return undefined
+
+    const start = { sessionId, conversation, providerId, size, ...command, providerVars, tmuxSessionName, isJoined }
+    const { session, reportsItself } = await this.spawn(start)
     if (!reportsItself) this.support.classifyOutput({ pty: session, providerId, ...this.#identity(conversation) })
     const isTyped = getProvider(providerId)?.useKeystrokeInjection
     if (isTyped && agent.initialPrompt && !agent.isResuming && !isJoined) {
@@ -148,12 +160,4 @@ export abstract class ConversationSessions implements IConversationProvider {
     const { projectId, taskId } = this.options
     return { provider: providerId, project_id: projectId, task_id: taskId, conversation_id: id }
   }
-}
-
-export interface SpawnedAgent {
-  session: IPtySession
-  /** Its hooks tell what it is doing. */
-  reportsItself: boolean
-  /** It has been running inside tmux all along. */
-  isJoined: boolean
 }

@@ -9,7 +9,6 @@ import { agentSupport, type AgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
 import { buildAgentEnv } from './session-env.ts'
 import { logLocalPtySpawnWarnings, resolveLocalPtySpawn } from './spawn.ts'
-import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
 import type { ConversationProviderOptions } from './types.ts'
 
 /**
@@ -73,13 +72,9 @@ export class LocalConversationProvider extends ConversationSessions {
     }
   }
 
-  protected override async spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined> {
-    const { sessionId, conversation, providerId, size, command, args, providerVars } = start
-    const { taskPath, tmux, ctx, shellSetup, taskEnvVars } = this.options
-    const tmuxSessionName = tmux ? makeTmuxSessionName(sessionId) : undefined
-    const isJoined = tmuxSessionName !== undefined && (await hasTmuxSession(ctx, tmuxSessionName))
-    if (signal.aborted) return undefined
-
+  protected override async spawn(start: AgentStart): Promise<SpawnedAgent> {
+    const { sessionId, conversation, providerId, size, command, args, providerVars, tmuxSessionName, isJoined } = start
+    const { taskPath, tmux, shellSetup, taskEnvVars } = this.options
     const { warnings, ...program } = resolveLocalPtySpawn({
       intent: {
         kind: 'run-command',
@@ -102,7 +97,7 @@ export class LocalConversationProvider extends ConversationSessions {
 
     const knowsServer = hookServer.port > 0 && (!isJoined || tokensInTmux.get(sessionId) === hookServer.token)
     const hasHooks = getProvider(providerId)?.supportsHooks === true && this.#hooked.has(providerId)
-    return { session, reportsItself: knowsServer && hasHooks, isJoined }
+    return { session, reportsItself: knowsServer && hasHooks }
   }
 }
 

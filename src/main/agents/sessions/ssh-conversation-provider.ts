@@ -5,7 +5,6 @@ import type { TerminalSize } from '../pty/index.ts'
 import { sshAgentSupport, type SshAgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
 import { openSsh2Pty } from './ssh-session.ts'
-import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
 import type { ConversationProviderOptions } from './types.ts'
 
 interface SshConversationProviderOptions extends ConversationProviderOptions {
@@ -44,13 +43,9 @@ export class SshConversationProvider extends ConversationSessions {
     await this.#support.trustRemoteFolder(providerId, this.options.taskPath, this.options.ctx, this.#proxy)
   }
 
-  protected override async spawn(start: AgentStart, signal: AbortSignal): Promise<SpawnedAgent | undefined> {
-    const { sessionId, conversation, size, command, args, providerVars } = start
-    const { taskPath, tmux, ctx, shellSetup, taskEnvVars } = this.options
-    const tmuxSessionName = tmux ? makeTmuxSessionName(sessionId) : undefined
-    const isJoined = tmuxSessionName !== undefined && (await hasTmuxSession(ctx, tmuxSessionName))
-    if (signal.aborted) return undefined
-
+  protected override async spawn(start: AgentStart): Promise<SpawnedAgent> {
+    const { sessionId, conversation, size, command, args, providerVars, tmuxSessionName } = start
+    const { taskPath, shellSetup, taskEnvVars } = this.options
     const cwd = conversation.cwd ? `${taskPath}/${conversation.cwd}` : taskPath
     const opened = await openSsh2Pty(this.#proxy, {
       id: sessionId,
@@ -63,7 +58,7 @@ export class SshConversationProvider extends ConversationSessions {
       log.error('SshConversationProvider: failed to open SSH channel', { sessionId, error: message })
       throw new Error(`The agent could not be started on the host: ${message}`)
     }
-    return { session: opened.data, reportsItself: false, isJoined }
+    return { session: opened.data, reportsItself: false }
   }
 
   protected override onCutOff(conversation: Conversation, size: TerminalSize): void {
