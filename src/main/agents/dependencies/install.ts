@@ -7,14 +7,13 @@ import { log } from '../../core/log/index.ts'
 import { ensureUserBinDirsInPath } from '../../host/shell-env/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { stripAnsi } from '../classifiers/index.ts'
-import { type IPtySession, spawnLocalPty } from '../pty/index.ts'
+import { DEFAULT_SIZE, type IPtySession, spawnLocalPty } from '../pty/index.ts'
 import { logLocalPtySpawnWarnings, openSsh2Pty, resolveLocalPtySpawn } from '../sessions/index.ts'
 
 type InstallOutcome = Result<undefined, InstallCommandError>
 /** Runs an install command on one machine. */
 export type InstallRunner = (command: string) => Promise<InstallOutcome>
 
-const SIZE = { cols: 80, rows: 24 }
 /** An installer that says nothing for so long waits for a password, which nobody can give it. */
 const SILENCE_MS = 10 * 60_000
 
@@ -30,7 +29,7 @@ export const runLocalInstall: InstallRunner = async command => {
   logLocalPtySpawnWarnings('DependencyManager', warnings, { sessionId: id })
   let session: IPtySession
   try {
-    session = spawnLocalPty({ id, ...program, ...SIZE, env: process.env as Record<string, string> })
+    session = spawnLocalPty({ id, ...program, ...DEFAULT_SIZE, env: process.env as Record<string, string> })
   } catch (error) {
     return err({ type: 'pty-open-failed', message: (error as Error).message })
   }
@@ -41,7 +40,7 @@ export const runLocalInstall: InstallRunner = async command => {
 
 export function sshInstallRunner(proxy: SshClientProxy): InstallRunner {
   return async command => {
-    const opened = await openSsh2Pty(proxy, { id: makeSessionId(), config: { cwd: '.', command }, ...SIZE })
+    const opened = await openSsh2Pty(proxy, { id: makeSessionId(), config: { cwd: '.', command }, ...DEFAULT_SIZE })
     if (!opened.success) return err({ type: 'pty-open-failed', message: opened.error.message })
     return waitForInstall(opened.data)
   }

@@ -4,7 +4,7 @@ import { PtySessionRegistry } from './session-registry.ts'
 export { spawnLocalPty, type LocalPtyOptions, type LocalPtySession } from './local-pty-session.ts'
 export { type WindowEvents } from './session-output.ts'
 export { normalizeSignal } from './signals.ts'
-export type { IPtySession, TerminalSize } from './types.ts'
+export { DEFAULT_SIZE, type IPtySession, type TerminalSize } from './types.ts'
 export { quoteWindowsArg } from './windows-command-line.ts'
 export { PtySessionRegistry }
 

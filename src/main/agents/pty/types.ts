@@ -5,6 +5,9 @@ export interface TerminalSize {
   rows: number
 }
 
+/** Until a view says how large it is. */
+export const DEFAULT_SIZE: TerminalSize = { cols: 80, rows: 24 }
+
 /** A program in a pseudo-terminal, on this machine or on an SSH host. Handlers are called in the order they came. */
 export interface IPtySession {
   readonly id: string

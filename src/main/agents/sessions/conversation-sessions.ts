@@ -5,7 +5,7 @@ import { makePtySessionId } from '../../../shared/pty-session-id.ts'
 import { log } from '../../core/log/index.ts'
 import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import type { IPtySession, TerminalSize } from '../pty/index.ts'
+import { DEFAULT_SIZE, type IPtySession, type TerminalSize } from '../pty/index.ts'
 import { buildAgentCommand, resolveProviderEnv } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
@@ -13,8 +13,6 @@ import { firstRun, nextRun, type AgentRun } from './respawn.ts'
 import { SessionGroup, type EndedRun } from './session-group.ts'
 import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
 import type { ConversationProviderOptions, IConversationProvider } from './types.ts'
-
-const DEFAULT_SIZE: TerminalSize = { cols: 80, rows: 24 }
 
 /** One run of a conversation's agent, ready to be started. */
 export interface AgentStart {

@@ -2,6 +2,7 @@ import { homedir, userInfo } from 'node:os'
 
 import { getWindowsEnvValue } from '../../host/shell-env/index.ts'
 import { detectSshAuthSock } from './ssh-auth-sock.ts'
+import { getWindowsShell, USUAL_PATHEXT } from './windows-spawn.ts'
 
 /** What a program needs to show windows, such as a browser for a login. */
 const DISPLAY_ENV_VARS = [
@@ -67,7 +68,7 @@ export interface AgentEnvOptions {
 export function buildTerminalEnv(): Record<string, string> {
   const env: Record<string, string> = { ...(process.env as Record<string, string>), ...TERMINAL_VARS }
   if (process.platform !== 'win32') env.SHELL ??= process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
-  const agentSocket = env.SSH_AUTH_SOCK || detectSshAuthSock()
+  const agentSocket = detectSshAuthSock()
   if (agentSocket) env.SSH_AUTH_SOCK = agentSocket
   return env
 }
@@ -110,9 +111,9 @@ export function getWindowsEssentialEnv(path: string, env: NodeJS.ProcessEnv = pr
   const value = (name: string, otherwise = '') => getWindowsEnvValue(env, name) || otherwise
   return {
     PATH: value('PATH', path),
-    PATHEXT: value('PATHEXT', '.COM;.EXE;.BAT;.CMD;.VBS;.VBE;.JS;.JSE;.WSF;.WSH;.MSC'),
+    PATHEXT: value('PATHEXT', USUAL_PATHEXT),
     SystemRoot: value('SystemRoot', 'C:\\Windows'),
-    ComSpec: value('ComSpec', 'C:\\Windows\\System32\\cmd.exe'),
+    ComSpec: getWindowsShell(env),
     TEMP: value('TEMP', value('TMP')),
     TMP: value('TMP', value('TEMP')),
     USERPROFILE: value('USERPROFILE', homedir()),

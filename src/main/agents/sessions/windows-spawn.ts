@@ -4,7 +4,8 @@ import { getWindowsEnvValue } from '../../host/shell-env/index.ts'
 import { batchFileLine, quoteForCmdExe } from './shell-quoting.ts'
 import type { LocalPtySpawnIntent, LocalPtySpawnResolution } from './spawn.ts'
 
-const PATHEXT = '.COM;.EXE;.BAT;.CMD;.VBS;.VBE;.JS;.JSE;.WSF;.WSH;.MSC'
+/** What Windows takes for a program, where nobody has said otherwise. */
+export const USUAL_PATHEXT = '.COM;.EXE;.BAT;.CMD;.VBS;.VBE;.JS;.JSE;.WSF;.WSH;.MSC'
 
 interface CommandSearch {
   command: string
@@ -13,7 +14,7 @@ interface CommandSearch {
   fileExists: (path: string) => boolean
 }
 
-function getWindowsShell(env: NodeJS.ProcessEnv): string {
+export function getWindowsShell(env: NodeJS.ProcessEnv): string {
   return getWindowsEnvValue(env, 'ComSpec') || 'C:\\Windows\\System32\\cmd.exe'
 }
 
@@ -56,7 +57,7 @@ export function resolveWindowsCommandPath({ command, cwd, env, fileExists }: Com
   if (win32.extname(command)) return undefined
   const list = (text: string) => text.split(';').filter(Boolean)
   const folders = /[\\/]/.test(command) ? [cwd] : [cwd, ...list(getWindowsEnvValue(env, 'PATH') ?? '')]
-  const extensions = list(getWindowsEnvValue(env, 'PATHEXT') ?? PATHEXT)
+  const extensions = list(getWindowsEnvValue(env, 'PATHEXT') ?? USUAL_PATHEXT)
     .map(extension => extension.trim())
     .filter(Boolean)
     .map(extension => (extension.startsWith('.') ? extension : `.${extension}`))

@@ -15,10 +15,9 @@ export function startProbe(url: string, onClosed: () => void): () => void {
 }
 
 async function probe({ hostname, port, protocol }: URL, signal: AbortSignal, onClosed: () => void): Promise<void> {
-  const host = hostname === '0.0.0.0' ? '127.0.0.1' : hostname
   const number = Number(port) || (protocol === 'https:' ? 443 : 80)
   for (let failures = 0; !signal.aborted;) {
-    const isOpen = await isPortOpen(host, number)
+    const isOpen = await isPortOpen(hostname, number)
     if (signal.aborted) return
     failures = isOpen ? 0 : failures + 1
     if (failures === PROBE_FAILURES_TO_CLOSE) {

@@ -3,7 +3,13 @@ import { makePtySessionId } from '../../../shared/pty-session-id.ts'
 import type { TerminalRecord } from '../../../shared/terminals.ts'
 import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
-import { ptySessionRegistry, type IPtySession, type PtySessionRegistry, type TerminalSize } from '../pty/index.ts'
+import {
+  DEFAULT_SIZE,
+  ptySessionRegistry,
+  type IPtySession,
+  type PtySessionRegistry,
+  type TerminalSize,
+} from '../pty/index.ts'
 import { SessionGroup, type EndedRun, type SpawnCommand } from '../sessions/index.ts'
 import { wireTerminalDevServerWatcher } from './dev-server-watcher.ts'
 import type {
@@ -14,7 +20,6 @@ import type {
   TerminalSpawnPolicy,
 } from './types.ts'
 
-const DEFAULT_SIZE: TerminalSize = { cols: 80, rows: 24 }
 const MAX_RESPAWNS = 2
 
 const USER_TERMINAL: TerminalSpawnPolicy = {
