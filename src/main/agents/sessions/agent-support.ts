@@ -4,7 +4,7 @@ import type { EventEmitter } from '../../../shared/event-emitter.ts'
 import { events } from '../../core/events/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
-import { type SshClientProxy, sshConnectionManager, type SshPoolEvent } from '../../host/ssh/index.ts'
+import { type SshClientProxy, sshConnectionManager } from '../../host/ssh/index.ts'
 import { type ClassifiedSession, wireAgentClassifier } from '../classifiers/index.ts'
 import { HookConfigWriter, type WriteOwnFiles } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
@@ -55,14 +55,11 @@ export const sshAgentSupport: SshAgentSupport = {
   trustRemoteFolder: (providerId, cwd, ctx, proxy) =>
     claudeTrustService.maybeAutoTrustSsh({ providerId, cwd, ctx, remoteFs: new SshFileSystem(proxy, '/') }),
   whenReconnected(proxy, callback) {
-    const stop = () => void sshConnectionManager.off('connection-event', listener)
-    // After a long outage it is the person who connects again.
-    const listener = (event: SshPoolEvent) => {
-      if ((event.type !== 'reconnected' && event.type !== 'connected') || event.proxy !== proxy) return
+    const stop = sshConnectionManager.onConnected((_, connected) => {
+      if (connected !== proxy) return
       stop()
       callback()
-    }
-    sshConnectionManager.on('connection-event', listener)
+    })
     return stop
   },
 }

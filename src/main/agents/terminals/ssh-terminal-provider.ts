@@ -1,6 +1,6 @@
 import type { TerminalRecord } from '../../../shared/terminals.ts'
 import { log } from '../../core/log/index.ts'
-import { sshConnectionManager, type SshClientProxy, type SshPoolEvent } from '../../host/ssh/index.ts'
+import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
 import type { IPtySession, TerminalSize } from '../pty/index.ts'
 import { makeTmuxSessionName, openSsh2Pty, type EndedRun, type SpawnCommand } from '../sessions/index.ts'
 import { TerminalSessions, terminalSupport } from './terminal-sessions.ts'
@@ -18,6 +18,7 @@ export class SshTerminalProvider extends TerminalSessions {
   readonly #connectionId: string
   /** The person's terminals. They come back with the connection, in the size they had. */
   readonly #tracked = new Map<string, { terminal: TerminalRecord; size?: TerminalSize }>()
+  #stopListening: (() => void) | undefined
 
   constructor({ proxy, connectionId, ...options }: SshTerminalProviderOptions, support = terminalSupport) {
     super('Ssh', options, support)
@@ -32,7 +33,9 @@ export class SshTerminalProvider extends TerminalSessions {
     policy: TerminalSpawnPolicy,
   ): Promise<void> {
     if (policy.trackForRehydrate) {
-      if (this.#tracked.size === 0) sshConnectionManager.on('connection-event', this.#onConnectionEvent)
+      this.#stopListening ??= sshConnectionManager.onConnected(connectionId => {
+        if (connectionId === this.#connectionId) void this.rehydrate()
+      })
       this.#tracked.set(terminal.id, { terminal, size })
     }
     await super.spawnWithPolicy(terminal, size, command, policy)
@@ -94,12 +97,7 @@ export class SshTerminalProvider extends TerminalSessions {
 
   #forgetAll(): void {
     this.#tracked.clear()
-    sshConnectionManager.off('connection-event', this.#onConnectionEvent)
-  }
-
-  readonly #onConnectionEvent = ({ type, connectionId }: SshPoolEvent): void => {
-    // After a long outage it is the person who connects again.
-    const isBack = type === 'reconnected' || type === 'connected'
-    if (isBack && connectionId === this.#connectionId) void this.rehydrate()
+    this.#stopListening?.()
+    this.#stopListening = undefined
   }
 }

@@ -89,6 +89,15 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     return Object.fromEntries(this.getConnectionIds().map(id => [id, this.getConnectionState(id)]))
   }
 
+  /** Calls each time a host can be reached again, by itself or because the person connected. The answer ends that. */
+  onConnected(listener: (connectionId: string, proxy: SshClientProxy) => void): () => void {
+    const onEvent = (event: SshPoolEvent) => {
+      if ('proxy' in event) listener(event.connectionId, event.proxy)
+    }
+    this.on('connection-event', onEvent)
+    return () => void this.off('connection-event', onEvent)
+  }
+
   /** Closes the connection for good. Never fails. */
   async disconnect(id: string): Promise<void> {
     const connection = this.#connections.get(id)

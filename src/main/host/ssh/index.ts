@@ -12,7 +12,6 @@ export const sshConnectionManager = new SshConnectionManager(sshCredentialServic
 export const sshController = createSshController(sshConnectionManager, sshCredentialService)
 
 export { SshClientProxy } from './client-proxy.ts'
-export type { SshPoolEvent } from './connection-manager.ts'
 export type { SshConnectOptions } from './connect.ts'
 export { SshAuthError, SshConnectionError, SshTimeoutError } from './errors.ts'
 export { RemoteCommandTimeoutError, type RemoteResult } from './remote-command.ts'

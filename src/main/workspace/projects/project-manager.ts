@@ -36,8 +36,7 @@ export class ProjectManager {
 
   /** A project whose host is back looks at once what is new on its remotes. */
   initialize(): void {
-    sshConnectionManager.on('connection-event', ({ type, connectionId }) => {
-      if (type !== 'connected' && type !== 'reconnected') return
+    sshConnectionManager.onConnected(connectionId => {
       for (const projectId of this.#projects.keys()) {
         const provider = this.#projects.get(projectId)
         const machine = provider?.defaultWorkspaceType
