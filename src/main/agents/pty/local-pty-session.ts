@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path'
 
 import { spawn, type IPty } from '@lydell/node-pty'
 
+import { errorMessage } from '../../../shared/error-message.ts'
 import type { PtyExitInfo } from '../../../shared/events.ts'
 import { log } from '../../core/log/index.ts'
 import { normalizeSignal } from './signals.ts'
@@ -48,7 +49,7 @@ export function spawnLocalPty({ id, command, args, cwd, env, cols, rows }: Local
     }
     return session
   } catch (error) {
-    throw new Error(`Failed to spawn PTY: ${error instanceof Error ? error.message : String(error)}`, { cause: error })
+    throw new Error(`Failed to spawn PTY: ${errorMessage(error)}`, { cause: error })
   }
 }
 

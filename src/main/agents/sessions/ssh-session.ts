@@ -1,5 +1,6 @@
 import type { ClientChannel } from 'ssh2'
 
+import { errorMessage } from '../../../shared/error-message.ts'
 import type { PtyExitInfo } from '../../../shared/events.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
 import { log } from '../../core/log/index.ts'
@@ -42,7 +43,7 @@ export async function openSsh2Pty(
   try {
     return ok(new Ssh2PtySession(id, await proxy.openTerminal(command, { cols, rows, env }), { cols, rows }))
   } catch (error) {
-    return err({ kind: 'channel-open-failed', message: error instanceof Error ? error.message : String(error) })
+    return err({ kind: 'channel-open-failed', message: errorMessage(error) })
   }
 }
 

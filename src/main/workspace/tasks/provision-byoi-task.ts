@@ -1,5 +1,6 @@
 import { userInfo } from 'node:os'
 
+import { errorMessage } from '../../../shared/error-message.ts'
 import { PRODUCT_NAME } from '../../../shared/product.ts'
 import type { ProjectSettings } from '../../../shared/project-settings.ts'
 import { log } from '../../core/log/index.ts'
@@ -69,8 +70,7 @@ export async function provisionBYOITask(
 }
 
 function describeLoss(error: unknown): string {
-  const reason = error instanceof Error ? error.message : String(error)
-  return `The machine on which this task has its work cannot be used: ${reason}. After a restart of ${PRODUCT_NAME} the task gets a new one.`
+  return `The machine on which this task has its work cannot be used: ${errorMessage(error)}. After a restart of ${PRODUCT_NAME} the task gets a new one.`
 }
 
 async function makeMachine({ project, begin }: Provisioning, provisionCommand: string): Promise<ProvisionOutput> {

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../shared/error-message.ts'
 import type { ProvisionError, ProvisionStep } from '../../../shared/tasks.ts'
 import { toLifecycleError } from '../lifecycle/index.ts'
 import type { CheckoutWorktreeError } from '../worktrees/index.ts'
@@ -10,7 +11,7 @@ export class TaskFolderFailure extends Error {
     const reason: ProvisionError =
       error.type === 'branch-not-found'
         ? error
-        : { type: error.type, branch: taskBranch, message: toLifecycleError(error.cause).message }
+        : { type: error.type, branch: taskBranch, message: errorMessage(error.cause) }
     super(formatProvisionTaskError(reason), { cause: error })
     this.reason = reason
   }
