@@ -5,11 +5,11 @@ import { PRODUCT_NAME } from '../../../shared/product.ts'
 import type { ProjectSettings } from '../../../shared/project-settings.ts'
 import { log } from '../../core/log/index.ts'
 import { SshFileSystem } from '../../host/fs/index.ts'
-import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
+import { sshConnectionManager, type SshClientProxy, type SshConnectOptions } from '../../host/ssh/index.ts'
 import { runAll } from '../lifecycle/index.ts'
 import { createWorkspaceFactory, openMachine, workspaceRegistry, type WorkspaceFactory } from '../workspaces/index.ts'
 import { findWorkOnMachine, SshWorktreeHost } from '../worktrees/index.ts'
-import { endMachine, findKeptMachine, rememberMachine } from './machines.ts'
+import { endMachine, findKeptMachine, rememberMachine, type KnownMachine } from './machines.ts'
 import { parseProvisionOutput, type ProvisionOutput } from './provision-output.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
 import { remoteTaskWorkspaceId } from './workspace-ids.ts'
@@ -19,8 +19,8 @@ export async function provisionBYOITask(
   provisioning: Provisioning,
   workspaceProvider: NonNullable<ProjectSettings['workspaceProvider']>,
 ): Promise<ProvisionedTask> {
-  const { task, project, begin, logPrefix } = provisioning
-  const { projectId, repoPath, ctx } = project
+  const { task, project } = provisioning
+  const { projectId, repoPath } = project
   const kept = findKeptMachine(task.id)
   const output = kept ?? (await makeMachine(provisioning, workspaceProvider.provisionCommand))
 
@@ -31,42 +31,59 @@ export async function provisionBYOITask(
   const shortId = remoteTaskWorkspaceId(remoteWorkspaceId)
   const id = workspaceRegistry.isTaken(shortId, projectId, place) ? `${shortId}:${task.id}` : shortId
 
-  const machine = { ...workspaceProvider, remoteWorkspaceId }
-  const known = { ...machine, projectId, place }
-  rememberMachine(task.id, known, output)
+  const data = { ...workspaceProvider, remoteWorkspaceId }
+  const machine = { ...data, projectId, place }
+  rememberMachine(task.id, machine, output)
 
-  const connectionId = `task:${task.id}`
-  const disconnect = () => sshConnectionManager.disconnect(connectionId)
-  const factory: WorkspaceFactory = async () => {
-    try {
-      begin('connecting', `Connecting to ${host}…`)
-      const login = password ? { password } : { agent: process.env.SSH_AUTH_SOCK }
-      const proxy = await sshConnectionManager.connectFromConfig(connectionId, { host, port, username, ...login })
-      begin('setting-up-workspace', 'Setting up workspace…')
-      const type = { kind: 'ssh', proxy, connectionId } as const
-      const context = { task, path, project, sharesRepository: false, logPrefix }
-      const { end, ...opened } = await createWorkspaceFactory(id, type, context)()
-      const giveBack = async () => {
-        const work = await findWork(proxy, connectionId, path)
-        if (work === undefined) await endMachine(ctx, known)
-        else log.info('Kept the machine of a task', { taskId: task.id, remoteWorkspaceId, work })
-      }
-      return {
-        ...opened,
-        end: mode => runAll([() => end(mode), () => mode === 'terminate' && giveBack(), disconnect]),
-      }
-    } catch (error) {
-      await disconnect()
-      if (kept) throw new Error(describeLoss(error), { cause: error })
-      await endMachine(ctx, known)
-      throw error
-    }
-  }
+  const login = { host, port, username, ...(password ? { password } : { agent: process.env.SSH_AUTH_SOCK }) }
+  const factory = () => openOnMachine(provisioning, { id, path, login, machine, isKept: kept !== undefined })
   const workspace = await workspaceRegistry.acquire(id, projectId, factory, place)
 
   // That of the first task on the machine, when there are several.
   const sshConnectionId = workspace.type.kind === 'ssh' ? workspace.type.connectionId : undefined
-  return startSessions(provisioning, workspace, async () => ({ sshConnectionId, workspaceProviderData: machine }))
+  return startSessions(provisioning, workspace, async () => ({ sshConnectionId, workspaceProviderData: data }))
+}
+
+interface MachineFolder {
+  /** The workspace's. */
+  id: string
+  path: string
+  login: SshConnectOptions
+  machine: KnownMachine
+  /** It holds work of the task from an earlier time. */
+  isKept: boolean
+}
+
+/** Opens the workspace on its machine, which is given back with it unless work would be lost. */
+async function openOnMachine(
+  { task, project, begin, logPrefix }: Provisioning,
+  { id, path, login, machine, isKept }: MachineFolder,
+): ReturnType<WorkspaceFactory> {
+  const connectionId = `task:${task.id}`
+  const disconnect = () => sshConnectionManager.disconnect(connectionId)
+  try {
+    begin('connecting', `Connecting to ${login.host}…`)
+    const proxy = await sshConnectionManager.connectFromConfig(connectionId, login)
+    begin('setting-up-workspace', 'Setting up workspace…')
+    const type = { kind: 'ssh', proxy, connectionId } as const
+    const context = { task, path, project, sharesRepository: false, logPrefix }
+    const { end, ...opened } = await createWorkspaceFactory(id, type, context)()
+    const giveBack = async () => {
+      const work = await findWork(proxy, connectionId, path)
+      const { remoteWorkspaceId } = machine
+      if (work === undefined) await endMachine(project.ctx, machine)
+      else log.info('Kept the machine of a task', { taskId: task.id, remoteWorkspaceId, work })
+    }
+    return {
+      ...opened,
+      end: mode => runAll([() => end(mode), () => mode === 'terminate' && giveBack(), disconnect]),
+    }
+  } catch (error) {
+    await disconnect()
+    if (isKept) throw new Error(describeLoss(error), { cause: error })
+    await endMachine(project.ctx, machine)
+    throw error
+  }
 }
 
 function describeLoss(error: unknown): string {
