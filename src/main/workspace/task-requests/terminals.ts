@@ -11,7 +11,7 @@ export function getTerminalsForTask(projectId: string, taskId: string): Terminal
   return all(ofTask.where('task_id', '=', taskId).orderBy(sql`rowid`)).map(mapTerminalRowToTerminal)
 }
 
-/** For a task that is not live the terminal is stored, and starts with it. */
+/** Fails for a task that is not live, but the terminal is stored, and starts with the task. */
 export async function createTerminal(params: CreateTerminalParams): Promise<TerminalRecord> {
   const { id, projectId, taskId, name, initialSize } = params
   const values = { id, project_id: projectId, task_id: taskId, name, updated_at: NOW }

@@ -30,7 +30,7 @@ import { LocalExecutionContext, SshExecutionContext, type IExecutionContext } fr
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { getProjects, projectManager } from '../projects/index.ts'
 import { workspaceRegistry } from '../workspaces/index.ts'
-import { getTasks, localWorkspaceId, taskManager, taskRemovals } from './index.ts'
+import { getTasks, taskManager, taskRemovals } from './index.ts'
 
 // With other values it looks for new ways to leave something: `SEED=7 STEPS=60 npx vitest run life-cycle`.
 const seed = Number(process.env.SEED ?? 1)
@@ -132,10 +132,10 @@ test('a task that takes too long does not come to life later', async () => {
   const error = { type: 'timeout', message, timeout: 600_000, step: 'initialising-workspace' }
   expect(await provisioning).toEqual({ success: false, error })
 
-  const workspaceId = localWorkspaceId(project.id, 'task')
-  expect(workspaceRegistry.isHeld(workspaceId)).toBe(true)
+  const place = { projectId: project.id, place: (await provider.getWorktreeForBranch('task')) ?? '' }
+  expect(workspaceRegistry.isHeldAt(place)).toBe(true)
   goOn()
-  await waitFor('the workspace to end', () => !workspaceRegistry.isHeld(workspaceId))
+  await waitFor('the workspace to end', () => !workspaceRegistry.isHeldAt(place))
   expect(taskManager.getTask('task')).toBeUndefined()
 })
 

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { TaskWorkspace } from './types.ts'
 import { WorkspaceRegistry, type WorkspaceFactory } from './workspace-registry.ts'
 
+const place = { projectId: 'p', place: 'w' }
 const turn = () => new Promise(setImmediate)
 
 /** Says what happens to the workspaces that it makes; their end waits for `mayEnd`. */
@@ -49,7 +50,11 @@ test('a folder is not used anew before all that ran there has ended', async () =
   const released = registry.release(first)
   const second = registry.acquire('w', 'p', factory('second'))
   await turn()
-  expect([story, registry.isHeld('w'), registry.get('w')]).toEqual([['build first', 'start first'], true, undefined])
+  expect([story, registry.isHeldAt(place), registry.get('w')]).toEqual([
+    ['build first', 'start first'],
+    true,
+    undefined,
+  ])
   mayEnd()
   await released
   expect((await second).path).toBe('second')
@@ -65,7 +70,7 @@ test('one that cannot be built fails for all who asked, and the next is tried an
   const asked = [1, 2].map(() => registry.acquire('w', 'p', broken))
   for (const failure of await Promise.allSettled(asked)) expect(failure).toMatchObject({ status: 'rejected' })
   expect(broken).toHaveBeenCalledTimes(1)
-  expect(registry.isHeld('w')).toBe(false)
+  expect(registry.isHeldAt(place)).toBe(false)
   expect((await registry.acquire('w', 'p', storyteller().factory('next'))).path).toBe('next')
 })
 
@@ -81,5 +86,5 @@ test('all of a project end together, those that are just being built too', async
   await refused
   expect(story.filter(line => line.startsWith('terminate')).toSorted()).toEqual(['terminate a', 'terminate b'])
   expect(story).not.toContain('start b')
-  expect(registry.isHeld('of another')).toBe(true)
+  expect(registry.isHeldAt({ projectId: 'q', place: 'of another' })).toBe(true)
 })

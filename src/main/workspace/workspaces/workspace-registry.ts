@@ -41,11 +41,6 @@ export class WorkspaceRegistry {
   }
 
   /** Somebody works there, or still ends what ran there. */
-  isHeld(id: string): boolean {
-    return this.#entries.has(id) || [...this.#ending].some(ending => ending.id === id)
-  }
-
-  /** The same for a place, which can have an id that nobody would expect. */
   isHeldAt(where: Place): boolean {
     return this.findIdAt(where) !== undefined || [...this.#ending].some(ending => isSame(ending, where))
   }
