@@ -35,6 +35,8 @@ import { getTasks, taskManager, taskRemovals } from './index.ts'
 // With other values it looks for new ways to leave something: `SEED=7 STEPS=60 npx vitest run life-cycle`.
 const seed = Number(process.env.SEED ?? 1)
 const steps = Number(process.env.STEPS ?? 16)
+/** A step takes 2 s here, and a busy machine several times as long. */
+const timeout = 60_000 + steps * 10_000
 
 let root: string
 beforeEach(() => {
@@ -155,15 +157,19 @@ async function expectAgreement(project: Project, story: string): Promise<void> {
   await expectNoTraces(project, story)
 }
 
-test(`rows, folders, branches and processes agree, whatever is asked for at once (seed ${seed})`, async () => {
-  vi.spyOn(log, 'error').mockImplementation(() => {})
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
-  const project = makeProject(root, 'app', { tmux: true, scripts: { setup: 'sleep 100' } })
-  const story = await liveAtRandom(project, seed, steps)
-  await expectAgreement(project, story.join('\n'))
-})
+test(
+  `rows, folders, branches and processes agree, whatever is asked for at once (seed ${seed})`,
+  { timeout },
+  async () => {
+    vi.spyOn(log, 'error').mockImplementation(() => {})
+    vi.spyOn(log, 'warn').mockImplementation(() => {})
+    const project = makeProject(root, 'app', { tmux: true, scripts: { setup: 'sleep 100' } })
+    const story = await liveAtRandom(project, seed, steps)
+    await expectAgreement(project, story.join('\n'))
+  },
+)
 
-test(`they agree again after the program was killed (seed ${seed})`, async () => {
+test(`they agree again after the program was killed (seed ${seed})`, { timeout }, async () => {
   const program = join(import.meta.dirname, '../../../../tests/support/random-lives.ts')
   const commands = Math.floor(10 + createRandom(seed)() * 80)
   const run = spawn(process.execPath, [program, root, String(seed), String(commands)], { stdio: 'inherit' })
