@@ -1,1 +1,1 @@
-export { type LifecycleScript, LifecycleScriptService } from './lifecycle-script-service.ts'
+export { LifecycleScriptService } from './lifecycle-script-service.ts'

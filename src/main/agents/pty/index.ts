@@ -1,7 +1,7 @@
 import { events, outputBacklog, whenOutputDrained } from '../../core/events/index.ts'
 import { PtySessionRegistry } from './session-registry.ts'
 
-export { spawnLocalPty, type LocalPtyOptions, type LocalPtySession } from './local-pty-session.ts'
+export { spawnLocalPty } from './local-pty-session.ts'
 export { type WindowEvents } from './session-output.ts'
 export { normalizeSignal } from './signals.ts'
 export { DEFAULT_SIZE, type IPtySession, type TerminalSize } from './types.ts'

@@ -3,11 +3,9 @@ import { TaskManager } from './task-manager.ts'
 import { TaskRemovals } from './task-removals.ts'
 
 export { formatProvisionTaskError } from './provision-error.ts'
-export type { TaskPersistData, TaskProvider } from './provisioning.ts'
 export { type TaskEvents, taskEvents } from './task-events.ts'
-export type { ActiveTask, TaskManager } from './task-manager.ts'
-export { getTasks, getTaskSessionLeafIds, mapTaskRowToTask } from './task-records.ts'
-export { localWorkspaceId, remoteTaskWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
+export type { TaskManager } from './task-manager.ts'
+export { getTasks, mapTaskRowToTask } from './task-records.ts'
 
 export const taskManager = new TaskManager()
 export const taskRemovals = new TaskRemovals(taskManager)

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { log } from '../../core/log/index.ts'
-import { getTasks, getTaskSessionLeafIds } from './task-records.ts'
+import { getTasks } from './task-records.ts'
 
 beforeEach(() => {
   const close = freshDatabase()
@@ -23,7 +23,6 @@ beforeEach(() => {
   ] as const) {
     run(db.insertInto('conversations').values({ id, provider, project_id: 'p', task_id: 'new', title: '' }))
   }
-  run(db.insertInto('terminals').values({ id: 't1', project_id: 'p', task_id: 'new', name: 'shell' }))
   return close
 })
 
@@ -39,8 +38,6 @@ test("a project's tasks come with what belongs to them, the last changed first",
   expect(tasks[1]).toMatchObject({ archivedAt: '2026-01-01 10:00:00', isPinned: false, conversations: {} })
   expect(tasks[1]?.taskBranch).toBeUndefined()
   expect(getTasks('none')).toEqual([])
-  expect(getTaskSessionLeafIds('p', 'new')).toEqual({ conversationIds: ['c1', 'c2', 'c3'], terminalIds: ['t1'] })
-  expect(getTaskSessionLeafIds('q', 'new')).toEqual({ conversationIds: [], terminalIds: [] })
 })
 
 test('a task that cannot be read whole is listed all the same', () => {

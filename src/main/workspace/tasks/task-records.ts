@@ -68,16 +68,3 @@ function countConversations(projectId?: string) {
     .groupBy(['task_id', 'provider'])
   return all(projectId === undefined ? query : query.where('project_id', '=', projectId))
 }
-
-/** The ids under which the task's agent sessions and terminals run. */
-export function getTaskSessionLeafIds(
-  projectId: string,
-  taskId: string,
-): { conversationIds: string[]; terminalIds: string[] } {
-  const idsIn = (table: 'conversations' | 'terminals') =>
-    all(db.selectFrom(table).select('id').where('project_id', '=', projectId).where('task_id', '=', taskId))
-  return {
-    conversationIds: idsIn('conversations').map(({ id }) => id),
-    terminalIds: idsIn('terminals').map(({ id }) => id),
-  }
-}
