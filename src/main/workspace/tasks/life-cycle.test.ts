@@ -10,6 +10,7 @@ import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { processesOf } from '../../../../tests/support/processes.ts'
 import { liveAtRandom } from '../../../../tests/support/random-lives.ts'
 import { createRandom } from '../../../../tests/support/random.ts'
+import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd } from '../../../../tests/support/sshd.ts'
 import {
   create,
@@ -109,6 +110,19 @@ test('what is on a host that is out of reach goes when it is back', async () => 
   await projectManager.closeProject(project.id)
   await sshConnectionManager.disconnectAll()
   await sshd.close()
+})
+
+test('a branch that could not be deleted goes the next time', async () => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  const project = makeProject(root, 'app')
+  const provider = await open(project)
+  const failure = { success: false, error: { type: 'error', message: 'the connection broke' } } as const
+  vi.spyOn(provider.repository, 'deleteBranch').mockResolvedValueOnce(failure)
+  new TestRepository(project.path).git('branch', 'task')
+  await remove(storeTask(project.id, 'task'), 'deleted')
+  expect(tracesOf(root, project)).toEqual(['branch task'])
+  await taskRemovals.carryOut(provider)
+  await expectNoTraces(project)
 })
 
 test('a task that takes too long does not come to life later', async () => {

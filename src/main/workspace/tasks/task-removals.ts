@@ -83,38 +83,45 @@ export class TaskRemovals {
   }
 
   /** Answers no when something stays that has to go. */
-  async #remove(project: OpenProject, { taskId, taskBranch, isDeleted, isOwnBranch }: Removal): Promise<boolean> {
-    const { projectId, worktreeService, repository } = project
+  async #remove(project: OpenProject, removal: Removal): Promise<boolean> {
+    const { taskId, taskBranch, isDeleted } = removal
     const row = first(db.selectFrom('tasks').select('archived_at').where('id', '=', taskId))
     const isRestored = row?.archived_at === null
     if (isRestored) return true
     await this.endTask(project, taskId, { isDeleted })
-    if (taskBranch === undefined) return true
-
-    const branch = await findBranchToday(project, taskBranch)
-    const place = await worktreeService.getWorktree(branch)
-    const [projectIds, branchesThere] = await Promise.all([
-      findProjectsOnRepository(project),
-      place === undefined ? [] : worktreeService.getBranchesIn(place),
-    ])
-    // From here to the removal's turn nothing is awaited: a task that begins to use the branch now gets a new worktree.
-    const isWanted = (name: string) => isBranchWanted(projectIds, name, { archivedToo: isDeleted })
-    // An agent switched to a branch that another task has now, or made a worktree for it inside this one. That task's
-    // work lies here too, and the folder goes when it has gone.
-    const others = branchesThere.filter(name => name !== branch)
-    if (others.some(isWanted)) return false
-    if (isWanted(branch)) return true
-    // Another task on its way out that still works there sees to the rest, if it has the same branch.
-    if (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place })) return others.length === 0
-    const isGone = await worktreeService.removeBranchWorktree(branch, { discardWork: isDeleted })
-    // What is left of an archived task holds work.
-    if (!isGone) return !isDeleted
-    // A branch that somebody has renamed by hand is theirs.
-    if (!isDeleted || !isOwnBranch || branch !== taskBranch || isWanted(branch)) return true
-    const deletion = await repository.deleteBranch(taskBranch)
-    if (!deletion.success && deletion.error.type !== 'not_found') {
-      log.warn('Failed to delete the branch of a task', { taskId, taskBranch, ...deletion.error })
-    }
-    return true
+    return taskBranch === undefined || removeFolderAndBranch(project, { ...removal, taskBranch })
   }
+}
+
+/** Answers no when one of them stays that has to go. */
+async function removeFolderAndBranch(
+  project: OpenProject,
+  { taskId, taskBranch, isDeleted, isOwnBranch }: Removal & { taskBranch: string },
+): Promise<boolean> {
+  const { projectId, worktreeService, repository } = project
+  const branch = await findBranchToday(project, taskBranch)
+  const place = await worktreeService.getWorktree(branch)
+  const [projectIds, branchesThere] = await Promise.all([
+    findProjectsOnRepository(project),
+    place === undefined ? [] : worktreeService.getBranchesIn(place),
+  ])
+  // From here to the removal's turn nothing is awaited: a task that begins to use the branch now gets a new worktree.
+  const isWanted = (name: string) => isBranchWanted(projectIds, name, { archivedToo: isDeleted })
+  // An agent switched to a branch that another task has now, or made a worktree for it inside this one. That task's
+  // work lies here too, and the folder goes when it has gone.
+  const others = branchesThere.filter(name => name !== branch)
+  if (others.some(isWanted)) return false
+  if (isWanted(branch)) return true
+  // Another task on its way out that still works there sees to the rest, if it has the same branch.
+  if (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place })) return others.length === 0
+  const isGone = await worktreeService.removeBranchWorktree(branch, { discardWork: isDeleted })
+  // What is left of an archived task holds work.
+  if (!isGone) return !isDeleted
+  // A branch that somebody has renamed by hand is theirs.
+  if (!isDeleted || !isOwnBranch || branch !== taskBranch || isWanted(branch)) return true
+  const deletion = await repository.deleteBranch(taskBranch)
+  if (deletion.success || deletion.error.type === 'not_found') return true
+  log.warn('Failed to delete the branch of a task', { taskId, taskBranch, ...deletion.error })
+  // Somebody has it checked out elsewhere, and keeps it. What else went wrong need not do so again.
+  return deletion.error.type === 'is_current'
 }
