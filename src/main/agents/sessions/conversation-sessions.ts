@@ -39,6 +39,8 @@ interface Run {
   conversation: Conversation
   size: TerminalSize
   agent: AgentRun
+  /** The one before was lost with its connection, which brings it back if it is not there yet. */
+  isReturning?: boolean
 }
 
 /** What the agents of a task have in common, wherever they run: how they are started, watched and brought back. */
@@ -67,6 +69,10 @@ export abstract class ConversationSessions implements IConversationProvider {
   /** Does what the agent needs in its folder. Nothing has been started yet. */
   protected abstract prepare(providerId: string): Promise<void>
   protected abstract spawn(start: AgentStart): Promise<SpawnedAgent>
+
+  protected isConnected(): boolean {
+    return true
+  }
 
   /** The host said nothing of how the program ended: the connection is gone, and perhaps comes back. */
   protected onCutOff(_conversation: Conversation, _size: TerminalSize): void {}
@@ -101,7 +107,8 @@ export abstract class ConversationSessions implements IConversationProvider {
   }
 
   async #open(sessionId: string, run: Run, signal: AbortSignal): Promise<IPtySession | undefined> {
-    const { conversation, size, agent } = run
+    const { conversation, size, agent, isReturning } = run
+    if (isReturning && !this.isConnected()) return undefined
     const { autoApprove, id: conversationId } = conversation
     const providerId = conversation.providerId ?? ''
     await this.prepare(providerId)
@@ -146,7 +153,8 @@ export abstract class ConversationSessions implements IConversationProvider {
       log.error(`${this.#owner}: respawn limit reached, giving up`, { conversationId: run.conversation.id })
       return undefined
     }
-    return { ...run, size, agent: isCutOff ? { ...agent, isResuming: true, initialPrompt: undefined } : agent }
+    if (!isCutOff) return { ...run, size, agent }
+    return { ...run, size, agent: { ...agent, isResuming: true, initialPrompt: undefined }, isReturning: true }
   }
 
   #identity({ id }: Conversation) {

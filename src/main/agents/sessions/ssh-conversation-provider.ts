@@ -61,6 +61,10 @@ export class SshConversationProvider extends ConversationSessions {
     return { session: opened.data, reportsItself: false }
   }
 
+  protected override isConnected(): boolean {
+    return this.#proxy.isConnected
+  }
+
   protected override onCutOff(conversation: Conversation, size: TerminalSize): void {
     this.#cutOff.set(conversation.id, () => this.#startAgain(conversation, size))
     this.#stopWaiting ??= this.#support.whenReconnected(this.#proxy, () => {

@@ -72,7 +72,9 @@ export class SshTerminalProvider extends TerminalSessions {
   }
 
   protected override async open(sessionId: string, run: TerminalRun): Promise<IPtySession | undefined> {
-    const { command, size } = run
+    const { command, size, terminal, respawns } = run
+    // It comes back with the connection.
+    if (respawns > 0 && !this.#proxy.isConnected && this.#tracked.has(terminal.id)) return undefined
     const { taskPath: cwd, tmux, shellSetup, taskEnvVars: env } = this.options
     const opened = await openSsh2Pty(this.#proxy, {
       id: sessionId,

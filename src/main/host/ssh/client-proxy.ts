@@ -72,12 +72,12 @@ export class SshClientProxy {
     return this.#open(session => runRemoteCommand(session, line, options))
   }
 
-  /** The same in a terminal; the channel carries its input and output. */
+  /** The same in a terminal; the channel carries its input and output. `name` shows in its list of processes. */
   async openTerminal(
     command: string,
-    { cols, rows, env }: { cols: number; rows: number; env?: Record<string, string> },
+    { cols, rows, env, name }: { cols: number; rows: number; env?: Record<string, string>; name?: string },
   ): Promise<ClientChannel> {
-    const line = buildRemoteShellCommand(await this.getRemoteShellProfile(), command, env, { terminal: true })
+    const line = buildRemoteShellCommand(await this.getRemoteShellProfile(), command, env, { terminal: true, name })
     const pty = { term: 'xterm-256color', cols, rows, width: 0, height: 0, modes: TERMINAL_MODES }
     return this.#open(session => openRemoteCommand(session, line, pty))
   }

@@ -75,7 +75,7 @@ export function buildRemoteShellCommand(
   profile: RemoteShellProfile,
   command: string,
   env: Record<string, string> = {},
-  { terminal = false } = {},
+  { terminal = false, name }: { terminal?: boolean; name?: string } = {},
 ): RemoteCommand {
   const shell = normalizeRemoteShell(profile.shell)
   const variables = buildRemoteShellEnvPrefix(profile.env) + buildRemoteShellEnvPrefix(env)
@@ -88,8 +88,9 @@ export function buildRemoteShellCommand(
   const script =
     `tolvan_text=$(${read}); case $tolvan_text in "#{"*"#}") eval "$tolvan_text";; ` +
     '*) echo "The login files of this host read the input of commands." >&2; exit 126;; esac'
+  const label = name === undefined ? '' : ` # ${name}`
   return {
-    line: `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script)}`,
+    line: `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script + label)}`,
     // The last three make up for a first line that the login files took, or the script would wait for them for ever.
     input: terminal ? text.replaceAll('\r', '\u0001') : `${text}\n\n\n`,
   }
