@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 
 import type { InstallCommandError } from '../../../shared/dependencies.ts'
+import { errorMessage } from '../../../shared/error-message.ts'
 import { err, ok, type Result } from '../../../shared/result.ts'
 import { log } from '../../core/log/index.ts'
 import { ensureUserBinDirsInPath } from '../../host/shell-env/index.ts'
@@ -31,7 +32,7 @@ export const runLocalInstall: InstallRunner = async command => {
   try {
     session = spawnLocalPty({ id, ...program, ...DEFAULT_SIZE, env: process.env as Record<string, string> })
   } catch (error) {
-    return err({ type: 'pty-open-failed', message: (error as Error).message })
+    return err({ type: 'pty-open-failed', message: errorMessage(error) })
   }
   const outcome = await waitForInstall(session)
   if (outcome.success) ensureUserBinDirsInPath()

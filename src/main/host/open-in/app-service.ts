@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 
 import packageJson from '../../../../package.json' with { type: 'json' }
+import { errorMessage } from '../../../shared/error-message.ts'
 import { appPasteChannel, appRedoChannel, appUndoChannel } from '../../../shared/events.ts'
 import { getAppById, getResolvedLabel, isValidOpenInAppId, type OpenInPlatform } from '../../../shared/open-in-apps.ts'
 import { db, first } from '../../core/db/index.ts'
@@ -62,7 +63,7 @@ export class AppService {
       this.#fonts = { families, at }
       return { fonts: families, cached: false }
     } catch (error) {
-      return { fonts: stored?.families ?? [], cached: stored !== undefined, error: (error as Error).message }
+      return { fonts: stored?.families ?? [], cached: stored !== undefined, error: errorMessage(error) }
     }
   }
 

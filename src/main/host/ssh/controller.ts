@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 
+import { errorMessage } from '../../../shared/error-message.ts'
 import { createRPCController } from '../../../shared/rpc.ts'
 import type {
   ConnectionState,
@@ -85,7 +86,7 @@ export function createSshController(connections: SshConnectionManager, credentia
         return { success: true, latency, debugLogs }
       } catch (error) {
         telemetryService.capture('ssh_connection_attempted', { success: false })
-        return { success: false, error: (error as Error).message, debugLogs }
+        return { success: false, error: errorMessage(error), debugLogs }
       }
     },
 

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../shared/error-message.ts'
 import { log } from '../../core/log/index.ts'
 import { parseEnvOutput, PRINT_ENV_COMMAND, SHELL_ENV_CAPTURE_GUARD } from '../shell-env/index.ts'
 import type { RemoteResult } from './remote-command.ts'
@@ -27,7 +28,7 @@ export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellPr
       if (exitCode || signal) throw new Error(stderr || `Process exited with code ${exitCode}`)
       return stdout
     } catch (error) {
-      log.warn('Failed to ask a host for its login shell and environment:', (error as Error).message)
+      log.warn('Failed to ask a host for its login shell and environment:', errorMessage(error))
       return ''
     }
   }

@@ -1,5 +1,6 @@
 import { makeObservable, observable, onBecomeObserved, onBecomeUnobserved, runInAction } from 'mobx'
 
+import { errorMessage } from '../../../shared/error-message.ts'
 import { whileVisible } from './while-visible.ts'
 
 /** What an event may do to the value. */
@@ -119,7 +120,7 @@ export class Resource<T> {
       })
     } catch (error) {
       runInAction(() => {
-        this.error = (error instanceof Error && error.message) || String(error)
+        this.error = errorMessage(error) || String(error)
         this.loading = false
       })
     }
