@@ -59,13 +59,13 @@ async function main(): Promise<void> {
   }
 
   // The browser takes longest, so the rest of the program is read while it starts.
-  await shell.startBrowser(options)
-  const { start, StartFailure, stop } = await import('./start.ts')
+  const program = shell.startBrowser(options).then(() => import('./start.ts'))
 
   const quit = (code = 0) => {
     if (quitting) return
     quitting = true
-    void stop(options)
+    void program
+      .then(({ stop }) => stop(options))
       .catch((error: unknown) => log.error('Failed to stop cleanly:', error))
       .then(() => {
         instance.release()
@@ -82,9 +82,12 @@ async function main(): Promise<void> {
   if (options.drivable) process.stdin.on('close', () => quit()).resume()
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit())
 
+  const { start, StartFailure } = await program
+  if (quitting) return
   try {
     await start(options)
   } catch (error) {
+    if (quitting) return
     const { title, message } = StartFailure.of(error)
     log.error(`${title}:`, error)
     await shell.showMessage({ title, text: message }, { alone: true }).then(

@@ -139,23 +139,28 @@ function initializeStore({ userData, migrations }: StartOptions): void {
   }
 }
 
+/** A person who quits during the start ends it: nothing may start behind what stops. */
+const stopping = new AbortController()
+
 export async function start(options: StartOptions): Promise<void> {
   const window = shell.openWindow(options)
   // Its failure is reported below, once; until then it must not count as unhandled.
   window.catch(() => {})
-  await runSteps(START, options)
+  await runSteps(START, options, stopping.signal)
   await window
-  await runSteps(ONCE_OPEN, options)
+  await runSteps(ONCE_OPEN, options, stopping.signal)
 }
 
 export async function stop(options: StartOptions): Promise<void> {
+  stopping.abort()
   // The person sees the window go at once; what fails to end must not keep the rest from ending.
   const steps = STOP.map(step => ({ warning: 'Failed to stop a service:', ...step }))
   await Promise.all([shell.close(), runSteps(steps, options)])
 }
 
-async function runSteps(steps: Step[], options: StartOptions): Promise<void> {
+async function runSteps(steps: Step[], options: StartOptions, signal?: AbortSignal): Promise<void> {
   for (const { run, background, warning } of steps) {
+    if (signal?.aborted) return
     const done = Promise.resolve()
       .then(() => run(options))
       .catch((error: unknown) => {

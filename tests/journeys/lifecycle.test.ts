@@ -6,6 +6,7 @@ import { promisify } from 'node:util'
 
 import { expect, onTestFinished, test } from 'vitest'
 
+import { ensureBuilt, runBuild } from '../../scripts/build.ts'
 import { driveWindow } from '../support/drive-window.ts'
 import { processesOf } from '../support/processes.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
@@ -45,6 +46,21 @@ test('after a sudden end nothing is left, and the next start works', async () =>
     await tolvan.restart()
   }
   expect(await tolvan.invoke('app.consumePendingDeepLink')).toBeNull()
+})
+
+test('a program that is ended while its browser starts leaves nothing behind, and says nothing', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'tolvan-early-end-'))
+  const flags = [`--user-data=${userData}`, '--headless', '--drivable']
+  const program = runBuild(await ensureBuilt(), flags, { env: { ...process.env, HOME: userData }, stdio: 'pipe' })
+  let output = ''
+  for (const stream of [program.stdout, program.stderr]) stream?.on('data', data => (output += String(data)))
+  const ended = new Promise(resolve => program.once('close', resolve))
+  await waitFor('the browser', () => processesOf(`--user-data-dir=${userData}`).length > 0 || undefined)
+  program.kill('SIGTERM')
+  expect(await ended).toBe(0)
+  await nothingIsLeft(userData)
+  expect(output).toBe('')
+  rmSync(userData, { recursive: true })
 })
 
 test('a database that cannot be used is told in a dialog, and the program ends', async () => {

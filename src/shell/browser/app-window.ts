@@ -52,6 +52,14 @@ interface WindowOptions {
   onClosed: () => void
 }
 
+interface OpenPage {
+  session: Session
+  targetId: string
+  loaded: Promise<void>
+}
+
+const nextLoad = (session: Session) => new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()))
+
 const BASE32 = 'abcdefghijklmnopqrstuvwxyz234567'
 
 function base32(bytes: Uint8Array): string {
@@ -81,12 +89,15 @@ export class AppWindow {
   isolated = true
   readonly #options: WindowOptions
   readonly #guests = new Map<string, Session>()
-  #starting: Promise<BrowserPipe> | undefined
+  /** The browser that runs or starts: what a window opens in. */
+  #browser: Promise<BrowserPipe> | undefined
+  /** The same browser from its first moment on, for who has to end it. */
   #pipe: BrowserPipe | undefined
-  #page: { session: Session; targetId: string } | undefined
+  #page: OpenPage | undefined
+  #opening = false
   #closing = false
   #lastCrash = 0
-  #onPage: ((page: { session: Session; targetId: string }) => void) | undefined
+  #onPage: ((page: OpenPage) => void) | undefined
 
   constructor(options: WindowOptions) {
     this.#options = options
@@ -99,30 +110,35 @@ export class AppWindow {
 
   /** Ahead of `open`, which tells what keeps the browser from starting. */
   startBrowser(): void {
-    this.#starting = this.#start([])
-    this.#starting.catch(() => {})
+    this.#start([]).catch(() => {})
   }
 
   /** Opens the window, or opens it again after it was closed. */
   async open(): Promise<void> {
-    if (this.isolated) {
-      try {
-        await this.#openIsolated()
-      } catch (error) {
-        // A browser that is too new or whose owner forbids it: show the page in a plain window.
-        if (!/IWAs are not enabled|PWA\.|did not answer/.test(String(error))) throw error
-        await this.#end()
-        this.isolated = false
-      }
-    }
-    if (!this.isolated) await this.#openPlain()
+    this.#opening = true
+    const page = await this.#openPage().finally(() => (this.#opening = false))
+    await this.#show(page)
   }
 
-  async #openIsolated(): Promise<void> {
+  async #openPage(): Promise<OpenPage> {
+    for (let attempt = 1; this.isolated; attempt++) {
+      try {
+        return await this.#openIsolated()
+      } catch (error) {
+        const isGone = String(error).includes('the browser is gone')
+        if (this.#closing || !(isGone || /IWAs are not enabled|PWA\.|did not answer/.test(String(error)))) throw error
+        // One that crashed or was ended need not do so again. One that is too new, or whose owner forbids installed
+        // applications, shows the page in a plain window.
+        this.isolated = isGone && attempt === 1
+        await this.#end()
+      }
+    }
+    return this.#openPlain()
+  }
+
+  async #openIsolated(): Promise<OpenPage> {
     const { identity, profile } = this.#options
-    const starting = this.#starting
-    this.#starting = undefined
-    const pipe = this.#pipe ?? (await (starting ?? this.#start([])))
+    const pipe = await (this.#browser ?? this.#start([]))
     const manifestId = this.origin
     const attached = this.#nextPage()
     const launch = () => pipe.browser.send('PWA.launch', { manifestId })
@@ -131,56 +147,68 @@ export class AppWindow {
       removeMenuEntries(profile)
       await launch()
     })
-    await this.#show((await attached).session)
+    return Promise.race([attached, pipe.browser.gone])
   }
 
-  async #openPlain(): Promise<void> {
+  async #openPlain(): Promise<OpenPage> {
+    // On macOS a browser outlives its last window, and would keep another one from this profile.
+    await this.#end()
     const attached = this.#nextPage()
     const title = `data:text/html,<title>${PRODUCT_NAME}</title>`
-    await this.#start([`--app=${title}`, `--window-size=${SIZE.width},${SIZE.height}`])
-    const { session } = await attached
-    await session.send('Page.navigate', { url: `${this.origin}/` })
-    await this.#show(session)
+    const pipe = await this.#start([`--app=${title}`, `--window-size=${SIZE.width},${SIZE.height}`])
+    const page = await Promise.race([attached, pipe.browser.gone])
+    const loaded = nextLoad(page.session)
+    await page.session.send('Page.navigate', { url: `${this.origin}/` })
+    return { ...page, loaded }
   }
 
   /** Gives the window its size, and waits until its page has been drawn. */
-  async #show(session: Session): Promise<void> {
-    const loaded = new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()))
-    await this.#place()
-    await loaded
+  async #show({ session, loaded }: OpenPage): Promise<void> {
     // Nothing is drawn in a window that nobody sees.
     const drawn = 'new Promise(done => { requestAnimationFrame(() => setTimeout(done)); setTimeout(done, 1000) })'
-    await session.send('Runtime.evaluate', { expression: drawn, awaitPromise: true }).catch(() => {})
+    try {
+      await this.#place()
+      await Promise.race([loaded, session.gone])
+      await session.send('Runtime.evaluate', { expression: drawn, awaitPromise: true })
+    } catch {
+      // The window is there in another size, or closed again by now, which is told in its own way.
+    }
   }
 
-  async #start(flags: string[]): Promise<BrowserPipe> {
+  #start(flags: string[]): Promise<BrowserPipe> {
     const all = browserFlags(this.#options).filter(flag => flags.length === 0 || flag !== '--no-startup-window')
-    const pipe = await this.#connect([...all, ...flags])
-    this.#pipe = pipe
-    void pipe.exited.then(exit => this.#browserEnded(pipe, exit))
-    return pipe
+    const browser = this.#connect([...all, ...flags])
+    this.#browser = browser
+    void browser.then(
+      async pipe => this.#browserEnded(pipe, await pipe.exited),
+      () => {
+        // Whoever opens the window tries again.
+        if (this.#browser === browser) this.#browser = undefined
+      },
+    )
+    return browser
   }
 
   /** After a sudden end the last browser may still be closing, and a new one gives up in its favour. */
   async #connect(flags: string[]): Promise<BrowserPipe> {
     const { browser } = this.#options
-    for (const end = Date.now() + CLOSING_MS; ;) {
+    for (const end = Date.now() + CLOSING_MS; !this.#closing; await sleep(200)) {
       const pipe = startBrowser(browser, flags)
+      this.#pipe = pipe
       try {
         await this.#prepare(pipe)
         return pipe
       } catch (error) {
         await pipe.close()
         const { code } = await pipe.exited
-        if (code !== null && !GIVES_UP.includes(code)) {
+        if ((code !== null && !GIVES_UP.includes(code)) || Date.now() > end) {
           throw new Error(`${browser} ended at its start (status ${code}). Start it by itself to see why.`, {
             cause: error,
           })
         }
-        if (Date.now() > end) throw error
-        await sleep(200)
       }
     }
+    throw new Error('The window is closed')
   }
 
   /** Asks for all at once: the browser answers in order, and each answer waited for would cost the person time. */
@@ -209,8 +237,8 @@ export class AppWindow {
     ])
   }
 
-  #nextPage(): Promise<{ session: Session; targetId: string }> {
-    const page = new Promise<{ session: Session; targetId: string }>((resolve, reject) => {
+  #nextPage(): Promise<OpenPage> {
+    const page = new Promise<OpenPage>((resolve, reject) => {
       this.#onPage = resolve
       setTimeout(() => reject(new Error('The browser did not answer with a window')), OPEN_MS).unref()
     })
@@ -232,13 +260,14 @@ export class AppWindow {
   }
 
   async #preparePage(session: Session, targetId: string): Promise<void> {
+    const loaded = nextLoad(session)
     // Answers first: only then does the new document know of the script.
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.script(this.origin) }),
     ])
-    this.#page = { session, targetId }
+    this.#page = { session, targetId, loaded }
     this.#onPage?.(this.#page)
   }
 
@@ -348,17 +377,23 @@ export class AppWindow {
 
   async #end(): Promise<void> {
     const pipe = this.#pipe
+    this.#forgetBrowser()
+    await pipe?.close()
+  }
+
+  #forgetBrowser(): void {
+    this.#browser = undefined
     this.#pipe = undefined
     this.#page = undefined
-    await pipe?.close()
+    this.#guests.clear()
   }
 
   #browserEnded(pipe: BrowserPipe, exit: BrowserExit): void {
     if (this.#pipe !== pipe) return
-    this.#pipe = undefined
-    this.#page = undefined
-    this.#guests.clear()
-    if (this.#closing) return
+    const hadWindow = this.#page !== undefined
+    this.#forgetBrowser()
+    // While a window opens, whoever opens it sees to this.
+    if (this.#closing || this.#opening || !hadWindow) return
     // Ended by a person or the system: the program ends with it. Crashed: the agents go on and the window comes back.
     const crashed = exit.signal !== null && !['SIGKILL', 'SIGTERM', 'SIGINT', 'SIGHUP'].includes(exit.signal)
     const again = Date.now() - this.#lastCrash < CRASH_AGAIN_MS

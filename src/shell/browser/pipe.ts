@@ -33,10 +33,20 @@ export class Session {
   readonly #pipe: BrowserPipe
   readonly #id?: string
   readonly #listeners = new Map<string, Set<(params: never) => void>>()
+  /** Fails when the target is gone: for who waits for one of its events. */
+  readonly gone: Promise<never>
+  #end: (reason: Error) => void = () => {}
 
   constructor(pipe: BrowserPipe, id?: string) {
     this.#pipe = pipe
     this.#id = id
+    this.gone = new Promise((_, reject) => (this.#end = reject))
+    // Not everybody waits for it.
+    this.gone.catch(() => {})
+  }
+
+  end(reason: string): void {
+    this.#end(new Error(reason))
   }
 
   send<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): Promise<Commands[M]['returnType']> {
@@ -153,12 +163,15 @@ export class BrowserPipe {
 
   /** Nobody answers for a target that is gone, or for any once the browser is. */
   #forget(sessionId?: string): void {
+    const reason = `the ${sessionId ? 'page' : 'browser'} is gone`
+    const ended = sessionId ? [this.#sessions.get(sessionId)] : [this.browser, ...this.#sessions.values()]
+    for (const session of ended) session?.end(reason)
     if (sessionId) this.#sessions.delete(sessionId)
     for (const [id, waiting] of this.#waiting) {
       if (sessionId && waiting.sessionId !== sessionId) continue
       this.#waiting.delete(id)
       clearTimeout(waiting.timer)
-      waiting.reject(new Error(`${waiting.method}: the ${sessionId ? 'page' : 'browser'} is gone`))
+      waiting.reject(new Error(`${waiting.method}: ${reason}`))
     }
   }
 }
