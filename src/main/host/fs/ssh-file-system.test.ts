@@ -108,7 +108,7 @@ test('what the host refuses is said so', async () => {
   })
   await expect(fs.realPath('missing')).rejects.toThrow('realpath failed: ')
   await expect(fs.copyPath('missing', 'x')).rejects.toThrow('Failed to copy path: ')
-  await expect(fs.copyFile('missing', 'x')).rejects.toThrow('Failed to copy file: ')
+  await expect(fs.copyFile('missing', 'x')).rejects.toThrow(/^Failed to copy file: [^]*\S$/)
 })
 
 test('absolute paths are taken within the root, and all from the root of the host', async () => {

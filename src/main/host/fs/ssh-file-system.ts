@@ -150,7 +150,7 @@ export class SshFileSystem implements IFileSystem {
       else return { success: false, error: `Path is a directory: ${path}` }
       return { success: true }
     } catch (error) {
-      return { success: false, error: errorMessage(error) }
+      return { success: false, error: errorMessage(error).trimEnd() }
     }
   }
 
@@ -316,7 +316,7 @@ export class SshFileSystem implements IFileSystem {
     try {
       await this.#context.exec('sh', ['-c', script, 'sh', ...args])
     } catch (error) {
-      throw new Error(`${failure}: ${errorMessage(error)}`, { cause: error })
+      throw new Error(`${failure}: ${errorMessage(error).trimEnd()}`, { cause: error })
     }
   }
 
