@@ -4,6 +4,6 @@ export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } fro
 export { buildTmuxShellLine, killTmuxSessionsOf, makeTmuxSessionName } from './tmux.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { SessionGroup, type EndedRun } from './session-group.ts'
-export type { ConversationProviderOptions, IConversationProvider } from './types.ts'
+export type { ConversationProviderOptions, IConversationProvider, SessionOptions } from './types.ts'
 export { SshConversationProvider } from './ssh-conversation-provider.ts'
 export { openSsh2Pty } from './ssh-session.ts'

@@ -19,15 +19,19 @@ export interface IConversationProvider {
   detachAll(): Promise<void>
 }
 
-export interface ConversationProviderOptions {
+/** Where and how a task's programs run. */
+export interface SessionOptions {
   projectId: string
-  taskId: string
   /** The task's working folder, on its host. */
   taskPath: string
   tmux?: boolean
   shellSetup?: string
   ctx: IExecutionContext
   taskEnvVars?: Record<string, string>
+}
+
+export interface ConversationProviderOptions extends SessionOptions {
+  taskId: string
   /** For a folder that goes with its task unless it holds work. */
   writeOwnFiles?: WriteOwnFiles
 }

@@ -1,3 +1,3 @@
 export { LocalTerminalProvider } from './local-terminal-provider.ts'
 export { SshTerminalProvider } from './ssh-terminal-provider.ts'
-export type { ITerminalProvider, ScriptTerminal } from './types.ts'
+export type { ITerminalProvider, ScriptTerminal, TerminalProviderOptions } from './types.ts'

@@ -1,7 +1,6 @@
 import type { TerminalRecord } from '../../../shared/terminals.ts'
-import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { TerminalSize } from '../pty/index.ts'
-import type { SpawnCommand } from '../sessions/index.ts'
+import type { SessionOptions, SpawnCommand } from '../sessions/index.ts'
 
 export interface TerminalSpawnPolicy {
   /** Starts the program again when it ends, but only a few times. */
@@ -39,16 +38,9 @@ export interface ITerminalProvider {
   detachAll(): Promise<void>
 }
 
-export interface TerminalProviderOptions {
-  projectId: string
+export interface TerminalProviderOptions extends SessionOptions {
   /** The task's id, or the workspace's for its scripts. */
   scopeId: string
-  /** The working folder, on its host. */
-  taskPath: string
-  tmux?: boolean
-  shellSetup?: string
-  ctx: IExecutionContext
-  taskEnvVars?: Record<string, string>
 }
 
 /** One run of a terminal's program. */

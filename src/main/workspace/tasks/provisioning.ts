@@ -9,6 +9,7 @@ import {
   resolveTaskEnv,
   workspaceRegistry,
   type OpenProject,
+  type TaskEnv,
   type TaskWorkspace,
 } from '../workspaces/index.ts'
 import type { MachineData } from './machines.ts'
@@ -75,7 +76,7 @@ export async function startSessions(
 function buildTaskFromWorkspace(
   { task, terminals: stored, project, logPrefix }: Provisioning,
   workspace: TaskWorkspace,
-  env: Awaited<ReturnType<typeof resolveTaskEnv>>,
+  env: TaskEnv,
 ): TaskProvider {
   const { id: taskId, taskBranch, sourceBranch } = task
   const { taskEnvVars, tmux, shellSetup } = env

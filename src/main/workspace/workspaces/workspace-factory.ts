@@ -27,7 +27,7 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
     const ctx = openMachine(type)
     const { fs, git } = openFolder(type, path)
     const { scripts, ...env } = await resolveTaskEnv(task, { path, fs, git }, project)
-    const terminals = buildTerminalProvider(type, { projectId, scopeId: id, taskPath: path, ...env }, ctx)
+    const terminals = buildTerminalProvider(type, { projectId, scopeId: id, taskPath: path, ctx, ...env })
     const service = new LifecycleScriptService({ projectId, workspaceId: id, terminals })
     const ownScripts = { workspaceId: id, service, scripts, logPrefix }
     const ownFetchService = sharesRepository ? undefined : new GitFetchService(git, hasGitHubToken)
