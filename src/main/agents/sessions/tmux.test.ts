@@ -5,6 +5,7 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
+import { processesOf } from '../../../../tests/support/processes.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { spawnLocalPty } from '../pty/index.ts'
 import { eventually } from '../pty/testing.ts'
@@ -75,4 +76,12 @@ test('what a program writes at its end is there when its session has ended', asy
   await attach('tolvan-c', script, {}).says('ready')
   await killTmuxSession(ctx, 'tolvan-c')
   expect(readdirSync(folder)).toContain('written')
+})
+
+test('a program that does not want to end is killed', async () => {
+  await attach('tolvan-d', `trap '' HUP; echo ready "${folder}"; while :; do sleep 0.1; done`, {}).says('ready')
+  const isRunning = () => processesOf('trap', folder).length > 0
+  expect(isRunning()).toBe(true)
+  await killTmuxSession(ctx, 'tolvan-d')
+  await eventually(() => expect(isRunning()).toBe(false))
 })

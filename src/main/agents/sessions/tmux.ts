@@ -54,13 +54,17 @@ export async function hasTmuxSession(ctx: IExecutionContext, sessionName: string
   )
 }
 
-/** Tmux only tells the programs to end. They may still write something, so they get two seconds for that. */
+/**
+ * Tmux only tells the programs to end. They may still write something, so they get two seconds for that. Those that take
+ * no notice are killed later, as outside tmux.
+ */
 const KILL_SESSION = `
   groups=$(tmux list-panes -s -t "$1" -F '-#{pane_pid}') && tmux kill-session -t "$1" || exit
   for turn in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20; do
     kill -0 $groups 2>/dev/null || exit 0
     sleep 0.1
-  done`
+  done
+  { sleep 3; kill -KILL $groups; } </dev/null >/dev/null 2>&1 &`
 
 /** Ends a session, and waits for that as for a program outside tmux: its folder may be deleted next. */
 export async function killTmuxSession(ctx: IExecutionContext, sessionName: string): Promise<void> {
