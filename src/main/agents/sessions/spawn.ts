@@ -45,12 +45,12 @@ function resolvePosixSpawn(intent: LocalPtySpawnIntent, env: NodeJS.ProcessEnv):
   const ownShell = env.SHELL || '/bin/sh'
   const run = (command: string, ...args: string[]) => ({ command, args, cwd, warnings: [] })
 
-  if (intent.kind === 'interactive-shell' && !shellSetup && !tmuxSessionName) return run(ownShell, '-il')
-  const wanted =
-    intent.kind === 'interactive-shell' ? `exec ${quotePosixArg(ownShell)} -il` : commandLine(intent.command)
+  const isInteractive = intent.kind === 'interactive-shell'
+  if (isInteractive && !shellSetup && !tmuxSessionName) return run(ownShell, '-il')
+  const wanted = isInteractive ? `exec ${quotePosixArg(ownShell)} -il` : commandLine(intent.command)
   const line = shellSetup ? `${shellSetup} && ${wanted}` : wanted
   const shell = POSIX_SHELL.test(ownShell) ? ownShell : '/bin/sh'
-  return run(shell, '-c', tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, shell) : line)
+  return run(shell, '-c', tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, { shell, isInteractive }) : line)
 }
 
 function commandLine(command: SpawnCommand): string {

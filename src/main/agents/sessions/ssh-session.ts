@@ -24,7 +24,8 @@ export function resolveSshCommand(config: SshSessionConfig, profile: RemoteShell
   const program = args && command !== undefined ? [command, ...args].map(quoteShellArg).join(' ') : command
   const wanted = program ?? `exec ${quoteShellArg(profile.shell)} -il`
   const line = shellSetup ? `${shellSetup} && ${wanted}` : wanted
-  const session = tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, profile.shell) : line
+  const how = { shell: profile.shell, isInteractive: program === undefined }
+  const session = tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, how) : line
   return `cd ${quoteShellArg(cwd)} && ${session}`
 }
 

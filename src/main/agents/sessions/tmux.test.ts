@@ -28,7 +28,7 @@ function attach(name: string, commandLine: string, env: Record<string, string>, 
   const client = spawnLocalPty({
     id: name,
     command: '/bin/sh',
-    args: ['-c', buildTmuxShellLine(name, commandLine, shell)],
+    args: ['-c', buildTmuxShellLine(name, commandLine, { shell })],
     cwd: folder,
     env: { PATH: process.env.PATH!, TMUX_TMPDIR: folder, TMPDIR: folder, TERM: 'xterm-256color', ...env },
     cols: 150,
@@ -76,6 +76,17 @@ test('what a program writes at its end is there when its session has ended', asy
   await attach('tolvan-c', script, {}).says('ready')
   await killTmuxSession(ctx, 'tolvan-c')
   expect(readdirSync(folder)).toContain('written')
+})
+
+test('what a program says that fails stays to be read, and so does its status', async () => {
+  const { client, seen, ended } = attach('tolvan-e', 'echo "no such model" >&2; exit 3', {})
+  let exitCode: number | undefined
+  client.onExit(info => (exitCode = info.exitCode))
+  await ended
+  // Tmux itself shows it on a screen of its own, which goes with it.
+  expect(seen.output.split('\x1b[?1049l').at(-1)).toContain('no such model')
+  expect(exitCode).toBe(3)
+  expect(readdirSync(folder).filter(name => name.startsWith('tolvan.'))).toEqual([])
 })
 
 test('a program that does not want to end is killed', async () => {

@@ -22,27 +22,37 @@ function exactly(sessionName: string): string {
  *
  * A tmux server that is already running would give the program the environment of whoever started it. So the program
  * is started by a script that holds this session's own variables; only the owner can read it, and it deletes itself.
+ *
+ * Tmux clears its screen at the end, also of a program that said why it failed. So the script hands the last lines of
+ * such a one over, in a second file that nobody else can open, and they are shown after tmux has gone.
  */
-export function buildTmuxShellLine(sessionName: string, commandLine: string, shell = '/bin/sh'): string {
+export function buildTmuxShellLine(
+  sessionName: string,
+  commandLine: string,
+  { shell = '/bin/sh', isInteractive = false } = {},
+): string {
   const target = quoteShellArg(exactly(sessionName))
   const before = [
-    '[ "$1" ] || exec env -i TERM="$TERM" TMUX="$TMUX" TMUX_PANE="$TMUX_PANE" /bin/sh "$0" clean',
-    'rm -f "$0"',
+    '[ "$2" ] || exec env -i TERM="$TERM" TMUX="$TMUX" TMUX_PANE="$TMUX_PANE" /bin/sh "$0" "$1" clean',
+    'exec 9>"$1"; rm -f "$0" "$1"',
   ]
-  const after = `exec ${quoteShellArg(shell)} -c ${quoteShellArg(commandLine)}`
+  const run = `${quoteShellArg(shell)} -c ${quoteShellArg(commandLine)} 9>&-`
+  const sayWhy = `[ $code = 0 ] || printf '%s\\n' $code "$(tmux capture-pane -p -S -100 -t "$TMUX_PANE")" >&9`
+  // A shell that a person types into has to lead its terminal, and the keys that interrupt are the program's.
+  const after = isInteractive ? [`exec ${run}`] : ['trap : INT QUIT', run, 'code=$?', sayWhy]
+  const lines = (texts: string[]) => `printf '%s\\n' ${texts.map(quoteShellArg).join(' ')}`
+  const makeFile = '$(umask 077; mktemp "${TMPDIR:-/tmp}/tolvan.XXXXXXXX")'
   // Our terminal speaks UTF-8, also where no language is set: tmux would show "_" for most letters of the world.
-  const attach = `exec tmux -u attach-session -t ${target}`
+  const attach = `tmux -u attach-session -t ${target}`
   // The clock in tmux's status line would pass for news of the program, again and again.
   const withoutClock = String.raw`\; set-option -t ${quoteShellArg(`${exactly(sessionName)}:`)} status off`
   return [
-    `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && ${attach}; } || {`,
-    'script=$(umask 077; mktemp "${TMPDIR:-/tmp}/tolvan.XXXXXXXX") &&',
-    `{ printf '%s\\n' ${before.map(quoteShellArg).join(' ')};`,
-    `(unset TERM; /bin/sh -c 'export -p');`,
-    `printf '%s\\n' ${quoteShellArg(after)}; } >"$script" &&`,
-    `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" ${withoutClock} ||`,
-    'rm -f "$script"; } &&',
-    `${attach}; }`,
+    `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && exec ${attach}; } || {`,
+    `script=${makeFile} && last=${makeFile} && exec 8<"$last" &&`,
+    `{ ${lines(before)}; (unset TERM; /bin/sh -c 'export -p'); ${lines(after)}; } >"$script" &&`,
+    `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" "$last" 8<&- ${withoutClock} ||`,
+    'rm -f "$script" "$last"; } &&',
+    `{ ${attach}; code=$?; if read -r failed <&8; then cat <&8; exit "$failed"; fi; exit $code; }; }`,
   ].join(' ')
 }
 
