@@ -4,8 +4,8 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     // Real programs start slowly while eight files run side by side.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     setupFiles: 'tests/support/patience.ts',
     // The tests start many programs of their own, which need cores too.
     maxWorkers: process.env.CI ? '75%' : '50%',

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 
 import { accessibilityFaults } from './support/accessibility.ts'
 import { openKit, type KitPage } from './support/kit/serve.ts'
+import { PATIENCE_MS } from './support/wait-for.ts'
 
 let kit: KitPage
 beforeAll(async () => {
@@ -12,13 +13,13 @@ afterAll(() => kit.close())
 
 async function openPage(): Promise<Page> {
   const page = await kit.browser.newPage({ viewport: { width: 1400, height: 1300 }, reducedMotion: 'reduce' })
+  page.setDefaultTimeout(PATIENCE_MS)
   await page.goto(`${kit.url}#volight`)
   await page.getByRole('status', { name: 'Loading' }).waitFor()
   return page
 }
 
-/** Long enough for a busy machine. */
-const WAIT = { timeout: 20_000 }
+const WAIT = { timeout: PATIENCE_MS }
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const picker = (page: Page, name: string) => page.getByRole('combobox', { name, exact: true })

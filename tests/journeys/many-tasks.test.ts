@@ -12,6 +12,7 @@ import { taskForAgent, writeAgent } from '../support/agent.ts'
 import { processesOf } from '../support/processes.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
+import { PATIENCE_MS } from '../support/wait-for.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-many-tasks-'))
 const home = join(folder, 'home')
@@ -67,7 +68,7 @@ function traces(repository: TestRepository): string[] {
 }
 
 const expectNothingLeft = (repository: TestRepository) =>
-  expect.poll(() => traces(repository), { timeout: 60_000, interval: 200 }).toEqual([])
+  expect.poll(() => traces(repository), { timeout: PATIENCE_MS, interval: 200 }).toEqual([])
 
 test('thirty tasks are created at once', async () => {
   const { id: projectId } = await openProject('thirty')

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
+import { PATIENCE_MS } from '../support/wait-for.ts'
 
 const windowPart = join(import.meta.dirname, '../support/window-part.tsx')
 const pictures = join(import.meta.dirname, '../output')
@@ -28,7 +29,7 @@ beforeEach(async () => {
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const press = (keys: string) => page.keyboard.press(keys)
 /** Waits for a value as long as a busy machine may need. */
-const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
+const soon = <T>(read: () => T) => expect.poll(read, { timeout: PATIENCE_MS })
 const hasFocus = (locator: Locator) =>
   soon(() => locator.evaluate(element => element === document.activeElement)).toBe(true)
 

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { WebSocket, WebSocketServer } from 'ws'
 
-import { waitFor } from './wait-for.ts'
+import { PATIENCE_MS, waitFor } from './wait-for.ts'
 
 /**
  * Lets Playwright see the window: it overlooks installed applications and embedded views, whose targets are
@@ -59,7 +59,9 @@ export async function driveWindow(userData: string, isWanted = isOurPage): Promi
     for (const end = Date.now() + 3000; Date.now() < end; await sleep(20)) {
       const pages = browser.contexts().flatMap(context => context.pages())
       const page = pages.find(each => isWanted(each.url()))
-      if (page) return { browser, page, close }
+      if (!page) continue
+      page.setDefaultTimeout(PATIENCE_MS)
+      return { browser, page, close }
     }
     await close()
     return undefined

@@ -1,10 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 
+/** Much longer than anything takes: on a busy machine the window alone needs half a minute to open. */
+export const PATIENCE_MS = 90_000
+
 /** Tries until there is an answer; a failure counts as none. Says what it waited for when there is none in time. */
 export async function waitFor<T>(
   what: string,
   attempt: () => T | undefined | Promise<T | undefined>,
-  timeoutMs = 60_000,
+  timeoutMs = PATIENCE_MS,
 ): Promise<T> {
   const end = Date.now() + timeoutMs
   let last: unknown
