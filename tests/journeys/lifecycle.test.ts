@@ -27,13 +27,15 @@ async function launch(...options: Parameters<typeof launchTolvan>): Promise<Tolv
 }
 
 test('the program ends with its window, and with its browser', async () => {
-  const tolvan = await launch()
+  // A login shell that takes too long, on a busy machine, would be told of below.
+  const tolvan = await launch({ env: { SHELL: 'true' } })
   await tolvan.page.close()
   await nothingIsLeft(tolvan.userData)
 
   await tolvan.restart()
-  const browser = processesOf(`--user-data-dir=${tolvan.userData}`).toSorted((a, b) => a - b)[0]!
-  process.kill(browser, 'SIGKILL')
+  // Only the browser itself has this flag. It need not have the lowest number: the system starts again at 1 now and then.
+  const [browser] = processesOf('--no-startup-window', tolvan.userData)
+  process.kill(browser!, 'SIGKILL')
   await nothingIsLeft(tolvan.userData)
   expect(tolvan.output).toBe('')
 })
