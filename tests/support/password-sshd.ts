@@ -9,18 +9,15 @@ interface Options {
   password: string
   /** Ask for the password in a dialogue, as hosts with PAM do. */
   interactive?: boolean
-  port?: number
-  /** That of an earlier server, to be taken for the same host. */
-  hostKey?: string
 }
 
 /**
  * A small SSH server that checks a password of its own, which the system's server cannot for a test. It runs plain
  * commands; all else is proved with `startSshd`.
  */
-export async function startPasswordSshd({ password, interactive = false, port = 0, hostKey = makeHostKey() }: Options) {
+export async function startPasswordSshd({ password, interactive = false }: Options) {
   const connections = new Set<Connection>()
-  const server = new ssh2.Server({ hostKeys: [hostKey] }, connection => {
+  const server = new ssh2.Server({ hostKeys: [makeHostKey()] }, connection => {
     connections.add(connection)
     connection.on('close', () => connections.delete(connection))
     connection.on('error', () => {})
@@ -46,13 +43,17 @@ export async function startPasswordSshd({ password, interactive = false, port = 
       }),
     )
   })
-  server.listen(port, '127.0.0.1')
+  server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   return {
     host: '127.0.0.1',
     port: (server.address() as AddressInfo).port,
     username: 'someone',
-    hostKey,
+    /** Ends all connections too. */
+    changePassword(next: string) {
+      password = next
+      for (const connection of connections) connection.end()
+    },
     async close() {
       for (const connection of connections) connection.end()
       await new Promise<void>(resolve => server.close(() => resolve()))

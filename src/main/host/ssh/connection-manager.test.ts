@@ -106,7 +106,7 @@ test('a push that the host is lost in fails, and the connection comes back by it
   await sshd.stop()
   await outcome
   await until('reconnecting')
-  await sshd.start()
+  sshd.start()
   await until('reconnected')
   // Between them, attempts fail while the host is not back yet.
   expect(types().slice(0, 4)).toEqual(['connecting', 'connected', 'disconnected', 'reconnecting'])
@@ -136,7 +136,7 @@ test('a host that stays away is given up after five attempts', async () => {
   const waits = told.flatMap(event => (event.type === 'reconnecting' ? [event.delayMs] : []))
   expect(waits).toEqual([1000, 2000, 5000, 10_000, 20_000])
   expect(told.slice(-3).map(({ type }) => type)).toEqual(['connecting', 'error', 'reconnect-failed'])
-  await sshd.start()
+  sshd.start()
   await manager.connect('box')
   expect(types().at(-1)).toBe('connected')
 })
@@ -150,12 +150,11 @@ test.each([false, true])('a password logs in until it changes, asked for in a di
   const proxy = await manager.connect('box')
   await expect(proxy.exec('echo hello')).resolves.toMatchObject({ stdout: 'hello\n' })
 
-  await host.close()
-  const changed = await startPasswordSshd({ password: 'other', interactive, port: host.port, hostKey: host.hostKey })
+  host.changePassword('other')
   await until('reconnect-failed')
   expect(types().slice(-4)).toEqual(['reconnecting', 'connecting', 'error', 'reconnect-failed'])
   await expect(manager.connect('box')).rejects.toMatchObject({ name: 'SshAuthError' })
-  await changed.close()
+  await host.close()
 })
 
 test('a key with a passphrase and an agent log in', async () => {

@@ -104,7 +104,7 @@ test('what is on a host that is out of reach goes when it is back', async () => 
   expect(tracesOf(root, project)).toContain('branch with-branch')
 
   await projectManager.closeProject(project.id)
-  await sshd.start()
+  sshd.start()
   await taskRemovals.carryOut(await open(project))
   await expectNoTraces(project)
   await projectManager.closeProject(project.id)
