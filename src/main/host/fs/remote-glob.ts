@@ -1,9 +1,24 @@
+import type { IExecutionContext } from '../exec/index.ts'
 import { quoteShellArg } from '../ssh/index.ts'
 
-export const hasWildcards = (pattern: string) => /[*?[]/.test(pattern)
+/**
+ * Finds what matches in a folder of the context's host. A pattern without wildcards comes back as it is, whether there
+ * is such a file or not. Fails when the folder can't be looked at.
+ */
+export async function globRemoteFolder(
+  ctx: Pick<IExecutionContext, 'exec'>,
+  folder: string,
+  pattern: string,
+  { dot = false } = {},
+): Promise<string[]> {
+  if (!/[*?[]/.test(pattern)) return [pattern]
+  const { stdout } = await ctx.exec('sh', ['-c', globScript(pattern, dot), 'sh', folder])
+  // `.*` also finds the folder itself and the one above.
+  return stdout.split('\0').filter(path => path && !path.split('/').some(name => name === '.' || name === '..'))
+}
 
 /** For `sh`, to print what the pattern matches in the folder named by its first argument, each with a NUL behind it. */
-export function globScript(pattern: string, dot: boolean): string {
+function globScript(pattern: string, dot: boolean): string {
   const patterns = (dot ? withDotNames(pattern) : [pattern]).map(quoteAllButWildcards).join(' ')
   // A pattern without a match stands for itself.
   return `cd "$1" && for f in ${patterns}; do if [ -e "$f" ] || [ -L "$f" ]; then printf '%s\\0' "$f"; fi; done`

@@ -14,7 +14,7 @@ import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
 import { attempt } from './list.ts'
 import { getProjectConfig, saveProjectConfig } from './project-config.ts'
 import { DEFAULT_MAX_BYTES, toReadResult } from './read-result.ts'
-import { globScript, hasWildcards } from './remote-glob.ts'
+import { globRemoteFolder } from './remote-glob.ts'
 import { searchRemoteFolder } from './remote-search.ts'
 import { listRemoteTree, type RecursiveListResult } from './remote-tree.ts'
 import { pollFolders } from './remote-watch.ts'
@@ -211,18 +211,11 @@ export class SshFileSystem implements IFileSystem {
     }
   }
 
-  /** A pattern without wildcards comes back as it is, whether there is such a file or not. */
-  async glob(pattern: string, { cwd = '', dot = false }: GlobOptions = {}): Promise<string[]> {
+  /** Finds nothing when the host can't be asked. */
+  async glob(pattern: string, { cwd = '', dot }: GlobOptions = {}): Promise<string[]> {
     const { full: folder } = await this.#locate(cwd)
     this.resolveRemotePath(posix.resolve(folder, pattern))
-    if (!hasWildcards(pattern)) return [pattern]
-    try {
-      const { stdout } = await this.#context.exec('sh', ['-c', globScript(posix.normalize(pattern), dot), 'sh', folder])
-      // `.*` also finds the folder itself and the one above.
-      return stdout.split('\0').filter(path => path && !path.split('/').some(name => name === '.' || name === '..'))
-    } catch {
-      return []
-    }
+    return globRemoteFolder(this.#context, folder, pattern, { dot }).catch(() => [])
   }
 
   async copyFile(source: string, destination: string): Promise<void> {

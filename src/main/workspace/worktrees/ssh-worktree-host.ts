@@ -1,7 +1,13 @@
 import { posix } from 'node:path'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { FileSystemError, type FileEntry, type IFileSystem, type RemoveResult } from '../../host/fs/index.ts'
+import {
+  FileSystemError,
+  globRemoteFolder,
+  type FileEntry,
+  type IFileSystem,
+  type RemoveResult,
+} from '../../host/fs/index.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
 /** Only what the shell does itself, since a folder can hold tens of thousands of others. */
@@ -54,7 +60,8 @@ export class SshWorktreeHost implements WorktreeHost {
   }
 
   async globAbsolute(pattern: string, { cwd, dot }: { cwd: string; dot?: boolean }): Promise<string[]> {
-    return this.#fs.glob(pattern, { cwd: absolute(cwd), dot })
+    // Not the file system's `glob`: it finds nothing on a broken connection either, and work would go unseen.
+    return globRemoteFolder(this.#ctx, absolute(cwd), pattern, { dot })
   }
 
   async copyFileAbsolute(source: string, destination: string): Promise<void> {

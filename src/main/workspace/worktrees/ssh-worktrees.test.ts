@@ -58,6 +58,22 @@ test('worktrees are made, found and removed, and the repository does not see the
   })
 })
 
+test('work that git ignores is not overlooked when the host refuses one command', async () => {
+  repository.commit('ignore', { '.gitignore': '.env*\n' })
+  const { worktrees, pool } = project
+  await worktrees.checkoutBranchWorktree(main, 'fix')
+  writeFileSync(join(pool, 'fix/.env.test.local'), 'KEY=mine')
+  const { exec } = proxy
+  const refusing = vi.spyOn(proxy, 'exec').mockImplementation(async (command, ...options) => {
+    if (command.includes('for f in')) throw new Error('Channel open failure: open failed')
+    return exec.call(proxy, command, ...options)
+  })
+  expect(await worktrees.removeBranchWorktree('fix')).toBe(false)
+  expect(refusing).toHaveBeenCalled()
+  refusing.mockRestore()
+  expect(readFileSync(join(pool, 'fix/.env.test.local'), 'utf8')).toBe('KEY=mine')
+})
+
 test('a connection that breaks loses nothing, whenever it does', async () => {
   const { worktrees, pool } = project
   const folder = join(pool, 'fix')
