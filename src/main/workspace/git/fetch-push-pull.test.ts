@@ -203,6 +203,13 @@ test('a fork cannot replace a branch or a remote that happens to have the same n
   expect(await git.fetchPrForReview(1, 'main', url, 'review/main', true)).toEqual(done)
   expect(repository.git('config', 'remote.mallory.url')).toBe(url)
 
+  // Nor later, when the person has merged it by hand, and the fork has gone on.
+  repository.git('branch', '-f', 'main', fork.head)
+  const merged = fork.head
+  fork.commit('unseen')
+  expect(await git.fetchPrForReview(1, 'main', url, 'main', true)).toEqual(fails('error'))
+  expect(repository.git('rev-parse', 'main')).toBe(merged)
+
   const eve = openFork(repository, 'eve', 'patch-1')
   const ada = openFork(repository, 'ada', 'patch-1')
   expect(await git.fetchPrForReview(2, 'patch-1', eve.url, 'patch-1', true)).toEqual(done)

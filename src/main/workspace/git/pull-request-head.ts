@@ -57,16 +57,13 @@ async function placeOnBranch(
     return
   }
   if (existing.commit === (await readBranch(git, fetched))?.commit) return
-  if (existing.commit === before) {
-    // Git refuses while the branch is checked out somewhere. Then the person pulls there.
-    const isMoved = await git(['branch', '--no-track', '-f', '--', localBranch, fetched]).then(
-      () => true,
-      () => false,
-    )
-    if (isMoved) return
+  if (existing.upstream !== `${remote} ${merge}`) {
+    throw new Error(`The branch "${localBranch}" holds other work than pull request #${head.prNumber}`)
   }
-  if (existing.upstream === `${remote} ${merge}`) return
-  throw new Error(`The branch "${localBranch}" holds other work than pull request #${head.prNumber}`)
+  // Nobody has worked on it. Git refuses while it is checked out somewhere; then the person pulls there.
+  if (existing.commit === before) {
+    await git(['branch', '--no-track', '-f', '--', localBranch, fetched]).catch(() => undefined)
+  }
 }
 
 async function readBranch(git: GitRunner, ref: string): Promise<{ commit: string; upstream: string } | undefined> {
