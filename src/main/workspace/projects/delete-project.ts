@@ -1,12 +1,12 @@
 import { db, run } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { viewStateService } from '../../core/view-state/index.ts'
-import { getTasks, taskManager, taskRemovals } from '../tasks/index.ts'
+import { getTasks, leaveMachinesOf, taskManager, taskRemovals } from '../tasks/index.ts'
 import { forgetPoolFolderName } from './pool-folder.ts'
 import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
 
-/** Ends what runs for the project and forgets it. Its folder, worktrees and branches stay. */
+/** Ends what runs for the project and forgets it. Its folder, worktrees and branches stay, and machines with work. */
 export async function deleteProject(projectId: string): Promise<void> {
   const project = projectManager.getProject(projectId)
   if (project) {
@@ -14,7 +14,7 @@ export async function deleteProject(projectId: string): Promise<void> {
       getTasks(projectId).map(async ({ id, archivedAt }) => {
         viewStateService.del(`task:${id}`)
         // The others have ended already, and there may be hundreds: each would start a command.
-        if (archivedAt === undefined) await taskRemovals.endTask(project, id)
+        if (archivedAt === undefined) await taskRemovals.endTask(project, id, { isDeleted: false })
       }),
     )
   }
@@ -25,6 +25,7 @@ export async function deleteProject(projectId: string): Promise<void> {
   // Those that came to life in the meantime. No other can: they have no rows any more.
   await taskManager.teardownAllForProject(projectId, 'terminate')
   await projectManager.closeProject(projectId)
+  leaveMachinesOf(projectId)
   forgetPoolFolderName(projectId)
   telemetryService.capture('project_deleted', { project_id: projectId })
 }

@@ -2,6 +2,7 @@ import type { TaskProvider } from './provisioning.ts'
 import { TaskManager } from './task-manager.ts'
 import { TaskRemovals } from './task-removals.ts'
 
+export { leaveMachinesOf } from './machines.ts'
 export { formatProvisionTaskError } from './provision-error.ts'
 export { type TaskEvents, taskEvents } from './task-events.ts'
 export type { TaskManager } from './task-manager.ts'

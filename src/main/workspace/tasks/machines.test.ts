@@ -9,7 +9,7 @@ import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { makeProject, open, remove, storeTask } from '../../../../tests/support/tasks.ts'
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
-import { projectManager } from '../projects/index.ts'
+import { projectController, projectManager } from '../projects/index.ts'
 import { taskManager, taskRemovals } from './index.ts'
 
 let sshd: Sshd
@@ -151,4 +151,20 @@ test('one that outlives the program is given back when its task is deleted', asy
   await open(project)
   await remove(task, 'deleted')
   expect(story()).toEqual(['made', 'ended old'])
+})
+
+test('a deleted project leaves the machines on which there is work', async () => {
+  const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
+  const { project, provider } = await openProject()
+  for (const id of ['full', 'empty']) {
+    offer({ id, folder: id })
+    await taskManager.provisionTask(provider, byoi(project.id, id), [])
+  }
+  new TestRepository(join(root, 'full')).commit('work')
+  await projectController.deleteProject(project.id)
+  expect(story()).toEqual(['made', 'made', 'ended empty'])
+  expect(warn).toHaveBeenCalledWith(
+    'A machine of a deleted project was not ended, since it may hold work',
+    expect.objectContaining({ remoteWorkspaceId: 'full' }),
+  )
 })

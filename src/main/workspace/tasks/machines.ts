@@ -67,6 +67,17 @@ export async function endMachineOf({ ctx }: Pick<OpenProject, 'ctx'>, taskId: st
   }
 }
 
+/** For a deleted project: its machines that may hold work stay, as its folders do, and only the log still names them. */
+export function leaveMachinesOf(projectId: string): void {
+  for (const [taskId, machine] of Object.entries(machines.getAll())) {
+    if (machine?.projectId !== projectId) continue
+    const { remoteWorkspaceId, place } = machine
+    log.warn('A machine of a deleted project was not ended, since it may hold work', { remoteWorkspaceId, place })
+    machines.del(taskId)
+    outputs.delete(taskId)
+  }
+}
+
 function findTasksOn({ projectId, remoteWorkspaceId, place }: KnownMachine): string[] {
   return Object.entries(machines.getAll()).flatMap(([taskId, known]) =>
     known?.projectId === projectId && known.remoteWorkspaceId === remoteWorkspaceId && known.place === place
