@@ -30,9 +30,10 @@ export async function findUnsavedWork(
     if (await files.exists(files.paths.resolve(folder, path)))
       return `an operation that is not finished (${HALF_DONE[index]})`
   }
-  const goesWhole = gitDir === commonDir
-  const commit = (await strandedCommit(git, folder)) ?? (goesWhole ? await unpushedCommit(git, folder) : undefined)
+  const commit = gitDir === commonDir ? await unpushedCommit(git, folder) : await strandedCommit(git, folder)
   if (commit !== undefined) return `the commit ${commit}`
+  const inSubmodule = await findSubmoduleCommit(tools, files.paths.resolve(folder, gitDir ?? ''))
+  if (inSubmodule !== undefined) return `the commit ${inSubmodule} of a submodule`
 
   for (const nested of await host.workingCopiesIn(folder)) {
     if (nested === folder) continue
@@ -67,18 +68,37 @@ export async function findWorkOnMachine(
   return undefined
 }
 
-/** What is checked out without a branch, and is a commit that nothing else holds. */
+/** A submodule's name is mostly its path. */
+const SUBMODULES = ['modules/*/objects', 'modules/*/*/objects', 'modules/*/*/*/objects']
+
+/**
+ * A submodule keeps its commits in the git folder of the working copy around it, also when its own folder has gone, as
+ * it does where another branch has no such submodule.
+ */
+async function findSubmoduleCommit({ git, files, host }: Tools, gitDir: string): Promise<string | undefined> {
+  if (!(await files.exists(files.paths.join(gitDir, 'modules')))) return undefined
+  for (const pattern of SUBMODULES) {
+    for (const objects of await host.globAbsolute(pattern, { cwd: gitDir })) {
+      const commit = await unpushedCommit(git, files.paths.dirname(files.paths.join(gitDir, objects)))
+      if (commit !== undefined) return commit
+    }
+  }
+  return undefined
+}
+
+/** For a worktree, whose branches stay with the repository: a commit that is on none of them. */
 function strandedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
   return firstCommit(git, folder, ['HEAD', '--not', '--branches', '--remotes', '--tags'])
 }
 
 /**
- * For a repository that goes as a whole, such as a submodule: a commit of its branches that came from no remote. That
- * it has a tag says nothing, since releases are tagged before they are pushed.
+ * For a repository that goes as a whole, such as a submodule: a commit that came from no remote. That one of a branch
+ * has a tag says nothing, since releases are tagged before they are pushed.
  */
-function unpushedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
+async function unpushedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
   // A pattern, since the stash need not exist.
-  return firstCommit(git, folder, ['--branches', '--glob=refs/stas[h]', '--not', '--remotes'])
+  const ofBranches = ['--branches', '--glob=refs/stas[h]', '--not', '--remotes']
+  return (await strandedCommit(git, folder)) ?? firstCommit(git, folder, ofBranches)
 }
 
 async function firstCommit(git: GitRunner, folder: string, range: string[]): Promise<string | undefined> {

@@ -268,6 +268,29 @@ describe('removing', () => {
       },
     ],
     [
+      'a commit in a submodule that is not checked out any more',
+      worktree => {
+        const local = ['-c', 'protocol.file.allow=always']
+        worktree.git(...local, 'submodule', '--quiet', 'add', repository.path, 'libs/own')
+        worktree.git('commit', '-q', '-m', 'submodule')
+        const submodule = new TestRepository(join(worktree.path, 'libs/own'))
+        submodule.git('switch', '-q', '--detach')
+        submodule.git(
+          '-c',
+          'user.name=Ada',
+          '-c',
+          'user.email=ada@example.com',
+          'commit',
+          '-q',
+          '--allow-empty',
+          '-m',
+          'x',
+        )
+        worktree.git('checkout', '-q', '--recurse-submodules', '--detach', 'main')
+        expect(existsSync(submodule.path)).toBe(false)
+      },
+    ],
+    [
       'a worktree with changes',
       worktree => {
         worktree.git('worktree', 'add', '-q', '-b', 'sub', 'ignored/sub')
