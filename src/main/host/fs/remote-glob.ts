@@ -1,3 +1,5 @@
+import { posix } from 'node:path'
+
 import type { IExecutionContext } from '../exec/index.ts'
 import { quoteShellArg } from '../ssh/index.ts'
 
@@ -12,7 +14,7 @@ export async function globRemoteFolder(
   { dot = false } = {},
 ): Promise<string[]> {
   if (!/[*?[]/.test(pattern)) return [pattern]
-  const { stdout } = await ctx.exec('sh', ['-c', globScript(pattern, dot), 'sh', folder])
+  const { stdout } = await ctx.exec('sh', ['-c', globScript(posix.normalize(pattern), dot), 'sh', folder])
   // `.*` also finds the folder itself and the one above.
   return stdout.split('\0').filter(path => path && !path.split('/').some(name => name === '.' || name === '..'))
 }

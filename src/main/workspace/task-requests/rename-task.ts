@@ -2,7 +2,7 @@ import type { Task } from '../../../shared/tasks.ts'
 import { all, db, first, NOW } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import type { ProjectProvider } from '../projects/index.ts'
-import { taskEvents, taskManager, taskRemovals } from '../tasks/index.ts'
+import { hasOwnBranch, taskEvents, taskManager, taskRemovals } from '../tasks/index.ts'
 import { nameTaskBranch } from './plan-branch.ts'
 import { findTask, requireProject, requireTask, updateTask } from './task-rows.ts'
 
@@ -31,8 +31,8 @@ async function renameBranchOf(
   if (task?.taskBranch === undefined || !mayRenameBranch(task, task.taskBranch)) return
   const { taskBranch } = task
   // By this name the task's folder is found while an agent has something else checked out there.
-  const place = await project.getWorktreeForBranch(taskBranch)
-  if (place !== undefined && !(await project.worktreeService.getBranchesIn(place)).includes(taskBranch)) return
+  const { folder, checkedOut } = await project.worktreeService.getUse(taskBranch)
+  if (folder !== undefined && !checkedOut.includes(taskBranch)) return
   const newBranch = nameTaskBranch(name)
   // The row follows at once, and not only when a remote knows the new name too.
   const follow = () => {
@@ -48,8 +48,9 @@ async function renameBranchOf(
 }
 
 /** The branch was made for this task, no other works on it, and no pull request would be closed. */
-function mayRenameBranch({ projectId, sourceBranch }: Task, taskBranch: string): boolean {
-  if (sourceBranch === undefined || sourceBranch.branch === taskBranch) return false
+function mayRenameBranch(task: Task, taskBranch: string): boolean {
+  if (!hasOwnBranch(task)) return false
+  const { projectId } = task
   const users = db.selectFrom('tasks').select('id').where('project_id', '=', projectId)
   if (all(users.where('task_branch', '=', taskBranch)).length > 1) return false
   const openPullRequest = db

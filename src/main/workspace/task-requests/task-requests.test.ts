@@ -234,6 +234,25 @@ test.each([
   expect([existsSync(path), branches()]).toEqual([false, ['main', 'proposal']])
 })
 
+test('a task shares its folder with the review of its work, which an agent has proposed under another name', async () => {
+  await create('task')
+  const path = await tasks.getTaskPath('task')
+  writeFileSync(join(path, 'new.txt'), 'work')
+  new TestRepository(path).git('branch', '-m', 'proposal')
+  await create('review', on('proposal'))
+  expect(await tasks.getTaskPath('review')).toBe(path)
+  for (const id of ['task', 'review']) await tasks.teardownTask(project.id, id)
+  tasks.deleteTask(project.id, 'review')
+  await removals()
+  expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('work')
+
+  await create('review', on('proposal'))
+  expect(await tasks.provisionTask('task')).toMatchObject({ path })
+  for (const id of ['task', 'review']) tasks.deleteTask(project.id, id)
+  await removals()
+  expect([existsSync(path), branches()]).toEqual([false, ['main', 'proposal']])
+})
+
 test('a deleted task leaves the work of one whose project is a worktree of the same repository', async () => {
   const { taskBranch = '' } = await create('first')
   const path = join(root, 'projects/hotfix')

@@ -4,6 +4,7 @@ import { TaskRemovals } from './task-removals.ts'
 
 export { leaveMachinesOf } from './machines.ts'
 export { formatProvisionTaskError } from './provision-error.ts'
+export { hasOwnBranch } from './task-branches.ts'
 export { type TaskEvents, taskEvents } from './task-events.ts'
 export type { TaskManager } from './task-manager.ts'
 export { getTasks, mapTaskRowToTask } from './task-records.ts'

@@ -2,7 +2,7 @@ import type { Task } from '../../../shared/tasks.ts'
 import { createWorkspaceFactory, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { TaskFolderFailure } from './provision-error.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
-import { followBranch } from './task-branches.ts'
+import { followBranch, hasOwnBranch } from './task-branches.ts'
 import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
 
 /** Brings a task to life in a worktree of its project, or in the project's own folder, here or on an SSH host. */
@@ -32,16 +32,13 @@ function chooseWorkspaceId(task: Task, { projectId, defaultWorkspaceType }: Open
   return known ?? (workspaceRegistry.isTaken(id, projectId, place) ? `${id}:${task.id}` : id)
 }
 
-async function resolveTaskWorkDir(
-  { taskBranch, sourceBranch }: Task,
-  { repoPath, worktreeService }: OpenProject,
-): Promise<string> {
+async function resolveTaskWorkDir(task: Task, { repoPath, worktreeService }: OpenProject): Promise<string> {
+  const { taskBranch, sourceBranch } = task
   if (taskBranch === undefined) return repoPath
   // Both give the worktree that is there. Only they wait for one that is just being removed.
-  const folder =
-    sourceBranch === undefined || sourceBranch.branch === taskBranch
-      ? await worktreeService.checkoutExistingBranch(taskBranch)
-      : await worktreeService.checkoutBranchWorktree(sourceBranch, taskBranch)
+  const folder = hasOwnBranch(task)
+    ? await worktreeService.checkoutBranchWorktree(sourceBranch, taskBranch)
+    : await worktreeService.checkoutExistingBranch(taskBranch)
   if (!folder.success) throw new TaskFolderFailure(folder.error, taskBranch)
   return folder.data
 }

@@ -4,10 +4,9 @@ import { log } from '../../core/log/index.ts'
 import type { OpenProject } from '../workspaces/index.ts'
 import { mapTaskRowToTask } from './task-records.ts'
 
-/** The project and those that are other working copies of its repository: they have their branches in common. */
-export async function findProjectsOnRepository({ projectId, worktreeService }: OpenProject): Promise<string[]> {
-  const paths = await worktreeService.getWorkingCopies()
-  const projects = all(db.selectFrom('projects').select('id').where('path', 'in', paths))
+/** The project and those in other working copies of its repository: they have their branches in common. */
+export function findProjectsAt(workingCopies: string[], projectId: string): string[] {
+  const projects = all(db.selectFrom('projects').select('id').where('path', 'in', workingCopies))
   return [...new Set([projectId, ...projects.map(({ id }) => id)])]
 }
 
@@ -24,14 +23,25 @@ export function isBranchWanted(
   return first(archivedToo ? tasks : tasks.where('archived_at', 'is', null)) !== undefined
 }
 
+/** The task's branch was made for it. Others were there before, and stay when their tasks go. */
+export function hasOwnBranch({ taskBranch, sourceBranch }: Task): boolean {
+  return sourceBranch !== undefined && sourceBranch.branch !== taskBranch
+}
+
+function isOwnOfSome(projectIds: string[], branch: string): boolean {
+  const tasks = db.selectFrom('tasks').selectAll().where('project_id', 'in', projectIds)
+  return all(tasks.where('task_branch', '=', branch)).some(row => hasOwnBranch(mapTaskRowToTask(row)))
+}
+
 /** The name that a task's branch has now: an agent, or the person in a terminal, may have given it another. */
 export async function findBranchToday(project: OpenProject, taskBranch: string): Promise<string> {
-  const { repository } = project
+  const { repository, worktreeService, projectId } = project
   if (await repository.hasBranch(taskBranch)) return taskBranch
   const renamed = await repository.findRenamedBranches(taskBranch)
   if (renamed.length === 0) return taskBranch
-  const projectIds = await findProjectsOnRepository(project)
-  const [name, ...others] = renamed.filter(branch => !isBranchWanted(projectIds, branch, { archivedToo: true }))
+  const { workingCopies } = await worktreeService.getUse(taskBranch)
+  const projectIds = findProjectsAt(workingCopies, projectId)
+  const [name, ...others] = renamed.filter(branch => !isOwnOfSome(projectIds, branch))
   return name === undefined || others.length > 0 ? taskBranch : name
 }
 

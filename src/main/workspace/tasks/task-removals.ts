@@ -7,7 +7,7 @@ import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
 import { openMachine, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { endMachineOf } from './machines.ts'
-import { findBranchToday, findProjectsOnRepository, isBranchWanted } from './task-branches.ts'
+import { findBranchToday, findProjectsAt, hasOwnBranch, isBranchWanted } from './task-branches.ts'
 import type { TaskManager } from './task-manager.ts'
 
 interface Removal {
@@ -36,9 +36,10 @@ export class TaskRemovals {
   }
 
   /** Belongs into the transaction that archives or deletes the task's row. */
-  remember({ id: taskId, projectId, taskBranch, sourceBranch }: Task, how: 'archived' | 'deleted'): void {
+  remember(task: Task, how: 'archived' | 'deleted'): void {
+    const { id: taskId, projectId, taskBranch } = task
     const id = randomUUID()
-    const isOwnBranch = sourceBranch !== undefined && sourceBranch.branch !== taskBranch
+    const isOwnBranch = hasOwnBranch(task)
     this.#due.setOrThrow(id, { id, taskId, projectId, taskBranch, isDeleted: how === 'deleted', isOwnBranch })
   }
 
@@ -100,20 +101,18 @@ async function removeFolderAndBranch(
 ): Promise<boolean> {
   const { projectId, worktreeService, repository } = project
   const branch = await findBranchToday(project, taskBranch)
-  const place = await worktreeService.getWorktree(branch)
-  const [projectIds, branchesThere] = await Promise.all([
-    findProjectsOnRepository(project),
-    place === undefined ? [] : worktreeService.getBranchesIn(place),
-  ])
+  const { folder: place, madeFor = branch, checkedOut, workingCopies } = await worktreeService.getUse(branch)
+  const projectIds = findProjectsAt(workingCopies, projectId)
   // From here to the removal's turn nothing is awaited: a task that begins to use the branch now gets a new worktree.
   const isWanted = (name: string) => isBranchWanted(projectIds, name, { archivedToo: isDeleted })
-  // An agent switched to a branch that another task has now, or made a worktree for it inside this one. That task's
-  // work lies here too, and the folder goes when it has gone.
-  const others = branchesThere.filter(name => name !== branch)
-  if (others.some(isWanted)) return false
+  // The folder is another task's, or an agent has switched to a branch that another task has now, or made a worktree for
+  // it inside this one. That task's work lies here too, and the folder goes when it has gone.
+  if ([madeFor, ...checkedOut].some(name => name !== branch && isWanted(name))) return false
   if (isWanted(branch)) return true
   // Another task on its way out that still works there sees to the rest, if it has the same branch.
-  if (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place })) return others.length === 0
+  if (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place })) {
+    return checkedOut.every(name => name === branch)
+  }
   const isGone = await worktreeService.removeBranchWorktree(branch, { discardWork: isDeleted })
   // What is left of an archived task holds work.
   if (!isGone) return !isDeleted

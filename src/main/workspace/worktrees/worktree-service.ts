@@ -32,6 +32,17 @@ export interface WorktreeServiceOptions {
   unfinishedLimitMs?: number
 }
 
+export interface WorktreeUse {
+  /** None for a branch without a worktree in the pool. */
+  folder?: string
+  /** The branch that the folder was made for, by the name that it had then. */
+  madeFor?: string
+  /** In the folder, and in worktrees that somebody has made inside it. */
+  checkedOut: string[]
+  /** The folders of all working copies that the repository has, in the pool or not. */
+  workingCopies: string[]
+}
+
 /** Where a branch comes from that does not exist yet. */
 interface BranchStart {
   /** Remotes that may have it. */
@@ -81,17 +92,20 @@ export class WorktreeService {
     return found?.inPool ? found.folder : undefined
   }
 
-  /** The folders of all working copies that the repository has, in the pool or not. */
-  async getWorkingCopies(): Promise<string[]> {
-    return (await this.#lookup.read()).map(({ path }) => path)
-  }
-
-  /** What is checked out in a worktree of the pool, and in those that somebody has made inside it. */
-  async getBranchesIn(worktreePath: string): Promise<string[]> {
-    const { paths, realPath } = this.#tools.files
-    const top = await realPath(worktreePath)
-    const inside = (await this.#lookup.read()).filter(({ path }) => `${path}${paths.sep}`.startsWith(top + paths.sep))
-    return inside.flatMap(({ branch }) => branch ?? [])
+  /** Tells whose work may lie in the branch's worktree. */
+  async getUse(branchName: string): Promise<WorktreeUse> {
+    await this.#changing.get(branchName)
+    const { sep } = this.#tools.files.paths
+    const records = await this.#lookup.read()
+    const found = await this.#lookup.find(branchName, records)
+    const own = (await this.#lookup.pooled(records)).find(({ folder }) => found?.inPool && folder === found.folder)
+    const inside = own ? records.filter(({ path }) => (path + sep).startsWith(own.record.path + sep)) : []
+    return {
+      folder: own?.folder,
+      madeFor: own?.name,
+      checkedOut: inside.flatMap(({ branch }) => branch ?? []),
+      workingCopies: records.map(({ path }) => path),
+    }
   }
 
   /** Finds or makes the branch's worktree. A branch that does not exist yet is made from `sourceBranch`. */
