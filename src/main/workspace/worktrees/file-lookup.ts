@@ -1,11 +1,14 @@
 import { realpath, stat } from 'node:fs/promises'
 import nodePath, { posix } from 'node:path'
 
+import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { GitRunner } from '../git/index.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
 /** The ways to a project's repository and the files around it. */
 export interface Tools {
+  /** For all commands but git. */
+  ctx: Pick<IExecutionContext, 'exec'>
   git: GitRunner
   files: FileLookup
   host: WorktreeHost

@@ -55,7 +55,7 @@ export async function findWorkOnMachine(
   folder: string,
 ): Promise<string | undefined> {
   const git = createGitRunner(ctx)
-  const tools = { git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
+  const tools = { ctx, git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
   const commit = await unpushedCommit(git, folder)
   if (commit !== undefined) return `the commit ${commit}`
   const { stdout } = await git(['-C', folder, 'worktree', 'list', '--porcelain'])

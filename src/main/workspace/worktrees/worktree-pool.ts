@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 
 import { log } from '../../core/log/index.ts'
+import { ExecError } from '../../host/exec/index.ts'
 import { setUpstream, type GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
 import { OwnFiles } from './own-files.ts'
@@ -239,6 +240,7 @@ export class WorktreePool {
     { discardWork, preservePatterns: patterns }: Removal,
   ): Promise<string | undefined> {
     if (locked !== undefined) return `it is locked ${locked}`.trimEnd()
+    if (await this.#hasMountIn(path)) return 'another file system is mounted in it'
     if (!(await this.#lookup.isValidWorktree(path))) {
       if (!discardWork) return 'its folder or the link in it has gone'
       const isTaken = (await this.#files.exists(path)) && (await this.#host.workingCopiesIn(path)).length > 0
@@ -247,6 +249,16 @@ export class WorktreePool {
     if (discardWork) return undefined
     const work = await findUnsavedWork(this.#tools, path, { own: this.ownFiles(folder), patterns })
     return work && `it holds ${work}`
+  }
+
+  /** What somebody has mounted there, perhaps from another machine, would be deleted with the folder. */
+  async #hasMountIn(path: string): Promise<boolean> {
+    const mounts = await this.#tools.ctx.exec('mount').catch((error: unknown) => {
+      // Windows has no such command.
+      if (error instanceof ExecError) return undefined
+      throw error
+    })
+    return mounts?.stdout.includes(` on ${path}/`) ?? false
   }
 
   async #moveAway(folder: string): Promise<void> {

@@ -314,6 +314,18 @@ describe('removing', () => {
     expect(readdirSync(pool).filter(name => !name.startsWith('.'))).toEqual(['locked'])
   })
 
+  test('one in which somebody has mounted other files stays with them', async () => {
+    const folder = await make('fix')
+    let mounts = `ada@host:/data on ${folder}/ignored/data type fuse.sshfs (rw)\n`
+    const around: Options['around'] = exec => async (command, args, options) =>
+      command === 'mount' ? { stdout: mounts, stderr: '' } : exec(command, args, options)
+    const { worktrees: mounted } = await open('app', repository, undefined, { around })
+    expect(await mounted.removeBranchWorktree('fix', { discardWork: true })).toBe(false)
+    expect(existsSync(folder)).toBe(true)
+    mounts = mounts.replace('/fix/', '/fix-2/')
+    expect(await mounted.removeBranchWorktree('fix', { discardWork: true })).toBe(true)
+  })
+
   test('what the program itself put there is no work, also when the project has changed it since', async () => {
     repository.write({ '.env': 'KEY=1', '.tolvan.json': '{}' })
     const folder = await make('fix')

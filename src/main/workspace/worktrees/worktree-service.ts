@@ -77,7 +77,7 @@ export class WorktreeService {
     this.#options = options
     this.#git = createGitRunner(ctx)
     this.#authGit = createGitRunner(authCtx)
-    this.#tools = { git: this.#git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
+    this.#tools = { ctx, git: this.#git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
     this.#folders = [worktreePoolPath, `${worktreePoolPath}-${projectId.slice(0, 8)}`]
     this.#lookup = new WorktreeLookup(this.#tools, repoPath, this.#folders)
     this.#pool = new WorktreePool(this.#tools, this.#lookup, this.#folders, unfinishedLimitMs)
