@@ -80,7 +80,7 @@ async function buildInto(folder: string, windowPart?: string): Promise<void> {
 
 function removeOldBuilds(): void {
   const old = readdirSync(builds)
-    .filter(name => !name.endsWith('.new'))
+    .filter(name => !/\.(new|lock)$/.test(name))
     .map(name => ({ name, usedAt: statSync(join(builds, name)).mtimeMs }))
     .toSorted((a, b) => b.usedAt - a.usedAt)
   for (const { name } of old.slice(KEPT_BUILDS)) rmSync(join(builds, name), { recursive: true, force: true })

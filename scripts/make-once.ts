@@ -1,9 +1,6 @@
-import { existsSync, mkdirSync, renameSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-
-/** Making takes seconds; a work folder this old was left by somebody who was killed. */
-const STALE_MS = 180_000
 
 /**
  * Makes a folder unless it is there. `make` fills a work folder that gets its name when it is whole; whoever
@@ -11,27 +8,38 @@ const STALE_MS = 180_000
  */
 export async function makeOnce(target: string, make: (workFolder: string) => Promise<void>): Promise<void> {
   const workFolder = `${target}.new`
+  const lock = `${target}.lock`
   mkdirSync(dirname(target), { recursive: true })
   while (!existsSync(target)) {
     try {
-      mkdirSync(workFolder)
+      writeFileSync(lock, String(process.pid), { flag: 'wx' })
     } catch {
-      const age = Date.now() - (statSync(workFolder, { throwIfNoEntry: false })?.mtimeMs ?? Date.now())
-      if (age > STALE_MS) rmSync(workFolder, { recursive: true, force: true })
+      if (isAbandoned(lock)) rmSync(lock, { force: true })
       await sleep(100)
       continue
     }
     try {
-      // Somebody may have finished it since the last look.
-      if (existsSync(target)) {
-        rmdirSync(workFolder)
-        return
-      }
+      // Somebody else may have finished it just now.
+      if (existsSync(target)) return
+      rmSync(workFolder, { recursive: true, force: true })
+      mkdirSync(workFolder)
       await make(workFolder)
       renameSync(workFolder, target)
-    } catch (error) {
+    } finally {
       rmSync(workFolder, { recursive: true, force: true })
-      throw error
+      rmSync(lock, { force: true })
     }
+  }
+}
+
+/** Whoever holds the lock was ended in the middle of it, as by Ctrl+C. */
+function isAbandoned(lock: string): boolean {
+  try {
+    const owner = Number(readFileSync(lock, 'utf8'))
+    // Nothing stands in it yet while it is being written.
+    if (owner) process.kill(owner, 0)
+    return false
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ESRCH'
   }
 }

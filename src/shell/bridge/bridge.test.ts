@@ -90,6 +90,20 @@ test('a page that comes after another starts afresh, and nobody waits for the on
   })
 })
 
+test('an answer that is nothing is not taken for null', async () => {
+  bridge.handle('find', found => found)
+  const page = await openPage()
+  page.send(['invoke', 1, 'find', [null], [0]])
+  page.send(['invoke', 2, 'find', [null], []])
+  await vi.waitFor(() => expect(page.received).toHaveLength(2))
+  expect(page.received).toEqual(
+    expect.arrayContaining([
+      ['answer', 1],
+      ['answer', 2, null],
+    ]),
+  )
+})
+
 test('requests wait for their handlers, and fail with the message alone', async () => {
   const page = await openPage()
   page.send(['invoke', 1, 'late', ['a', null, 'b'], [1]])

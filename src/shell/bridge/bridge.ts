@@ -183,7 +183,8 @@ export class Bridge {
     try {
       const handler = this.#handlers.get(channel)
       if (!handler) throw new Error(`No handler registered for "${channel}"`)
-      text = JSON.stringify(['answer', id, await handler(...args)] satisfies WindowMessage)
+      const answer = await handler(...args)
+      text = JSON.stringify((answer === undefined ? ['answer', id] : ['answer', id, answer]) satisfies WindowMessage)
     } catch (error) {
       text = JSON.stringify(['failure', id, errorMessage(error)] satisfies WindowMessage)
     }

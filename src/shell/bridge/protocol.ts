@@ -8,7 +8,8 @@ export type PageMessage =
   | ['taken', string, number]
 
 export type WindowMessage =
-  | ['answer', number, unknown]
+  /** Nothing stands behind the id when the answer is `undefined`. */
+  | ['answer', number, unknown?]
   | ['failure', number, string]
   /** Lane, channel, data. */
   | ['event', string, string, unknown]
