@@ -9,6 +9,7 @@ const PROGRAMS = [
   { names: ['git'], debian: 'git' },
   { names: ['tmux'], debian: 'tmux' },
   { names: ['ps'], debian: 'procps' },
+  { names: ['curl'], debian: 'curl' },
   { names: ['ssh'], debian: 'openssh-client' },
   { names: ['sshd'], debian: 'openssh-server' },
   {
