@@ -62,7 +62,7 @@ test('a program that is ended while its browser starts leaves nothing behind, an
   expect(await ended).toBe(0)
   await nothingIsLeft(userData)
   expect(output).toBe('')
-  rmSync(userData, { recursive: true })
+  rmSync(userData, { recursive: true, maxRetries: 5 })
 })
 
 test('a database that cannot be used is told in a dialog, and the program ends', async () => {
