@@ -12,6 +12,8 @@ declare const tolvan: { getPathForFile(file: unknown): Promise<string> }
 
 let open: OpenShell
 beforeAll(async () => {
+  // As on a machine on which nobody has set a language.
+  vi.stubEnv('LC_ALL', 'C')
   open = await openShell()
 })
 afterAll(async () => {

@@ -176,8 +176,17 @@ export class BrowserPipe {
   }
 }
 
+/** Without a language that is written in UTF-8, the browser cannot name a file whose name holds an "ä". */
+function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const isUtf8 = /utf-?8/i.test(env.LC_ALL || env.LC_CTYPE || env.LANG || '')
+  return process.platform !== 'linux' || isUtf8 ? env : { ...env, LC_ALL: '', LC_CTYPE: 'C.UTF-8' }
+}
+
 export function startBrowser(path: string, flags: string[]): BrowserPipe {
-  // The browser writes much to its standard error that means nothing to a person.
-  const child = spawn(path, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+  const child = spawn(path, flags, {
+    env: withUtf8(process.env),
+    // The browser writes much to its standard error that means nothing to a person.
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  })
   return new BrowserPipe(child)
 }
