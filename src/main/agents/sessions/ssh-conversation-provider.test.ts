@@ -14,6 +14,7 @@ import { SshExecutionContext } from '../../host/exec/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 import { eventually, TestWindow } from '../pty/testing.ts'
+import { endLostPrograms } from './lost-programs.ts'
 import { SshConversationProvider } from './ssh-conversation-provider.ts'
 import { TEST_AGENT, testConversation, testSupport } from './testing.ts'
 
@@ -104,7 +105,7 @@ test.each([{ tmux: false }, { tmux: true }])('it comes back with the connection 
   expect(complain).not.toHaveBeenCalled()
 })
 
-test('agents that the host kept after a lost connection end before they are resumed', async () => {
+test('agents that the host kept after a lost connection end before they are resumed, and with their task', async () => {
   // The host hears nothing when the connection is lost between them.
   const [near, far]: Socket[][] = [[], []]
   const between = createServer(socket => {
@@ -116,17 +117,27 @@ test('agents that the host kept after a lost connection end before they are resu
   proxy = await connectTestHost({ ...sshd, port: (between.address() as AddressInfo).port })
   provider = makeProvider()
   agentDoes('echo $$ >>"$RUNS"; exec cat')
-  await Promise.all(['c', 'other'].map(id => provider.startSession(testConversation(id))))
   const agents = () => runs().map(Number).filter(Boolean)
-  await eventually(() => expect(agents()).toHaveLength(2))
+  for (const [index, id] of ['c', 'stopped'].entries()) {
+    await provider.startSession(testConversation(id))
+    await eventually(() => expect(agents()).toHaveLength(index + 1))
+  }
 
   for (const socket of near!) socket.destroy()
   await eventually(() => expect(proxy.isConnected).toBe(false))
   expect(agents().every(isAlive)).toBe(true)
+  await provider.stopSession('stopped')
   await connectTestHost(sshd, proxy)
   reconnected()
-  await eventually(() => expect(agents()).toHaveLength(4))
-  expect(agents().map(isAlive)).toEqual([false, false, true, true])
+  await eventually(() => expect(agents()).toHaveLength(3))
+  expect(agents().map(isAlive)).toEqual([false, true, true])
+
+  await provider.stopSession('c')
+  const ctx = new SshExecutionContext(proxy)
+  await endLostPrograms(ctx, 'p', 'another-task')
+  expect(isAlive(agents()[1]!)).toBe(true)
+  await endLostPrograms(ctx, 'p', 't')
+  expect(agents().some(isAlive)).toBe(false)
   for (const socket of far!) socket.destroy()
   between.close()
 })

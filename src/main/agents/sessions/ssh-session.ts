@@ -6,7 +6,8 @@ import { err, ok, type Result } from '../../../shared/result.ts'
 import { log } from '../../core/log/index.ts'
 import { quoteShellArg, type RemoteShellProfile, type SshClientProxy } from '../../host/ssh/index.ts'
 import { normalizeSignal, type IPtySession, type TerminalSize } from '../pty/index.ts'
-import { buildTmuxShellLine, makeTmuxSessionName } from './tmux.ts'
+import { endProgramsNamed, nameForHost } from './lost-programs.ts'
+import { buildTmuxShellLine } from './tmux.ts'
 
 export interface SshSessionConfig {
   /** Absolute, on the host. */
@@ -29,19 +30,6 @@ export function resolveSshCommand(config: SshSessionConfig, profile: RemoteShell
   return `cd ${quoteShellArg(cwd)} && ${session}`
 }
 
-/**
- * Ends what still runs on the host under a name, as the host itself does once it notices that a connection is lost.
- * That can take hours, and two agents would work in one folder.
- */
-function endLostProgram(name: string): string {
-  return [
-    'own=$(ps -o pgid= -p $$ 2>/dev/null); ps -A -ww -o pgid=,args= 2>/dev/null | while read -r group args; do',
-    `case $args in *${quoteShellArg(name)}*) if [ "$group" -ne "$own" ]; then kill -s HUP -- "-$group";`,
-    'for _ in 1 2 3 4 5; do kill -s 0 -- "-$group" || break; sleep 1; done; kill -s KILL -- "-$group";',
-    'fi 2>/dev/null;; esac; done',
-  ].join(' ')
-}
-
 interface OpenOptions extends TerminalSize {
   id: string
   config: SshSessionConfig
@@ -55,8 +43,8 @@ export async function openSsh2Pty(
 ): Promise<Result<Ssh2PtySession, { kind: 'channel-open-failed'; message: string }>> {
   const command = resolveSshCommand(config, await proxy.getRemoteShellProfile())
   // What runs inside tmux is joined again, and a shell of the person's own does no harm.
-  const name = config.command && !config.tmuxSessionName ? `<${makeTmuxSessionName(id)}>` : undefined
-  const text = name ? `${endLostProgram(name)}; ${command}` : command
+  const name = config.command && !config.tmuxSessionName ? nameForHost(id) : undefined
+  const text = name ? `${endProgramsNamed(name)}; ${command}` : command
   try {
     return ok(new Ssh2PtySession(id, await proxy.openTerminal(text, { cols, rows, env, name }), { cols, rows }))
   } catch (error) {

@@ -34,13 +34,15 @@ export class ProjectManager {
   /** Aborted when a project is closed, perhaps before it has opened. */
   readonly #wanted = new Map<string, AbortController>()
 
-  /** A project whose host is back looks at once what is new on its remotes. */
+  /** A project whose host is back ends what should not run there, and looks what is new on its remotes. */
   initialize(): void {
     sshConnectionManager.onConnected(connectionId => {
       for (const projectId of this.#projects.keys()) {
         const provider = this.#projects.get(projectId)
         const machine = provider?.defaultWorkspaceType
-        if (machine?.kind === 'ssh' && machine.connectionId === connectionId) void provider?.fetch()
+        if (!provider || machine?.kind !== 'ssh' || machine.connectionId !== connectionId) continue
+        void taskRemovals.endPrograms(provider)
+        void provider.fetch()
       }
     })
   }

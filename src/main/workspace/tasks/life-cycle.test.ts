@@ -103,8 +103,10 @@ test('what is on a host that is out of reach goes when it is back', async () => 
   await Promise.all(tasks.map(task => remove(task, 'deleted')))
   expect(tracesOf(root, project)).toContain('branch with-branch')
 
-  await projectManager.closeProject(project.id)
+  projectManager.initialize()
   sshd.start()
+  await waitFor('the agents to end', () => !tracesOf(root, project).some(trace => trace.includes(':talk-')))
+  await projectManager.closeProject(project.id)
   await taskRemovals.carryOut(await open(project))
   await expectNoTraces(project)
   await projectManager.closeProject(project.id)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 
 import type { Task } from '../../../shared/tasks.ts'
-import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
+import { endLostPrograms, killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { db, first } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
@@ -29,9 +29,9 @@ interface Removal {
 export class TaskRemovals {
   readonly #due = new KV<Record<string, Removal>>('task-removal')
   readonly #running = new Map<string, Promise<void>>()
-  readonly #taskManager: Pick<TaskManager, 'getTask' | 'teardownTask'>
+  readonly #taskManager: Pick<TaskManager, 'teardownTask'>
 
-  constructor(taskManager: Pick<TaskManager, 'getTask' | 'teardownTask'>) {
+  constructor(taskManager: Pick<TaskManager, 'teardownTask'>) {
     this.#taskManager = taskManager
   }
 
@@ -54,6 +54,18 @@ export class TaskRemovals {
     await Promise.all(ofBranch.map(removal => this.#once(project, removal)))
   }
 
+  /** Ends what removed tasks still run on a host that is back. All else goes when the project is next opened. */
+  async endPrograms(project: OpenProject): Promise<void> {
+    const removed = this.#dueIn(project).filter(({ taskId }) => !isRestored(taskId))
+    await Promise.all(
+      removed.map(({ taskId }) =>
+        endLeftovers(project, taskId).catch((error: unknown) =>
+          log.warn('Failed to end what a removed task still runs', { taskId, error: String(error) }),
+        ),
+      ),
+    )
+  }
+
   #dueIn({ projectId }: OpenProject): Removal[] {
     const due = Object.values(this.#due.getAll()).filter(removal => removal !== undefined)
     return due.filter(removal => removal.projectId === projectId)
@@ -64,10 +76,8 @@ export class TaskRemovals {
    * host can't be reached. A machine that may hold work goes only with a deleted task.
    */
   async endTask(project: OpenProject, taskId: string, { isDeleted = true } = {}): Promise<void> {
-    const isLive = this.#taskManager.getTask(taskId) !== undefined
-    const { success } = await this.#taskManager.teardownTask(taskId, 'terminate')
-    if (!isLive || !success)
-      await killTmuxSessionsOf(openMachine(project.defaultWorkspaceType), project.projectId, taskId)
+    await this.#taskManager.teardownTask(taskId, 'terminate')
+    await endLeftovers(project, taskId)
     if (isDeleted) await endMachineOf(project, taskId)
   }
 
@@ -86,9 +96,7 @@ export class TaskRemovals {
   /** Answers no when something stays that has to go. */
   async #remove(project: OpenProject, removal: Removal): Promise<boolean> {
     const { taskId, taskBranch, isDeleted } = removal
-    const row = first(db.selectFrom('tasks').select('archived_at').where('id', '=', taskId))
-    const isRestored = row?.archived_at === null
-    if (isRestored) return true
+    if (isRestored(taskId)) return true
     await this.endTask(project, taskId, { isDeleted })
     return taskBranch === undefined || removeFolderAndBranch(project, { ...removal, taskBranch })
   }
@@ -123,4 +131,15 @@ async function removeFolderAndBranch(
   log.warn('Failed to delete the branch of a task', { taskId, taskBranch, ...deletion.error })
   // Somebody has it checked out elsewhere, and keeps it. What else went wrong need not do so again.
   return deletion.error.type === 'is_current'
+}
+
+function isRestored(taskId: string): boolean {
+  return first(db.selectFrom('tasks').select('archived_at').where('id', '=', taskId))?.archived_at === null
+}
+
+/** Ends what runs for a task though it is not live, in tmux or over a connection that was lost. */
+async function endLeftovers({ projectId, defaultWorkspaceType }: OpenProject, taskId: string): Promise<void> {
+  const machine = openMachine(defaultWorkspaceType)
+  await killTmuxSessionsOf(machine, projectId, taskId)
+  await endLostPrograms(machine, projectId, taskId)
 }

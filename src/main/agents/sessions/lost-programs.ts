@@ -1,0 +1,30 @@
+import { makePtySessionId } from '../../../shared/pty-session-id.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { quoteShellArg } from '../../host/ssh/index.ts'
+
+// A host may notice only after hours that a connection is lost. Until then the programs that ran over it go on, unseen.
+
+const NAME_START = '<tolvan '
+
+/** Under this name a session's program is found again in the host's list of processes. */
+export function nameForHost(sessionId: string): string {
+  return `${NAME_START}${encodeURIComponent(sessionId)}>`
+}
+
+/** A shell line that ends all programs with such a text in their names, as the host does once it has noticed. */
+export function endProgramsNamed(name: string): string {
+  const script = [
+    'end() { kill -s HUP -- "-$1"; for _ in 1 2 3 4 5; do kill -s 0 -- "-$1" || return; sleep 1; done;',
+    'kill -s KILL -- "-$1"; };',
+    'own=$(ps -o pgid= -p $$); ps -A -ww -o pgid=,args= | { while read -r group args; do',
+    `case $args in *${quoteShellArg(name)}*) [ "$group" -eq "$own" ] || end "$group" & ;; esac; done; wait; }`,
+  ]
+  return `/bin/sh -c ${quoteShellArg(script.join(' '))} 2>/dev/null`
+}
+
+/** Ends what a task's lost connections have left on its host. Fails when that can't be reached. */
+export async function endLostPrograms(ctx: IExecutionContext, projectId: string, scopeId: string): Promise<void> {
+  if (ctx.supportsLocalSpawn) return
+  const name = NAME_START + encodeURIComponent(makePtySessionId(projectId, scopeId, ''))
+  await ctx.exec('/bin/sh', ['-c', endProgramsNamed(name)])
+}
