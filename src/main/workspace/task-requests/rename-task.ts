@@ -13,7 +13,12 @@ export async function renameTask(_projectId: string, taskId: string, name: strin
   let renaming = Promise.resolve()
   const rename = () =>
     new Promise<void>(resolve => {
-      renaming = renameBranchOf(project, taskId, name, resolve).finally(resolve)
+      renaming = renameBranchOf(project, taskId, name, resolve)
+        // Out of reach, say: the task has its new name all the same.
+        .catch((error: unknown) => {
+          log.warn('Failed to rename the branch of a task', { taskId, error: String(error) })
+        })
+        .finally(resolve)
     })
   await taskManager.inTurn(taskId, rename)
   await renaming

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -342,6 +342,12 @@ test('a branch of the task’s own is renamed with it', async () => {
   run(db.updateTable('pull_requests').set({ status: 'merged' }))
   expect(await rename('old', 'merged')).toMatchObject({ taskBranch: expect.stringMatching(/^merged-/) })
   await expect(tasks.renameTask(project.id, 'gone', 'x')).rejects.toThrow('Task not found: gone')
+
+  // As on a host that is out of reach.
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  renameSync(join(project.path, '.git'), join(root, 'away'))
+  expect(await rename('old', 'offline')).toMatchObject({ name: 'offline' })
+  renameSync(join(root, 'away'), join(project.path, '.git'))
 })
 
 test('terminals are stored, and start again with their task', async () => {
