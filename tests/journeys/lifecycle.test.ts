@@ -53,7 +53,10 @@ test('after a sudden end nothing is left, and the next start works', async () =>
 test('a program that is ended while its browser starts leaves nothing behind, and says nothing', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'tolvan-early-end-'))
   const flags = [`--user-data=${userData}`, '--headless', '--drivable']
-  const program = runBuild(await ensureBuilt(), flags, { env: { ...process.env, HOME: userData }, stdio: 'pipe' })
+  const program = runBuild(await ensureBuilt(), flags, {
+    env: { ...process.env, HOME: userData, SHELL: 'true' },
+    stdio: 'pipe',
+  })
   let output = ''
   for (const stream of [program.stdout, program.stderr]) stream?.on('data', data => (output += String(data)))
   const ended = new Promise(resolve => program.once('close', resolve))

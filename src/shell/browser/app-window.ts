@@ -142,12 +142,13 @@ export class AppWindow {
     const manifestId = this.origin
     const attached = this.#nextPage()
     const launch = () => pipe.browser.send('PWA.launch', { manifestId })
-    await launch().catch(async () => {
+    const launched = launch().catch(async () => {
       await pipe.browser.send('PWA.install', { manifestId, installUrlOrBundleUrl: `http://${identity.host}/` })
       removeMenuEntries(profile)
       await launch()
     })
-    return Promise.race([attached, pipe.browser.gone])
+    // The page may be there, and even drawn, long before the browser says so.
+    return Promise.race([attached, launched.then(() => attached), pipe.browser.gone])
   }
 
   async #openPlain(): Promise<OpenPage> {
