@@ -28,6 +28,8 @@ beforeEach(() => {
   closeDatabase = freshDatabase()
   folder = mkdtempSync(join(tmpdir(), 'tolvan-agents-'))
   vi.stubEnv('TMUX_TMPDIR', folder)
+  // It gives way to the agent, while /bin/sh may stay between and end before it.
+  vi.stubEnv('SHELL', '/bin/bash')
   writeFileSync(join(folder, 'agent'), TEST_AGENT, { mode: 0o755 })
   writeFileSync(join(folder, 'runs'), '')
   mkdirSync(join(folder, 'task/sub'), { recursive: true })
