@@ -13,11 +13,13 @@ export function nameForHost(sessionId: string): string {
 
 /** A shell line that ends all programs with such a text in their names, as the host does once it has noticed. */
 export function endProgramsNamed(name: string): string {
+  // Two of these can run at once. With the brackets neither has the name in its own line, so they leave each other be.
+  const pattern = `*["<"]${quoteShellArg(name.slice('<'.length))}*`
   const script = [
     'end() { kill -s HUP -- "-$1"; for _ in 1 2 3 4 5; do kill -s 0 -- "-$1" || return; sleep 1; done;',
     'kill -s KILL -- "-$1"; };',
     'own=$(ps -o pgid= -p $$); ps -A -ww -o pgid=,args= | { while read -r group args; do',
-    `case $args in *${quoteShellArg(name)}*) [ "$group" -eq "$own" ] || end "$group" & ;; esac; done; wait; }`,
+    `case $args in ${pattern}) [ "$group" -eq "$own" ] || end "$group" & ;; esac; done; wait; }`,
   ]
   return `/bin/sh -c ${quoteShellArg(script.join(' '))} 2>/dev/null`
 }

@@ -136,7 +136,8 @@ test('agents that the host kept after a lost connection end before they are resu
   const ctx = new SshExecutionContext(proxy)
   await endLostPrograms(ctx, 'p', 'another-task')
   expect(isAlive(agents()[1]!)).toBe(true)
-  await endLostPrograms(ctx, 'p', 't')
+  // Its removal and the host's return can both ask for it.
+  await Promise.all([1, 2, 3].map(() => endLostPrograms(ctx, 'p', 't')))
   expect(agents().some(isAlive)).toBe(false)
   for (const socket of far!) socket.destroy()
   between.close()
