@@ -1,6 +1,9 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+
+/** Making takes seconds. */
+const STALE_MS = 180_000
 
 /**
  * Makes a folder unless it is there. `make` fills a work folder that gets its name when it is whole; whoever
@@ -35,6 +38,8 @@ export async function makeOnce(target: string, make: (workFolder: string) => Pro
 /** Whoever holds the lock was ended in the middle of it, as by Ctrl+C. */
 function isAbandoned(lock: string): boolean {
   try {
+    // Another program may have the owner's number by now.
+    if (Date.now() - statSync(lock).mtimeMs > STALE_MS) return true
     const owner = Number(readFileSync(lock, 'utf8'))
     // Nothing stands in it yet while it is being written.
     if (owner) process.kill(owner, 0)
