@@ -74,6 +74,8 @@ test('each session has its own variables, and is joined, left and ended alone', 
 test('what a program writes at its end is there when its session has ended', async () => {
   const script = `trap 'sleep 0.3; echo >written; exit' HUP; echo ready; while :; do sleep 0.1; done`
   await attach('tolvan-c', script, {}).says('ready')
+  // A second pane of the person's, whose program ends at once.
+  await ctx.exec('tmux', ['split-window', '-t', '=tolvan-c:', 'exec cat'])
   await killTmuxSession(ctx, 'tolvan-c')
   expect(readdirSync(folder)).toContain('written')
 })

@@ -70,8 +70,9 @@ export async function hasTmuxSession(ctx: IExecutionContext, sessionName: string
  */
 const KILL_SESSION = `
   groups=$(tmux list-panes -s -t "$1" -F '-#{pane_pid}') && tmux kill-session -t "$1" || exit
+  isAnyAlive() { for group in $groups; do kill -0 "$group" 2>/dev/null && return; done; return 1; }
   for turn in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20; do
-    kill -0 $groups 2>/dev/null || exit 0
+    isAnyAlive || exit 0
     sleep 0.1
   done
   { sleep 3; kill -KILL $groups; } </dev/null >/dev/null 2>&1 &`
