@@ -1,7 +1,6 @@
 import { vi } from 'vitest'
 
-/** Much longer than anything takes: a busy machine may hold a test up for many seconds. */
-const PATIENCE_MS = 60_000
+import { PATIENCE_MS } from './wait-for.ts'
 
 // All who wait for something give up after one second, unless they are told otherwise.
 const { waitFor } = vi

@@ -212,6 +212,12 @@ const AGENTS = [
 
 const contains = (item: string, query: string) => item.toLowerCase().includes(query.trim().toLowerCase())
 
+export const branchItem = (branch: string) => (
+  <ComboboxItem key={branch} value={branch}>
+    {branch}
+  </ComboboxItem>
+)
+
 export function Pickers() {
   const anchor = useComboboxAnchor()
   return (
@@ -246,13 +252,7 @@ export function Pickers() {
         <ComboboxInput aria-label="Branch" placeholder="Search branches..." leftAddon={<GitBranch />} showClear />
         <ComboboxContent>
           <ComboboxEmpty>No branch has this name</ComboboxEmpty>
-          <ComboboxList>
-            {(branch: string) => (
-              <ComboboxItem key={branch} value={branch}>
-                {branch}
-              </ComboboxItem>
-            )}
-          </ComboboxList>
+          <ComboboxList>{branchItem}</ComboboxList>
         </ComboboxContent>
       </Combobox>
       <Combobox items={AGENTS} defaultValue="Birch" filter={contains} autoHighlight>
@@ -287,13 +287,7 @@ export function Pickers() {
         </ComboboxChips>
         <ComboboxContent anchor={anchor}>
           <ComboboxEmpty>No branch has this name</ComboboxEmpty>
-          <ComboboxList>
-            {(branch: string) => (
-              <ComboboxItem key={branch} value={branch}>
-                {branch}
-              </ComboboxItem>
-            )}
-          </ComboboxList>
+          <ComboboxList>{branchItem}</ComboboxList>
         </ComboboxContent>
       </Combobox>
     </Section>

@@ -22,7 +22,6 @@ import {
   ComboboxContent,
   ComboboxEmpty,
   ComboboxInput,
-  ComboboxItem,
   ComboboxList,
   ComboboxTrigger,
   ComboboxValue,
@@ -73,6 +72,7 @@ import {
   ToggleGroup,
   ToggleGroupItem,
 } from '../../../src/renderer/core/ui/index.ts'
+import { branchItem } from './controls.tsx'
 import { Row, Section } from './section.tsx'
 
 export function Menus() {
@@ -237,13 +237,7 @@ export function Dialogs() {
                   <ComboboxContent aria-label="Branches">
                     <ComboboxInput aria-label="Search branches" placeholder="Search branches..." showTrigger={false} />
                     <ComboboxEmpty>No branch has this name</ComboboxEmpty>
-                    <ComboboxList>
-                      {(branch: string) => (
-                        <ComboboxItem key={branch} value={branch}>
-                          {branch}
-                        </ComboboxItem>
-                      )}
-                    </ComboboxList>
+                    <ComboboxList>{branchItem}</ComboboxList>
                   </ComboboxContent>
                 </Combobox>
                 <Collapsible>
