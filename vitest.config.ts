@@ -26,6 +26,7 @@ export default defineConfig({
           name: 'window',
           environment: 'happy-dom',
           include: ['src/{renderer,shell/page}/**/*.test.{ts,tsx}'],
+          setupFiles: ['tests/support/patience.ts', 'tests/support/timers.ts'],
         },
       },
       {

@@ -13,6 +13,15 @@ const ROOMS: Record<string, string[]> = {
   renderer: ['shared', 'shell/page'],
 }
 
+/** The main process is built in this order: a subsystem imports itself and those before it. */
+const SUBSYSTEMS = ['core', 'host', 'agents', 'workspace', 'integrations', 'library', 'legacy-port']
+
+/** `main/workspace/git` → 3. The files that start the program stand above all subsystems. */
+function rank(capability: string | undefined): number {
+  const [room, subsystem = ''] = capability?.split('/') ?? []
+  return room === 'main' ? SUBSYSTEMS.indexOf(subsystem) : SUBSYSTEMS.length
+}
+
 /** `src/main/workspace/git/status.ts` → room `main`, capability `main/workspace/git`. */
 function place(file: string) {
   const parts = relative(join(root, 'src'), file).split(/[\\/]/)
@@ -20,6 +29,12 @@ function place(file: string) {
   const inside = parts.slice(0, -1)
   const capability = inside.length >= 3 ? inside.slice(0, 3).join('/') : undefined
   return { room: parts[0] ?? '', capability }
+}
+
+/** What `#shared` in `package.json` stands for, as a path from the importing file. */
+function relativeToShared(file: string): string {
+  const path = relative(dirname(file), join(root, 'src/shared'))
+  return path.startsWith('.') ? path : `./${path}`
 }
 
 const faults: string[] = []
@@ -31,7 +46,7 @@ for (const name of globSync('src/**/*.{ts,tsx}', { cwd: root })) {
   for (const match of text.matchAll(
     /(?:^|\n)\s*(import|export)(\s+type)?\b[^'"`;]*?from\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/g,
   )) {
-    const target = match[3] ?? match[4] ?? ''
+    const target = (match[3] ?? match[4] ?? '').replace(/^#shared\//, `${relativeToShared(file)}/`)
     if (!target.startsWith('.')) {
       if (from.room === 'shared' && target.startsWith('node:') && !isTest)
         faults.push(`${name}: shared code stands alone, but imports ${target}`)
@@ -51,6 +66,13 @@ for (const name of globSync('src/**/*.{ts,tsx}', { cwd: root })) {
       faults.push(`${name}: of the shell, only its index.ts may be imported (${target})`)
     } else if (to.capability && to.capability !== from.capability && !/[\\/]index\.tsx?$|\.css$/.test(path)) {
       faults.push(`${name}: of ${to.capability}, only its index.ts may be imported (${target})`)
+    } else if (
+      from.room === 'main' &&
+      from.capability &&
+      to.room === 'main' &&
+      rank(to.capability) > rank(from.capability)
+    ) {
+      faults.push(`${name}: ${from.capability} is built before ${to.capability} (${target})`)
     }
   }
 }

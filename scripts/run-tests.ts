@@ -10,7 +10,9 @@ const tests = modules.flatMap(module => [...module.children.allTests()])
 const count = (state: string) => tests.filter(test => test.result().state === state).length
 // A file that cannot even be loaded has no tests to fail.
 const broken = modules.filter(module => module.state() === 'failed' && module.errors().length > 0).length
+// What is thrown outside of every test, as by a timer that outlives its test.
+const stray = vitest.state.getUnhandledErrors().length
 await vitest.close()
 
 if (count('skipped') > 0) console.log(`${count('skipped')} skipped`)
-console.log(`${count('passed')} passed, ${count('failed') + broken} failed`)
+console.log(`${count('passed')} passed, ${count('failed') + broken + stray} failed`)

@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 
-import { errorMessage } from '../shared/error-message.ts'
-import { PRODUCT_NAME } from '../shared/product.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import { PRODUCT_NAME } from '#shared/product.ts'
+
 import { claimInstance, userDataFolder, whyNoWindow } from '../shell/index.ts'
 import { deliverDeepLink, forgetPage } from './core/deep-links/index.ts'
 import { log } from './core/log/index.ts'

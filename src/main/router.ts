@@ -1,8 +1,8 @@
-import { createRPCRouter } from '../shared/rpc.ts'
+import { createRPCRouter } from '#shared/rpc.ts'
+
 import { conversationController } from './agents/conversations/index.ts'
 import { dependenciesController } from './agents/dependencies/index.ts'
 import { ptyController } from './agents/pty-requests/index.ts'
-import { searchController } from './core/search/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
@@ -12,6 +12,7 @@ import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
 import { gitController, repositoryController } from './workspace/git-requests/index.ts'
 import { projectController } from './workspace/projects/index.ts'
+import { searchController } from './workspace/search/index.ts'
 import { taskController, terminalsController } from './workspace/task-requests/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */

@@ -11,7 +11,8 @@ import {
   type MenuRole,
   type PageAsks,
   type ShellRequests,
-} from '../shared/shell.ts'
+} from '#shared/shell.ts'
+
 import { Bridge } from './bridge/bridge.ts'
 import { pageScript } from './bridge/page-script.ts'
 import { AppWindow, readIdentity } from './browser/app-window.ts'

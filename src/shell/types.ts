@@ -1,4 +1,4 @@
-import type { Menu } from '../shared/shell.ts'
+import type { Menu } from '#shared/shell.ts'
 
 export interface ShellOptions {
   /** The browser keeps its own folder in here. */

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 import { closeDatabase, initializeDatabase, sqlite, transaction } from '../../src/main/core/db/index.ts'
-import { searchService } from '../../src/main/core/search/index.ts'
+import { searchService } from '../../src/main/workspace/search/index.ts'
 import { median, type BenchRow } from '../support/bench.ts'
 
 export const rows: BenchRow[] = [

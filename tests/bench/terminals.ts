@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import type { Terminal } from '@xterm/xterm'
 import type { Page } from 'playwright-core'
 
-import type { Bridge } from '../../src/shared/bridge.ts'
+import type { Bridge } from '#shared/bridge.ts'
+
 import { compareTimes, median, type BenchRow } from '../support/bench.ts'
 import { openTerminals } from '../support/open-terminals.ts'
 import { openPlainTerminal } from '../support/plain-terminal.ts'

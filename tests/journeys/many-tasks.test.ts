@@ -6,8 +6,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import { makePtySessionId } from '../../src/shared/pty-session-id.ts'
-import type { CreateTaskParams } from '../../src/shared/tasks.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+import type { CreateTaskParams } from '#shared/tasks.ts'
+
 import { taskForAgent, writeAgent } from '../support/agent.ts'
 import { processesOf } from '../support/processes.ts'
 import { TestRepository } from '../support/repositories.ts'

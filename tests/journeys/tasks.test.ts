@@ -6,8 +6,9 @@ import { isDeepStrictEqual } from 'node:util'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import { makePtySessionId } from '../../src/shared/pty-session-id.ts'
-import type { CreateTaskParams } from '../../src/shared/tasks.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+import type { CreateTaskParams } from '#shared/tasks.ts'
+
 import { EDITED_FILE, taskForAgent, writeAgent } from '../support/agent.ts'
 import { processesOf } from '../support/processes.ts'
 import { TestRepository } from '../support/repositories.ts'

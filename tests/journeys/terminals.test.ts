@@ -4,8 +4,9 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import { makePtySessionId } from '../../src/shared/pty-session-id.ts'
-import { createScriptTerminalId } from '../../src/shared/script-terminal-id.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+import { createScriptTerminalId } from '#shared/script-terminal-id.ts'
+
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import type { Bridge } from '../../src/shared/bridge.ts'
+import type { Bridge } from '#shared/bridge.ts'
+
 import { openTerminals, type OpenTerminals } from '../support/open-terminals.ts'
 import { waitFor } from '../support/wait-for.ts'
 

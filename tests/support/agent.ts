@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 
-import type { CreateTaskParams } from '../../src/shared/tasks.ts'
+import type { CreateTaskParams } from '#shared/tasks.ts'
 
 /** The file that the agent below changes. */
 export const EDITED_FILE = 'agent.txt'

@@ -4,8 +4,9 @@ import type { Duplex } from 'node:stream'
 
 import { WebSocket, WebSocketServer } from 'ws'
 
-import { errorMessage } from '../../shared/error-message.ts'
-import { eventChannel } from '../../shared/event-emitter.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import { eventChannel } from '#shared/event-emitter.ts'
+
 import type { PageMessage, WindowMessage } from './protocol.ts'
 
 /**

@@ -1,4 +1,5 @@
-import type { Bridge } from '../../shared/bridge.ts'
+import type { Bridge } from '#shared/bridge.ts'
+
 import type { PageMessage, WindowMessage } from './protocol.ts'
 
 interface PageOptions {

@@ -5,7 +5,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 import type { Protocol } from 'devtools-protocol'
 
-import { PRODUCT_NAME } from '../../shared/product.ts'
+import { PRODUCT_NAME } from '#shared/product.ts'
+
 import { browserFlags } from './flags.ts'
 import { removeMenuEntries } from './menu-entries.ts'
 import { startBrowser, type BrowserExit, type BrowserPipe, type Session } from './pipe.ts'

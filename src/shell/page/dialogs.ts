@@ -1,5 +1,5 @@
-import type { Bridge } from '../../shared/bridge.ts'
-import type { FolderListing, PageAsks } from '../../shared/shell.ts'
+import type { Bridge } from '#shared/bridge.ts'
+import type { FolderListing, PageAsks } from '#shared/shell.ts'
 
 function element<K extends keyof HTMLElementTagNameMap>(
   tag: K,

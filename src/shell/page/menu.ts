@@ -1,5 +1,5 @@
-import type { Bridge } from '../../shared/bridge.ts'
-import type { Menu, MenuItem, MenuRole } from '../../shared/shell.ts'
+import type { Bridge } from '#shared/bridge.ts'
+import type { Menu, MenuItem, MenuRole } from '#shared/shell.ts'
 
 const isMac = /Mac/.test(navigator.platform)
 

@@ -1,6 +1,7 @@
 import './shell.css'
-import type { Bridge } from '../../shared/bridge.ts'
-import { shellAskChannel, shellMenuChannel, type Menu, type PageAsk, type PageAsks } from '../../shared/shell.ts'
+import type { Bridge } from '#shared/bridge.ts'
+import { shellAskChannel, shellMenuChannel, type Menu, type PageAsk, type PageAsks } from '#shared/shell.ts'
+
 import { pickFolder, showMessage } from './dialogs.ts'
 import { listenForMenuKeys, setMenu } from './menu.ts'
 

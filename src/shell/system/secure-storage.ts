@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 
-import { PRODUCT_NAME } from '../../shared/product.ts'
+import { PRODUCT_NAME } from '#shared/product.ts'
 
 /** Encrypts small texts so that only this person's programs on this machine can read them. */
 export interface SecureStorage {

@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 
-import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '../../shared/product.ts'
+import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '#shared/product.ts'
 
 const run = promisify(execFile)
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import type { AgentEvent } from '../../../shared/events.ts'
+import type { AgentEvent } from '#shared/events.ts'
+
 import { wireAgentClassifier } from './wire-agent-classifier.ts'
 
 beforeEach(() => void vi.useFakeTimers())

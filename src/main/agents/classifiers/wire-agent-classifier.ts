@@ -1,4 +1,5 @@
-import { makePtyId } from '../../../shared/agent-catalog/index.ts'
+import { makePtyId } from '#shared/agent-catalog/index.ts'
+
 import { log } from '../../core/log/index.ts'
 import { agentEventReporter, type AgentEventReporter } from '../hook-server/index.ts'
 import type { IPtySession } from '../pty/index.ts'

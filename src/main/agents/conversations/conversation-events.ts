@@ -1,4 +1,5 @@
-import type { Conversation } from '../../../shared/conversations.ts'
+import type { Conversation } from '#shared/conversations.ts'
+
 import { HookBus } from '../../core/hooks/index.ts'
 
 export interface ConversationEvents {

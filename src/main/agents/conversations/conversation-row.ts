@@ -1,4 +1,5 @@
-import type { Conversation } from '../../../shared/conversations.ts'
+import type { Conversation } from '#shared/conversations.ts'
+
 import type { Row } from '../../core/db/index.ts'
 
 /** What a conversation is started with, as its row holds it. */

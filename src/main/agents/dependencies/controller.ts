@@ -1,6 +1,7 @@
-import type { DependencyCategory, DependencyInstallError, DependencyState } from '../../../shared/dependencies.ts'
-import type { Result } from '../../../shared/result.ts'
-import { createRPCController } from '../../../shared/rpc.ts'
+import type { DependencyCategory, DependencyInstallError, DependencyState } from '#shared/dependencies.ts'
+import type { Result } from '#shared/result.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import type { DependencyManager } from './dependency-manager.ts'
 
 /** Without a connection, each handler speaks of this machine. */

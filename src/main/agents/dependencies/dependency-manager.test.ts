@@ -4,8 +4,9 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import type { DependencyState } from '#shared/dependencies.ts'
+
 import { startSshd } from '../../../../tests/support/sshd.ts'
-import type { DependencyState } from '../../../shared/dependencies.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 import { TestProgram } from '../pty/testing.ts'
 import { createDependenciesController } from './controller.ts'

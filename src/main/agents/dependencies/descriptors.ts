@@ -1,5 +1,5 @@
-import { listDetectableProviders } from '../../../shared/agent-catalog/index.ts'
-import type { DependencyCategory } from '../../../shared/dependencies.ts'
+import { listDetectableProviders } from '#shared/agent-catalog/index.ts'
+import type { DependencyCategory } from '#shared/dependencies.ts'
 
 /** How a program is looked for, asked for its version and installed. */
 export interface DependencyDescriptor {

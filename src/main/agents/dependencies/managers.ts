@@ -1,4 +1,5 @@
-import type { EventEmitter } from '../../../shared/event-emitter.ts'
+import type { EventEmitter } from '#shared/event-emitter.ts'
+
 import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { DependencyManager } from './dependency-manager.ts'

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
-import { type AgentEvent, agentEventChannel } from '../../../shared/events.ts'
+import { type AgentEvent, agentEventChannel } from '#shared/events.ts'
+
 import { maybeShowNotification, type Surroundings } from './notifications.ts'
 
 /** A window that takes longer to say whether it has the focus is frozen, and nobody is looking at it. */

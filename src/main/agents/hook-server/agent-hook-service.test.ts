@@ -1,6 +1,7 @@
 import { beforeEach, afterEach, expect, test, vi } from 'vitest'
 
-import { type AgentEvent, agentEventChannel, notificationFocusTaskChannel } from '../../../shared/events.ts'
+import { type AgentEvent, agentEventChannel, notificationFocusTaskChannel } from '#shared/events.ts'
+
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { appSettingsService } from '../../core/settings/index.ts'

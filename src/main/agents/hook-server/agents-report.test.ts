@@ -4,7 +4,8 @@ import { join } from 'node:path'
 
 import { beforeEach, expect, test, vi } from 'vitest'
 
-import { type AgentEvent, agentEventChannel } from '../../../shared/events.ts'
+import { type AgentEvent, agentEventChannel } from '#shared/events.ts'
+
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'

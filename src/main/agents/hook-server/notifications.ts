@@ -1,7 +1,8 @@
-import { getProvider } from '../../../shared/agent-catalog/index.ts'
-import { isAttentionNotification } from '../../../shared/agent-notifications.ts'
-import type { EventEmitter } from '../../../shared/event-emitter.ts'
-import { type AgentEvent, notificationFocusTaskChannel } from '../../../shared/events.ts'
+import { getProvider } from '#shared/agent-catalog/index.ts'
+import { isAttentionNotification } from '#shared/agent-notifications.ts'
+import type { EventEmitter } from '#shared/event-emitter.ts'
+import { type AgentEvent, notificationFocusTaskChannel } from '#shared/events.ts'
+
 import { db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'

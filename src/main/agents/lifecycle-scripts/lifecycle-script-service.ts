@@ -1,5 +1,6 @@
-import { makePtySessionId } from '../../../shared/pty-session-id.ts'
-import { createScriptTerminalId } from '../../../shared/script-terminal-id.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+import { createScriptTerminalId } from '#shared/script-terminal-id.ts'
+
 import { log } from '../../core/log/index.ts'
 import { ptySessionRegistry, type TerminalSize } from '../pty/index.ts'
 import type { ITerminalProvider } from '../terminals/index.ts'

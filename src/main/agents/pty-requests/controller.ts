@@ -1,5 +1,6 @@
-import { err, ok, type Result } from '../../../shared/result.ts'
-import { createRPCController } from '../../../shared/rpc.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import { log } from '../../core/log/index.ts'
 import { ptySessionRegistry, type IPtySession } from '../pty/index.ts'
 import { uploadFiles } from './upload-files.ts'

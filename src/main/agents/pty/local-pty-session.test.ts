@@ -5,7 +5,8 @@ import { join } from 'node:path'
 
 import { afterEach, describe, expect, test, vi } from 'vitest'
 
-import type { PtyExitInfo } from '../../../shared/events.ts'
+import type { PtyExitInfo } from '#shared/events.ts'
+
 import { spawnLocalPty, type LocalPtySession } from './local-pty-session.ts'
 import { eventually } from './testing.ts'
 

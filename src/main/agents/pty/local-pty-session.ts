@@ -3,8 +3,9 @@ import { delimiter, join } from 'node:path'
 
 import { spawn, type IPty } from '@lydell/node-pty'
 
-import { errorMessage } from '../../../shared/error-message.ts'
-import type { PtyExitInfo } from '../../../shared/events.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import type { PtyExitInfo } from '#shared/events.ts'
+
 import { log } from '../../core/log/index.ts'
 import { normalizeSignal } from './signals.ts'
 import type { IPtySession, TerminalSize } from './types.ts'

@@ -1,5 +1,6 @@
-import type { EventEmitter } from '../../../shared/event-emitter.ts'
-import { ptyDataChannel, ptyExitChannel, type PtyExitInfo } from '../../../shared/events.ts'
+import type { EventEmitter } from '#shared/event-emitter.ts'
+import { ptyDataChannel, ptyExitChannel, type PtyExitInfo } from '#shared/events.ts'
+
 import type { IPtySession } from './types.ts'
 
 /** The window's event bus, which tells when the window is behind. */

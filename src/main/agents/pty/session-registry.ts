@@ -1,4 +1,5 @@
-import { ptyInputChannel } from '../../../shared/events.ts'
+import { ptyInputChannel } from '#shared/events.ts'
+
 import { SessionOutput, type WindowEvents } from './session-output.ts'
 import type { IPtySession } from './types.ts'
 

@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 
-import { createEventEmitter, eventChannel } from '../../../shared/event-emitter.ts'
-import type { PtyExitInfo } from '../../../shared/events.ts'
+import { createEventEmitter, eventChannel } from '#shared/event-emitter.ts'
+import type { PtyExitInfo } from '#shared/events.ts'
+
 import type { WindowEvents } from './session-output.ts'
 import type { IPtySession } from './types.ts'
 

@@ -1,4 +1,4 @@
-import type { PtyExitInfo } from '../../../shared/events.ts'
+import type { PtyExitInfo } from '#shared/events.ts'
 
 export interface TerminalSize {
   cols: number

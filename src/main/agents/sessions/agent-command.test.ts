@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest'
 
-import { AGENT_PROVIDERS, providerConfigDefaults } from '../../../shared/agent-catalog/index.ts'
-import type { ProviderCustomConfig } from '../../../shared/settings.ts'
+import { AGENT_PROVIDERS, providerConfigDefaults } from '#shared/agent-catalog/index.ts'
+import type { ProviderCustomConfig } from '#shared/settings.ts'
+
 import { buildAgentCommand, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
 import { parseCliPrefix, parseShellWords } from './shell-words.ts'
 

@@ -1,5 +1,6 @@
-import { getProvider } from '../../../shared/agent-catalog/index.ts'
-import type { ProviderCustomConfig } from '../../../shared/settings.ts'
+import { getProvider } from '#shared/agent-catalog/index.ts'
+import type { ProviderCustomConfig } from '#shared/settings.ts'
+
 import { ENV_NAME_PATTERN, parseArgField, parseCliPrefix } from './shell-words.ts'
 
 export interface AgentCommandOptions {

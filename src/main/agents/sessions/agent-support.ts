@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 
-import type { EventEmitter } from '../../../shared/event-emitter.ts'
+import type { EventEmitter } from '#shared/event-emitter.ts'
+
 import { events } from '../../core/events/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'

@@ -1,7 +1,8 @@
-import { getProvider } from '../../../shared/agent-catalog/index.ts'
-import type { Conversation } from '../../../shared/conversations.ts'
-import { agentSessionExitedChannel } from '../../../shared/events.ts'
-import { makePtySessionId } from '../../../shared/pty-session-id.ts'
+import { getProvider } from '#shared/agent-catalog/index.ts'
+import type { Conversation } from '#shared/conversations.ts'
+import { agentSessionExitedChannel } from '#shared/events.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+
 import { log } from '../../core/log/index.ts'
 import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'

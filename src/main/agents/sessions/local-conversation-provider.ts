@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 
-import { getProvider, makePtyId } from '../../../shared/agent-catalog/index.ts'
+import { getProvider, makePtyId } from '#shared/agent-catalog/index.ts'
+
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { isTracked } from '../config-files/index.ts'

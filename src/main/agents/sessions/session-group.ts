@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
-import type { PtyExitInfo } from '../../../shared/events.ts'
+import type { PtyExitInfo } from '#shared/events.ts'
+
 import { createTurns } from '../../core/turns/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IPtySession, PtySessionRegistry, TerminalSize } from '../pty/index.ts'

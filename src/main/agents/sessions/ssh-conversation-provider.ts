@@ -1,4 +1,5 @@
-import type { Conversation } from '../../../shared/conversations.ts'
+import type { Conversation } from '#shared/conversations.ts'
+
 import { log } from '../../core/log/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import type { TerminalSize } from '../pty/index.ts'

@@ -1,8 +1,9 @@
 import type { ClientChannel } from 'ssh2'
 
-import { errorMessage } from '../../../shared/error-message.ts'
-import type { PtyExitInfo } from '../../../shared/events.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import type { PtyExitInfo } from '#shared/events.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { log } from '../../core/log/index.ts'
 import { quoteShellArg, type RemoteShellProfile, type SshClientProxy } from '../../host/ssh/index.ts'
 import { normalizeSignal, type IPtySession, type TerminalSize } from '../pty/index.ts'

@@ -1,4 +1,5 @@
-import type { Conversation } from '../../../shared/conversations.ts'
+import type { Conversation } from '#shared/conversations.ts'
+
 import { PtySessionRegistry, type WindowEvents } from '../pty/index.ts'
 import type { SshAgentSupport } from './agent-support.ts'
 

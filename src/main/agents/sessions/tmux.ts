@@ -1,4 +1,5 @@
-import { makePtySessionId } from '../../../shared/pty-session-id.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+
 import { log } from '../../core/log/index.ts'
 import { ExecError, type IExecutionContext } from '../../host/exec/index.ts'
 import { quoteShellArg } from '../../host/ssh/index.ts'

@@ -1,4 +1,5 @@
-import type { Conversation } from '../../../shared/conversations.ts'
+import type { Conversation } from '#shared/conversations.ts'
+
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { WriteOwnFiles } from '../hook-config/index.ts'
 import type { TerminalSize } from '../pty/index.ts'

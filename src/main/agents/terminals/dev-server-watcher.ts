@@ -1,5 +1,6 @@
-import type { EventEmitter } from '../../../shared/event-emitter.ts'
-import { hostPreviewEventChannel } from '../../../shared/events.ts'
+import type { EventEmitter } from '#shared/event-emitter.ts'
+import { hostPreviewEventChannel } from '#shared/events.ts'
+
 import { stripAnsi } from '../classifiers/index.ts'
 import type { IPtySession } from '../pty/index.ts'
 import { startProbe } from './port-probe.ts'

@@ -1,4 +1,5 @@
-import type { TerminalRecord } from '../../../shared/terminals.ts'
+import type { TerminalRecord } from '#shared/terminals.ts'
+
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
 import type { IPtySession, TerminalSize } from '../pty/index.ts'

@@ -1,6 +1,7 @@
-import type { EventEmitter } from '../../../shared/event-emitter.ts'
-import { makePtySessionId } from '../../../shared/pty-session-id.ts'
-import type { TerminalRecord } from '../../../shared/terminals.ts'
+import type { EventEmitter } from '#shared/event-emitter.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+import type { TerminalRecord } from '#shared/terminals.ts'
+
 import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import {

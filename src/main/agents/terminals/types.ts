@@ -1,4 +1,5 @@
-import type { TerminalRecord } from '../../../shared/terminals.ts'
+import type { TerminalRecord } from '#shared/terminals.ts'
+
 import type { TerminalSize } from '../pty/index.ts'
 import type { SessionOptions, SpawnCommand } from '../sessions/index.ts'
 

@@ -1,6 +1,7 @@
 import { join, posix, resolve } from 'node:path'
 
-import type { AppSettings } from '../../../shared/settings.ts'
+import type { AppSettings } from '#shared/settings.ts'
+
 import { log } from '../../core/log/index.ts'
 import { type IExecutionContext, resolveRemoteHome } from '../../host/exec/index.ts'
 import { inTurn, updateJson } from '../config-files/index.ts'

@@ -1,6 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 
-import { errorMessage } from '../../../shared/error-message.ts'
+import { errorMessage } from '#shared/error-message.ts'
+
 import { closeDatabase, openDatabase } from './connection.ts'
 import { resolveDatabasePath } from './database-file.ts'
 import { ensureSearchIndex, runBundledMigrations } from './migrations.ts'

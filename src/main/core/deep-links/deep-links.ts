@@ -1,5 +1,6 @@
-import { deepLinkOpenedChannel } from '../../../shared/events.ts'
-import { DEEP_LINK_SCHEME } from '../../../shared/product.ts'
+import { deepLinkOpenedChannel } from '#shared/events.ts'
+import { DEEP_LINK_SCHEME } from '#shared/product.ts'
+
 import { events } from '../events/index.ts'
 
 /** A link that came while no page listened. Only the last one counts. */

@@ -1,4 +1,5 @@
-import { createEventEmitter, type EventAdapter } from '../../../shared/event-emitter.ts'
+import { createEventEmitter, type EventAdapter } from '#shared/event-emitter.ts'
+
 import type { ShellBridge } from '../../../shell/index.ts'
 import { shell } from '../shell/index.ts'
 

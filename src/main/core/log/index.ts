@@ -1,2 +1,2 @@
-export type { Logger } from '../../../shared/logger.ts'
+export type { Logger } from '#shared/logger.ts'
 export { log } from './log.ts'

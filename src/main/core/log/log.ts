@@ -1,4 +1,4 @@
-import { createLogger } from '../../../shared/logger.ts'
+import { createLogger } from '#shared/logger.ts'
 
 export const log = createLogger({
   envLevel: process.env.LOG_LEVEL,

@@ -4,9 +4,10 @@ import {
   menuOpenSettingsChannel,
   menuRedoChannel,
   menuUndoChannel,
-} from '../../../shared/events.ts'
-import { PRODUCT_NAME, TOLVAN_DOCS_URL, TOLVAN_RELEASES_URL } from '../../../shared/product.ts'
-import type { Menu, MenuItem, MenuRole } from '../../../shared/shell.ts'
+} from '#shared/events.ts'
+import { PRODUCT_NAME, TOLVAN_DOCS_URL, TOLVAN_RELEASES_URL } from '#shared/product.ts'
+import type { Menu, MenuItem, MenuRole } from '#shared/shell.ts'
+
 import { events } from '../events/index.ts'
 import { log } from '../log/index.ts'
 import { shell } from '../shell/index.ts'

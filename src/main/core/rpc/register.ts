@@ -1,4 +1,5 @@
-import type { Router } from '../../../shared/rpc.ts'
+import type { Router } from '#shared/rpc.ts'
+
 import type { ShellBridge } from '../../../shell/index.ts'
 
 /** Makes every handler answer the requests on its channel, `<namespace>.<method>`. */

@@ -1,5 +1,6 @@
-import { createRPCController } from '../../../shared/rpc.ts'
-import type { AppSettings, AppSettingsKey, ProviderCustomConfig } from '../../../shared/settings.ts'
+import { createRPCController } from '#shared/rpc.ts'
+import type { AppSettings, AppSettingsKey, ProviderCustomConfig } from '#shared/settings.ts'
+
 import { appSettingsService, providerOverrideSettings } from './services.ts'
 
 export const appSettingsController = createRPCController({

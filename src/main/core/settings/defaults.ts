@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
-import { type AppSettings, DEFAULT_AGENT_ID, DEFAULT_REVIEW_PROMPT } from '../../../shared/settings.ts'
+import { type AppSettings, DEFAULT_AGENT_ID, DEFAULT_REVIEW_PROMPT } from '#shared/settings.ts'
 
 export function getDefaultLocalWorktreeDirectory(): string {
   return join(homedir(), 'tolvan', 'worktrees')

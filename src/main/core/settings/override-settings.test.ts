@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 
-import { providerConfigDefaults } from '../../../shared/agent-catalog/index.ts'
+import { providerConfigDefaults } from '#shared/agent-catalog/index.ts'
+
 import { all, db, run } from '../db/index.ts'
 import { freshDatabase } from '../db/testing.ts'
 import { providerOverrideSettings as agents } from './services.ts'

@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 
-import type { SettingWithMeta } from '../../../shared/settings.ts'
+import type { SettingWithMeta } from '#shared/settings.ts'
+
 import {
   computeDelta,
   type Fields,

@@ -1,5 +1,6 @@
-import { providerConfigDefaults } from '../../../shared/agent-catalog/index.ts'
-import { type ProviderCustomConfig, providerCustomConfigEntrySchema } from '../../../shared/settings.ts'
+import { providerConfigDefaults } from '#shared/agent-catalog/index.ts'
+import { type ProviderCustomConfig, providerCustomConfigEntrySchema } from '#shared/settings.ts'
+
 import { OverrideSettings } from './override-settings.ts'
 import { SettingsStore } from './settings-store.ts'
 

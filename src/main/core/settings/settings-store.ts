@@ -1,9 +1,5 @@
-import {
-  type AppSettings,
-  type AppSettingsKey,
-  appSettingsSchemas,
-  type SettingWithMeta,
-} from '../../../shared/settings.ts'
+import { type AppSettings, type AppSettingsKey, appSettingsSchemas, type SettingWithMeta } from '#shared/settings.ts'
+
 import { defaultAppSettings } from './defaults.ts'
 import {
   computeDelta,

@@ -1,4 +1,5 @@
-import { createRPCController } from '../../../shared/rpc.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import type { EventProperties } from './properties.ts'
 import { telemetryService } from './telemetry-service.ts'
 

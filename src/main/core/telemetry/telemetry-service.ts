@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 
-import { LIB_NAME } from '../../../shared/product.ts'
+import { LIB_NAME } from '#shared/product.ts'
+
 import { env } from '../env/index.ts'
 import { KV } from '../kv/index.ts'
 import { fetchFeatureFlags, normalizeHost, type PostHogProject, sendEvent } from './posthog.ts'

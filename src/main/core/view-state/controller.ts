@@ -1,4 +1,5 @@
-import { createRPCController } from '../../../shared/rpc.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import { viewStateService } from './view-state-service.ts'
 
 const { save, get, getAll, del, reset } = viewStateService

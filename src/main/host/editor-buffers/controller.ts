@@ -1,4 +1,5 @@
-import { createRPCController } from '../../../shared/rpc.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import { editorBufferService } from './editor-buffer-service.ts'
 
 const { saveBuffer, clearBuffer, listBuffers } = editorBufferService

@@ -1,6 +1,7 @@
-import { planEventChannel } from '../../../shared/events.ts'
-import { err, ok, type Err, type Result } from '../../../shared/result.ts'
-import { createRPCController } from '../../../shared/rpc.ts'
+import { planEventChannel } from '#shared/events.ts'
+import { err, ok, type Err, type Result } from '#shared/result.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import { all, db } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
 import { FileSystemError, type IFileSystem, type ListOptions, type SearchOptions } from '../fs/index.ts'

@@ -1,4 +1,5 @@
-import { fsWatchEventChannel } from '../../../shared/events.ts'
+import { fsWatchEventChannel } from '#shared/events.ts'
+
 import { events } from '../../core/events/index.ts'
 import type { FileWatcher, IFileSystem } from '../fs/index.ts'
 

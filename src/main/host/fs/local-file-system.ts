@@ -2,8 +2,9 @@ import { constants, existsSync, type Stats } from 'node:fs'
 import { chmod, copyFile, cp, lstat, mkdir, open, readFile, realpath, rename, rm, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join, parse, relative, resolve, sep } from 'node:path'
 
-import { errorMessage } from '../../../shared/error-message.ts'
-import type { WatchEvent } from '../../../shared/events.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import type { WatchEvent } from '#shared/events.ts'
+
 import { log } from '../../core/log/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
 import { alreadyExists, assertFile } from './checks.ts'

@@ -1,5 +1,6 @@
-import { errorMessage } from '../../../shared/error-message.ts'
-import { DEFAULT_PRESERVE_PATTERNS, PROJECT_CONFIG_FILE } from '../../../shared/project-settings.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import { DEFAULT_PRESERVE_PATTERNS, PROJECT_CONFIG_FILE } from '#shared/project-settings.ts'
+
 import type { IFileSystem, ProjectConfigResult } from './types.ts'
 
 /** What a project without a configuration file starts with. */

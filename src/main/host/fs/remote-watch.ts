@@ -1,4 +1,5 @@
-import type { WatchEvent } from '../../../shared/events.ts'
+import type { WatchEvent } from '#shared/events.ts'
+
 import type { FileEntry, FileWatcher } from './types.ts'
 
 type Snapshot = ReadonlyMap<string, FileEntry['type']>

@@ -1,6 +1,7 @@
 import type { FileEntryWithStats, InputAttributes, SFTPWrapper, Stats } from 'ssh2'
 
-import { errorMessage } from '../../../shared/error-message.ts'
+import { errorMessage } from '#shared/error-message.ts'
+
 import { FileSystemError } from './types.ts'
 
 const NO_SUCH_FILE = 2

@@ -5,8 +5,9 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
+import type { WatchEvent } from '#shared/events.ts'
+
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
-import type { WatchEvent } from '../../../shared/events.ts'
 import { SshClientProxy } from '../ssh/index.ts'
 import { connectTestHost } from '../ssh/testing.ts'
 import { SshFileSystem } from './index.ts'

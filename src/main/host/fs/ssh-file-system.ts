@@ -3,8 +3,9 @@ import { extname, posix } from 'node:path'
 
 import type { Stats } from 'ssh2'
 
-import { errorMessage } from '../../../shared/error-message.ts'
-import type { WatchEvent } from '../../../shared/events.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import type { WatchEvent } from '#shared/events.ts'
+
 import { log } from '../../core/log/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
 import { SshExecutionContext } from '../exec/index.ts'

@@ -1,4 +1,4 @@
-import type { WatchEvent } from '../../../shared/events.ts'
+import type { WatchEvent } from '#shared/events.ts'
 
 export type FileSystemErrorCode =
   | 'PATH_ESCAPE'

@@ -4,7 +4,8 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
-import type { WatchEvent } from '../../../shared/events.ts'
+import type { WatchEvent } from '#shared/events.ts'
+
 import { LocalFileSystem, watchFolder, type WatchFolderOptions } from './index.ts'
 import { watchNatively } from './watch-natively.ts'
 

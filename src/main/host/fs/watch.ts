@@ -1,7 +1,8 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 
-import type { WatchEvent } from '../../../shared/events.ts'
+import type { WatchEvent } from '#shared/events.ts'
+
 import { attempt } from './list.ts'
 import { TimeSlices } from './time-slices.ts'
 import { watchEachFolder } from './watch-each-folder.ts'

@@ -1,5 +1,6 @@
-import { errorMessage } from '../../../shared/error-message.ts'
-import { createRPCController } from '../../../shared/rpc.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import { consumePendingDeepLink } from '../../core/deep-links/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { appService, type OpenInRequest } from './app-service.ts'

@@ -4,10 +4,11 @@ import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 
+import { errorMessage } from '#shared/error-message.ts'
+import { appPasteChannel, appRedoChannel, appUndoChannel } from '#shared/events.ts'
+import { getAppById, getResolvedLabel, isValidOpenInAppId, type OpenInPlatform } from '#shared/open-in-apps.ts'
+
 import packageJson from '../../../../package.json' with { type: 'json' }
-import { errorMessage } from '../../../shared/error-message.ts'
-import { appPasteChannel, appRedoChannel, appUndoChannel } from '../../../shared/events.ts'
-import { getAppById, getResolvedLabel, isValidOpenInAppId, type OpenInPlatform } from '../../../shared/open-in-apps.ts'
 import { db, first } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
 import { shell } from '../../core/shell/index.ts'

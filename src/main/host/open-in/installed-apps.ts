@@ -1,12 +1,8 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
-import {
-  OPEN_IN_APPS,
-  type OpenInAppDefinition,
-  type OpenInAppId,
-  type OpenInPlatform,
-} from '../../../shared/open-in-apps.ts'
+import { OPEN_IN_APPS, type OpenInAppDefinition, type OpenInAppId, type OpenInPlatform } from '#shared/open-in-apps.ts'
+
 import { log } from '../../core/log/index.ts'
 import { buildExternalToolEnv } from '../shell-env/index.ts'
 

@@ -14,8 +14,9 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { getAppById, OPEN_IN_APPS } from '#shared/open-in-apps.ts'
+
 import { waitFor } from '../../../../tests/support/wait-for.ts'
-import { getAppById, OPEN_IN_APPS } from '../../../shared/open-in-apps.ts'
 import { parseMacFonts } from './fonts.ts'
 import { checkInstalledApps } from './installed-apps.ts'
 import { fillCommand, openLocally } from './open-local.ts'

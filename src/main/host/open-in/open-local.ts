@@ -1,7 +1,8 @@
 import { statSync } from 'node:fs'
 
-import type { OpenInAppDefinition, OpenInPlatform } from '../../../shared/open-in-apps.ts'
-import { getResolvedLabel } from '../../../shared/open-in-apps.ts'
+import type { OpenInAppDefinition, OpenInPlatform } from '#shared/open-in-apps.ts'
+import { getResolvedLabel } from '#shared/open-in-apps.ts'
+
 import { quoteShellArg } from '../ssh/index.ts'
 import { firstThatWorks, startProgram } from './run-program.ts'
 

@@ -1,4 +1,5 @@
-import { getResolvedLabel, type OpenInAppDefinition } from '../../../shared/open-in-apps.ts'
+import { getResolvedLabel, type OpenInAppDefinition } from '#shared/open-in-apps.ts'
+
 import { quoteShellArg } from '../ssh/index.ts'
 import { firstThatWorks, startProgram } from './run-program.ts'
 

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 
-import type { SshConnectionConfig } from '../../../shared/ssh.ts'
+import type { SshConnectionConfig } from '#shared/ssh.ts'
+
 import type { Row } from '../../core/db/index.ts'
 import type { SshConnectOptions } from './connect.ts'
 import type { SshCredentialService } from './credentials.ts'

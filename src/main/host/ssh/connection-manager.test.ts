@@ -15,9 +15,10 @@ import { join } from 'node:path'
 
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
+import type { SshConnectionEvent } from '#shared/events.ts'
+
 import { startPasswordSshd } from '../../../../tests/support/password-sshd.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
-import type { SshConnectionEvent } from '../../../shared/events.ts'
 import { db, run, type NewRow } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { SshExecutionContext } from '../exec/index.ts'

@@ -2,8 +2,9 @@ import { EventEmitter } from 'node:events'
 
 import type { Client } from 'ssh2'
 
-import type { SshConnectionEvent } from '../../../shared/events.ts'
-import type { ConnectionState } from '../../../shared/ssh.ts'
+import type { SshConnectionEvent } from '#shared/events.ts'
+import type { ConnectionState } from '#shared/ssh.ts'
+
 import { db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { SshClientProxy } from './client-proxy.ts'

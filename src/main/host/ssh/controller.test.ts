@@ -4,8 +4,9 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
+import type { SshConnectionConfig } from '#shared/ssh.ts'
+
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
-import type { SshConnectionConfig } from '../../../shared/ssh.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { SshConnectionManager } from './connection-manager.ts'
 import { createSshController } from './controller.ts'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 
-import { errorMessage } from '../../../shared/error-message.ts'
-import { createRPCController } from '../../../shared/rpc.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import { createRPCController } from '#shared/rpc.ts'
 import type {
   ConnectionState,
   ConnectionTestResult,
@@ -9,7 +9,8 @@ import type {
   RemoteDirEntry,
   SshConnectionConfig,
   SshConnectionInfo,
-} from '../../../shared/ssh.ts'
+} from '#shared/ssh.ts'
+
 import { all, db, first, run, transaction, type Row } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { buildConnectConfig } from './connect-options.ts'

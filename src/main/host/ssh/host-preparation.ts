@@ -1,5 +1,6 @@
-import type { CoreDepsStatus } from '../../../shared/ssh.ts'
-import { compareVersions } from '../../../shared/versions.ts'
+import type { CoreDepsStatus } from '#shared/ssh.ts'
+import { compareVersions } from '#shared/versions.ts'
+
 import { SshClientProxy } from './client-proxy.ts'
 import { connectSsh, type SshConnectOptions } from './connect.ts'
 import { quoteShellArg } from './remote-shell.ts'

@@ -1,4 +1,5 @@
-import { sshConnectionEventChannel } from '../../../shared/events.ts'
+import { sshConnectionEventChannel } from '#shared/events.ts'
+
 import { events } from '../../core/events/index.ts'
 import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
 import { SshConnectionManager } from './connection-manager.ts'

@@ -1,6 +1,7 @@
 import type { FileEntryWithStats, Stats } from 'ssh2'
 
-import type { RemoteDirEntry } from '../../../shared/ssh.ts'
+import type { RemoteDirEntry } from '#shared/ssh.ts'
+
 import type { SshClientProxy } from './client-proxy.ts'
 
 /** One folder of a host, for choosing a project there: folders first, then by name. */

@@ -1,4 +1,5 @@
-import { errorMessage } from '../../../shared/error-message.ts'
+import { errorMessage } from '#shared/error-message.ts'
+
 import { log } from '../../core/log/index.ts'
 import { parseEnvOutput, PRINT_ENV_COMMAND, SHELL_ENV_CAPTURE_GUARD } from '../shell-env/index.ts'
 import type { RemoteResult } from './remote-command.ts'

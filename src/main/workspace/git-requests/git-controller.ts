@@ -1,6 +1,7 @@
-import type { GitRef, GitRefRange, ObjectRef } from '../../../shared/git.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
-import { createRPCController } from '../../../shared/rpc.ts'
+import type { GitRef, GitRefRange, ObjectRef } from '#shared/git.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { TooManyFilesChangedError, type GitService } from '../git/index.ts'

@@ -1,7 +1,8 @@
-import { gitRefChangedChannel } from '../../../shared/events.ts'
-import type { FetchError, FetchPrError, RenameBranchError } from '../../../shared/git.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
-import { createRPCController } from '../../../shared/rpc.ts'
+import { gitRefChangedChannel } from '#shared/events.ts'
+import type { FetchError, FetchPrError, RenameBranchError } from '#shared/git.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { projectManager } from '../projects/index.ts'

@@ -1,4 +1,5 @@
-import { gitRefChangedChannel, gitWorkspaceChangedChannel, type GitRefChange } from '../../../shared/events.ts'
+import { gitRefChangedChannel, gitWorkspaceChangedChannel, type GitRefChange } from '#shared/events.ts'
+
 import type { events } from '../../core/events/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'

@@ -1,5 +1,5 @@
-import type { GitRefChange, GitWorkspaceChange } from '../../../shared/events.ts'
-import { branchRef, remoteRef, type ObjectRef } from '../../../shared/git.ts'
+import type { GitRefChange, GitWorkspaceChange } from '#shared/events.ts'
+import { branchRef, remoteRef, type ObjectRef } from '#shared/git.ts'
 
 /** Those of a repository's folders that hold what is read below. Most of its files are in the others. */
 export function isTelling(folder: string): boolean {

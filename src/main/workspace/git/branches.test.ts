@@ -4,8 +4,9 @@ import { join } from 'node:path'
 
 import { afterAll, expect, test, vi } from 'vitest'
 
+import type { BranchInfo } from '#shared/git.ts'
+
 import { openRepository } from '../../../../tests/support/repositories.ts'
-import type { BranchInfo } from '../../../shared/git.ts'
 import { LocalExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
 import { computeBaseRef, resolveBaseRefFromRemoteDefault } from './detection.ts'

@@ -8,8 +8,9 @@ import {
   type GitRemote,
   type HeadState,
   type RenameBranchError,
-} from '../../../shared/git.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+} from '#shared/git.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { failureText, includesAny } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'

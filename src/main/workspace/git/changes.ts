@@ -1,4 +1,5 @@
-import type { ChangeStatus, FileChange } from '../../../shared/git.ts'
+import type { ChangeStatus, FileChange } from '#shared/git.ts'
+
 import { splitNul } from './runner.ts'
 
 export interface LineCounts {

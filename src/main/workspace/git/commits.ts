@@ -1,5 +1,6 @@
-import type { CommitError, SoftResetError } from '../../../shared/git.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+import type { CommitError, SoftResetError } from '#shared/git.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { ExecError } from '../../host/exec/index.ts'
 import { failureText, includesAny } from './failure.ts'
 import { readLog } from './history.ts'

@@ -4,7 +4,8 @@ import {
   findRemoteBranch,
   remoteNameFromQualifiedRef,
   type BranchInfo,
-} from '../../../shared/git.ts'
+} from '#shared/git.ts'
+
 import { readHeadName } from './branches.ts'
 import { askDefaultBranch, readRemotes } from './remotes.ts'
 import type { GitRunner } from './runner.ts'

@@ -1,4 +1,5 @@
-import { HEAD_MODE, toRefString, type DiffLine, type FileDiffResult, type GitRef } from '../../../shared/git.ts'
+import { HEAD_MODE, toRefString, type DiffLine, type FileDiffResult, type GitRef } from '#shared/git.ts'
+
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { readBlob } from './contents.ts'
 import { asRevision, type GitRunner } from './runner.ts'

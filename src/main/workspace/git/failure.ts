@@ -1,4 +1,5 @@
-import { errorMessage } from '../../../shared/error-message.ts'
+import { errorMessage } from '#shared/error-message.ts'
+
 import { ExecError } from '../../host/exec/index.ts'
 
 /** What a failed command said: git's own words where it had any. */

@@ -1,5 +1,6 @@
-import { DEFAULT_REMOTE_NAME, type FetchError, type PullError, type PushError } from '../../../shared/git.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+import { DEFAULT_REMOTE_NAME, type FetchError, type PullError, type PushError } from '#shared/git.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { ExecError, type ExecResult } from '../../host/exec/index.ts'
 import { failureText, includesAny, networkFailure } from './failure.ts'
 import { despiteOtherGits } from './other-gits.ts'

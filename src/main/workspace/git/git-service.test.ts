@@ -4,6 +4,8 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
+import type { BranchInfo, FileChange } from '#shared/git.ts'
+
 import {
   ODD_NAMES,
   openRepository,
@@ -11,7 +13,6 @@ import {
   type RepositoryState,
 } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
-import type { BranchInfo, FileChange } from '../../../shared/git.ts'
 import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'

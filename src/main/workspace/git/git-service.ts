@@ -22,8 +22,9 @@ import {
   type PushError,
   type RenameBranchError,
   type SoftResetError,
-} from '../../../shared/git.ts'
-import type { Result } from '../../../shared/result.ts'
+} from '#shared/git.ts'
+import type { Result } from '#shared/result.ts'
+
 import { createTurns } from '../../core/turns/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'

@@ -8,7 +8,8 @@ import {
   type LogOptions,
   type LogPage,
   type ObjectRef,
-} from '../../../shared/git.ts'
+} from '#shared/git.ts'
+
 import { parseChanges } from './changes.ts'
 import { asRevision, type GitRunner } from './runner.ts'
 

@@ -1,6 +1,7 @@
-import type { FetchPrError } from '../../../shared/git.ts'
-import { parseGitHubRepository } from '../../../shared/github-repository.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+import type { FetchPrError } from '#shared/git.ts'
+import { parseGitHubRepository } from '#shared/github-repository.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { failureText, includesAny } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'

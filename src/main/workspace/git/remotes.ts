@@ -1,4 +1,5 @@
-import type { GitRemote } from '../../../shared/git.ts'
+import type { GitRemote } from '#shared/git.ts'
+
 import type { GitRunner } from './runner.ts'
 
 /** Ample for one short answer. Whoever lists branches waits for it, also where a remote is out of reach. */

@@ -1,4 +1,5 @@
-import type { FileChange, FullGitStatus } from '../../../shared/git.ts'
+import type { FileChange, FullGitStatus } from '#shared/git.ts'
+
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { readCurrentBranch } from './branches.ts'

@@ -1,5 +1,6 @@
-import { errorMessage } from '../../../shared/error-message.ts'
-import type { LifecycleError } from '../../../shared/lifecycle.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import type { LifecycleError } from '#shared/lifecycle.ts'
+
 import { TimeoutSignal } from './with-timeout.ts'
 
 export function toLifecycleError(error: unknown): LifecycleError {

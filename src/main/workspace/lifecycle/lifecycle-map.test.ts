@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 
-import { err, ok } from '../../../shared/result.ts'
+import { err, ok } from '#shared/result.ts'
+
 import { LifecycleMap } from './lifecycle-map.ts'
 import { RequestQueue } from './request-queue.ts'
 import { TimeoutSignal, withTimeout } from './with-timeout.ts'

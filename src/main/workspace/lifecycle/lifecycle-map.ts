@@ -1,5 +1,5 @@
-import type { BootstrapStatus } from '../../../shared/lifecycle.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+import type { BootstrapStatus } from '#shared/lifecycle.ts'
+import { err, ok, type Result } from '#shared/result.ts'
 
 interface LifecycleHooks<T> {
   preProvision?(id: string): unknown

@@ -6,7 +6,8 @@ import { promisify } from 'node:util'
 
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 
-import { DEFAULT_PRESERVE_PATTERNS } from '../../../shared/project-settings.ts'
+import { DEFAULT_PRESERVE_PATTERNS } from '#shared/project-settings.ts'
+
 import { log } from '../../core/log/index.ts'
 import { LocalProjectSettingsProvider } from './local-settings.ts'
 

@@ -2,7 +2,8 @@ import { constants, copyFile, mkdir, readFile, realpath } from 'node:fs/promises
 import { homedir } from 'node:os'
 import path from 'node:path'
 
-import { PROJECT_CONFIG_FILE } from '../../../shared/project-settings.ts'
+import { PROJECT_CONFIG_FILE } from '#shared/project-settings.ts'
+
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'

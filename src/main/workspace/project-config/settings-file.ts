@@ -1,4 +1,5 @@
-import { projectSettingsSchema, type ProjectSettings } from '../../../shared/project-settings.ts'
+import { projectSettingsSchema, type ProjectSettings } from '#shared/project-settings.ts'
+
 import { log } from '../../core/log/index.ts'
 
 /** Far above any real settings file: a file that came back cut would read as malformed. */

@@ -1,10 +1,11 @@
-import { DEFAULT_REMOTE_NAME } from '../../../shared/git.ts'
+import { DEFAULT_REMOTE_NAME } from '#shared/git.ts'
 import {
   projectSettingsSchema,
   type ProjectSettings,
   type UpdateProjectSettingsError,
-} from '../../../shared/project-settings.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+} from '#shared/project-settings.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { log } from '../../core/log/index.ts'
 import { parseSettings, parseSettingsOrDefault } from './settings-file.ts'
 import type { InvalidWorktreeDirectory } from './worktree-directory.ts'

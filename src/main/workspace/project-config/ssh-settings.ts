@@ -1,7 +1,8 @@
 import { posix } from 'node:path'
 
-import { PROJECT_CONFIG_FILE } from '../../../shared/project-settings.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+import { PROJECT_CONFIG_FILE } from '#shared/project-settings.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { log } from '../../core/log/index.ts'
 import { resolveRemoteHome, type IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'

@@ -1,6 +1,6 @@
 import type { posix } from 'node:path'
 
-import { err, ok, type Err, type Result } from '../../../shared/result.ts'
+import { err, ok, type Err, type Result } from '#shared/result.ts'
 
 export type InvalidWorktreeDirectory = { type: 'invalid-worktree-directory' }
 

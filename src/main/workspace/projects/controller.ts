@@ -1,10 +1,11 @@
 import { stat } from 'node:fs/promises'
 
-import type { BootstrapStatus } from '../../../shared/lifecycle.ts'
-import type { ProjectSettings, UpdateProjectSettingsError } from '../../../shared/project-settings.ts'
-import type { OpenProjectError } from '../../../shared/projects.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
-import { createRPCController } from '../../../shared/rpc.ts'
+import type { BootstrapStatus } from '#shared/lifecycle.ts'
+import type { ProjectSettings, UpdateProjectSettingsError } from '#shared/project-settings.ts'
+import type { OpenProjectError } from '#shared/projects.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import { db, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { deleteProject } from './delete-project.ts'

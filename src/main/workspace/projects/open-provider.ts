@@ -1,9 +1,10 @@
 import { mkdir } from 'node:fs/promises'
 import { join, posix, resolve } from 'node:path'
 
-import { errorMessage } from '../../../shared/error-message.ts'
-import { bareRefName } from '../../../shared/git.ts'
-import type { LocalProject, Project, SshProject } from '../../../shared/projects.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import { bareRefName } from '#shared/git.ts'
+import type { LocalProject, Project, SshProject } from '#shared/projects.ts'
+
 import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
 import { SshFileSystem } from '../../host/fs/index.ts'

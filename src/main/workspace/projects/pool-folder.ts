@@ -1,4 +1,5 @@
-import type { Project } from '../../../shared/projects.ts'
+import type { Project } from '#shared/projects.ts'
+
 import { KV } from '../../core/kv/index.ts'
 import { safePathSegment } from '../project-config/index.ts'
 

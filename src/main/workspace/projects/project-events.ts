@@ -1,4 +1,5 @@
-import type { Project } from '../../../shared/projects.ts'
+import type { Project } from '#shared/projects.ts'
+
 import { HookBus } from '../../core/hooks/index.ts'
 
 export interface ProjectEvents {

@@ -1,6 +1,7 @@
-import type { BootstrapStatus, LifecycleError } from '../../../shared/lifecycle.ts'
-import type { Project } from '../../../shared/projects.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+import type { BootstrapStatus, LifecycleError } from '#shared/lifecycle.ts'
+import type { Project } from '#shared/projects.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'

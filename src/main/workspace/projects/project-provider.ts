@@ -1,6 +1,7 @@
-import type { FetchError, RemoteState } from '../../../shared/git.ts'
-import type { Project } from '../../../shared/projects.ts'
-import type { Result } from '../../../shared/result.ts'
+import type { FetchError, RemoteState } from '#shared/git.ts'
+import type { Project } from '#shared/projects.ts'
+import type { Result } from '#shared/result.ts'
+
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import type { GitService } from '../git/index.ts'

@@ -1,5 +1,6 @@
-import type { LocalProject, Project, ProjectMeta, SshProject } from '../../../shared/projects.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+import type { LocalProject, Project, ProjectMeta, SshProject } from '#shared/projects.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { all, db, first, NOW, type Row } from '../../core/db/index.ts'
 import { projectEvents } from './project-events.ts'
 

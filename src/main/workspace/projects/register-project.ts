@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { isAbsolute } from 'node:path'
 
-import { remoteNameFromQualifiedRef } from '../../../shared/git.ts'
-import type { NewProject, Project, ProjectPathStatus } from '../../../shared/projects.ts'
+import { remoteNameFromQualifiedRef } from '#shared/git.ts'
+import type { NewProject, Project, ProjectPathStatus } from '#shared/projects.ts'
+
 import { db, first, NOW } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'

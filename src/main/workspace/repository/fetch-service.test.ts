@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import type { GitRemote } from '../../../shared/git.ts'
-import { ok } from '../../../shared/result.ts'
+import type { GitRemote } from '#shared/git.ts'
+import { ok } from '#shared/result.ts'
+
 import type { GitService } from '../git/index.ts'
 import { GitFetchService } from './fetch-service.ts'
 

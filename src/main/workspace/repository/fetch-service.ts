@@ -1,5 +1,6 @@
-import type { FetchError } from '../../../shared/git.ts'
-import { err, type Result } from '../../../shared/result.ts'
+import type { FetchError } from '#shared/git.ts'
+import { err, type Result } from '#shared/result.ts'
+
 import { log } from '../../core/log/index.ts'
 import type { GitService } from '../git/index.ts'
 import { isGitHubSshRemoteUrl, isSshRemoteUrl } from './remotes.ts'

@@ -1,4 +1,4 @@
-import { DEFAULT_REMOTE_NAME, type GitRemote } from '../../../shared/git.ts'
+import { DEFAULT_REMOTE_NAME, type GitRemote } from '#shared/git.ts'
 
 /** The remote that the person chose for the project, as far as the repository has it. */
 export function selectPreferredRemote(configured: string | undefined, remotes: readonly GitRemote[]): GitRemote {

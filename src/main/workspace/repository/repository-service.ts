@@ -8,7 +8,8 @@ import type {
   RemoteBranchesPayload,
   RemoteState,
   RepositoryInfo,
-} from '../../../shared/git.ts'
+} from '#shared/git.ts'
+
 import type { GitService } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { selectPreferredRemote } from './remotes.ts'

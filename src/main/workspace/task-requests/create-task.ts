@@ -1,12 +1,7 @@
-import type { CreateBranchError } from '../../../shared/git.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
-import type {
-  CreateTaskError,
-  CreateTaskParams,
-  CreateTaskWarning,
-  ProvisionError,
-  Task,
-} from '../../../shared/tasks.ts'
+import type { CreateBranchError } from '#shared/git.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+import type { CreateTaskError, CreateTaskParams, CreateTaskWarning, ProvisionError, Task } from '#shared/tasks.ts'
+
 import { createConversation } from '../../agents/conversations/index.ts'
 import { db, first, NOW, run, transaction } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'

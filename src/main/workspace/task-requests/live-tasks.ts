@@ -1,4 +1,5 @@
-import type { ProvisionTaskResult } from '../../../shared/tasks.ts'
+import type { ProvisionTaskResult } from '#shared/tasks.ts'
+
 import { NOW } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { formatProvisionTaskError, taskManager } from '../tasks/index.ts'

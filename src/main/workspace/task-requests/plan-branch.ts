@@ -1,9 +1,10 @@
 import { randomInt } from 'node:crypto'
 
-import type { BranchInfo } from '../../../shared/git.ts'
-import type { Issue } from '../../../shared/issues.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
-import type { CreateTaskError, CreateTaskParams } from '../../../shared/tasks.ts'
+import type { BranchInfo } from '#shared/git.ts'
+import type { Issue } from '#shared/issues.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+import type { CreateTaskError, CreateTaskParams } from '#shared/tasks.ts'
+
 import { appSettingsService } from '../../core/settings/index.ts'
 import type { ProjectProvider } from '../projects/index.ts'
 import { taskRemovals } from '../tasks/index.ts'

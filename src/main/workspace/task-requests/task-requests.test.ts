@@ -4,11 +4,12 @@ import { join } from 'node:path'
 
 import { beforeEach, expect, test, vi } from 'vitest'
 
+import type { Issue } from '#shared/issues.ts'
+import type { Project } from '#shared/projects.ts'
+import type { CreateTaskParams, Task } from '#shared/tasks.ts'
+
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, tracesOf } from '../../../../tests/support/tasks.ts'
-import type { Issue } from '../../../shared/issues.ts'
-import type { Project } from '../../../shared/projects.ts'
-import type { CreateTaskParams, Task } from '../../../shared/tasks.ts'
 import { setTaskResolver } from '../../agents/conversations/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'

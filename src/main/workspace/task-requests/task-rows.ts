@@ -1,6 +1,7 @@
 import type { UpdateObject } from 'kysely'
 
-import type { Task } from '../../../shared/tasks.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { db, first, type Schema } from '../../core/db/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
 import { mapTaskRowToTask } from '../tasks/index.ts'

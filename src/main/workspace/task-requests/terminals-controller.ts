@@ -1,4 +1,5 @@
-import { createRPCController } from '../../../shared/rpc.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
 import { getEffectiveTaskSettings, resolveWorkspace, type TaskWorkspace } from '../workspaces/index.ts'
 import { createTerminal, deleteTerminal, getTerminalsForTask, renameTerminal } from './terminals.ts'
 

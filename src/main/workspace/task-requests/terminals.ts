@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 
-import type { CreateTerminalParams, TerminalRecord } from '../../../shared/terminals.ts'
+import type { CreateTerminalParams, TerminalRecord } from '#shared/terminals.ts'
+
 import { all, db, first, NOW, run, type Row } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { resolveTask } from '../tasks/index.ts'

@@ -6,6 +6,8 @@ import { join } from 'node:path'
 
 import { beforeEach, expect, test, vi } from 'vitest'
 
+import type { Project } from '#shared/projects.ts'
+
 import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { processesOf } from '../../../../tests/support/processes.ts'
 import { liveAtRandom } from '../../../../tests/support/random-lives.ts'
@@ -23,7 +25,6 @@ import {
   tracesOf,
 } from '../../../../tests/support/tasks.ts'
 import { waitFor } from '../../../../tests/support/wait-for.ts'
-import type { Project } from '../../../shared/projects.ts'
 import { initializeDatabase } from '../../core/db/index.ts'
 import { MIGRATIONS } from '../../core/db/testing.ts'
 import { log } from '../../core/log/index.ts'

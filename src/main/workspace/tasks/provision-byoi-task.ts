@@ -1,8 +1,9 @@
 import { userInfo } from 'node:os'
 
-import { errorMessage } from '../../../shared/error-message.ts'
-import { PRODUCT_NAME } from '../../../shared/product.ts'
-import type { ProjectSettings } from '../../../shared/project-settings.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import { PRODUCT_NAME } from '#shared/product.ts'
+import type { ProjectSettings } from '#shared/project-settings.ts'
+
 import { log } from '../../core/log/index.ts'
 import { SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager, type SshClientProxy, type SshConnectOptions } from '../../host/ssh/index.ts'

@@ -1,5 +1,6 @@
-import { errorMessage } from '../../../shared/error-message.ts'
-import type { ProvisionError, ProvisionStep } from '../../../shared/tasks.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import type { ProvisionError, ProvisionStep } from '#shared/tasks.ts'
+
 import { toLifecycleError } from '../lifecycle/index.ts'
 import type { CheckoutWorktreeError } from '../worktrees/index.ts'
 

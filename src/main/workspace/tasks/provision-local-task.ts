@@ -1,4 +1,5 @@
-import type { Task } from '../../../shared/tasks.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { createWorkspaceFactory, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { TaskFolderFailure } from './provision-error.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'

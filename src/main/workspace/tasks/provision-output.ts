@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-import { err, ok, type Result } from '../../../shared/result.ts'
+import { err, ok, type Result } from '#shared/result.ts'
 
 /** What a provision command prints: how to reach the machine that it has made. */
 const provisionOutputSchema = z.object({

@@ -1,6 +1,7 @@
-import type { BranchInfo } from '../../../shared/git.ts'
-import type { ProvisionStep, Task } from '../../../shared/tasks.ts'
-import type { TerminalRecord } from '../../../shared/terminals.ts'
+import type { BranchInfo } from '#shared/git.ts'
+import type { ProvisionStep, Task } from '#shared/tasks.ts'
+import type { TerminalRecord } from '#shared/terminals.ts'
+
 import type { IConversationProvider } from '../../agents/sessions/index.ts'
 import type { ITerminalProvider } from '../../agents/terminals/index.ts'
 import { log } from '../../core/log/index.ts'

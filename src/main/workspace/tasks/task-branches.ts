@@ -1,4 +1,5 @@
-import type { Task } from '../../../shared/tasks.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { all, db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import type { OpenProject } from '../workspaces/index.ts'

@@ -1,4 +1,5 @@
-import type { Task } from '../../../shared/tasks.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { HookBus } from '../../core/hooks/index.ts'
 
 export interface TaskEvents {

@@ -1,7 +1,8 @@
-import { taskProvisionProgressChannel } from '../../../shared/events.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
-import type { ProvisionError, ProvisionStep, Task, TaskTeardownError } from '../../../shared/tasks.ts'
-import type { TerminalRecord } from '../../../shared/terminals.ts'
+import { taskProvisionProgressChannel } from '#shared/events.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+import type { ProvisionError, ProvisionStep, Task, TaskTeardownError } from '#shared/tasks.ts'
+import type { TerminalRecord } from '#shared/terminals.ts'
+
 import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { db, first } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'

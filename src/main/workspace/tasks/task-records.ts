@@ -1,7 +1,8 @@
-import type { BranchInfo } from '../../../shared/git.ts'
-import type { Issue } from '../../../shared/issues.ts'
-import type { PullRequest } from '../../../shared/pull-requests.ts'
-import type { Task } from '../../../shared/tasks.ts'
+import type { BranchInfo } from '#shared/git.ts'
+import type { Issue } from '#shared/issues.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { all, db, type Row } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 

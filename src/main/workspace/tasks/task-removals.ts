@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 
-import type { Task } from '../../../shared/tasks.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { endLostPrograms, killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { db, first } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'

@@ -1,4 +1,5 @@
-import { PROJECT_CONFIG_FILE, type ProjectSettings } from '../../../shared/project-settings.ts'
+import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-settings.ts'
+
 import { log } from '../../core/log/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { MAX_CONFIG_BYTES, parseSettings, type ProjectSettingsProvider } from '../project-config/index.ts'

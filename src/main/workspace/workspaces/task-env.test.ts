@@ -4,8 +4,9 @@ import { join } from 'node:path'
 
 import { beforeAll, expect, test, vi } from 'vitest'
 
+import type { ProjectSettings } from '#shared/project-settings.ts'
+
 import { TestRepository } from '../../../../tests/support/repositories.ts'
-import type { ProjectSettings } from '../../../shared/project-settings.ts'
 import { log } from '../../core/log/index.ts'
 import { LocalProjectSettingsProvider } from '../project-config/index.ts'
 import { getEffectiveTaskSettings, openFolder, resolveTaskEnv } from './index.ts'

@@ -1,5 +1,6 @@
-import type { ProjectSettings } from '../../../shared/project-settings.ts'
-import type { Task } from '../../../shared/tasks.ts'
+import type { ProjectSettings } from '#shared/project-settings.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import type { IFileSystem } from '../../host/fs/index.ts'
 import type { GitService } from '../git/index.ts'
 import { getEffectiveTaskSettings } from './effective-settings.ts'

@@ -1,5 +1,6 @@
-import { remoteNameFromQualifiedRef } from '../../../shared/git.ts'
-import { PROJECT_CONFIG_FILE, type ProjectSettings } from '../../../shared/project-settings.ts'
+import { remoteNameFromQualifiedRef } from '#shared/git.ts'
+import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-settings.ts'
+
 import type { GitService } from '../git/index.ts'
 import { parseSettings } from '../project-config/index.ts'
 

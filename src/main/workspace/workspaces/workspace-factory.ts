@@ -1,4 +1,5 @@
-import type { Task } from '../../../shared/tasks.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { LifecycleScriptService } from '../../agents/lifecycle-scripts/index.ts'
 import { runAll } from '../lifecycle/index.ts'
 import { GitFetchService, GitRepositoryService } from '../repository/index.ts'

@@ -1,5 +1,6 @@
-import { DEFAULT_REMOTE_NAME, type BranchInfo } from '../../../shared/git.ts'
-import { err, ok, type Result } from '../../../shared/result.ts'
+import { DEFAULT_REMOTE_NAME, type BranchInfo } from '#shared/git.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { createGitRunner, fetchFrom, type GitRunner } from '../git/index.ts'

@@ -1,5 +1,6 @@
-import type { Project } from '../../../shared/projects.ts'
-import type { Task } from '../../../shared/tasks.ts'
+import type { Project } from '#shared/projects.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { appState } from './app-state.ts'
 import type { MountedProject, ProjectManagerStore, ProjectStore, ProvisionedTask, TaskStore } from './project-stores.ts'
 

@@ -1,5 +1,5 @@
-import type { Project } from '../../../shared/projects.ts'
-import type { Task } from '../../../shared/tasks.ts'
+import type { Project } from '#shared/projects.ts'
+import type { Task } from '#shared/tasks.ts'
 
 // What the window's core needs of the stores for projects and tasks.
 

@@ -5,7 +5,8 @@ import { FolderOpen, GitBranch, MessageCircle, Search, Zap, type LucideIcon } fr
 import { observer } from 'mobx-react-lite'
 import { memo, use, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
 
-import type { SearchKind, SearchResult } from '../../../shared/search.ts'
+import type { SearchKind, SearchResult } from '#shared/search.ts'
+
 import { getTaskView } from '../app-state/index.ts'
 import { commandRegistry } from '../commands/index.ts'
 import type { ModalProps } from '../modals/index.ts'

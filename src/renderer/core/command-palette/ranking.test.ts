@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 
-import type { SearchResult } from '../../../shared/search.ts'
+import type { SearchResult } from '#shared/search.ts'
+
 import { applyContextAffinity, matchingFirst, rrf } from './ranking.ts'
 
 const found = (id: string, score: number, projectId: string | null): SearchResult => {

@@ -1,4 +1,4 @@
-import type { SearchResult } from '../../../shared/search.ts'
+import type { SearchResult } from '#shared/search.ts'
 
 /** What belongs to the current project comes first, then what fits best. */
 export function applyContextAffinity(items: SearchResult[], { projectId }: { projectId?: string }): SearchResult[] {

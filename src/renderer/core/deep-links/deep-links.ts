@@ -1,7 +1,8 @@
 import { useEffect } from 'react'
 
-import { deepLinkOpenedChannel } from '../../../shared/events.ts'
-import { DEEP_LINK_SCHEME } from '../../../shared/product.ts'
+import { deepLinkOpenedChannel } from '#shared/events.ts'
+import { DEEP_LINK_SCHEME } from '#shared/product.ts'
+
 import { showModal } from '../modal-host/index.ts'
 import { modalRegistry } from '../modals/index.ts'
 import { navigation, type ViewId } from '../navigation/index.ts'

@@ -1,9 +1,10 @@
 import { makeAutoObservable, runInAction } from 'mobx'
 
-import type { DependencyInstallError, DependencyState } from '../../../shared/dependencies.ts'
-import type { EventData } from '../../../shared/event-emitter.ts'
-import { dependencyStatusUpdatedChannel } from '../../../shared/events.ts'
-import type { Result } from '../../../shared/result.ts'
+import type { DependencyInstallError, DependencyState } from '#shared/dependencies.ts'
+import type { EventData } from '#shared/event-emitter.ts'
+import { dependencyStatusUpdatedChannel } from '#shared/events.ts'
+import type { Result } from '#shared/result.ts'
+
 import { log } from '../log/index.ts'
 import { Resource } from '../resource/index.ts'
 import { events, rpc } from '../rpc/index.ts'

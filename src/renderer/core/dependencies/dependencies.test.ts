@@ -1,7 +1,8 @@
 import { autorun } from 'mobx'
 import { beforeEach, expect, test, vi } from 'vitest'
 
-import type { DependencyState } from '../../../shared/dependencies.ts'
+import type { DependencyState } from '#shared/dependencies.ts'
+
 import { DependenciesStore } from './dependencies-store.ts'
 
 const state = (id: string, status: DependencyState['status'], category: DependencyState['category'] = 'agent') =>

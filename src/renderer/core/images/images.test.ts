@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 
-import { AGENT_PROVIDERS } from '../../../shared/agent-catalog/index.ts'
+import { AGENT_PROVIDERS } from '#shared/agent-catalog/index.ts'
+
 import { getIconMarkup, getIconUrl } from './index.ts'
 
 test('every agent has a picture', () => {

@@ -1,4 +1,5 @@
-import { gitRefChangedChannel, prSyncProgressChannel } from '../../../shared/events.ts'
+import { gitRefChangedChannel, prSyncProgressChannel } from '#shared/events.ts'
+
 import { queryClient } from '../query-cache/index.ts'
 import { events } from '../rpc/index.ts'
 

@@ -4,8 +4,9 @@ import {
   gitWorkspaceChangedChannel,
   type GitRefChange,
   type WatchEvent,
-} from '../../../shared/events.ts'
-import type { GitRef } from '../../../shared/git.ts'
+} from '#shared/events.ts'
+import type { GitRef } from '#shared/git.ts'
+
 import { events } from '../rpc/index.ts'
 
 /** What the editors hold of files, as they are on disk and as git knows them. */

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 
-import type { GitRefChange, GitWorkspaceChange, WatchEvent } from '../../../shared/events.ts'
+import type { GitRefChange, GitWorkspaceChange, WatchEvent } from '#shared/events.ts'
+
 import { queryClient } from '../query-cache/index.ts'
 import { wireModelRegistryInvalidation, wireQueryInvalidation, type ModelRegistry } from './index.ts'
 

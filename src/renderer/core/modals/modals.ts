@@ -1,6 +1,6 @@
-import type { IssueProviderType } from '../../../shared/issues.ts'
-import type { PullRequest } from '../../../shared/pull-requests.ts'
-import type { SshConnectionInfo } from '../../../shared/ssh.ts'
+import type { IssueProviderType } from '#shared/issues.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
+import type { SshConnectionInfo } from '#shared/ssh.ts'
 
 /** What a dialog is opened with, and what it gives back when it succeeds. */
 interface Modal<Args = unknown, Result = void> {

@@ -1,6 +1,7 @@
 import { makeObservable, observable, onBecomeObserved, onBecomeUnobserved, runInAction } from 'mobx'
 
-import { errorMessage } from '../../../shared/error-message.ts'
+import { errorMessage } from '#shared/error-message.ts'
+
 import { whileVisible } from './while-visible.ts'
 
 /** What an event may do to the value. */

@@ -1,7 +1,8 @@
+import type { Bridge } from '#shared/bridge.ts'
+import { createEventEmitter, eventChannel, type EventAdapter } from '#shared/event-emitter.ts'
+import type { Router, RPCClient } from '#shared/rpc.ts'
+
 import type { AppRouter } from '../../../main/router.ts'
-import type { Bridge } from '../../../shared/bridge.ts'
-import { createEventEmitter, eventChannel, type EventAdapter } from '../../../shared/event-emitter.ts'
-import type { Router, RPCClient } from '../../../shared/rpc.ts'
 
 declare global {
   interface Window {

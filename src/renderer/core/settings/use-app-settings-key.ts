@@ -1,6 +1,7 @@
 import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 
-import type { AppSettings, AppSettingsKey, SettingWithMeta } from '../../../shared/settings.ts'
+import type { AppSettings, AppSettingsKey, SettingWithMeta } from '#shared/settings.ts'
+
 import { log } from '../log/index.ts'
 import { queryClient } from '../query-cache/index.ts'
 import { rpc } from '../rpc/index.ts'

@@ -1,13 +1,14 @@
 import { makeAutoObservable, runInAction } from 'mobx'
 
-import { sshConnectionEventChannel, type SshConnectionEvent } from '../../../shared/events.ts'
+import { sshConnectionEventChannel, type SshConnectionEvent } from '#shared/events.ts'
 import type {
   ConnectionState,
   ConnectionTestResult,
   CoreDepsStatus,
   SshConnectionConfig,
   SshConnectionInfo,
-} from '../../../shared/ssh.ts'
+} from '#shared/ssh.ts'
+
 import { Resource } from '../resource/index.ts'
 import { events, rpc } from '../rpc/index.ts'
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-import type { SshConnectionConfig } from '../../../shared/ssh.ts'
+import type { SshConnectionConfig } from '#shared/ssh.ts'
+
 import { SshConnectionStore } from './ssh-connection-store.ts'
 
 const connection = (id: string, name = id): SshConnectionConfig => {

@@ -9,7 +9,8 @@ import {
   menuRedoChannel,
   menuUndoChannel,
   notificationFocusTaskChannel,
-} from '../../../shared/events.ts'
+} from '#shared/events.ts'
+
 import { getTaskView } from '../app-state/index.ts'
 import { commandRegistry } from '../commands/index.ts'
 import { navigation } from '../navigation/index.ts'

@@ -1,6 +1,7 @@
 import { createContext, use, useLayoutEffect, useMemo, useSyncExternalStore, type ReactNode } from 'react'
 
-import { DARK_THEME, LIGHT_THEME, type ThemeId } from '../../../shared/theme.ts'
+import { DARK_THEME, LIGHT_THEME, type ThemeId } from '#shared/theme.ts'
+
 import { useAppSettingsKey } from '../settings/index.ts'
 import { applyTheme, followSystemTheme, getAppliedTheme, getSystemTheme, knownTheme } from './theme.ts'
 

@@ -1,4 +1,4 @@
-import { DARK_THEME, LIGHT_THEME, type ThemeId } from '../../../shared/theme.ts'
+import { DARK_THEME, LIGHT_THEME, type ThemeId } from '#shared/theme.ts'
 
 const THEMES: readonly ThemeId[] = [LIGHT_THEME, DARK_THEME]
 const systemPrefersDark = matchMedia('(prefers-color-scheme: dark)')

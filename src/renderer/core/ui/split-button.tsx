@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 
 import { Button, type ButtonVariant } from './button.tsx'
 import { cn } from './cn.ts'
@@ -58,6 +58,8 @@ export function SplitButton({
 }: SplitButtonProps) {
   const [value, setValue] = useState(defaultValue ?? actions[0]?.value ?? '')
   const [open, setOpen] = useState(false)
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(closing.current), [])
   const chosen = actions.find(action => action.value === value) ?? actions[0]
   if (!chosen) return null
 
@@ -65,7 +67,8 @@ export function SplitButton({
     if (!next) return
     setValue(next)
     onValueChange?.(next)
-    setTimeout(() => setOpen(false), CLOSE_DELAY_MS)
+    clearTimeout(closing.current)
+    closing.current = setTimeout(() => setOpen(false), CLOSE_DELAY_MS)
   }
   const off = disabled || loading
   const chevron = chevronConfig[size]

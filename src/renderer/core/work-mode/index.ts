@@ -1,4 +1,5 @@
-import type { AppSettings } from '../../../shared/settings.ts'
+import type { AppSettings } from '#shared/settings.ts'
+
 import { useAppSettingsKey } from '../settings/index.ts'
 
 export type WorkMode = AppSettings['interface']['workMode']

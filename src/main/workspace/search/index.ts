@@ -1,5 +1,6 @@
-import { createRPCController } from '../../../shared/rpc.ts'
-import type { SearchRequest } from '../../../shared/search.ts'
+import { createRPCController } from '#shared/rpc.ts'
+import type { SearchRequest } from '#shared/search.ts'
+
 import { searchService } from './search-service.ts'
 
 export { searchService }

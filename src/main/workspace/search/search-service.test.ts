@@ -1,14 +1,15 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
-import type { Conversation } from '../../../shared/conversations.ts'
-import type { Project } from '../../../shared/projects.ts'
-import type { SearchRequest } from '../../../shared/search.ts'
-import type { Task } from '../../../shared/tasks.ts'
+import type { Conversation } from '#shared/conversations.ts'
+import type { Project } from '#shared/projects.ts'
+import type { SearchRequest } from '#shared/search.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { conversationEvents } from '../../agents/conversations/index.ts'
-import { projectEvents } from '../../workspace/projects/index.ts'
-import { taskEvents } from '../../workspace/tasks/index.ts'
-import { db, run, sqlite } from '../db/index.ts'
-import { freshDatabase } from '../db/testing.ts'
+import { db, run, sqlite } from '../../core/db/index.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { projectEvents } from '../projects/index.ts'
+import { taskEvents } from '../tasks/index.ts'
 import { searchService } from './index.ts'
 
 beforeAll(() => {

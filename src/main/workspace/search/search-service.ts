@@ -1,10 +1,11 @@
-import type { SearchKind, SearchRequest, SearchResult } from '../../../shared/search.ts'
-import type { Task } from '../../../shared/tasks.ts'
+import type { SearchKind, SearchRequest, SearchResult } from '#shared/search.ts'
+import type { Task } from '#shared/tasks.ts'
+
 import { conversationEvents } from '../../agents/conversations/index.ts'
-import { projectEvents } from '../../workspace/projects/index.ts'
-import { taskEvents } from '../../workspace/tasks/index.ts'
-import { all, db } from '../db/index.ts'
-import { log } from '../log/index.ts'
+import { all, db } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+import { projectEvents } from '../projects/index.ts'
+import { taskEvents } from '../tasks/index.ts'
 import {
   conversationEntry,
   entriesOfAll,

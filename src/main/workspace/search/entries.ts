@@ -1,9 +1,10 @@
-import type { Conversation } from '../../../shared/conversations.ts'
-import type { Issue } from '../../../shared/issues.ts'
-import type { Project } from '../../../shared/projects.ts'
-import type { SearchKind } from '../../../shared/search.ts'
-import type { Task } from '../../../shared/tasks.ts'
-import { all, db } from '../db/index.ts'
+import type { Conversation } from '#shared/conversations.ts'
+import type { Issue } from '#shared/issues.ts'
+import type { Project } from '#shared/projects.ts'
+import type { SearchKind } from '#shared/search.ts'
+import type { Task } from '#shared/tasks.ts'
+
+import { all, db } from '../../core/db/index.ts'
 
 /** One row of the full-text table. A query finds it by kind, title and keywords. */
 export interface Entry {

@@ -1,5 +1,6 @@
-import type { SearchKind, SearchResult } from '../../../shared/search.ts'
-import { sqlite, transaction } from '../db/index.ts'
+import type { SearchKind, SearchResult } from '#shared/search.ts'
+
+import { sqlite, transaction } from '../../core/db/index.ts'
 import type { Entry } from './entries.ts'
 import { literalQuery, prefixQuery } from './full-text-query.ts'
 
