@@ -2,6 +2,8 @@ import type { Conversation } from './conversations.ts'
 import type { DependencyState } from './dependencies.ts'
 import { defineEvent } from './event-emitter.ts'
 import type { ObjectRef } from './git.ts'
+import type { GitHubDeviceCode, GitHubUser } from './github.ts'
+import type { PullRequest } from './pull-requests.ts'
 import type { ProvisionProgress } from './tasks.ts'
 
 // Every event that travels between the main process and the window. The main process sends them
@@ -124,6 +126,14 @@ export interface PrSyncProgress {
   error?: string
 }
 export const prSyncProgressChannel = defineEvent<PrSyncProgress>('pr:sync-progress')
+
+/** Whenever the mirror of a code host's pull requests stores one that changed. */
+export const prUpdatedChannel = defineEvent<{ prs: PullRequest[] }>('pr:updated')
+
+export const githubAuthDeviceCodeChannel = defineEvent<GitHubDeviceCode>('github:auth:device-code')
+export const githubAuthSuccessChannel = defineEvent<{ user: GitHubUser }>('github:auth:success')
+export const githubAuthErrorChannel = defineEvent<{ error: 'device_flow_error'; message: string }>('github:auth:error')
+export const githubAuthCancelledChannel = defineEvent('github:auth:cancelled')
 
 export const planEventChannel = defineEvent<{
   type: 'write_blocked' | 'remove_blocked'

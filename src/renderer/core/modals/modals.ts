@@ -44,6 +44,8 @@ interface Modals {
   createPrModal: Modal<{ repositoryUrl: string; branchName: string; draft: boolean; workspaceId: string }>
   renameTaskModal: Modal<{ projectId: string; taskId: string; currentName: string }>
   integrationSetupModal: Modal<{ integration: Exclude<IssueProviderType, 'github'> }>
+  /** The connections to GitHub and the issue trackers. */
+  integrationsModal: Modal
   addRemoteModal: Modal<{ projectId: string; projectName: string; workspaceId: string; branchName: string }>
   saveSnapshotModal: Modal<{ onSave: (message: string) => void }>
 }

@@ -1,0 +1,61 @@
+/** A server that takes longer counts as out of reach: whoever waits for it may hold up others. */
+export const REQUEST_TIMEOUT_MS = 30_000
+
+/** No answer came, or only a part of one. */
+export class NetworkError extends Error {
+  /** The system's name of the cause, such as "ECONNREFUSED". */
+  readonly code: string
+
+  constructor(message: string, code: string, cause?: unknown) {
+    super(message, { cause })
+    this.name = 'NetworkError'
+    this.code = code
+  }
+}
+
+export interface HttpRequest extends RequestInit {
+  timeoutMs?: number
+}
+
+/**
+ * The one way to ask other machines over HTTP. The answer is read as a whole before it is returned, so that reading
+ * its body cannot wait or fail. Fails with a `NetworkError`, or with an "AbortError" when the caller's signal ends it.
+ */
+export async function httpRequest(
+  address: string | URL,
+  { timeoutMs = REQUEST_TIMEOUT_MS, signal, ...init }: HttpRequest = {},
+): Promise<Response> {
+  const limit = AbortSignal.timeout(timeoutMs)
+  try {
+    const response = await fetch(address, { ...init, signal: signal ? AbortSignal.any([signal, limit]) : limit })
+    const body = await response.arrayBuffer()
+    const { status, statusText, headers, url } = response
+    const whole = new Response(body.byteLength > 0 ? body : null, { status, statusText, headers })
+    return Object.defineProperty(whole, 'url', { value: url })
+  } catch (error) {
+    if (signal?.aborted) throw new DOMException('The request was cancelled', 'AbortError')
+    const { host } = new URL(address)
+    if (limit.aborted) {
+      throw new NetworkError(`${host} did not answer within ${timeoutMs / 1000} seconds`, 'ETIMEDOUT', error)
+    }
+    const code = causeOf(error)
+    throw new NetworkError(explain(code, host), code, error)
+  }
+}
+
+/** `fetch` itself says "fetch failed", and keeps the reason in its cause. */
+function causeOf(error: unknown): string {
+  const { cause } = error as { cause?: { code?: unknown; message?: unknown; errors?: { code?: unknown }[] } }
+  return String(cause?.code ?? cause?.errors?.[0]?.code ?? cause?.message ?? error)
+}
+
+/** How Node.js names certificates that it refuses. */
+const UNTRUSTED = /CERT|SELF_SIGNED|UNABLE_TO_(?:GET|VERIFY)|ALTNAME/
+
+function explain(code: string, host: string): string {
+  if (code === 'ENOTFOUND' || code === 'EAI_AGAIN')
+    return `${host} could not be found. Check the address and the network.`
+  if (code === 'ECONNREFUSED') return `${host} refused the connection`
+  if (UNTRUSTED.test(code)) return `The certificate of ${host} is not trusted (${code})`
+  return `The connection to ${host} failed (${code})`
+}

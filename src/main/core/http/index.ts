@@ -1,0 +1,1 @@
+export { httpRequest, NetworkError, REQUEST_TIMEOUT_MS, type HttpRequest } from './http.ts'
