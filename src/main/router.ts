@@ -10,6 +10,7 @@ import { editorBufferController } from './host/editor-buffers/index.ts'
 import { filesController } from './host/files/index.ts'
 import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
+import { pullRequestController } from './integrations/pull-requests/index.ts'
 import { gitController, repositoryController } from './workspace/git-requests/index.ts'
 import { projectController } from './workspace/projects/index.ts'
 import { searchController } from './workspace/search/index.ts'
@@ -32,6 +33,7 @@ export const rpcRouter = createRPCRouter({
   dependencies: dependenciesController,
   editorBuffer: editorBufferController,
   telemetry: telemetryController,
+  pullRequests: pullRequestController,
   viewState: viewStateController,
   search: searchController,
 })

@@ -61,3 +61,88 @@ export interface PullRequest {
   assignees: PullRequestUser[]
   checks: PullRequestCheck[]
 }
+
+export interface PullRequestFilters {
+  /** "not-open" for those that are closed or merged. */
+  status?: 'all' | 'open' | 'closed' | 'merged' | 'not-open'
+  authorUserIds?: string[]
+  /** A request needs only one of them; so with the assignees. */
+  labelNames?: string[]
+  assigneeUserIds?: string[]
+}
+
+export interface PullRequestListOptions {
+  /** Without it, those of all the project's remotes. */
+  repositoryUrl?: string
+  filters?: PullRequestFilters
+  searchQuery?: string
+  sort?: 'newest' | 'oldest' | 'recently-updated'
+  limit?: number
+  offset?: number
+}
+
+export interface PullRequestFilterOptions {
+  authors: PullRequestUser[]
+  labels: PullRequestLabel[]
+  assignees: PullRequestUser[]
+}
+
+/** Whether the remote that a project uses is a GitHub repository. */
+export type ProjectRemoteInfo =
+  | { status: 'no_remote' }
+  | { status: 'unsupported_remote' }
+  | { status: 'ready'; repositoryUrl: string }
+
+export interface CreatePullRequestParams {
+  repositoryUrl: string
+  /** The branch to merge from. */
+  head: string
+  /** The branch to merge into. */
+  base: string
+  title: string
+  body?: string
+  draft?: boolean
+}
+
+export interface MergePullRequestOptions {
+  strategy: 'merge' | 'squash' | 'rebase'
+  /** The head that the person saw: once it has moved, the merge is refused. */
+  commitHeadOid: string
+}
+
+export interface PullRequestFile {
+  filename: string
+  status: string
+  additions: number
+  deletions: number
+  /** Absent for binary and very large files. */
+  patch?: string
+}
+
+/** Why a request to the namespace `pullRequests` failed; `Type` tells which it was. */
+export interface PullRequestFailure<Type extends string> {
+  type: Type
+  message: string
+}
+export interface RemoteNotReady {
+  type: 'remote_not_ready'
+  status: Exclude<ProjectRemoteInfo['status'], 'ready'>
+}
+/** The address that was given is not one of a GitHub repository. */
+export interface InvalidRepository {
+  type: 'invalid_repository'
+  input: string
+}
+
+/**
+ * Whether a pull request proposes what is on a branch of the project. People work on the default branch of their forks
+ * too, which has nothing to do with the project's own.
+ */
+export function isRequestOfBranch(
+  request: Pick<PullRequest, 'headRefName' | 'headRepositoryUrl' | 'repositoryUrl'>,
+  branch: string,
+  defaultBranch: string | undefined,
+): boolean {
+  if (request.headRefName !== branch) return false
+  return branch !== defaultBranch || request.headRepositoryUrl === request.repositoryUrl
+}

@@ -1,0 +1,1 @@
+export { pullRequestController } from './controller.ts'

@@ -1,0 +1,101 @@
+import { type Expression, type SqlBool } from 'kysely'
+
+import { parseGitHubRepository } from '#shared/github-repository.ts'
+import {
+  isRequestOfBranch,
+  type ProjectRemoteInfo,
+  type PullRequest,
+  type PullRequestFilterOptions,
+  type PullRequestListOptions,
+} from '#shared/pull-requests.ts'
+
+import { all, db } from '../../core/db/index.ts'
+import { projectManager } from '../../workspace/projects/index.ts'
+import { dbRowToUserRow, fetchRelated } from './records.ts'
+
+const PAGE_SIZE = 50
+
+/** Reads the mirror: no list waits for the code host. */
+export class PrQueryService {
+  listPullRequests(projectId: string, options: PullRequestListOptions = {}): PullRequest[] {
+    const { repositoryUrl, filters = {}, sort, limit = PAGE_SIZE, offset = 0 } = options
+    const repositories = repositoryUrl ? [repositoryUrl] : this.#repositoriesOf(projectId)
+    if (repositories.length === 0) return []
+
+    const { status = 'all', authorUserIds = [], labelNames = [], assigneeUserIds = [] } = filters
+    const searched = options.searchQuery?.trim() ?? ''
+    const rows = db
+      .selectFrom('pull_requests')
+      .selectAll()
+      .where('repository_url', 'in', repositories)
+      .where(({ and, or, eb, exists, selectFrom }) => {
+        const conditions: Expression<SqlBool>[] = []
+        if (status === 'not-open') conditions.push(eb('status', 'in', ['closed', 'merged']))
+        else if (status !== 'all') conditions.push(eb('status', '=', status))
+        if (authorUserIds.length > 0) conditions.push(eb('author_user_id', 'in', authorUserIds))
+        if (labelNames.length > 0) {
+          const labels = selectFrom('pull_request_labels').select('name').where('name', 'in', labelNames)
+          conditions.push(exists(labels.whereRef('pull_request_id', '=', 'pull_requests.url')))
+        }
+        if (assigneeUserIds.length > 0) {
+          const assignees = selectFrom('pull_request_assignees')
+            .select('user_id')
+            .where('user_id', 'in', assigneeUserIds)
+          conditions.push(exists(assignees.whereRef('pull_request_url', '=', 'pull_requests.url')))
+        }
+        if (searched !== '') {
+          const columns = ['title', 'identifier', 'head_ref_name'] as const
+          conditions.push(or(columns.map(column => eb(column, 'like', `%${searched}%`))))
+        }
+        return and(conditions)
+      })
+    const column = sort === 'recently-updated' ? 'pull_request_updated_at' : 'pull_request_created_at'
+    const direction = sort === 'oldest' ? 'asc' : 'desc'
+    // Without the second key, rows of the same time could stand on two pages, or on none.
+    return fetchRelated(all(rows.orderBy(column, direction).orderBy('url', direction).limit(limit).offset(offset)))
+  }
+
+  /** The pull requests that propose what is on a branch, which need not be a task's. */
+  async getTaskPullRequests(projectId: string, taskBranch: string, repositoryUrl: string): Promise<PullRequest[]> {
+    const defaultBranch = await projectManager.getProject(projectId)?.settings.getDefaultBranch()
+    const sameName = db
+      .selectFrom('pull_requests')
+      .selectAll()
+      .where('head_ref_name', '=', taskBranch)
+      .where('repository_url', '=', repositoryUrl)
+    return fetchRelated(all(sameName)).filter(request => isRequestOfBranch(request, taskBranch, defaultBranch))
+  }
+
+  /** Whom and what a project's pull requests can be filtered by. */
+  getFilterOptions(projectId: string): PullRequestFilterOptions {
+    const repositories = this.#repositoriesOf(projectId)
+    if (repositories.length === 0) return { authors: [], labels: [], assignees: [] }
+    const requests = db.selectFrom('pull_requests').where('repository_url', 'in', repositories)
+    const users = db.selectFrom('pull_request_users').selectAll()
+    const authorIds = requests.select('author_user_id')
+    const assigneeIds = db
+      .selectFrom('pull_request_assignees')
+      .select('user_id')
+      .where('pull_request_url', 'in', requests.select('url'))
+    const labels = db.selectFrom('pull_request_labels').select(['name', 'color']).distinct()
+    return {
+      authors: all(users.where('user_id', 'in', authorIds)).map(dbRowToUserRow),
+      labels: all(labels.where('pull_request_id', 'in', requests.select('url'))),
+      assignees: all(users.where('user_id', 'in', assigneeIds)).map(dbRowToUserRow),
+    }
+  }
+
+  async getProjectRemoteInfo(projectId: string): Promise<ProjectRemoteInfo> {
+    const state = await projectManager.getProject(projectId)?.getRemoteState()
+    if (!state?.hasRemote) return { status: 'no_remote' }
+    const repository = parseGitHubRepository(state.selectedRemoteUrl ?? '')
+    return repository ? { status: 'ready', repositoryUrl: repository.repositoryUrl } : { status: 'unsupported_remote' }
+  }
+
+  #repositoriesOf(projectId: string): string[] {
+    const remotes = db.selectFrom('project_remotes').select('remote_url').where('project_id', '=', projectId)
+    return all(remotes).map(remote => remote.remote_url)
+  }
+}
+
+export const prQueryService = new PrQueryService()
