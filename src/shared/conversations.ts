@@ -1,3 +1,5 @@
+import type { TerminalSize } from './terminals.ts'
+
 /** One agent session of a task. */
 export interface Conversation {
   id: string
@@ -27,6 +29,6 @@ export interface CreateConversationParams {
   cwd?: string
   isInitialConversation?: boolean
   automationId?: string | null
-  initialSize?: { cols: number; rows: number }
+  initialSize?: TerminalSize
   initialPrompt?: string
 }

@@ -1,3 +1,8 @@
+export interface TerminalSize {
+  cols: number
+  rows: number
+}
+
 export interface TerminalRecord {
   id: string
   taskId: string
@@ -11,5 +16,5 @@ export interface CreateTerminalParams {
   projectId: string
   taskId: string
   name: string
-  initialSize?: { cols: number; rows: number }
+  initialSize?: TerminalSize
 }

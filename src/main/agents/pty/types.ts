@@ -1,9 +1,7 @@
 import type { PtyExitInfo } from '#shared/events.ts'
+import type { TerminalSize } from '#shared/terminals.ts'
 
-export interface TerminalSize {
-  cols: number
-  rows: number
-}
+export type { TerminalSize }
 
 /** Until a view says how large it is. */
 export const DEFAULT_SIZE: TerminalSize = { cols: 80, rows: 24 }

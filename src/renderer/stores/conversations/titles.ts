@@ -1,0 +1,38 @@
+import type { Conversation } from '#shared/conversations.ts'
+
+/** The agent's id as it stands in titles. */
+export function capitalizeProviderId(providerId: string): string {
+  return providerId.charAt(0).toUpperCase() + providerId.slice(1)
+}
+
+/** The number in a title that was proposed for this agent and never changed. */
+export function parseDefaultTitleIndex(title: string, providerId: string): number | undefined {
+  const prefix = `${providerId} (`
+  if (!title.toLowerCase().startsWith(prefix.toLowerCase())) return undefined
+  const digits = /^([1-9]\d*)\)$/.exec(title.slice(prefix.length))?.[1]
+  return digits !== undefined && String(Number(digits)) === digits ? Number(digits) : undefined
+}
+
+function defaultTitle(providerId: string, index: number): string {
+  return `${capitalizeProviderId(providerId)} (${index})`
+}
+
+/** The first free one: "Claude (2)". */
+export function nextDefaultConversationTitle(
+  providerId: string,
+  conversations: Iterable<Pick<Conversation, 'providerId' | 'title'>>,
+): string {
+  const taken = new Set<number | undefined>()
+  for (const each of conversations) {
+    if (each.providerId === providerId) taken.add(parseDefaultTitleIndex(each.title, providerId))
+  }
+  let index = 1
+  while (taken.has(index)) index++
+  return defaultTitle(providerId, index)
+}
+
+/** A default title is always written alike, however it was stored. */
+export function formatConversationTitleForDisplay(providerId: string | null, title: string): string {
+  const index = providerId === null ? undefined : parseDefaultTitleIndex(title, providerId)
+  return providerId === null || index === undefined ? title : defaultTitle(providerId, index)
+}

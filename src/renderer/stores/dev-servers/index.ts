@@ -1,0 +1,1 @@
+export { DevServerStore } from './dev-server-store.ts'

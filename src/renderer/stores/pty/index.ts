@@ -1,0 +1,3 @@
+export type { FrontendPty } from './frontend-pty.ts'
+export { PtySession, type PtySessionStatus } from './pty-session.ts'
+export { applyThemeToAll, buildTheme, type TerminalTheme, type ThemeRequest } from './themes.ts'

@@ -1,0 +1,10 @@
+export { nextTerminalName, TerminalManagerStore } from './terminal-manager-store.ts'
+export { TerminalStore } from './terminal-store.ts'
+export { measureDimensions } from './measure.ts'
+export {
+  getPaneContainer,
+  getTerminalsPaneSize,
+  type PaneSizing,
+  PaneSizingProvider,
+  usePaneSizingContext,
+} from './pane-sizing.tsx'
