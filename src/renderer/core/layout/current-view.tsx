@@ -1,28 +1,10 @@
-import { reaction } from 'mobx'
-import {
-  Fragment,
-  Suspense,
-  useCallback,
-  useDeferredValue,
-  useEffect,
-  useSyncExternalStore,
-  type ComponentType,
-  type ReactNode,
-} from 'react'
+import { Fragment, Suspense, useCallback, useDeferredValue, useEffect, type ComponentType, type ReactNode } from 'react'
 
-import { navigation, type NavigationStore, type ViewId, type ViewParams } from '../navigation/index.ts'
+import { navigation, useNavigation, type ViewId, type ViewParams } from '../navigation/index.ts'
 import { views } from '../views/index.ts'
 import { WorkspaceContentLayout } from './workspace-layout.tsx'
 
 const NO_PARAMS = {}
-
-/** Follows the navigation in any component, also in one that is no observer. */
-function useNavigation<T>(read: (store: NavigationStore) => T): T {
-  return useSyncExternalStore(
-    onChange => reaction(() => read(navigation), onChange),
-    () => read(navigation),
-  )
-}
 
 interface WorkspaceSlots {
   WrapView: ComponentType<{ children: ReactNode }>

@@ -59,6 +59,12 @@ export class NavigationStore {
     return { projectId: told.projectId, taskId: told.taskId }
   }
 
+  /** The task whose screen is shown, if it is one. */
+  get shownTask(): { projectId: string; taskId: string } | undefined {
+    const { projectId, taskId } = this.viewParamsStore.task ?? {}
+    return this.currentViewId === 'task' && projectId && taskId ? { projectId, taskId } : undefined
+  }
+
   get snapshot(): NavigationSnapshot {
     return { currentViewId: this.currentViewId, viewParams: { ...this.viewParamsStore } }
   }

@@ -135,3 +135,4 @@ export {
   toggleVariants,
 } from './toggle.tsx'
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip.tsx'
+export { useDelayedBoolean } from './use-delayed-boolean.ts'

@@ -1,0 +1,23 @@
+import type { IssueProviderType } from '#shared/issues.ts'
+
+import { getIconUrl } from '../images/index.ts'
+
+interface TrackerMeta {
+  displayName: string
+  /** An address for an `img` element. */
+  logo: string | undefined
+}
+
+/** Every issue tracker, as people know it. */
+export const ISSUE_PROVIDER_META: Record<IssueProviderType, TrackerMeta> = {
+  linear: { displayName: 'Linear', logo: getIconUrl('linear.png') },
+  github: { displayName: 'GitHub', logo: getIconUrl('github.png') },
+  jira: { displayName: 'Jira', logo: getIconUrl('jira.png') },
+  gitlab: { displayName: 'GitLab', logo: getIconUrl('GitLab.svg') },
+  forgejo: { displayName: 'Forgejo', logo: getIconUrl('Forgejo.svg') },
+  featurebase: { displayName: 'Featurebase', logo: getIconUrl('Featurebase.svg') },
+  plain: { displayName: 'Plain', logo: getIconUrl('Plain.svg') },
+}
+
+/** As they are listed wherever one is chosen. */
+export const ISSUE_PROVIDER_ORDER = Object.keys(ISSUE_PROVIDER_META) as IssueProviderType[]

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+
+import { remoteRef } from '#shared/git.ts'
+
+import { buildMonacoModelPath, getFileKind, toDiskUri, toGitUri, workspaceModelRoot } from './index.ts'
+
+test.each([
+  ['src/a b.txt', 'src/a%20b.txt'],
+  ['docs\\\\guide.md', 'docs/guide.md'],
+  ['/lib//util.c', 'lib/util.c'],
+])('however %s is written, it has one address for each of its texts', (path, encoded) => {
+  const uri = buildMonacoModelPath(workspaceModelRoot('w1'), path)
+  expect(uri).toBe(`file:///workspace%3Aw1/${encoded}`)
+  expect(buildMonacoModelPath('workspace:w1/', path)).toBe(uri)
+  expect(toDiskUri(uri)).toBe(`disk:///workspace%3Aw1/${encoded}`)
+  expect(toGitUri(uri, { kind: 'staged' })).toBe(`git:///STAGED/workspace%3Aw1/${encoded}`)
+  expect(toGitUri(uri, remoteRef('origin', 'main'))).toBe(`git:///origin%2Fmain/workspace%3Aw1/${encoded}`)
+})
+
+test('the last extension tells what a file holds', () => {
+  const kinds = ['Photo.PNG', 'a.tar.gz', '.gitignore', 'LICENSE', 'a.b/c', 'x.mdx', 'tsconfig.jsonc'].map(getFileKind)
+  expect(kinds).toEqual(['image', 'binary', 'text', 'text', 'text', 'markdown', 'json'])
+})

@@ -1,0 +1,28 @@
+import { toRefString, type GitRef } from '#shared/git.ts'
+
+/** Names a working copy within the addresses of its files. */
+export function workspaceModelRoot(workspaceId: string): string {
+  return `workspace:${workspaceId}`
+}
+
+/** The address of the text that is edited. It also stands for the file itself, as with its tab. */
+export function buildMonacoModelPath(root: string, filePath: string): string {
+  const path = `/${root}/${filePath}`.replaceAll('\\', '/').replaceAll(/\/{2,}/g, '/')
+  return `file://${path.split('/').map(encodeURIComponent).join('/')}`
+}
+
+/** The address of the text as it is on the disk. */
+export function toDiskUri(bufferUri: string): string {
+  return bufferUri.replace(/^file:\/\//, 'disk://')
+}
+
+/** The address of the text as git has it there. */
+export function toGitUri(bufferUri: string, ref: GitRef): string {
+  return bufferUri.replace(/^file:\/\//, `git:///${encodeURIComponent(gitRefToString(ref))}`)
+}
+
+export function gitRefToString(ref: GitRef): string {
+  if (ref.kind === 'head') return 'HEAD'
+  if (ref.kind === 'staged') return 'STAGED'
+  return toRefString(ref)
+}

@@ -1,0 +1,1 @@
+export { modelStates, type ModelStatus } from './model-states.ts'

@@ -1,0 +1,1 @@
+export { ProjectSettingsStore } from './project-settings-store.ts'

@@ -1,0 +1,31 @@
+import type { ProjectSettings } from '#shared/project-settings.ts'
+
+import { Resource } from '../../core/resource/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+
+/** A project's settings, read from its configuration file when somebody first looks. */
+export class ProjectSettingsStore {
+  readonly projectId: string
+  readonly settingsData: Resource<ProjectSettings>
+
+  constructor(projectId: string) {
+    this.projectId = projectId
+    this.settingsData = new Resource(() => rpc.projects.getProjectSettings(projectId), [{ kind: 'demand' }])
+  }
+
+  /** Null until they are read. */
+  get settings(): ProjectSettings | null {
+    return this.settingsData.data
+  }
+
+  /** Gives the answer of the main process, which refuses settings that are not valid. */
+  async save(settings: ProjectSettings): ReturnType<typeof rpc.projects.updateProjectSettings> {
+    const result = await rpc.projects.updateProjectSettings(this.projectId, settings)
+    if (result.success) this.settingsData.invalidate()
+    return result
+  }
+
+  dispose(): void {
+    this.settingsData.dispose()
+  }
+}

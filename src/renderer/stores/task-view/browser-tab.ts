@@ -1,0 +1,10 @@
+/** A page of the task's browser pane. */
+export interface BrowserTab {
+  id: string
+  url: string
+  title: string
+}
+
+export function makeTab(url = 'about:blank'): BrowserTab {
+  return { id: crypto.randomUUID(), url, title: '' }
+}

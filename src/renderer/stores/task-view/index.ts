@@ -1,0 +1,1 @@
+export { makeTab, type BrowserTab } from './browser-tab.ts'

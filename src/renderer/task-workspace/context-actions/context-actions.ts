@@ -1,0 +1,80 @@
+import type { Issue, IssueProviderType } from '#shared/issues.ts'
+
+import { ISSUE_PROVIDER_META } from '../../core/issue-trackers/index.ts'
+
+/** Of an issue's title, on its button. */
+const MAX_LABEL_TITLE_LENGTH = 24
+
+/** Something that a click puts into an agent's input. */
+export interface TaskContextAction {
+  id: string
+  kind: 'linked-issue' | 'draft-comments' | 'prompt-library'
+  label: string
+  text: string
+  /** Only of an issue: whose logo stands beside it. */
+  provider?: IssueProviderType
+}
+
+interface Prompt {
+  id: string
+  title: string
+  prompt: string
+}
+
+/** `draftComments` holds their text as the agent gets it. */
+export function buildTaskContextActions(
+  linkedIssue?: Issue | null,
+  draftComments?: { count: number; formatted: string },
+  prompts: readonly Prompt[] = [],
+): TaskContextAction[] {
+  const comments = draftComments?.count ? draftComments.formatted.trim() : ''
+  return [
+    ...(linkedIssue ? [issueAction(linkedIssue)] : []),
+    ...(comments ? [{ id: 'draft-comments', kind: 'draft-comments', label: 'Comments', text: comments } as const] : []),
+    ...prompts.map(
+      ({ id, title, prompt }) =>
+        ({ id: `prompt-library:${id}`, kind: 'prompt-library', label: title, text: prompt }) as const,
+    ),
+  ]
+}
+
+function issueAction(issue: Issue): TaskContextAction {
+  const { provider, identifier } = issue
+  const id = `linked-issue:${provider}:${normalizeWhitespace(identifier) || 'unknown'}`
+  return { id, kind: 'linked-issue', label: issueLabel(issue), text: issueInjectionText(issue), provider }
+}
+
+/** "#42 Window stays bl…" */
+export function issueLabel({ identifier, title }: Pick<Issue, 'identifier' | 'title'>): string {
+  const parts = [normalizeWhitespace(identifier), truncate(normalizeWhitespace(title), MAX_LABEL_TITLE_LENGTH)]
+  return parts.filter(Boolean).join(' ') || 'Linked issue'
+}
+
+/** One line, whatever the issue holds: an agent could take a line's end for the end of the message. */
+export function issueInjectionText({ provider, identifier, title, url, ...issue }: Issue): string {
+  const parts = [
+    ['Provider', ISSUE_PROVIDER_META[provider].displayName],
+    ['Identifier', identifier],
+    ['Title', title],
+    ['URL', url],
+    ['Description', issue.description || undefined],
+    ['Status', issue.status || undefined],
+    [
+      'Assignees',
+      issue.assignees?.length ? issue.assignees.map(normalizeWhitespace).filter(Boolean).join(', ') : undefined,
+    ],
+    ['Project', issue.project || undefined],
+  ]
+  return parts
+    .filter(([, value]) => value !== undefined)
+    .map(([name, value]) => `${name}: ${normalizeWhitespace(value)}`)
+    .join(' | ')
+}
+
+function normalizeWhitespace(value = ''): string {
+  return value.replaceAll(/\s+/g, ' ').trim()
+}
+
+function truncate(text: string, maxLength: number): string {
+  return text.length <= maxLength ? text : `${text.slice(0, maxLength - 1).trimEnd()}…`
+}
