@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { json } from 'node:stream/consumers'
+import { text } from 'node:stream/consumers'
 
 export interface ServiceRequest {
   method: string
@@ -13,15 +13,19 @@ export interface ServiceRequest {
   abandoned: Promise<void>
 }
 
-interface ServiceReply {
+export interface ServiceReply {
   status?: number
+  headers?: Record<string, string>
   body?: unknown
 }
 /** "cut" ends the line without a reply. A promise keeps the caller waiting, for ever if it never settles. */
 export type ServiceAnswer = ServiceReply | 'cut' | Promise<ServiceReply | 'cut'>
 
-/** Stands in for an outside service that speaks JSON over HTTP: it keeps what it is sent and answers as it is told. */
-export async function startHttpService() {
+/**
+ * Stands in for an outside service that speaks JSON over HTTP: it keeps what it is sent and answers as it is told. A
+ * service with a life of its own answers by `respond` wherever a test says nothing else.
+ */
+export async function startHttpService(respond?: (request: ServiceRequest) => ServiceAnswer) {
   const requests: ServiceRequest[] = []
   const answers = new Map<string, (request: ServiceRequest) => ServiceAnswer>()
   const arrivals = new EventEmitter()
@@ -33,15 +37,15 @@ export async function startHttpService() {
       }),
     )
     const { method = '', url: path = '', headers } = incoming
-    const request = { method, path, headers, body: await json(incoming).catch(() => undefined), abandoned }
+    const request = { method, path, headers, body: parseBody(await text(incoming), headers), abandoned }
     requests.push(request)
     arrivals.emit('request')
-    const answer = (await answers.get(path)?.(request)) ?? {}
+    const answer = (await (answers.get(path) ?? respond)?.(request)) ?? {}
     if (answer === 'cut') {
       incoming.socket.destroy()
       return
     }
-    outgoing.writeHead(answer.status ?? 200, { 'Content-Type': 'application/json' })
+    outgoing.writeHead(answer.status ?? 200, { 'Content-Type': 'application/json', ...answer.headers })
     outgoing.end(JSON.stringify(answer.body ?? {}))
   }
   const server = createServer((incoming, outgoing) => void handle(incoming, outgoing))
@@ -50,6 +54,8 @@ export async function startHttpService() {
 
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    /** All that came, in that order. */
+    requests: requests as readonly ServiceRequest[],
     /** What a path answers from now on; until then it is 200 and an empty object. */
     answer(path: string, answer: (request: ServiceRequest) => ServiceAnswer) {
       answers.set(path, answer)
@@ -69,4 +75,9 @@ export async function startHttpService() {
       await closed
     },
   }
+}
+
+function parseBody(body: string, headers: IncomingHttpHeaders): unknown {
+  if (headers['content-type']?.includes('form-urlencoded')) return Object.fromEntries(new URLSearchParams(body))
+  return body === '' ? undefined : JSON.parse(body)
 }

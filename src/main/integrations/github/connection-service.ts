@@ -1,0 +1,188 @@
+import { errorMessage } from '#shared/error-message.ts'
+import {
+  githubAuthCancelledChannel,
+  githubAuthDeviceCodeChannel,
+  githubAuthErrorChannel,
+  githubAuthSuccessChannel,
+} from '#shared/events.ts'
+import type { GitHubConnectionStatus, GitHubDeviceCode, GitHubTokenSource, GitHubUser } from '#shared/github.ts'
+
+import { transaction } from '../../core/db/index.ts'
+import { events } from '../../core/events/index.ts'
+import { KV } from '../../core/kv/index.ts'
+import { log } from '../../core/log/index.ts'
+import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
+import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { createGitHubClient, type GitHubClient } from './client.ts'
+import { requestDeviceToken } from './device-flow.ts'
+import { extractGhCliToken } from './gh-cli.ts'
+import { TTLCache } from './ttl-cache.ts'
+
+const TOKEN_SECRET_KEY = 'tolvan-github-token'
+const SCOPES = ['repo', 'read:user', 'read:org']
+/** The token is needed for each git command with a remote, and to find it may start `gh`. */
+const TOKEN_CACHE_MS = 300_000
+
+interface GitHubTokenRecord {
+  token: string | null
+  source: GitHubTokenSource | null
+}
+const NO_TOKEN: GitHubTokenRecord = { token: null, source: null }
+
+export type GitHubAuthResult = { success: true } | { success: false; error: string }
+
+/** Owns the one GitHub token of the program, and says whose it is. */
+export class GitHubConnectionServiceImpl {
+  readonly #notes = new KV<{ tokenSource: unknown }>('github')
+  readonly #record = new TTLCache<GitHubTokenRecord>(TOKEN_CACHE_MS)
+  #client: { token: string; client: GitHubClient } | undefined
+  #deviceFlow: AbortController | undefined
+
+  async getToken(): Promise<string | null> {
+    return (await this.resolveTokenRecord()).token
+  }
+
+  async isAuthenticated(): Promise<boolean> {
+    return (await this.getToken()) !== null
+  }
+
+  async getStatus(): Promise<GitHubConnectionStatus> {
+    const { token, source } = await this.resolveTokenRecord()
+    if (!token) return { authenticated: false, user: null, tokenSource: null }
+    return { authenticated: true, user: await this.getUserInfo(token), tokenSource: source }
+  }
+
+  async getCurrentUser(): Promise<GitHubUser | null> {
+    const token = await this.getToken()
+    return token ? this.getUserInfo(token) : null
+  }
+
+  /** One client serves all requests that are made with the same token. */
+  async getClient(): Promise<GitHubClient> {
+    const token = await this.getToken()
+    if (!token) throw new Error('Not authenticated')
+    if (this.#client?.token !== token) this.#client = { token, client: createGitHubClient(token) }
+    return this.#client.client
+  }
+
+  /** Also gives nothing when GitHub rejects the token or is out of reach. */
+  async getUserInfo(token: string): Promise<GitHubUser | null> {
+    try {
+      const { data } = await createGitHubClient(token).rest.users.getAuthenticated()
+      const { id, login, name, email, avatar_url } = data
+      return { id, login, name: name ?? '', email: email ?? '', avatar_url }
+    } catch {
+      return null
+    }
+  }
+
+  async resolveTokenRecord(): Promise<GitHubTokenRecord> {
+    try {
+      return await this.#record.get(isCurrent => this.#findToken(isCurrent))
+    } catch (error) {
+      // Not kept either: the person may unlock the keyring any moment.
+      log.warn('Failed to read the GitHub token:', errorMessage(error))
+      return NO_TOKEN
+    }
+  }
+
+  /** A sign-in of the person's own counts; else `gh` is followed, whatever it does. */
+  async #findToken(isCurrent: () => boolean): Promise<GitHubTokenRecord> {
+    const stored = await this.#readStored()
+    if (stored.token && stored.source !== 'cli') return stored
+    const offered = await extractGhCliToken(new LocalExecutionContext())
+    if (offered === undefined || offered === stored.token) return stored
+    await this.#followCli(offered, isCurrent).catch((error: unknown) =>
+      log.warn('Failed to store the token of gh:', errorMessage(error)),
+    )
+    return offered ? { token: offered, source: 'cli' } : NO_TOKEN
+  }
+
+  /** Leaves alone what a sign-in or a logout has written meanwhile. */
+  async #followCli(token: string | null, isCurrent: () => boolean): Promise<void> {
+    const encrypted = token && (await encryptedAppSecretsStore.encryptSecret(token))
+    if (isCurrent()) this.#write(encrypted, 'cli')
+  }
+
+  async #readStored(): Promise<GitHubTokenRecord> {
+    const token = await encryptedAppSecretsStore.getSecret(TOKEN_SECRET_KEY)
+    if (!token) return NO_TOKEN
+    return { token, source: this.#notes.get('tokenSource') === 'cli' ? 'cli' : 'secure_storage' }
+  }
+
+  async storeToken(token: string): Promise<void> {
+    const encrypted = await encryptedAppSecretsStore.encryptSecret(token)
+    this.#write(encrypted, 'secure_storage')
+    this.#record.invalidate()
+  }
+
+  logout(): void {
+    this.#write(null, 'secure_storage')
+    this.#record.invalidate()
+  }
+
+  /** Together: a token of the person's own that passed for that of `gh` would go with it. */
+  #write(encryptedToken: string | null, source: GitHubTokenSource): void {
+    transaction(() => {
+      if (encryptedToken) {
+        encryptedAppSecretsStore.setEncryptedSecret(TOKEN_SECRET_KEY, encryptedToken)
+        this.#notes.setOrThrow('tokenSource', source)
+      } else {
+        encryptedAppSecretsStore.deleteSecret(TOKEN_SECRET_KEY)
+        this.#notes.del('tokenSource')
+      }
+    })
+  }
+
+  /** Ends when the person has agreed on GitHub's page, or has not; the events tell how far it is. */
+  async startDeviceFlowAuth(): Promise<GitHubAuthResult> {
+    const flow = new AbortController()
+    this.#deviceFlow?.abort()
+    this.#deviceFlow = flow
+    try {
+      const user = await this.#signIn(flow.signal)
+      if (user) events.emit(githubAuthSuccessChannel, { user })
+      return { success: true }
+    } catch (error) {
+      if (flow.signal.aborted) {
+        // One that was replaced says nothing: it would pass for the end of the new one.
+        if (this.#deviceFlow === flow) events.emit(githubAuthCancelledChannel)
+        return { success: false, error: 'Auth cancelled' }
+      }
+      const message = errorMessage(error)
+      events.emit(githubAuthErrorChannel, { error: 'device_flow_error', message })
+      return { success: false, error: message }
+    } finally {
+      if (this.#deviceFlow === flow) this.#deviceFlow = undefined
+    }
+  }
+
+  async #signIn(signal: AbortSignal): Promise<GitHubUser | null> {
+    const clientId = process.env.TOLVAN_GITHUB_CLIENT_ID
+    if (!clientId) return this.#adoptCliSignIn()
+    const onCode = (code: GitHubDeviceCode) => events.emit(githubAuthDeviceCodeChannel, code)
+    const token = await requestDeviceToken({ clientId, scopes: SCOPES, onCode, signal })
+    signal.throwIfAborted()
+    await this.storeToken(token)
+    return this.getUserInfo(token)
+  }
+
+  /** Whoever follows the advice below and tries again is connected at once. */
+  async #adoptCliSignIn(): Promise<GitHubUser | null> {
+    this.#record.invalidate()
+    const token = await this.getToken()
+    if (token) return this.getUserInfo(token)
+    throw new Error(
+      'This version has no GitHub sign-in of its own. Run "gh auth login" in a terminal, then connect again.',
+    )
+  }
+
+  cancelAuth(): void {
+    this.#deviceFlow?.abort()
+  }
+}
+
+export const githubConnectionService = new GitHubConnectionServiceImpl()
+
+/** For each request anew: the person may sign in as somebody else. Fails with "Not authenticated" without a token. */
+export const getGitHubClient = (): Promise<GitHubClient> => githubConnectionService.getClient()

@@ -1,0 +1,165 @@
+import type { GitHubUser } from '#shared/github.ts'
+
+import { startHttpService, type ServiceAnswer, type ServiceReply, type ServiceRequest } from './http-service.ts'
+
+export interface GitHubRequest extends ServiceRequest {
+  /** What stands in the path for the names that begin with ":". */
+  params: Record<string, string>
+  query: URLSearchParams
+  /** Whose token came along. */
+  user: GitHubUser
+}
+type Handler = (request: GitHubRequest) => ServiceAnswer
+
+interface GraphqlAnswer {
+  data?: unknown
+  errors?: { type?: string; message: string }[]
+}
+/** Gets the variables of the query. */
+type Resolver = (variables: any, request: GitHubRequest) => GraphqlAnswer | Promise<GraphqlAnswer>
+
+/** Something else in place of an answer; "as usual" answers in the end. A promise keeps the caller waiting. */
+type Disturbance = ServiceReply | 'cut' | 'as usual'
+
+interface Repository {
+  id: number
+  name: string
+  full_name: string
+  description: string | null
+  html_url: string
+  clone_url: string
+  ssh_url: string
+  default_branch: string
+  private: boolean
+  updated_at: string
+  language: string | null
+  stargazers_count: number
+  forks_count: number
+}
+
+export type GitHubServer = Awaited<ReturnType<typeof startGitHubServer>>
+
+/**
+ * Stands in for GitHub: REST, GraphQL and the sign-in by device. Programs find it through the variables in `env`.
+ * What a capability asks for beyond this, its tests add by `rest` and `graphql`.
+ */
+export async function startGitHubServer() {
+  const users = new Map<string, GitHubUser>()
+  const organisations: string[] = []
+  const repositories = new Map<string, Repository>()
+  const routes: { method: string; path: RegExp; handler: Handler }[] = []
+  const resolvers = new Map<string, Resolver>()
+  const disturbances = new Map<string, (Disturbance | Promise<Disturbance>)[]>()
+  const signIns = new Map<string, TokenAnswer>()
+
+  const respond = async (request: ServiceRequest): Promise<ServiceReply | 'cut'> => {
+    const { pathname, searchParams: query } = new URL(request.path, 'http://github')
+    const disturbance = await disturbances.get(`${request.method} ${pathname}`)?.shift()
+    if (disturbance && disturbance !== 'as usual') return disturbance
+    if (pathname.startsWith('/login/')) return signIn(pathname, request.body as Record<string, string>)
+
+    const user = users.get(request.headers.authorization?.split(' ')[1] ?? '')
+    if (!user) return refuse(401, 'Bad credentials')
+    for (const { method, path, handler } of routes) {
+      const match = path.exec(pathname)
+      if (match && method === request.method) return handler({ ...request, query, user, params: { ...match.groups } })
+    }
+    return refuse(404, 'Not Found')
+  }
+
+  /** `POST /login/device/code` gives a code, and the other address a token once somebody agreed. */
+  const signIn = (path: string, fields: Record<string, string>): ServiceReply => {
+    if (path !== '/login/device/code') return { body: signIns.get(fields.device_code!) ?? { error: 'expired_token' } }
+    const code = `device-${signIns.size}`
+    signIns.set(code, { error: 'authorization_pending' })
+    const page = `${service.url}/login/device`
+    return {
+      body: { device_code: code, user_code: `CODE-${code}`, verification_uri: page, expires_in: 900, interval: 0.01 },
+    }
+  }
+
+  const service = await startHttpService(respond)
+  const server = {
+    ...service,
+    env: {
+      TOLVAN_GITHUB_API_URL: service.url,
+      TOLVAN_GITHUB_SIGN_IN_URL: service.url,
+      TOLVAN_GITHUB_CLIENT_ID: 'client-of-the-tests',
+    },
+    organisations,
+    repositories,
+
+    /** Gives the person's token. */
+    addUser(login: string, details: Partial<GitHubUser> = {}): string {
+      const token = `gho_${login}${users.size}`
+      const avatar_url = `${service.url}/${login}.png`
+      users.set(token, { id: users.size + 1, login, name: '', email: '', avatar_url, ...details })
+      return token
+    },
+    revoke: (token: string) => void users.delete(token),
+
+    /** What the person does on the page where the code is typed. */
+    answerSignIn(userCode: string, answer: TokenAnswer) {
+      signIns.set(userCode.slice('CODE-'.length), answer)
+    },
+
+    /** Answers a route such as "GET /repos/:owner/:repo"; the latest that matches counts. */
+    rest(route: string, handler: Handler) {
+      const [method = '', path = ''] = route.split(' ')
+      routes.unshift({ method, path: new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`), handler })
+    },
+
+    /** Answers the query or mutation of that name: `query Name(…)`. */
+    graphql: (name: string, resolver: Resolver) => void resolvers.set(name, resolver),
+
+    /** What the next requests of a path such as "POST /graphql" meet, in that order. */
+    disturb(route: string, ...next: (Disturbance | Promise<Disturbance>)[]) {
+      disturbances.set(route, [...(disturbances.get(route) ?? []), ...next])
+    },
+
+    addRepository(owner: string, name: string, details: Partial<Repository> = {}): Repository {
+      const full_name = `${owner}/${name}`
+      const repository = {
+        id: repositories.size + 1,
+        name,
+        full_name,
+        description: null,
+        html_url: `https://github.com/${full_name}`,
+        clone_url: `https://github.com/${full_name}.git`,
+        ssh_url: `git@github.com:${full_name}.git`,
+        default_branch: 'main',
+        private: false,
+        updated_at: '2026-01-02T03:04:05Z',
+        language: null,
+        stargazers_count: 0,
+        forks_count: 0,
+        ...details,
+      }
+      repositories.set(full_name.toLowerCase(), repository)
+      return repository
+    },
+  }
+
+  server.rest('POST /graphql', async request => {
+    const { query, variables } = request.body as { query: string; variables?: unknown }
+    const name = /^\s*(?:query|mutation)\s+(\w+)/m.exec(query)?.[1] ?? ''
+    const resolver = resolvers.get(name)
+    if (!resolver) return { body: { errors: [{ message: `The tests answer no query "${name}"` }] } }
+    return { body: await resolver(variables ?? {}, request) }
+  })
+  server.rest('GET /user', ({ user }) => ({ body: user }))
+  server.rest('GET /user/orgs', () => ({ body: organisations.map(login => ({ login })) }))
+  server.rest('GET /user/repos', () => ({ body: [...repositories.values()] }))
+  server.rest('GET /repos/:owner/:repo', ({ params }) => {
+    const repository = repositories.get(`${params.owner}/${params.repo}`.toLowerCase())
+    return repository ? { body: repository } : refuse(404, 'Not Found')
+  })
+  return server
+}
+
+/** As GitHub's sign-in answers the program that waits. */
+type TokenAnswer = { access_token: string } | { error: string; error_description?: string; interval?: number }
+
+function refuse(status: number, message: string): ServiceReply {
+  return { status, body: { message, documentation_url: 'https://docs.github.com/rest' } }
+}
