@@ -144,6 +144,35 @@ describe.each([
     expect(await readdir(root)).toEqual(['file'])
   })
 
+  test("a stranger's links lead no change out of the root, or into what git runs, and are named when read", async () => {
+    const outside = await mkdtemp(join(base, 'outside-'))
+    await writeFile(join(outside, 'file'), 'mine')
+    await put({ file: 'new', 'folder/in/file': 'new', '.git/config': 'mine' })
+    const links = { link: 'file', 'folder/out': '', missing: 'missing' }
+    for (const [name, target] of Object.entries(links)) await symlink(join(outside, target), join(root, name))
+    await symlink('.git/config', join(root, 'settings'))
+
+    const attempts = [
+      ...['link', 'missing', 'folder/out/file', 'folder/out/new/file', 'settings'].map(
+        path => () => fs.write(path, ''),
+      ),
+      () => fs.copyFile('file', 'link'),
+      () => fs.copyPath('folder/in', 'folder/out'),
+      () => fs.mkdir('folder/out/new', { recursive: true }),
+      () => fs.rename('file', 'folder/out/new'),
+      () => fs.rename('folder/out/file', 'taken'),
+      () => fs.remove!('folder/out/file'),
+    ]
+    for (const attempt of attempts) await expect(attempt()).rejects.toMatchObject({ code: 'PATH_ESCAPE' })
+    expect(await readdir(outside)).toEqual(['file'])
+    expect(await readFile(join(outside, 'file'), 'utf8')).toBe('mine')
+    expect(await readFile(join(root, '.git/config'), 'utf8')).toBe('mine')
+
+    expect(await fs.read('link')).toMatchObject({ content: 'mine', linkTarget: join(outside, 'file') })
+    expect(await fs.read('file')).not.toHaveProperty('linkTarget')
+    expect(await fs.remove!('folder/out')).toEqual({ success: true })
+  })
+
   test('failures say what is wrong', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
     await mkdir(join(root, 'folder'))

@@ -7,13 +7,14 @@ import type { WatchEvent } from '#shared/events.ts'
 
 import { log } from '../../core/log/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
-import { alreadyExists, assertFile } from './checks.ts'
+import { alreadyExists, assertFile, leadsIntoGit, leadsOut } from './checks.ts'
 import { globFolder } from './glob.ts'
 import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
 import { listFolder, toFileEntry } from './list.ts'
 import { overwrite } from './overwrite.ts'
 import { getProjectConfig, saveProjectConfig } from './project-config.ts'
 import { DEFAULT_MAX_BYTES, toReadResult } from './read-result.ts'
+import { isPathInsideRoot, realEntry, realTarget } from './real-paths.ts'
 import { searchFolder } from './search.ts'
 import {
   FileSystemError,
@@ -65,7 +66,10 @@ const WATCH_IGNORED_NAMES = [
 /** By path: texts that are written into one file at once would mix, and files that are moved to one place be lost. */
 const inTurn = createTurns()
 
-/** The files below a folder of this machine. */
+/**
+ * The files below a folder of this machine. Whatever the program writes into a working copy goes through here: its links
+ * may be a stranger's, so nothing is changed where they lead out of the folder. Reading follows them.
+ */
 export class LocalFileSystem implements IFileSystem {
   readonly #root: string
   #listing?: AbortController
@@ -99,11 +103,17 @@ export class LocalFileSystem implements IFileSystem {
     })
     assertFile(stats, path)
     const isTooLong = stats.size > maxBytes
-    return toReadResult(isTooLong ? await readStart(file, maxBytes) : await readFile(file), stats.size, isTooLong)
+    const [bytes, real, root] = await Promise.all([
+      isTooLong ? readStart(file, maxBytes) : readFile(file),
+      realpath(file),
+      realpath(this.#root),
+    ])
+    const result = toReadResult(bytes, stats.size, isTooLong)
+    return isPathInsideRoot(real, root) ? result : { ...result, linkTarget: real }
   }
 
   async write(path: string, content: string): Promise<WriteResult> {
-    const file = this.resolvePath(path)
+    const file = await this.#target(path)
     const folder = dirname(file)
     const bytes = Buffer.from(content)
     await inTurn(file, async () => {
@@ -143,6 +153,7 @@ export class LocalFileSystem implements IFileSystem {
     // Of a symbolic link, the link is meant, not what it leads to.
     const stats = await lstat(file).catch(() => undefined)
     if (!stats) return { success: false, error: `File not found: ${path}` }
+    await this.#entry(path)
     if (stats.isDirectory() && !recursive) return { success: false, error: `Path is a directory: ${path}` }
     try {
       if (stats.isDirectory()) await rm(file, { recursive: true, force: true })
@@ -168,7 +179,7 @@ export class LocalFileSystem implements IFileSystem {
       const { name, ext } = parse(sourcePath)
       if (!ALLOWED_ATTACHMENT_EXTENSIONS.includes(ext.toLowerCase()))
         return { success: false, error: 'Unsupported attachment type' }
-      const folder = this.resolvePath(`.tolvan/${subFolder}`)
+      const folder = await this.#target(`.tolvan/${subFolder}`)
       await mkdir(folder, { recursive: true })
       const absPath = await copyToFreeName(sourcePath, n => join(folder, n === 0 ? name + ext : `${name}-${n}${ext}`))
       return { success: true, absPath, relPath: this.#relativePath(absPath), fileName: basename(absPath) }
@@ -198,12 +209,12 @@ export class LocalFileSystem implements IFileSystem {
   }
 
   async mkdir(path: string, { recursive = false } = {}): Promise<void> {
-    await mkdir(this.resolvePath(path), { recursive })
+    await mkdir(await this.#target(path), { recursive })
   }
 
   async rename(oldPath: string, newPath: string): Promise<void> {
-    const source = this.resolvePath(oldPath)
-    const target = this.resolvePath(newPath)
+    const source = await this.#entry(oldPath)
+    const target = await this.#entry(newPath)
     await inTurn(target, async () => {
       if (await isTaken(target, source)) throw alreadyExists(newPath)
       await rename(source, target)
@@ -211,12 +222,12 @@ export class LocalFileSystem implements IFileSystem {
   }
 
   async copyPath(source: string, destination: string): Promise<void> {
-    await copyTree(this.resolvePath(source), this.resolvePath(destination))
+    await this.#copyTree(this.resolvePath(source), destination)
   }
 
   async importLocalPath(sourcePath: string, destination: string): Promise<void> {
     // What was dropped may be a link, which would lead nowhere from its new place.
-    await copyTree(await realpath(sourcePath), this.resolvePath(destination))
+    await this.#copyTree(await realpath(sourcePath), destination)
   }
 
   async realPath(path: string): Promise<string> {
@@ -230,7 +241,7 @@ export class LocalFileSystem implements IFileSystem {
   }
 
   async copyFile(source: string, destination: string): Promise<void> {
-    await copyFile(this.resolvePath(source), this.resolvePath(destination))
+    await copyFile(this.resolvePath(source), await this.#target(destination))
   }
 
   watch(callback: (events: WatchEvent[]) => void, { debounceMs = 200 }: WatchOptions = {}): FileWatcher {
@@ -257,6 +268,34 @@ export class LocalFileSystem implements IFileSystem {
 
   #relativePath(absolute: string): string {
     return relative(this.#root, absolute).replaceAll(sep, '/')
+  }
+
+  /** Where a file lies, or will lie, that is about to be written. */
+  async #target(path: string): Promise<string> {
+    return this.#confined(path, await realTarget(this.resolvePath(path)))
+  }
+
+  /** Where an entry lies that is about to be moved or removed, which may be a link. */
+  async #entry(path: string): Promise<string> {
+    const file = this.resolvePath(path)
+    return file === this.#root ? file : this.#confined(path, await realEntry(file))
+  }
+
+  async #confined(path: string, real: string): Promise<string> {
+    const root = await realTarget(this.#root)
+    if (isPathInsideRoot(real, root) && !leadsIntoGit(path, relative(root, real))) return real
+    throw leadsOut(path, real)
+  }
+
+  /** Relative links stay as they are, so that those within a copied folder lead to the copies. */
+  async #copyTree(source: string, destination: string): Promise<void> {
+    const target = this.resolvePath(destination)
+    const filter = async (from: string, to: string) => {
+      await makeWay(from, to)
+      await this.#target(this.#relativePath(to))
+      return true
+    }
+    await cp(source, target, { recursive: true, verbatimSymlinks: true, filter })
   }
 }
 
@@ -330,14 +369,8 @@ async function copyToFreeName(source: string, place: (n: number) => string): Pro
   }
 }
 
-/** Relative links stay as they are, so that those within a copied folder lead to the copies. */
-async function copyTree(source: string, destination: string): Promise<void> {
-  await cp(source, destination, { recursive: true, verbatimSymlinks: true, filter: makeWay })
-}
-
 /** Removes what a link is to replace, since `cp` refuses that for many links. */
-async function makeWay(source: string, destination: string): Promise<true> {
+async function makeWay(source: string, destination: string): Promise<void> {
   const [from, to] = await Promise.all([source, destination].map(path => lstat(path).catch(() => undefined)))
   if (from?.isSymbolicLink() && to && !to.isDirectory() && to.ino !== from.ino) await unlink(destination)
-  return true
 }

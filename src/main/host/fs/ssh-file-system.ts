@@ -10,7 +10,7 @@ import { log } from '../../core/log/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
 import { SshExecutionContext } from '../exec/index.ts'
 import type { SshClientProxy } from '../ssh/index.ts'
-import { alreadyExists, assertFile } from './checks.ts'
+import { alreadyExists, assertFile, leadsIntoGit, leadsOut } from './checks.ts'
 import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
 import { attempt } from './list.ts'
 import { getProjectConfig, saveProjectConfig } from './project-config.ts'
@@ -57,7 +57,10 @@ export interface RemoteExecResult {
   exitCode: number
 }
 
-/** The files below a folder of an SSH host. Absolute paths are taken too, as long as they lie in it. */
+/**
+ * The files below a folder of an SSH host. Absolute paths are taken too, as long as they lie in it. As on this machine,
+ * nothing is changed where a link leads out of the folder.
+ */
 export class SshFileSystem implements IFileSystem {
   readonly #proxy: SshClientProxy
   readonly #context: SshExecutionContext
@@ -109,8 +112,13 @@ export class SshFileSystem implements IFileSystem {
     const stats = await sftp.stat(full)
     assertFile(stats, path)
     // Somebody may have put a longer file there since: what is only its beginning must not pass for the whole.
-    const { bytes, size } = await sftp.readFile(full, Math.min(stats.size, maxBytes, MAX_READ_SIZE))
-    return toReadResult(bytes, size, size > bytes.length)
+    const [{ bytes, size }, real, root] = await Promise.all([
+      sftp.readFile(full, Math.min(stats.size, maxBytes, MAX_READ_SIZE)),
+      sftp.realPath(full),
+      sftp.realPath(this.#root),
+    ])
+    const result = toReadResult(bytes, size, size > bytes.length)
+    return isWithin(real, root) ? result : { ...result, linkTarget: real }
   }
 
   async write(path: string, content: string): Promise<WriteResult> {
@@ -140,7 +148,7 @@ export class SshFileSystem implements IFileSystem {
   }
 
   async remove(path: string, { recursive = false } = {}): Promise<RemoveResult> {
-    const { sftp, full } = await this.#locate(path)
+    const { sftp, full } = await this.#locateEntry(path)
     if (full === this.#root) return { success: false, error: 'The project folder itself cannot be removed' }
     try {
       // Of a symbolic link, the link is meant, not what it leads to.
@@ -178,14 +186,14 @@ export class SshFileSystem implements IFileSystem {
   }
 
   async mkdir(path: string, { recursive = false } = {}): Promise<void> {
-    const { sftp, full } = await this.#locate(path)
+    const { sftp, full } = await this.#locateTarget(path)
     if (recursive) await this.#ensureFolder(sftp, full)
     else await sftp.mkdir(full)
   }
 
   async rename(oldPath: string, newPath: string): Promise<void> {
-    const { sftp, full: source } = await this.#locate(oldPath)
-    const { full: target } = await this.#locate(newPath)
+    const { sftp, full: source } = await this.#locateEntry(oldPath)
+    const { full: target } = await this.#locateEntry(newPath)
     const isTaken = await sftp.lstat(target).catch(unlessMissing)
     if (!isTaken) await sftp.rename(source, target)
     // Where letter case does not count, a file finds itself there.
@@ -196,7 +204,7 @@ export class SshFileSystem implements IFileSystem {
 
   async copyPath(source: string, destination: string): Promise<void> {
     const { full: from } = await this.#locate(source)
-    const { full: to } = await this.#locate(destination)
+    const { full: to } = await this.#locateTarget(destination)
     if (isWithin(to, from)) throw new Error(`Failed to copy path: ${source} cannot be copied into itself`)
     await this.#run('Failed to copy path', COPY_SCRIPT, from, to)
   }
@@ -221,7 +229,7 @@ export class SshFileSystem implements IFileSystem {
 
   async copyFile(source: string, destination: string): Promise<void> {
     const { full: from } = await this.#locate(source)
-    const { full: to } = await this.#locate(destination)
+    const { full: to } = await this.#locateTarget(destination)
     await this.#run('Failed to copy file', COPY_FILE_SCRIPT, from, to)
   }
 
@@ -267,9 +275,29 @@ export class SshFileSystem implements IFileSystem {
     return { sftp, full: isOneName ? literal : full }
   }
 
+  /** For what is written: fails where that would lie, or appear, outside of the root. */
+  async #locateTarget(path: string): Promise<{ sftp: SftpSession; full: string }> {
+    const located = await this.#locate(path)
+    await this.#assertInside(located.sftp, path, located.full)
+    return located
+  }
+
+  /** For an entry that is moved or removed, which may be a link. */
+  async #locateEntry(path: string): Promise<{ sftp: SftpSession; full: string }> {
+    const located = await this.#locate(path)
+    if (located.full !== this.#root) await this.#assertInside(located.sftp, path, posix.dirname(located.full))
+    return located
+  }
+
+  async #assertInside(sftp: SftpSession, path: string, full: string): Promise<void> {
+    if (this.#root === '/') return
+    const [real, root] = await Promise.all([full, this.#root].map(each => realTarget(sftp, each)))
+    if (!isWithin(real!, root!) || leadsIntoGit(path, real!.slice(root!.length))) throw leadsOut(path, real!)
+  }
+
   async #write(path: string, content: Content): Promise<void> {
     await this.#inTurn(this.resolveRemotePath(path), async () => {
-      const { sftp, full } = await this.#locate(path)
+      const { sftp, full } = await this.#locateTarget(path)
       try {
         await writeRemoteFile(sftp, full, content, this.#leftovers)
       } catch (error) {
@@ -318,6 +346,12 @@ export class SshFileSystem implements IFileSystem {
     if (full === this.#root) return ''
     return this.#root === '/' ? full : full.slice(this.#root.length + 1)
   }
+}
+
+/** Where something lies, or will lie that need not exist yet, with all links on the way resolved. */
+async function realTarget(sftp: SftpSession, path: string): Promise<string> {
+  const real = await sftp.realPath(path).catch(unlessMissing)
+  return real ?? posix.join(await realTarget(sftp, posix.dirname(path)), posix.basename(path))
 }
 
 function isWithin(path: string, folder: string): boolean {

@@ -59,6 +59,8 @@ export interface ReadResult {
   totalSize: number
   /** Writing `content` back would not give the same file: it is cut or was not UTF-8 text. */
   lossy: boolean
+  /** The real path of a file outside of the root, to which a link leads. Such a file is not written. */
+  linkTarget?: string
 }
 
 export interface WriteResult {

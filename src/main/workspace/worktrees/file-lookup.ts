@@ -2,6 +2,7 @@ import { realpath, stat } from 'node:fs/promises'
 import nodePath, { posix } from 'node:path'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
+import { orMissing } from '../../host/fs/index.ts'
 import type { GitRunner } from '../git/index.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
@@ -37,15 +38,4 @@ export function createFileLookup(host: WorktreeHost, isLocal: boolean): FileLook
     return (await existingRealPath(path)) ?? paths.join(await realPath(parent), paths.basename(path))
   }
   return { paths, exists, realPath }
-}
-
-/** Gives nothing for a path that is not there, and passes every other failure on. */
-export async function orMissing<T>(looking: Promise<T>): Promise<T | undefined> {
-  try {
-    return await looking
-  } catch (error) {
-    const { code } = error as NodeJS.ErrnoException
-    if (code === 'ENOENT' || code === 'ENOTDIR') return undefined
-    throw error
-  }
 }

@@ -1,8 +1,16 @@
-import { appendFile, copyFile, lstat, mkdir, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, normalize, relative, resolve } from 'node:path'
+import { appendFile, copyFile, mkdir, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
+import { dirname, isAbsolute, join, normalize, resolve } from 'node:path'
 
-import { FileSystemError, globFolder, type FileEntry, type RemoveResult } from '../../host/fs/index.ts'
-import { orMissing } from './file-lookup.ts'
+import {
+  FileSystemError,
+  globFolder,
+  isPathInsideRoot,
+  orMissing,
+  realEntry,
+  realTarget,
+  type FileEntry,
+  type RemoveResult,
+} from '../../host/fs/index.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
 /** Files of this machine, confined to a few folders: no branch name, pattern or link leads out of them. */
@@ -97,18 +105,12 @@ export class LocalWorktreeHost implements WorktreeHost {
 
   /** Where something will lie that need not exist yet, all links on the way resolved. */
   async #target(input: string): Promise<string> {
-    const path = absolute(input)
-    const real = await orMissing(realpath(path))
-    if (real !== undefined) return this.#confined(input, real)
-    // A link to nothing: what is written to it would appear where it points.
-    if (await orMissing(lstat(path))) throw new FileSystemError(`Broken link: ${input}`, 'PATH_ESCAPE', input)
-    return this.#confined(input, join(await realParent(path), basename(path)))
+    return this.#confined(input, await realTarget(absolute(input)))
   }
 
   /** The entry itself, be it a link; never one of the roots. */
   async #entry(input: string): Promise<string> {
-    const path = absolute(input)
-    const entry = this.#confined(input, join(await realpath(dirname(path)), basename(path)))
+    const entry = this.#confined(input, await realEntry(absolute(input)))
     if (this.#roots.includes(entry))
       throw new FileSystemError(`Path is an allowed root: ${input}`, 'PATH_ESCAPE', input)
     return entry
@@ -120,20 +122,7 @@ export class LocalWorktreeHost implements WorktreeHost {
   }
 }
 
-export function isPathInsideRoot(path: string, root: string): boolean {
-  const inside = relative(root, path)
-  return inside === '' || (!inside.startsWith('..') && !isAbsolute(inside))
-}
-
 function absolute(input: string): string {
   if (!isAbsolute(input)) throw new FileSystemError(`Expected absolute path: ${input}`, 'INVALID_PATH', input)
   return normalize(input)
-}
-
-/** The real path of the folder around something that does not exist, whose own folders may be missing too. */
-async function realParent(path: string): Promise<string> {
-  const parent = dirname(path)
-  // The top folder is its own parent; if even that is missing, the failure says so.
-  if (parent === dirname(parent)) return realpath(parent)
-  return (await orMissing(realpath(parent))) ?? join(await realParent(parent), basename(parent))
 }
