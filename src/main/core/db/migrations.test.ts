@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -84,18 +84,19 @@ describe('a file of an earlier version', () => {
 
   test('stays as it was when one migration fails, and goes on from there at the next start', () => {
     const broken = firstMigrations(journal.length)
-    const [last] = readdirSync(broken).filter(name => name.startsWith('0011'))
-    writeFileSync(join(broken, last ?? ''), 'ALTER TABLE nowhere ADD x text;')
+    const last = journal.at(-1)?.tag
+    const file = join(broken, `${last}.sql`)
+    writeFileSync(file, 'ALTER TABLE nowhere ADD x text;')
     expect(() => start(broken)).toThrow(/no such table: nowhere .*tolvan4\.db/)
 
-    const file = new DatabaseSync(join(folder, 'tolvan4.db'))
-    expect(file.prepare('SELECT name FROM sqlite_master').all()).toHaveLength(2)
-    file.close()
+    const database = new DatabaseSync(join(folder, 'tolvan4.db'))
+    expect(database.prepare('SELECT name FROM sqlite_master').all()).toHaveLength(2)
+    database.close()
 
-    rmSync(join(broken, last ?? ''))
-    expect(() => start(broken)).toThrow('Missing bundled SQL for migration: 0011_groovy_the_watchers')
+    rmSync(file)
+    expect(() => start(broken)).toThrow(`Missing bundled SQL for migration: ${last}`)
     start()
-    expect(rowsOf('__drizzle_migrations')).toHaveLength(12)
+    expect(rowsOf('__drizzle_migrations')).toHaveLength(journal.length)
   })
 
   test('of a later version is left alone', () => {
