@@ -13,11 +13,16 @@ test.each([
     owner: 'acme',
     repo: 'App.js',
     nameWithOwner: 'acme/App.js',
-    repositoryUrl: 'https://github.com/acme/App.js',
+    repositoryUrl: 'https://github.com/acme/app.js',
   })
 })
 
-test.each(['', 'https://gitlab.com/acme/app', 'ssh://git@github.com/acme/app', 'acme/app/issues', 'acme/.git', 'acme'])(
-  '"%s" names none',
-  input => expect(parseGitHubRepository(input)).toBeNull(),
-)
+test.each([
+  '',
+  'https://gitlab.com/acme/app',
+  'ssh://git@github.com/acme/app',
+  'acme/app/issues',
+  'acme/.git',
+  'acme',
+  '../app',
+])('"%s" names none', input => expect(parseGitHubRepository(input)).toBeNull())

@@ -4,7 +4,7 @@ export interface RepositoryRef {
   owner: string
   repo: string
   nameWithOwner: string
-  /** Its web page, which names it everywhere. */
+  /** Its web page, which names it everywhere. In small letters, since the code host takes all others for the same. */
   repositoryUrl: string
 }
 
@@ -12,7 +12,8 @@ const FORMS = [
   /^git@github\.com:([^\s/]+)\/([^\s/?#]+?)(?:\.git)?$/i,
   // With the address of any page of the repository.
   /^https?:\/\/(?:www\.)?github\.com\/([^\s/]+)\/([^\s/?#]+?)(?:\.git)?(?:[/?#].*)?$/i,
-  /^([^\s/:]+)\/([^\s/?#]+?)(?:\.git)?$/i,
+  // A remote can also be a folder, such as "../app".
+  /^([\w-]+)\/([^\s/?#]+?)(?:\.git)?$/i,
 ]
 
 /** Reads a remote's address, a web address or "owner/repo". */
@@ -36,7 +37,7 @@ export function toRepositoryRef(ownerName: string, repoName: string): Repository
   const repo = stripGitSuffix(repoName.trim())
   if (owner === '' || repo === '') return null
   const nameWithOwner = `${owner}/${repo}`
-  return { owner, repo, nameWithOwner, repositoryUrl: `https://github.com/${nameWithOwner}` }
+  return { owner, repo, nameWithOwner, repositoryUrl: `https://github.com/${nameWithOwner.toLowerCase()}` }
 }
 
 export function stripGitSuffix(value: string): string {

@@ -211,8 +211,10 @@ test('a fork cannot replace a branch or a remote that happens to have the same n
   expect(repository.git('rev-parse', 'main')).toBe(merged)
 
   const eve = openFork(repository, 'eve', 'patch-1')
+  repository.git('remote', 'add', 'Eve', 'https://github.com/Eve/App')
   const ada = openFork(repository, 'ada', 'patch-1')
   expect(await git.fetchPrForReview(2, 'patch-1', eve.url, 'patch-1', true)).toEqual(done)
+  expect(repository.git('remote')).toBe('Eve\nmallory\norigin')
   expect(await git.fetchPrForReview(3, 'patch-1', ada.url, 'patch-1', true)).toEqual(fails('error'))
 
   repository.git('remote', 'add', 'upstream', 'https://example.com/app')

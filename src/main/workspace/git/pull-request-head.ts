@@ -74,14 +74,19 @@ async function readBranch(git: GitRunner, ref: string): Promise<{ commit: string
   return commit === undefined ? undefined : { commit, upstream }
 }
 
-/** Names the fork's remote after its owner, and gives that name. */
+/** Names the fork's remote after its owner, whose letters' case does not matter, and gives that name. */
 async function prepareForkRemote(git: GitRunner, url: string): Promise<string> {
-  const ownerOf = (address: string) => parseGitHubRepository(address)?.owner ?? 'fork'
-  const name = ownerOf(url)
+  const ownerOf = (address: string) => parseGitHubRepository(address)?.owner.toLowerCase() ?? 'fork'
+  const owner = ownerOf(url)
+  const { stdout: remotes } = await git(['remote'])
+  const name = remotes.split('\n').find(remote => remote.toLowerCase() === owner)
+  if (name === undefined) {
+    await despiteOtherGits(() => git(['remote', 'add', '--', owner, url]))
+    return owner
+  }
   const known = (await git(['config', '--get', `remote.${name}.url`]).catch(() => ({ stdout: '' }))).stdout.trim()
-  if (known === '') await despiteOtherGits(() => git(['remote', 'add', '--', name, url]))
   // The person's own "upstream" must not turn into the fork of somebody who calls himself so.
-  else if (ownerOf(known) !== name) throw new Error(`The remote "${name}" is another repository than ${url}`)
-  else if (known !== url) await despiteOtherGits(() => git(['remote', 'set-url', '--', name, url]))
+  if (ownerOf(known) !== owner) throw new Error(`The remote "${name}" is another repository than ${url}`)
+  if (known !== url) await despiteOtherGits(() => git(['remote', 'set-url', '--', name, url]))
   return name
 }
