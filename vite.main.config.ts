@@ -1,7 +1,13 @@
 import { defineConfig } from 'vite'
 
 /** Values that a build fixes in the product, see `src/main/core/env`. */
-const BUILD_VALUES = ['TOLVAN_BUILD_VARIANT', 'TOLVAN_BUILD_POSTHOG_KEY', 'TOLVAN_BUILD_POSTHOG_HOST']
+const BUILD_VALUES = [
+  'TOLVAN_BUILD_VARIANT',
+  'TOLVAN_BUILD_POSTHOG_KEY',
+  'TOLVAN_BUILD_POSTHOG_HOST',
+  'TOLVAN_BUILD_DOCS_URL',
+  'TOLVAN_BUILD_RELEASES_URL',
+]
 
 export default defineConfig({
   // Only packages with binaries or programs of their own stay outside the one file.

@@ -26,6 +26,8 @@ const home = resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ?
 
 // Agents work on for days: what one part forgot to handle must not end them all.
 process.on('uncaughtException', error => log.error('Unhandled failure:', error))
+// Nobody may read what it says any more, as in "npm start | head". Each failed message would bring about the next.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
 async function main(): Promise<void> {
   if (!existsSync(join(home, 'renderer/index.html'))) {
@@ -50,6 +52,7 @@ async function main(): Promise<void> {
     return true
   })
   if (!instance) return
+  deliverDeepLink(process.argv.slice(2))
 
   const reason = whyNoWindow(options)
   if (reason) {

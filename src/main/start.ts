@@ -49,7 +49,9 @@ export class StartFailure extends Error {
 }
 
 const { version } = packageJson
-const APP_DETAILS = { version, shellVersion: version, isPackaged: false }
+/** A developer runs the source itself, everybody else what was built of it. */
+const isPackaged = !import.meta.filename.endsWith('.ts')
+const APP_DETAILS = { version, shellVersion: version, isPackaged }
 
 interface Step {
   run: (options: StartOptions) => unknown
@@ -68,10 +70,7 @@ const START: Step[] = [
   { run: initializeStore },
   { run: () => editorBufferService.pruneStale() },
   { run: () => viewStateService.pruneOrphans(), warning: 'view-state: failed to prune orphaned entries' },
-  {
-    run: () => telemetryService.initialize({ installSource: 'dev', app: APP_DETAILS }),
-    warning: 'telemetry init failed:',
-  },
+  { run: () => telemetryService.initialize({ app: APP_DETAILS }), warning: 'telemetry init failed:' },
   { run: reportFocus },
   { run: () => gitWatcherRegistry.initialize() },
   { run: () => appService.initialize() },

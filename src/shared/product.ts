@@ -6,6 +6,3 @@ export const APP_ORIGIN = `${APP_SCHEME}://${APP_NAME_LOWER}`
 export const DEEP_LINK_SCHEME = 'tolvan'
 export const UPDATE_CHANNEL = 'v1-stable'
 export const LIB_NAME = 'tolvan'
-/** The pages that the Help menu opens: settings of whoever publishes a build. */
-export const TOLVAN_DOCS_URL = 'https://docs.tolvan.example'
-export const TOLVAN_RELEASES_URL = 'https://releases.tolvan.example'

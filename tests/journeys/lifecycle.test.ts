@@ -68,6 +68,26 @@ test('a program that is ended while its browser starts leaves nothing behind, an
   rmSync(userData, { recursive: true, maxRetries: 5 })
 })
 
+test('a program whose messages nobody reads works on, and ends when it is told to', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'tolvan-unread-'))
+  const flags = [`--user-data=${userData}`, '--headless', '--drivable']
+  const program = runBuild(await ensureBuilt(), flags, { env: { ...process.env, HOME: userData }, stdio: 'pipe' })
+  for (const stream of [program.stdout, program.stderr]) stream?.destroy()
+  const ended = new Promise(resolve => program.once('close', resolve))
+  const driven = await driveWindow(userData)
+  await driven.page.waitForFunction(() => 'tolvan' in globalThis)
+  await driven.page.evaluate(async () => {
+    const { tolvan } = globalThis as unknown as { tolvan: { invoke(...args: string[]): Promise<unknown> } }
+    // Each brings about a warning.
+    for (const id of ['a', 'b', 'c']) await tolvan.invoke('ssh.disconnect', id)
+  })
+  program.kill('SIGTERM')
+  expect(await ended).toBe(0)
+  await driven.close()
+  await nothingIsLeft(userData)
+  rmSync(userData, { recursive: true, maxRetries: 5 })
+})
+
 test('a database that cannot be used is told in a dialog, and the program ends', async () => {
   const file = join(mkdtempSync(join(tmpdir(), 'tolvan-broken-')), 'broken.db')
   writeFileSync(file, 'this is no database, but it is long enough to look like one'.repeat(50))

@@ -7,10 +7,12 @@ import { waitFor } from '../support/wait-for.ts'
 
 declare const tolvanLook: { theme: string; bar: string; frame: string }
 
-test('after a sudden end the window opens on its last view, from its first frame in its theme', async () => {
-  const tolvan = await launchTolvan({ windowPart: join(import.meta.dirname, '../support/window-part.tsx') })
+test('the window opens where the link leads that started it, and after a sudden end on its last view', async () => {
+  const windowPart = join(import.meta.dirname, '../support/window-part.tsx')
+  const tolvan = await launchTolvan({ windowPart, link: 'tolvan://view/library' })
   onTestFinished(() => tolvan.close())
   const prompts = () => tolvan.page.getByRole('heading', { name: 'Prompts' })
+  await prompts().waitFor()
   await tolvan.page.getByRole('button', { name: 'Library' }).click()
   await prompts().waitFor()
   await tolvan.page.keyboard.press('Control+T')
@@ -26,6 +28,7 @@ test('after a sudden end the window opens on its last view, from its first frame
   await prompts().waitFor()
   expect((await saved())[0]).toEqual({ currentViewId: 'library', viewParams: { library: { tab: 'prompts' } } })
 
+  // From its first frame in its theme.
   await tolvan.page.addInitScript(() =>
     requestAnimationFrame(() => {
       const root = document.documentElement

@@ -19,6 +19,8 @@ interface LaunchOptions {
   env?: Record<string, string | undefined>
   /** A file with views, dialogs or commands of the test's own, built into the window. */
   windowPart?: string
+  /** Starts the program the first time. */
+  link?: string
 }
 
 interface EventOptions {
@@ -81,6 +83,7 @@ export async function launchTolvan(options: LaunchOptions = {}): Promise<Tolvan>
   mkdirSync(home, { recursive: true })
   await prepareBrowserProfile(userData, join(build, 'renderer'))
 
+  let { link } = options
   let child: ChildProcess
   let driven: DrivenWindow
   let output = ''
@@ -99,8 +102,9 @@ export async function launchTolvan(options: LaunchOptions = {}): Promise<Tolvan>
     }
     for (const name of Object.keys(env)) if (env[name] === undefined) delete env[name]
     rmSync(join(userData, 'browser/DevToolsActivePort'), { force: true })
-    const flags = [`--user-data=${userData}`, '--headless', '--drivable']
-    child = runBuild(build, flags, { env, stdio: 'pipe' })
+    const args = [`--user-data=${userData}`, '--headless', '--drivable', ...(link ? [link] : [])]
+    link = undefined
+    child = runBuild(build, args, { env, stdio: 'pipe' })
     child.stdout?.on('data', (data: Buffer) => (output += data.toString()))
     child.stderr?.on('data', (data: Buffer) => (output += data.toString()))
     driven = await Promise.race([

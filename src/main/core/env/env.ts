@@ -8,6 +8,10 @@ const buildSchema = z.object({
   POSTHOG_HOST: z.string().optional(),
 })
 
+/** The pages that the Help menu opens: settings of whoever publishes a build. */
+export const TOLVAN_DOCS_URL = process.env.TOLVAN_BUILD_DOCS_URL || 'https://docs.tolvan.example'
+export const TOLVAN_RELEASES_URL = process.env.TOLVAN_BUILD_RELEASES_URL || 'https://releases.tolvan.example'
+
 const runtimeSchema = z.object({
   TELEMETRY_ENABLED: z.string().optional(),
   INSTALL_SOURCE: z.string().optional(),

@@ -1,1 +1,1 @@
-export { env } from './env.ts'
+export { env, TOLVAN_DOCS_URL, TOLVAN_RELEASES_URL } from './env.ts'

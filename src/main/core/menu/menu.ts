@@ -5,9 +5,10 @@ import {
   menuRedoChannel,
   menuUndoChannel,
 } from '#shared/events.ts'
-import { PRODUCT_NAME, TOLVAN_DOCS_URL, TOLVAN_RELEASES_URL } from '#shared/product.ts'
+import { PRODUCT_NAME } from '#shared/product.ts'
 import type { Menu, MenuItem, MenuRole } from '#shared/shell.ts'
 
+import { TOLVAN_DOCS_URL, TOLVAN_RELEASES_URL } from '../env/index.ts'
 import { events } from '../events/index.ts'
 import { log } from '../log/index.ts'
 import { shell } from '../shell/index.ts'

@@ -5,6 +5,7 @@ import { createRPCController } from '#shared/rpc.ts'
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { TooManyFilesChangedError, type GitService } from '../git/index.ts'
+import { taskManager } from '../tasks/index.ts'
 import { resolveWorkspace } from '../workspaces/index.ts'
 
 /** What the window does with the working copy of a live task. */
@@ -150,8 +151,14 @@ function request<Args extends unknown[], T, E>(run: Run<Args, Result<T, E>>) {
   ): Promise<Result<T, E | { type: 'not_found' }>> => {
     const workspace = resolveWorkspace(projectId, workspaceId)
     if (!workspace) return err({ type: 'not_found' })
+    // A workspace's own id holds the branch's name, which is nobody else's business.
+    const isHere = (taskId: string) => taskManager.getWorkspaceId(taskId) === workspaceId
     const record: WorkingCopy['record'] = (event, properties) =>
-      telemetryService.capture(event, { ...properties, project_id: projectId, task_id: workspaceId })
+      telemetryService.capture(event, {
+        ...properties,
+        project_id: projectId,
+        task_id: taskManager.getActiveTaskIds(projectId).find(isHere),
+      })
     return run({ git: workspace.git, projectId, workspaceId, record }, ...args)
   }
 }

@@ -9,6 +9,7 @@ import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { projectController, projectManager } from '../projects/index.ts'
+import { taskManager } from '../tasks/index.ts'
 import { openFolder, workspaceRegistry, type TaskWorkspace } from '../workspaces/index.ts'
 import { gitController, repositoryController } from './index.ts'
 
@@ -31,6 +32,8 @@ afterEach(async () => {
 
 /** Lets a task live in the repository. */
 async function occupy({ path }: TestRepository): Promise<void> {
+  vi.spyOn(taskManager, 'getActiveTaskIds').mockReturnValue(['other', 't'])
+  vi.spyOn(taskManager, 'getWorkspaceId').mockImplementation(taskId => (taskId === 't' ? 'w' : 'elsewhere'))
   const workspace = { id: 'w', path, ...openFolder({ kind: 'local' }, path) } as unknown as TaskWorkspace
   const end = async () => workspace.git.dispose()
   await workspaceRegistry.acquire('w', 'p', async () => ({ workspace, start() {}, end }))
@@ -71,7 +74,7 @@ test('files are staged, taken back and discarded, one, some or all', async () =>
     expect(repository.git('status', '--short').split('\n').join()).toBe(left)
     const event = { stage: 'vcs_files_staged', unstage: 'vcs_files_unstaged', revert: 'vcs_files_discarded' }
     const name = event[/^[a-z]+/.exec(method)![0] as keyof typeof event]
-    expect(capture).toHaveBeenLastCalledWith(name, { ...found, project_id: 'p', task_id: 'w' })
+    expect(capture).toHaveBeenLastCalledWith(name, { ...found, project_id: 'p', task_id: 't' })
   }
 })
 
@@ -99,7 +102,7 @@ test('commits go out and come in, and a refusal keeps its reason', async () => {
   const repository = openRepository('apart from its remote', folder)
   await occupy(repository)
   const event = (name: string, properties: object) =>
-    expect(capture).toHaveBeenLastCalledWith(name, { ...properties, project_id: 'p', task_id: 'w' })
+    expect(capture).toHaveBeenLastCalledWith(name, { ...properties, project_id: 'p', task_id: 't' })
 
   expect(await gitController.commit('p', 'w', ' ')).toMatchObject({ error: { type: 'empty_message' } })
   expect(await gitController.push('p', 'w')).toMatchObject({ error: { type: 'rejected' } })
