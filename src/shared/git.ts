@@ -33,11 +33,17 @@ export type ObjectRef =
 export type GitRef = { kind: 'head' } | { kind: 'staged' } | ObjectRef
 
 export const HEAD_MODE = { kind: 'head' } as const satisfies GitRef
+export const STAGED_MODE = { kind: 'staged' } as const satisfies GitRef
 
 /** What `head` changed since it parted from `base`. */
 export interface GitRefRange {
   base: ObjectRef
   head: ObjectRef
+}
+
+/** Git's own folder, and nothing that is only named like it, such as `.gitignore`. */
+export function isInsideGitFolder(path: string): boolean {
+  return path === '.git' || path.startsWith('.git/')
 }
 
 /** The ref as git's commands take it. */
@@ -52,6 +58,29 @@ export function toRangeString({ base, head }: GitRefRange): string {
   return `${toRefString(base)}...${toRefString(head)}`
 }
 
+/** Names the ref in addresses and keys. */
+export function gitRefToString(ref: GitRef): string {
+  if (ref.kind === 'head') return 'HEAD'
+  return ref.kind === 'staged' ? 'STAGED' : toRefString(ref)
+}
+
+/** Whether both name the same. A remote is known by its name: some senders leave its address out. */
+export function refsEqual(a: GitRef, b: GitRef): boolean {
+  if (a.kind !== 'branch' || b.kind !== 'branch') return a.kind === b.kind && gitRefToString(a) === gitRefToString(b)
+  const remoteOf = (branch: BranchInfo) => (branch.type === 'remote' ? branch.remote.name : undefined)
+  return a.branch.branch === b.branch.branch && remoteOf(a.branch) === remoteOf(b.branch)
+}
+
+/** For what was stored as JSON. */
+export function isValidGitObjectRef(value: unknown): value is ObjectRef {
+  const kind = typeof value === 'object' && value !== null && 'kind' in value && value.kind
+  return kind === 'branch' || kind === 'commit' || kind === 'tag'
+}
+
+export function commitRef(sha: string): ObjectRef {
+  return { kind: 'commit', sha }
+}
+
 export function branchRef(branch: BranchInfo): ObjectRef {
   return { kind: 'branch', branch }
 }
@@ -61,6 +90,12 @@ export function remoteRef(remote: GitRemote | string, branch: string): ObjectRef
 }
 
 export const DEFAULT_REMOTE_NAME = 'origin'
+
+/** The remote that the person chose for the project, as far as the repository has it. */
+export function selectPreferredRemote(configured: string | undefined, remotes: readonly GitRemote[]): GitRemote {
+  const find = (name: string | undefined) => remotes.find(remote => remote.name === name)
+  return find(configured?.trim()) ?? find(DEFAULT_REMOTE_NAME) ?? remotes[0] ?? { name: DEFAULT_REMOTE_NAME, url: '' }
+}
 
 /** The remote that a ref such as "origin/feature/x" is on. "feature/x" is on none, unless a remote has that name. */
 export function remoteNameFromQualifiedRef(ref: string, remotes: readonly GitRemote[]): string | undefined {
@@ -73,6 +108,10 @@ export function remoteNameFromQualifiedRef(ref: string, remotes: readonly GitRem
 export function bareRefName(ref: string, remotes: readonly GitRemote[]): string {
   const remote = remoteNameFromQualifiedRef(ref, remotes)
   return remote === undefined ? ref : ref.slice(remote.length + 1)
+}
+
+export function findLocalBranch(branches: readonly BranchInfo[], branchName: string): LocalBranch | undefined {
+  return branches.find((item): item is LocalBranch => item.type === 'local' && item.branch === branchName)
 }
 
 export function findRemoteBranch(

@@ -5,6 +5,7 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import type { PullRequestSource } from '../git/index.ts'
 import { projectManager } from '../projects/index.ts'
 import type { GitRepositoryService } from '../repository/index.ts'
 import { resolveWorkspace } from '../workspaces/index.ts'
@@ -58,6 +59,16 @@ export const repositoryController = createRPCController({
       events.emit(gitRefChangedChannel, { projectId, workspaceId, kind: 'remote-refs' })
     }
     return result
+  },
+
+  /** Has the commits of a pull request at hand, and leaves all branches as they are. */
+  async fetchPullRequest(
+    projectId: string,
+    workspaceId: string | undefined,
+    source: Omit<PullRequestSource, 'remote'>,
+  ): Promise<Result<undefined, NotFound | FetchPrError>> {
+    if (!projectManager.getProject(projectId)) return err({ type: 'not_found' })
+    return resolveRepository(projectId, workspaceId).fetchPullRequest(source)
   },
 
   /** Makes the branch that the pull request has on its side, or brings it up to date. */

@@ -37,7 +37,7 @@ import * as diffs from './diffs.ts'
 import * as transfers from './fetch-push-pull.ts'
 import * as history from './history.ts'
 import { readImage } from './images.ts'
-import { fetchPullRequestHead } from './pull-request-head.ts'
+import { fetchPullRequest, fetchPullRequestHead, type PullRequestSource } from './pull-request-head.ts'
 import * as remotes from './remotes.ts'
 import { asRevision, createGitRunner, unattended, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
@@ -231,6 +231,11 @@ export class GitService {
 
   pull(): Promise<Result<{ output: string }, PullError>> {
     return this.#change(transfers.pull(this.#git, this.#authGit))
+  }
+
+  /** Makes no branch of it, only its commits known. */
+  fetchPullRequest(source: PullRequestSource): Promise<Result<undefined, FetchPrError>> {
+    return fetchPullRequest(this.#git, this.#authGit, source)
   }
 
   fetchPrForReview(

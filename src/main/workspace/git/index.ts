@@ -1,5 +1,6 @@
 export { resolveBaseRefFromRemoteDefault, type RepositoryDetection } from './detection.ts'
 export { fetchFrom, setUpstream } from './fetch-push-pull.ts'
 export { GitService } from './git-service.ts'
+export type { PullRequestSource } from './pull-request-head.ts'
 export { createGitRunner, inBatches, splitNul, type GitRunner } from './runner.ts'
 export { TooManyFilesChangedError } from './status.ts'

@@ -7,35 +7,50 @@ import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import type { GitRunner } from './runner.ts'
 
-export interface PullRequestHead {
+export interface PullRequestSource {
   prNumber: number
   headRefName: string
   headRepositoryUrl: string
-  /** The branch to review it on. */
-  localBranch: string
   isFork: boolean
   /** Where the project itself is kept. */
   remote: string
+}
+
+export interface PullRequestHead extends PullRequestSource {
+  /** The branch to review it on. */
+  localBranch: string
+}
+
+/** Fetches what a pull request proposes. No branch changes by that. */
+export function fetchPullRequest(
+  git: GitRunner,
+  authGit: GitRunner,
+  source: PullRequestSource,
+): Promise<Result<undefined, FetchPrError>> {
+  return attempt(source.prNumber, async () => {
+    await fetchSource(git, authGit, source)
+  })
 }
 
 /**
  * Fetches what a pull request proposes, and puts it on a local branch. Anybody can open a pull request from a branch
  * called "main": a local branch that holds something else is left alone.
  */
-export async function fetchPullRequestHead(
+export function fetchPullRequestHead(
   git: GitRunner,
   authGit: GitRunner,
-  request: PullRequestHead,
+  head: PullRequestHead,
 ): Promise<Result<undefined, FetchPrError>> {
-  const { prNumber, headRefName, localBranch, isFork } = request
+  return attempt(head.prNumber, async () => {
+    await git(['check-ref-format', '--branch', head.localBranch])
+    const remote = await fetchSource(git, authGit, head)
+    await placeOnBranch(git, { ...head, remote })
+  })
+}
+
+async function attempt(prNumber: number, work: () => Promise<void>): Promise<Result<undefined, FetchPrError>> {
   try {
-    for (const name of new Set([headRefName, localBranch])) await git(['check-ref-format', '--branch', name])
-    const remote = isFork ? await prepareForkRemote(git, request.headRepositoryUrl) : request.remote
-    const source = isFork ? `refs/heads/${headRefName}` : `refs/pull/${prNumber}/head`
-    const fetched = `refs/tolvan/pull/${prNumber}`
-    const before = await readBranch(git, fetched)
-    await fetchFrom(authGit, remote, `+${source}:${fetched}`)
-    await placeOnBranch(git, { ...request, fetched, before: before?.commit, remote })
+    await work()
     return ok()
   } catch (error) {
     const message = failureText(error)
@@ -44,27 +59,42 @@ export async function fetchPullRequestHead(
   }
 }
 
-async function placeOnBranch(
-  git: GitRunner,
-  head: PullRequestHead & { fetched: string; before: string | undefined },
-): Promise<void> {
-  const { fetched, before, remote, headRefName, localBranch } = head
+const fetchedRef = (prNumber: number) => `refs/tolvan/pull/${prNumber}`
+
+/** Gives the remote that has the head. */
+async function fetchSource(git: GitRunner, authGit: GitRunner, source: PullRequestSource): Promise<string> {
+  const { prNumber, headRefName, headRepositoryUrl, isFork } = source
+  await git(['check-ref-format', '--branch', headRefName])
+  const remote = isFork ? await prepareForkRemote(git, headRepositoryUrl) : source.remote
+  const ref = isFork ? `refs/heads/${headRefName}` : `refs/pull/${prNumber}/head`
+  await fetchFrom(authGit, remote, `+${ref}:${fetchedRef(prNumber)}`)
+  return remote
+}
+
+async function placeOnBranch(git: GitRunner, head: PullRequestHead): Promise<void> {
+  const { prNumber, remote, headRefName, localBranch } = head
+  const fetched = fetchedRef(prNumber)
+  // What was last put on the branch. Once that holds something else, somebody works on it.
+  const placed = `refs/tolvan/review/${prNumber}`
   const merge = `refs/heads/${headRefName}`
   const existing = await readBranch(git, `refs/heads/${localBranch}`)
   if (!existing) {
     await git(['branch', '--no-track', '--', localBranch, fetched])
     await despiteOtherGits(() => git(['config', `branch.${localBranch}.remote`, remote]))
     await despiteOtherGits(() => git(['config', `branch.${localBranch}.merge`, merge]))
-    return
+  } else if (existing.commit !== (await readBranch(git, fetched))?.commit) {
+    if (existing.upstream !== `${remote} ${merge}`) {
+      throw new Error(`The branch "${localBranch}" holds other work than pull request #${prNumber}`)
+    }
+    if (existing.commit !== (await readBranch(git, placed))?.commit) return
+    try {
+      await git(['branch', '--no-track', '-f', '--', localBranch, fetched])
+    } catch {
+      // Git refuses while it is checked out somewhere: the person pulls there.
+      return
+    }
   }
-  if (existing.commit === (await readBranch(git, fetched))?.commit) return
-  if (existing.upstream !== `${remote} ${merge}`) {
-    throw new Error(`The branch "${localBranch}" holds other work than pull request #${head.prNumber}`)
-  }
-  // Nobody has worked on it. Git refuses while it is checked out somewhere; then the person pulls there.
-  if (existing.commit === before) {
-    await git(['branch', '--no-track', '-f', '--', localBranch, fetched]).catch(() => undefined)
-  }
+  await git(['update-ref', placed, fetched])
 }
 
 async function readBranch(git: GitRunner, ref: string): Promise<{ commit: string; upstream: string } | undefined> {

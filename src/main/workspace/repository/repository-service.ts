@@ -1,18 +1,20 @@
-import type {
-  BranchesPayload,
-  BranchInfo,
-  GitRemote,
-  LocalBranch,
-  LocalBranchesPayload,
-  RemoteBranch,
-  RemoteBranchesPayload,
-  RemoteState,
-  RepositoryInfo,
+import {
+  selectPreferredRemote,
+  type BranchesPayload,
+  type BranchInfo,
+  type FetchPrError,
+  type GitRemote,
+  type LocalBranch,
+  type LocalBranchesPayload,
+  type RemoteBranch,
+  type RemoteBranchesPayload,
+  type RemoteState,
+  type RepositoryInfo,
 } from '#shared/git.ts'
+import type { Result } from '#shared/result.ts'
 
-import type { GitService } from '../git/index.ts'
+import type { GitService, PullRequestSource } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
-import { selectPreferredRemote } from './remotes.ts'
 
 /** A project's repository, as branch pickers and tasks see it. */
 export class GitRepositoryService {
@@ -37,6 +39,10 @@ export class GitRepositoryService {
   /** Pull requests are asked for where the project is kept, unless another remote is named. */
   readonly fetchPrForReview: GitService['fetchPrForReview'] = async (number, head, url, branch, isFork, remote) =>
     this.#git.fetchPrForReview(number, head, url, branch, isFork, remote ?? (await this.getConfiguredRemote()))
+
+  async fetchPullRequest(source: Omit<PullRequestSource, 'remote'>): Promise<Result<undefined, FetchPrError>> {
+    return this.#git.fetchPullRequest({ ...source, remote: await this.getConfiguredRemote() })
+  }
 
   async getConfiguredRemote(): Promise<string> {
     return (await this.#readRemotes()).preferred.name

@@ -5,7 +5,7 @@ import {
   type GitRefChange,
   type WatchEvent,
 } from '#shared/events.ts'
-import type { GitRef } from '#shared/git.ts'
+import { isInsideGitFolder, type GitRef } from '#shared/git.ts'
 
 import { events } from '../rpc/index.ts'
 
@@ -18,14 +18,12 @@ export interface ModelRegistry {
   invalidateModel(uri: string): unknown
 }
 
-/** Git's own folder, and nothing that is only named like it, such as `.gitignore`. */
-const isInsideGit = (path: string) => path === '.git' || path.startsWith('.git/')
-
 function diskUrisForFsWatchEvent(registry: ModelRegistry, workspaceId: string, event: WatchEvent): string[] {
   const { type, entryType, path, oldPath } = event
   const isMove = type === 'rename' && oldPath !== undefined
   const paths = isMove ? [path, oldPath] : [path]
-  if ([path, oldPath ?? ''].some(isInsideGit) || !(isMove || (entryType === 'file' && type !== 'rename'))) return []
+  if ([path, oldPath ?? ''].some(isInsideGitFolder) || !(isMove || (entryType === 'file' && type !== 'rename')))
+    return []
   return paths.flatMap(filePath => registry.findDiskUris({ workspaceId, filePath }))
 }
 

@@ -1,2 +1,2 @@
 export { getFileKind, type FileKind } from './file-kind.ts'
-export { buildMonacoModelPath, gitRefToString, toDiskUri, toGitUri, workspaceModelRoot } from './model-uris.ts'
+export { buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from './model-uris.ts'

@@ -1,4 +1,4 @@
-import { toRefString, type GitRef } from '#shared/git.ts'
+import { gitRefToString, type GitRef } from '#shared/git.ts'
 
 /** Names a working copy within the addresses of its files. */
 export function workspaceModelRoot(workspaceId: string): string {
@@ -19,10 +19,4 @@ export function toDiskUri(bufferUri: string): string {
 /** The address of the text as git has it there. */
 export function toGitUri(bufferUri: string, ref: GitRef): string {
   return bufferUri.replace(/^file:\/\//, `git:///${encodeURIComponent(gitRefToString(ref))}`)
-}
-
-export function gitRefToString(ref: GitRef): string {
-  if (ref.kind === 'head') return 'HEAD'
-  if (ref.kind === 'staged') return 'STAGED'
-  return toRefString(ref)
 }

@@ -1,0 +1,150 @@
+import { makeAutoObservable, observable, reaction, when } from 'mobx'
+
+import type { FileChange } from '#shared/git.ts'
+
+import type { GitStore } from '../git/index.ts'
+import type { PrStore } from '../pull-requests/index.ts'
+import type { DiffGroup } from './diff-target.ts'
+
+export type ChangesSection = 'unstaged' | 'staged' | 'pullRequests'
+type Sections = Record<ChangesSection, boolean>
+type SelectionState = 'none' | 'partial' | 'all'
+
+const SECTIONS: ChangesSection[] = ['unstaged', 'staged', 'pullRequests']
+
+/** Which of a task's changes are ticked, and which of their lists are open. */
+export class ChangesViewStore {
+  readonly unstagedSelection = observable.set<string>()
+  readonly stagedSelection = observable.set<string>()
+  expandedSections: Sections = { unstaged: true, staged: true, pullRequests: true }
+  readonly #git: GitStore
+  readonly #pr: PrStore
+  readonly #suppressed = new Set<ChangesSection>()
+  readonly #stops: (() => void)[]
+
+  constructor(git: GitStore, pr: PrStore) {
+    this.#git = git
+    this.#pr = pr
+    makeAutoObservable(this, { unstagedSelection: false, stagedSelection: false })
+    this.#stops = [
+      reaction(
+        () => [git.unstagedFileChanges, git.stagedFileChanges] as const,
+        ([unstaged, staged]) => {
+          keepOnly(this.unstagedSelection, unstaged)
+          keepOnly(this.stagedSelection, staged)
+        },
+      ),
+      when(
+        () => git.hasData && !git.isLoading && git.error === undefined,
+        () => this.#expandFilled(),
+      ),
+      reaction(
+        () => this.#counts,
+        (counts, before) => this.#follow(counts, before),
+      ),
+    ]
+  }
+
+  get unstagedSelectionState(): SelectionState {
+    return selectionState(this.unstagedSelection, this.#git.unstagedFileChanges)
+  }
+
+  get stagedSelectionState(): SelectionState {
+    return selectionState(this.stagedSelection, this.#git.stagedFileChanges)
+  }
+
+  toggleUnstagedItem(path: string): void {
+    toggle(this.unstagedSelection, path)
+  }
+
+  toggleStagedItem(path: string): void {
+    toggle(this.stagedSelection, path)
+  }
+
+  toggleAllUnstaged(): void {
+    toggleAll(this.unstagedSelection, this.#git.unstagedFileChanges)
+  }
+
+  toggleAllStaged(): void {
+    toggleAll(this.stagedSelection, this.#git.stagedFileChanges)
+  }
+
+  clearUnstagedSelection(): void {
+    this.unstagedSelection.clear()
+  }
+
+  clearStagedSelection(): void {
+    this.stagedSelection.clear()
+  }
+
+  toggleExpanded(section: ChangesSection): void {
+    this.setExpanded(sections => ({ ...sections, [section]: !sections[section] }))
+  }
+
+  setExpanded(value: Sections | ((current: Sections) => Sections)): void {
+    this.expandedSections = typeof value === 'function' ? value(this.expandedSections) : value
+  }
+
+  expandForActiveFileType(group: DiffGroup): void {
+    const section = ({ disk: 'unstaged', staged: 'staged', pr: 'pullRequests', git: 'pullRequests' } as const)[group]
+    if (!this.expandedSections[section]) this.toggleExpanded(section)
+  }
+
+  /** For whoever fills a list without wanting it to open. Holds for one time. */
+  suppressNextAutoExpand(section: ChangesSection): void {
+    this.#suppressed.add(section)
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops) stop()
+  }
+
+  get #counts(): Record<ChangesSection, number> {
+    return {
+      unstaged: this.#git.unstagedFileChanges.length,
+      staged: this.#git.stagedFileChanges.length,
+      pullRequests: this.#pr.pullRequests.length,
+    }
+  }
+
+  /** With nothing in any list, the first one says so. */
+  #expandFilled(): void {
+    const { unstaged, staged, pullRequests } = this.#counts
+    this.expandedSections = {
+      unstaged: unstaged > 0 || staged + pullRequests === 0,
+      staged: staged > 0,
+      pullRequests: pullRequests > 0,
+    }
+  }
+
+  /** A list opens when it gets its first entry, and closes with its last. */
+  #follow(counts: Record<ChangesSection, number>, before: Record<ChangesSection, number>): void {
+    const sections = { ...this.expandedSections }
+    for (const section of SECTIONS) {
+      const [isFilled, wasFilled] = [counts[section] > 0, before[section] > 0]
+      if (isFilled === wasFilled || (isFilled && this.#suppressed.delete(section))) continue
+      sections[section] = isFilled
+    }
+    this.expandedSections = sections
+  }
+}
+
+function keepOnly(selection: Set<string>, changes: readonly FileChange[]): void {
+  const paths = new Set(changes.map(({ path }) => path))
+  for (const path of selection) if (!paths.has(path)) selection.delete(path)
+}
+
+function selectionState(selection: ReadonlySet<string>, changes: readonly FileChange[]): SelectionState {
+  if (changes.length === 0 || selection.size === 0) return 'none'
+  return changes.every(({ path }) => selection.has(path)) ? 'all' : 'partial'
+}
+
+function toggle(selection: Set<string>, path: string): void {
+  if (!selection.delete(path)) selection.add(path)
+}
+
+function toggleAll(selection: Set<string>, changes: readonly FileChange[]): void {
+  const isAll = selectionState(selection, changes) === 'all'
+  selection.clear()
+  if (!isAll) for (const { path } of changes) selection.add(path)
+}

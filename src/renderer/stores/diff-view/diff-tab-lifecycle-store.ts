@@ -1,0 +1,98 @@
+import { reaction } from 'mobx'
+
+import { commitRef, type ChangeStatus, type FileChange, type GitRef, type ObjectRef } from '#shared/git.ts'
+
+import type { GitStore } from '../git/index.ts'
+import { getPrNumber, type PrStore } from '../pull-requests/index.ts'
+import { diffTypeOf, type DiffGroup } from './diff-target.ts'
+import type { DiffViewStore } from './diff-view-store.ts'
+
+interface DiffTab {
+  readonly kind: 'diff'
+  readonly tabId: string
+  readonly path: string
+  readonly diffGroup: DiffGroup
+  readonly originalRef: GitRef
+  readonly modifiedRef?: ObjectRef
+  readonly prNumber?: number
+}
+
+/** Of a task's tabs, what is needed here. */
+export interface DiffTabs {
+  readonly tabOrder: readonly string[]
+  readonly entries: ReadonlyMap<string, DiffTab | { readonly kind: 'conversation' | 'file' }>
+  readonly activeDiffEntry: DiffTab | undefined
+  transitionDiffTab(tabId: string, group: DiffGroup, originalRef: GitRef, status?: ChangeStatus): void
+  closeTab(tabId: string): void
+}
+
+/** Keeps the open diff tabs true while files are staged, committed and discarded, and has the active one shown. */
+export class DiffTabLifecycleStore {
+  readonly #tabs: DiffTabs
+  readonly #git: GitStore
+  readonly #pr: PrStore
+  readonly #stops: (() => void)[]
+
+  constructor(tabs: DiffTabs, git: GitStore, pr: PrStore, diffView: DiffViewStore) {
+    this.#tabs = tabs
+    this.#git = git
+    this.#pr = pr
+    this.#stops = [
+      reaction(
+        () => tabs.activeDiffEntry,
+        tab => {
+          if (!tab) return
+          const { path, diffGroup: group, originalRef, modifiedRef, prNumber } = tab
+          diffView.setActiveFile({ path, type: diffTypeOf(group), group, originalRef, modifiedRef, prNumber })
+        },
+      ),
+      reaction(
+        () => this.#staleTabs(),
+        staleTabs => staleTabs.forEach(tab => this.#renew(tab)),
+        { fireImmediately: true },
+      ),
+    ]
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops) stop()
+  }
+
+  /** Those whose file has left the list from which they were opened. */
+  #staleTabs(): DiffTab[] {
+    return this.#diffTabs().filter(({ diffGroup, path, prNumber }) => {
+      const changes = this.#changes(diffGroup, prNumber)
+      return changes && !changes.some(change => change.path === path)
+    })
+  }
+
+  /** Nothing while they are not known, and for two refs, whose difference stays as it is. */
+  #changes(group: DiffGroup, prNumber?: number): readonly FileChange[] | undefined {
+    if (group === 'git') return undefined
+    if (group !== 'pr') {
+      const { hasData, unstagedFileChanges, stagedFileChanges } = this.#git
+      return hasData ? (group === 'disk' ? unstagedFileChanges : stagedFileChanges) : undefined
+    }
+    const { pullRequests } = this.#pr
+    const pr = pullRequests.find(each => getPrNumber(each) === prNumber)
+    if (pr) return this.#pr.getFiles(pr).data ?? undefined
+    return pullRequests.length > 0 ? [] : undefined
+  }
+
+  /** A file that was staged, or is no longer, takes its tab along. */
+  #renew({ tabId, path, diffGroup }: DiffTab): void {
+    const other = ({ disk: 'staged', staged: 'disk', pr: undefined, git: undefined } as const)[diffGroup]
+    const change = other && this.#changes(other)?.find(each => each.path === path)
+    const isOpen = this.#diffTabs().some(tab => tab.diffGroup === other && tab.path === path)
+    if (change && !isOpen) this.#tabs.transitionDiffTab(tabId, other, commitRef('HEAD'), change.status)
+    else this.#tabs.closeTab(tabId)
+  }
+
+  #diffTabs(): DiffTab[] {
+    const { tabOrder, entries } = this.#tabs
+    return tabOrder.flatMap(id => {
+      const entry = entries.get(id)
+      return entry?.kind === 'diff' ? entry : []
+    })
+  }
+}

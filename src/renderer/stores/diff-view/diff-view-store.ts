@@ -1,0 +1,128 @@
+import { makeAutoObservable, observableRef, reaction } from 'mobx'
+
+import { isValidGitObjectRef, type FileChange } from '#shared/git.ts'
+
+import type { GitStore } from '../git/index.ts'
+import type { PrStore } from '../pull-requests/index.ts'
+import { ChangesViewStore } from './changes-view-store.ts'
+import { uncommittedTarget, type DiffTarget } from './diff-target.ts'
+
+type DiffStyle = 'unified' | 'split'
+type PrTab = 'files' | 'commits' | 'checks'
+type CommitAction = 'commit' | 'commit-push'
+
+export interface DiffViewSnapshot {
+  diffStyle: DiffStyle
+  viewMode: 'file'
+  activeFile?: DiffTarget
+  /** Null while the person has not chosen one. */
+  commitAction: CommitAction | null
+  prTab: PrTab
+}
+
+/** How a task's changes are shown, and which of them. */
+export class DiffViewStore {
+  /** The file that the person chose. `activeFile` is what is shown. */
+  activeFileOverride: DiffTarget | null = null
+  diffStyle: DiffStyle = 'unified'
+  readonly viewMode = 'file'
+  commitAction: CommitAction | null = null
+  prTab: PrTab = 'files'
+  readonly changesView: ChangesViewStore
+  readonly #git: GitStore
+  readonly #pr: PrStore
+  /** Where the chosen file stood in its list: when it leaves, the next one is shown. */
+  #overrideIndex = -1
+  readonly #stops: (() => void)[]
+
+  constructor(git: GitStore, pr: PrStore) {
+    this.#git = git
+    this.#pr = pr
+    this.changesView = new ChangesViewStore(git, pr)
+    makeAutoObservable(this, { activeFileOverride: observableRef, viewMode: false, changesView: false })
+    this.#stops = [
+      reaction(
+        () => pr.currentPr?.url,
+        () => this.setPrTab(pr.currentPr?.status === 'open' ? 'files' : 'commits'),
+      ),
+      reaction(
+        () => this.activeFile,
+        file => {
+          if (file?.group === 'disk' || file?.group === 'staged') this.changesView.expandForActiveFileType(file.group)
+        },
+      ),
+    ]
+  }
+
+  /** The chosen file where it is now, else its neighbour: a file is staged, committed or discarded at any time. */
+  get activeFile(): DiffTarget | null {
+    const chosen = this.activeFileOverride
+    if (!chosen) return this.#first('disk') ?? this.#first('staged')
+    const { group, path } = chosen
+    if (group === 'git' || group === 'pr') return chosen
+    const other = group === 'disk' ? 'staged' : 'disk'
+    const isIn = (list: FileChange[]) => list.some(change => change.path === path)
+    const own = this.#changes(group)
+    if (isIn(own)) return chosen
+    if (isIn(this.#changes(other))) return { ...chosen, ...uncommittedTarget(path, other) }
+    const neighbour = own[Math.max(this.#overrideIndex, 0)] ?? own.at(-1)
+    return neighbour ? { ...chosen, path: neighbour.path } : this.#first(other)
+  }
+
+  /** The files of a closed pull request are of little interest. */
+  get effectivePrTab(): PrTab {
+    return this.prTab === 'files' && this.#pr.currentPr?.status !== 'open' ? 'commits' : this.prTab
+  }
+
+  get effectiveCommitAction(): CommitAction {
+    return this.commitAction ?? (this.#git.isBranchPublished ? 'commit-push' : 'commit')
+  }
+
+  setActiveFile(target: DiffTarget | null): void {
+    this.activeFileOverride = target
+    const group = target?.group
+    const list = group === 'disk' || group === 'staged' ? this.#changes(group) : []
+    this.#overrideIndex = list.findIndex(({ path }) => path === target?.path)
+  }
+
+  setDiffStyle(style: DiffStyle): void {
+    this.diffStyle = style
+  }
+
+  setPrTab(tab: PrTab): void {
+    this.prTab = tab
+  }
+
+  setCommitAction(action: CommitAction | null): void {
+    this.commitAction = action
+  }
+
+  get snapshot(): DiffViewSnapshot {
+    const { diffStyle, viewMode, activeFileOverride, commitAction, prTab } = this
+    return { diffStyle, viewMode, ...(activeFileOverride && { activeFile: activeFileOverride }), commitAction, prTab }
+  }
+
+  restoreSnapshot({ diffStyle, activeFile, commitAction, prTab }: Partial<DiffViewSnapshot>): void {
+    if (diffStyle) this.diffStyle = diffStyle
+    if (activeFile && isValidGitObjectRef(activeFile.originalRef)) {
+      this.activeFileOverride = activeFile
+      this.#overrideIndex = 0
+    }
+    if (commitAction) this.commitAction = commitAction
+    if (prTab) this.prTab = prTab
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops) stop()
+    this.changesView.dispose()
+  }
+
+  #changes(group: 'disk' | 'staged'): FileChange[] {
+    return group === 'disk' ? this.#git.unstagedFileChanges : this.#git.stagedFileChanges
+  }
+
+  #first(group: 'disk' | 'staged'): DiffTarget | null {
+    const first = this.#changes(group)[0]
+    return first ? uncommittedTarget(first.path, group) : null
+  }
+}

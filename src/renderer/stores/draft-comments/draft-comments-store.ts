@@ -1,0 +1,102 @@
+import { makeAutoObservable, observable } from 'mobx'
+
+import { toast } from '../../core/toast/index.ts'
+import { formatCommentsForAgent } from './format-comments.ts'
+
+/** What the person has to say about a line of a changed file, until it is sent to the agent. */
+export interface DraftComment {
+  id: string
+  taskId: string
+  /** Relative to the workspace's folder. */
+  filePath: string
+  /** On the changed side, from 1. */
+  lineNumber: number
+  /** The line as it was when the comment was made. */
+  lineContent: string | null
+  content: string
+  createdAt: string
+  updatedAt: string
+}
+
+/** An agent reads them all in one message. */
+const MAX_COMMENTS_PER_TASK = 200
+
+const now = () => new Date().toISOString()
+const byTime = (a: DraftComment, b: DraftComment) => Date.parse(a.createdAt) - Date.parse(b.createdAt)
+const byLine = (a: DraftComment, b: DraftComment) => a.lineNumber - b.lineNumber
+
+/** The review comments of one task. They live as long as the task does. */
+export class DraftCommentsStore {
+  readonly taskId: string
+  /** In the order in which they were made. */
+  readonly #comments = observable.map<string, DraftComment>()
+
+  constructor(taskId: string) {
+    this.taskId = taskId
+    makeAutoObservable(this)
+  }
+
+  /** The oldest first. */
+  get comments(): DraftComment[] {
+    return [...this.#comments.values()].toSorted((a, b) => byTime(a, b) || byLine(a, b))
+  }
+
+  get count(): number {
+    return this.#comments.size
+  }
+
+  get formattedForAgent(): string {
+    return formatCommentsForAgent(this.comments)
+  }
+
+  /** From the file's top. */
+  getCommentsForFile(filePath: string): DraftComment[] {
+    return this.comments.filter(comment => comment.filePath === filePath).toSorted(byLine)
+  }
+
+  /** Gives the new comment's id, or nothing when there are too many: whoever asks then keeps the text. */
+  addComment(
+    input: Pick<DraftComment, 'filePath' | 'lineNumber' | 'content'> & { lineContent?: string },
+  ): string | undefined {
+    if (this.count >= MAX_COMMENTS_PER_TASK) {
+      toast({
+        title: `A task can have ${MAX_COMMENTS_PER_TASK} comments`,
+        description: 'Send them to the agent, or delete some, to add more.',
+        variant: 'destructive',
+      })
+      return undefined
+    }
+    const { filePath, lineNumber, lineContent = null, content } = input
+    const id = crypto.randomUUID()
+    const createdAt = now()
+    const { taskId } = this
+    this.#comments.set(id, { id, taskId, filePath, lineNumber, lineContent, content, createdAt, updatedAt: createdAt })
+    return id
+  }
+
+  updateComment(id: string, content: string): boolean {
+    const comment = this.#comments.get(id)
+    if (!comment) return false
+    Object.assign(comment, { content, updatedAt: now() })
+    return true
+  }
+
+  deleteComment(id: string): boolean {
+    return this.#comments.delete(id)
+  }
+
+  /** Gives what the agent is to be told, and forgets it here. */
+  consumeAll(): string {
+    const text = this.formattedForAgent
+    this.clear()
+    return text
+  }
+
+  clear(): void {
+    this.#comments.clear()
+  }
+
+  dispose(): void {
+    this.clear()
+  }
+}

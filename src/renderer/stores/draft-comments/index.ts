@@ -1,0 +1,2 @@
+export { DraftCommentsStore, type DraftComment } from './draft-comments-store.ts'
+export { formatCommentsForAgent } from './format-comments.ts'

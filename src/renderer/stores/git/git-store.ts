@@ -1,0 +1,292 @@
+import { makeAutoObservable, reaction } from 'mobx'
+
+import {
+  fsWatchEventChannel,
+  gitWorkspaceChangedChannel,
+  type GitWorkspaceChange,
+  type WatchEvent,
+} from '#shared/events.ts'
+import { isInsideGitFolder, type FileChange, type FullGitStatus } from '#shared/git.ts'
+import { err, ok, type Result } from '#shared/result.ts'
+
+import { Resource, whileVisible } from '../../core/resource/index.ts'
+import { events, rpc } from '../../core/rpc/index.ts'
+import { toast } from '../../core/toast/index.ts'
+import type { RepositoryStore } from '../repository/index.ts'
+import { afterCommit, afterDiscarding, afterStaging, afterUnstaging, mergeChanges, sumOf } from './status-changes.ts'
+
+/** The branch moved: the person waits for this. */
+const HEAD_DEBOUNCE_MS = 100
+const INDEX_DEBOUNCE_MS = 300
+/** An agent writes many files in one go. */
+const FILES_DEBOUNCE_MS = 500
+/** Seldom enough for a slow line, often enough to follow an agent. */
+const POLL_INTERVAL_MS = 5000
+
+const WATCH_LABEL = 'git-store-status'
+
+interface GitError {
+  type: string
+  message?: string
+}
+
+/** A refusal was shown to the person already. */
+type Answer = Promise<Result<undefined, GitError>>
+
+/** What git says of one workspace's files, and what the person has it do with them. */
+export class GitStore {
+  readonly fullStatus: Resource<FullGitStatus>
+  readonly #projectId: string
+  readonly #workspaceId: string
+  readonly #repository: RepositoryStore
+  readonly #isPolled: (() => boolean) | undefined
+  #stopPolling: (() => void) | undefined
+  /** Settles once git has done all that is on screen already. Replaced by each such change. */
+  #shown: Promise<unknown> = Promise.resolve()
+
+  /** Nobody tells of edits on an SSH host: there, the status is read again and again while `isPolled` gives true. */
+  constructor(projectId: string, workspaceId: string, repository: RepositoryStore, isPolled?: () => boolean) {
+    this.#projectId = projectId
+    this.#workspaceId = workspaceId
+    this.#repository = repository
+    this.#isPolled = isPolled
+    const onReload = { kind: 'event', onEvent: 'reload' } as const
+    this.fullStatus = new Resource(
+      () => this.#readStatus(),
+      [
+        { ...onReload, subscribe: this.#onGitChange('head'), debounceMs: HEAD_DEBOUNCE_MS },
+        { ...onReload, subscribe: this.#onGitChange('index'), debounceMs: INDEX_DEBOUNCE_MS },
+        { ...onReload, subscribe: this.#onFileChange, debounceMs: FILES_DEBOUNCE_MS },
+      ],
+    )
+    makeAutoObservable(this, { fullStatus: false })
+  }
+
+  get stagedFileChanges(): FileChange[] {
+    return this.fullStatus.data?.staged ?? []
+  }
+
+  /** With the files that git does not track yet. */
+  get unstagedFileChanges(): FileChange[] {
+    return this.fullStatus.data?.unstaged ?? []
+  }
+
+  /** One entry for each file, also for one that is in both lists. */
+  get fileChanges(): FileChange[] {
+    const { data } = this.fullStatus
+    return data ? mergeChanges(data) : []
+  }
+
+  get totalLinesAdded(): number {
+    return (this.fullStatus.data?.totalAdded ?? 0) + sumOf('additions', this.unstagedFileChanges)
+  }
+
+  get totalLinesDeleted(): number {
+    return (this.fullStatus.data?.totalDeleted ?? 0) + sumOf('deletions', this.unstagedFileChanges)
+  }
+
+  get hasData(): boolean {
+    return this.fullStatus.data !== null
+  }
+
+  get isLoading(): boolean {
+    return this.fullStatus.loading
+  }
+
+  get error(): string | undefined {
+    return this.fullStatus.error
+  }
+
+  /** Null when a commit is checked out and not a branch. */
+  get branchName(): string | null {
+    return this.fullStatus.data?.currentBranch ?? null
+  }
+
+  get isBranchPublished(): boolean {
+    return this.branchName !== null && this.#repository.isBranchOnRemote(this.branchName)
+  }
+
+  get aheadCount(): number {
+    return this.#divergence?.ahead ?? 0
+  }
+
+  get behindCount(): number {
+    return this.#divergence?.behind ?? 0
+  }
+
+  get #divergence() {
+    return this.branchName === null ? null : this.#repository.getBranchDivergence(this.branchName)
+  }
+
+  startWatching(): void {
+    this.fullStatus.start()
+    if (this.#isPolled) this.#stopPolling = tickWhile(this.#isPolled, () => void this.fullStatus.load())
+  }
+
+  dispose(): void {
+    this.fullStatus.dispose()
+    this.#stopPolling?.()
+  }
+
+  stageFiles(paths: string[]): Answer {
+    const request = rpc.git.stageFiles(this.#projectId, this.#workspaceId, paths)
+    return this.#showAtOnce(status => afterStaging(status, isAmong(paths)), request, 'Failed to stage changes')
+  }
+
+  stageAllFiles(): Answer {
+    const request = rpc.git.stageAllFiles(this.#projectId, this.#workspaceId)
+    return this.#showAtOnce(status => afterStaging(status, () => true), request, 'Failed to stage changes')
+  }
+
+  unstageFiles(paths: string[]): Answer {
+    const request = rpc.git.unstageFiles(this.#projectId, this.#workspaceId, paths)
+    return this.#showAtOnce(status => afterUnstaging(status, isAmong(paths)), request, 'Failed to unstage changes')
+  }
+
+  unstageAllFiles(): Answer {
+    const request = rpc.git.unstageAllFiles(this.#projectId, this.#workspaceId)
+    return this.#showAtOnce(status => afterUnstaging(status, () => true), request, 'Failed to unstage changes')
+  }
+
+  discardFiles(paths: string[]): Answer {
+    const request = rpc.git.revertFiles(this.#projectId, this.#workspaceId, paths)
+    return this.#showAtOnce(status => afterDiscarding(status, isAmong(paths)), request, 'Failed to discard changes')
+  }
+
+  discardAllFiles(): Answer {
+    const request = rpc.git.revertAllFiles(this.#projectId, this.#workspaceId)
+    return this.#showAtOnce(status => afterDiscarding(status, () => true), request, 'Failed to discard changes')
+  }
+
+  async commit(message: string): Answer {
+    const result = await rpc.git.commit(this.#projectId, this.#workspaceId, message)
+    const { data } = this.fullStatus
+    if (result.success && data) this.#show(afterCommit(data))
+    return this.#finish(result, 'Failed to commit changes')
+  }
+
+  async fetchRemote(): Answer {
+    return this.#finish(
+      await rpc.repository.fetch(this.#projectId, this.#workspaceId),
+      'Failed to fetch remote changes',
+    )
+  }
+
+  async push(): Answer {
+    const remote = this.#repository.configuredRemote.name
+    return this.#finish(await rpc.git.push(this.#projectId, this.#workspaceId, remote), 'Failed to push')
+  }
+
+  async publishBranch(): Answer {
+    const { branchName } = this
+    if (branchName === null) return err({ type: 'git_error', message: 'No branch checked out' })
+    const remote = this.#repository.configuredRemote.name
+    const result = await rpc.git.publishBranch(this.#projectId, this.#workspaceId, branchName, remote)
+    return this.#finish(result, 'Failed to publish branch')
+  }
+
+  async pull(): Answer {
+    return this.#finish(await rpc.git.pull(this.#projectId, this.#workspaceId), 'Failed to pull changes')
+  }
+
+  /** Leaves nothing of what was changed since. */
+  async resetToCommit(hash: string): Answer {
+    return this.#finish(await rpc.git.resetToCommit(this.#projectId, this.#workspaceId, hash), 'Failed to restore')
+  }
+
+  /** A status that was read before a change that is on screen already would take that back for a moment. */
+  async #readStatus(): Promise<FullGitStatus> {
+    const shown = this.#shown
+    await shown
+    const result = await rpc.git.getFullStatus(this.#projectId, this.#workspaceId)
+    if (shown !== this.#shown) return this.#readStatus()
+    if (result.success) return result.data
+    const { type } = result.error
+    throw new Error(type === 'too_many_files' ? 'Too many files changed to display' : type)
+  }
+
+  /** Until `request` is answered, no status is read. */
+  #show(status: FullGitStatus, request: Promise<unknown> = Promise.resolve()): void {
+    this.fullStatus.setValue(status)
+    this.#shown = Promise.allSettled([this.#shown, request])
+  }
+
+  /** Shows the effect of a request before git has answered; if it refuses, the next status takes it back. */
+  async #showAtOnce(
+    change: (status: FullGitStatus) => FullGitStatus,
+    request: Promise<Result<unknown, GitError>>,
+    failure: string,
+  ): Answer {
+    const { data } = this.fullStatus
+    if (data) this.#show(change(data), request)
+    try {
+      const result = await request
+      this.fullStatus.invalidate()
+      return report(result, failure)
+    } catch (error) {
+      if (data) this.fullStatus.setValue(data)
+      throw error
+    }
+  }
+
+  #finish(result: Result<unknown, GitError>, failure: string): Result<undefined, GitError> {
+    // Also a refusal can leave something behind: what a hook has changed, or half a merge.
+    this.fullStatus.invalidate()
+    this.#repository.refresh()
+    return report(result, failure)
+  }
+
+  #onGitChange(kind: GitWorkspaceChange['kind']) {
+    return (changed: () => void) =>
+      events.on(gitWorkspaceChangedChannel, change => {
+        if (change.workspaceId === this.#workspaceId && change.kind === kind) changed()
+      })
+  }
+
+  readonly #onFileChange = (changed: () => void) => {
+    const place = [this.#projectId, this.#workspaceId] as const
+    rpc.fs.watchSetPaths(...place, [''], WATCH_LABEL).catch(() => {})
+    const stop = events.on(fsWatchEventChannel, ({ workspaceId, events: changes }) => {
+      const isFile = ({ path, oldPath = '' }: WatchEvent) => !isInsideGitFolder(path) && !isInsideGitFolder(oldPath)
+      if (workspaceId === this.#workspaceId && changes.some(isFile)) changed()
+    })
+    return () => {
+      stop()
+      rpc.fs.watchStop(...place, WATCH_LABEL).catch(() => {})
+    }
+  }
+}
+
+function report(result: Result<unknown, GitError>, failure: string): Result<undefined, GitError> {
+  if (result.success) return ok()
+  const { type, message } = result.error
+  toast({ title: `${failure}: ${type}`, description: message, variant: 'destructive' })
+  return result
+}
+
+/** Ticks as long as `isNeeded` gives true and the window can be seen, and as soon as that begins. */
+function tickWhile(isNeeded: () => boolean, tick: () => void): () => void {
+  const run = () => {
+    tick()
+    const timer = setInterval(tick, POLL_INTERVAL_MS)
+    return () => clearInterval(timer)
+  }
+  let stop: (() => void) | undefined
+  const stopFollowing = reaction(
+    isNeeded,
+    needed => {
+      stop?.()
+      stop = needed ? whileVisible(run) : undefined
+    },
+    { fireImmediately: true },
+  )
+  return () => {
+    stopFollowing()
+    stop?.()
+  }
+}
+
+function isAmong(paths: string[]): (change: FileChange) => boolean {
+  const meant = new Set(paths)
+  return ({ path }) => meant.has(path)
+}

@@ -1,0 +1,1 @@
+export { GitStore } from './git-store.ts'

@@ -1,0 +1,2 @@
+export { LifecycleScriptStore, type ScriptData } from './lifecycle-script-store.ts'
+export { LifecycleScriptsStore } from './lifecycle-scripts-store.ts'

@@ -1,0 +1,83 @@
+import { gitRefChangedChannel, gitWorkspaceChangedChannel, type GitRefChange } from '#shared/events.ts'
+import { commitRef, refsEqual, remoteRef, type FileChange, type ObjectRef } from '#shared/git.ts'
+import { parseGitHubRepository } from '#shared/github-repository.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
+
+import { Resource } from '../../core/resource/index.ts'
+import { events, rpc } from '../../core/rpc/index.ts'
+import type { RepositoryStore } from '../repository/index.ts'
+import { getPrNumber, isForkPr } from './pull-request.ts'
+
+const POLL_INTERVAL_MS = 60_000
+/** A fetch moves many branches in one go. */
+const DEBOUNCE_MS = 500
+
+/** What a pull request changes, as git in the workspace sees it. */
+export function createPrFiles(
+  pr: PullRequest,
+  projectId: string,
+  workspaceId: string,
+  repository: RepositoryStore,
+): Resource<FileChange[]> {
+  let fetchedAt = -Infinity
+
+  /** From where head and base parted. Gives the reason when the base here must be old, or the head is not here. */
+  const compare = async (): Promise<FileChange[] | string> => {
+    const range = { base: remoteRef(repository.configuredRemote, pr.baseRefName), head: commitRef(pr.headRefOid) }
+    const result = await rpc.git.getChangedFiles(projectId, workspaceId, range)
+    if (!result.success) return 'message' in result.error ? result.error.message : result.error.type
+    const { changes } = result.data
+    const isLikely = !pr.changedFiles || (changes.length > 0 && changes.length <= 2 * pr.changedFiles)
+    return isLikely ? changes : `Git finds ${changes.length} changed files, and the code host ${pr.changedFiles}`
+  }
+
+  const fetch = async () => {
+    const prNumber = getPrNumber(pr)
+    // The fetch itself makes news, which would have it all done again.
+    if (prNumber === null || Date.now() - fetchedAt < POLL_INTERVAL_MS) return
+    fetchedAt = Date.now()
+    await rpc.repository.fetch(projectId, workspaceId)
+    const { headRefName, headRepositoryUrl } = pr
+    const source = { prNumber, headRefName, headRepositoryUrl, isFork: isForkPr(pr) }
+    await rpc.repository.fetchPullRequest(projectId, workspaceId, source)
+  }
+
+  const read = async () => {
+    const known = await compare()
+    if (typeof known !== 'string') return known
+    await fetch()
+    const fetched = await compare()
+    if (typeof fetched === 'string') throw new Error(fetched)
+    return fetched
+  }
+
+  const isAbout = ({ kind, changedRefs, ...change }: GitRefChange) => {
+    if (change.projectId !== projectId || kind !== 'remote-refs') return false
+    const refs = refsOf(pr, repository.configuredRemote.name)
+    return !changedRefs || changedRefs.some(changed => refs.some(ref => refsEqual(ref, changed)))
+  }
+  const onChange = (changed: () => void) => {
+    const stops = [
+      events.on(gitWorkspaceChangedChannel, change => {
+        if (change.workspaceId === workspaceId && change.kind === 'head') changed()
+      }),
+      events.on(gitRefChangedChannel, change => {
+        if (isAbout(change)) changed()
+      }),
+    ]
+    return () => stops.forEach(stop => stop())
+  }
+
+  return new Resource(read, [
+    { kind: 'poll', intervalMs: POLL_INTERVAL_MS, demandGated: true, pauseWhenHidden: true },
+    { kind: 'event', subscribe: onChange, onEvent: 'reload', debounceMs: DEBOUNCE_MS },
+  ])
+}
+
+/** The remote branches whose move changes what the pull request changes. */
+function refsOf(pr: PullRequest, remote: string): ObjectRef[] {
+  // A fork's remote is named after its owner.
+  const fork = isForkPr(pr) ? parseGitHubRepository(pr.headRepositoryUrl)?.owner : undefined
+  const ofProject = [remoteRef(remote, pr.baseRefName), remoteRef(remote, pr.headRefName)]
+  return fork === undefined ? ofProject : [...ofProject, remoteRef(fork, pr.headRefName)]
+}

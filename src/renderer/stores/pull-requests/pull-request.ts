@@ -1,0 +1,24 @@
+import type { InvalidRepository, PullRequest, PullRequestFailure, RemoteNotReady } from '#shared/pull-requests.ts'
+
+/** The one that a task is about: the first that is open, else the newest. */
+export function selectCurrentPr(prs: readonly PullRequest[]): PullRequest | undefined {
+  const newest = prs.toSorted((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt))
+  return prs.find(({ status }) => status === 'open') ?? newest[0]
+}
+
+export function getPrNumber({ identifier }: Pick<PullRequest, 'identifier'>): number | null {
+  const digits = /^#?(\d+)/.exec(identifier ?? '')?.[1]
+  return digits === undefined ? null : Number(digits)
+}
+
+export function isForkPr({ headRepositoryUrl, repositoryUrl }: PullRequest): boolean {
+  return headRepositoryUrl !== repositoryUrl
+}
+
+/** For the person. */
+export function pullRequestErrorMessage(
+  error: InvalidRepository | RemoteNotReady | PullRequestFailure<string>,
+): string {
+  if ('input' in error) return `Invalid GitHub repository URL: "${error.input}"`
+  return 'status' in error ? `Remote not ready: ${error.status}` : error.message
+}

@@ -1,0 +1,2 @@
+export type { DefaultBranchPreference } from './default-branch.ts'
+export { RepositoryStore } from './repository-store.ts'

@@ -1,0 +1,182 @@
+import { makeAutoObservable, reaction } from 'mobx'
+
+import { gitRefChangedChannel, gitWorkspaceChangedChannel, type GitRefChange } from '#shared/events.ts'
+import {
+  branchRef,
+  findLocalBranch,
+  findRemoteBranch,
+  refsEqual,
+  selectPreferredRemote,
+  type BranchInfo,
+  type GitRemote,
+  type LocalBranch,
+  type LocalBranchesPayload,
+  type RemoteBranch,
+  type RemoteBranchesPayload,
+} from '#shared/git.ts'
+import { parseGitHubRepository } from '#shared/github-repository.ts'
+
+import { Resource } from '../../core/resource/index.ts'
+import { events, rpc } from '../../core/rpc/index.ts'
+import type { ProjectSettingsStore } from '../project-settings/index.ts'
+import { resolveDefaultBranch, type DefaultBranchPreference } from './default-branch.ts'
+
+/** A fetch or a rebase changes many refs in one go. */
+const LOCAL_DEBOUNCE_MS = 200
+const REMOTE_DEBOUNCE_MS = 300
+
+/** The branches and remotes of a project's repository, or of the one that a workspace works in. */
+export class RepositoryStore {
+  readonly localData: Resource<LocalBranchesPayload>
+  readonly remoteData: Resource<RemoteBranchesPayload>
+  readonly #projectId: string
+  readonly #settingsStore: ProjectSettingsStore
+  readonly #baseRef: string | undefined
+  readonly #workspaceId: string | undefined
+  readonly #stopFollowingSettings: () => void
+
+  /** Without a workspace it is about the project's own folder. */
+  constructor(projectId: string, settingsStore: ProjectSettingsStore, baseRef?: string, workspaceId?: string) {
+    this.#projectId = projectId
+    this.#settingsStore = settingsStore
+    this.#baseRef = baseRef
+    this.#workspaceId = workspaceId
+    this.localData = new Resource(
+      () => rpc.repository.getLocalBranches(projectId, workspaceId),
+      [
+        { kind: 'demand' },
+        // How far a branch is from its upstream also changes with the upstream, and with the choice of it.
+        { kind: 'event', subscribe: this.#onRefChange(() => true), onEvent: 'reload', debounceMs: LOCAL_DEBOUNCE_MS },
+        { kind: 'event', subscribe: this.#onOwnHeadChange, onEvent: 'reload', debounceMs: LOCAL_DEBOUNCE_MS },
+      ],
+    )
+    this.remoteData = new Resource(
+      () => rpc.repository.getRemoteBranches(projectId, workspaceId),
+      [
+        { kind: 'demand' },
+        {
+          kind: 'event',
+          subscribe: this.#onRefChange(({ kind }) => kind !== 'local-refs'),
+          onEvent: 'reload',
+          debounceMs: REMOTE_DEBOUNCE_MS,
+        },
+      ],
+    )
+    makeAutoObservable(this, { localData: false, remoteData: false })
+    this.localData.start()
+    this.remoteData.start()
+    // Which branch is the default one depends on the remote that is chosen there.
+    this.#stopFollowingSettings = reaction(
+      () => settingsStore.settings,
+      (_, before) => before && this.refreshRemote(),
+    )
+  }
+
+  get loading(): boolean {
+    return this.localData.loading || this.remoteData.loading
+  }
+
+  /** There is no commit yet. */
+  get isUnborn(): boolean {
+    return this.localData.data?.isUnborn ?? false
+  }
+
+  get currentBranch(): string | null {
+    return this.localData.data?.currentBranch ?? null
+  }
+
+  get localBranches(): LocalBranch[] {
+    if (this.isUnborn && this.currentBranch !== null) return [{ type: 'local', branch: this.currentBranch }]
+    return this.localData.data?.localBranches ?? []
+  }
+
+  get remoteBranches(): RemoteBranch[] {
+    return this.remoteData.data?.remoteBranches ?? []
+  }
+
+  get branches(): BranchInfo[] {
+    return [...this.localBranches, ...this.remoteBranches]
+  }
+
+  get remotes(): GitRemote[] {
+    return this.remoteData.data?.remotes ?? []
+  }
+
+  /** The remote that the project works with. It has no address when there is none. */
+  get configuredRemote(): GitRemote {
+    return selectPreferredRemote(this.#settingsStore.settings?.remote, this.remotes)
+  }
+
+  get isGitHubRemote(): boolean {
+    return this.repositoryUrl !== null
+  }
+
+  /** The web page of a repository on GitHub. */
+  get repositoryUrl(): string | null {
+    return parseGitHubRepository(this.configuredRemote.url)?.repositoryUrl ?? null
+  }
+
+  get defaultBranchPreference(): DefaultBranchPreference | undefined {
+    const setting = this.#settingsStore.settings?.defaultBranch
+    if (setting === undefined) return undefined
+    if (typeof setting === 'string') return { type: 'local', branch: setting }
+    return { type: 'remote', branch: setting.name, remote: this.configuredRemote }
+  }
+
+  /** Unknown until the remote's branches are loaded. */
+  get defaultBranch(): BranchInfo | undefined {
+    const { data } = this.remoteData
+    if (!data) return undefined
+    const { branches, remotes, configuredRemote } = this
+    const repository = { branches, remotes, configuredRemote, gitDefaultBranch: data.gitDefaultBranch }
+    return resolveDefaultBranch(this.defaultBranchPreference, repository, this.#baseRef)
+  }
+
+  isDefault(branch: BranchInfo): boolean {
+    const { defaultBranch } = this
+    return defaultBranch !== undefined && refsEqual(branchRef(branch), branchRef(defaultBranch))
+  }
+
+  isBranchOnRemote(branchName: string): boolean {
+    return findRemoteBranch(this.remoteBranches, branchName, this.configuredRemote.name) !== undefined
+  }
+
+  /** Against its upstream; null when it has none. */
+  getBranchDivergence(branchName: string): { ahead: number; behind: number } | null {
+    return findLocalBranch(this.localBranches, branchName)?.divergence ?? null
+  }
+
+  refreshLocal(): void {
+    this.localData.invalidate()
+  }
+
+  refreshRemote(): void {
+    this.remoteData.invalidate()
+  }
+
+  refresh(): void {
+    this.refreshLocal()
+    this.refreshRemote()
+  }
+
+  dispose(): void {
+    this.#stopFollowingSettings()
+    this.localData.dispose()
+    this.remoteData.dispose()
+  }
+
+  /** What is told without a workspace is true for all of them: they share the project's branches. */
+  #onRefChange(isMeant: (change: GitRefChange) => boolean) {
+    return (changed: () => void) =>
+      events.on(gitRefChangedChannel, change => {
+        const { projectId, workspaceId } = change
+        const isHere = projectId === this.#projectId && [undefined, this.#workspaceId].includes(workspaceId)
+        if (isHere && isMeant(change)) changed()
+      })
+  }
+
+  readonly #onOwnHeadChange = (changed: () => void) =>
+    events.on(gitWorkspaceChangedChannel, ({ workspaceId, kind }) => {
+      if (workspaceId === this.#workspaceId && kind === 'head') changed()
+    })
+}

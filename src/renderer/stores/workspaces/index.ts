@@ -1,0 +1,2 @@
+export { workspaceRegistry, type WorkspaceRegistryStore } from './workspace-registry.ts'
+export type { WorkspaceOptions, WorkspaceStore, WorkspaceTask } from './workspace-store.ts'

@@ -1,0 +1,92 @@
+import { makeAutoObservable, observable } from 'mobx'
+
+import { navigation } from '../../core/navigation/index.ts'
+import { sshConnections, type SshConnectionState } from '../../core/ssh-connections/index.ts'
+import { FilesStore } from '../files/index.ts'
+import { GitStore } from '../git/index.ts'
+import { LifecycleScriptsStore } from '../lifecycle-scripts/index.ts'
+import type { ProjectSettingsStore } from '../project-settings/index.ts'
+import { PrStore, type TaskWithPrs } from '../pull-requests/index.ts'
+import { RepositoryStore } from '../repository/index.ts'
+
+/** Of a task's store, what is needed here. */
+export interface WorkspaceTask extends TaskWithPrs {
+  readonly data: TaskWithPrs['data'] & { readonly id: string }
+}
+
+export interface WorkspaceOptions {
+  settingsStore: ProjectSettingsStore
+  /** The branch that tasks of the project start from. */
+  baseRef?: string
+  /** Absent for a folder of this machine. */
+  sshConnectionId?: string
+}
+
+/** What belongs to a working copy rather than to a task. Tasks that work in one folder share it. */
+export class WorkspaceStore {
+  /** In the order in which they came. */
+  readonly tasks = observable.array<WorkspaceTask>([], { deep: false })
+  readonly sshConnectionId: string | undefined
+  readonly repository: RepositoryStore
+  readonly git: GitStore
+  readonly files: FilesStore
+  readonly lifecycleScripts: LifecycleScriptsStore
+  readonly pr: PrStore
+
+  constructor(projectId: string, workspaceId: string, task: WorkspaceTask, options: WorkspaceOptions) {
+    const { settingsStore, baseRef, sshConnectionId } = options
+    this.tasks.push(task)
+    this.sshConnectionId = sshConnectionId
+    this.repository = new RepositoryStore(projectId, settingsStore, baseRef, workspaceId)
+    // No host tells of edits in its files.
+    const isPolled = sshConnectionId === undefined ? undefined : () => this.isShown
+    this.git = new GitStore(projectId, workspaceId, this.repository, isPolled)
+    this.files = new FilesStore(projectId, workspaceId)
+    this.lifecycleScripts = new LifecycleScriptsStore(projectId, workspaceId)
+    this.pr = new PrStore(projectId, workspaceId, this.repository, this.tasks)
+    makeAutoObservable(this, {
+      tasks: false,
+      repository: false,
+      git: false,
+      files: false,
+      lifecycleScripts: false,
+      pr: false,
+    })
+  }
+
+  /** Null for a folder of this machine. */
+  get connectionState(): SshConnectionState | null {
+    return this.sshConnectionId === undefined ? null : sshConnections.stateFor(this.sshConnectionId)
+  }
+
+  /** Whether the person sees one of its tasks. */
+  get isShown(): boolean {
+    return this.tasks.some(({ data }) => data.id === navigation.shownTask?.taskId)
+  }
+
+  addTask(task: WorkspaceTask): void {
+    if (!this.tasks.includes(task)) this.tasks.push(task)
+  }
+
+  removeTask(task: WorkspaceTask): void {
+    this.tasks.remove(task)
+  }
+
+  activate(): void {
+    this.git.startWatching()
+    this.files.startWatching()
+  }
+
+  /** How it went shows in the connection's state. */
+  async reconnect(): Promise<void> {
+    if (this.sshConnectionId !== undefined) await sshConnections.connect(this.sshConnectionId).catch(() => {})
+  }
+
+  dispose(): void {
+    this.repository.dispose()
+    this.git.dispose()
+    this.files.dispose()
+    this.lifecycleScripts.dispose()
+    this.pr.dispose()
+  }
+}
