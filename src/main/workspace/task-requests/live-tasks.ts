@@ -2,9 +2,9 @@ import type { ProvisionTaskResult } from '#shared/tasks.ts'
 
 import { NOW } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import { formatProvisionTaskError, taskManager } from '../tasks/index.ts'
+import { findTask, formatProvisionTaskError, taskManager, updateTask } from '../tasks/index.ts'
 import { workspaceRegistry } from '../workspaces/index.ts'
-import { findTask, requireProject, requireTask, updateTask } from './task-rows.ts'
+import { requireProject, requireTask } from './task-rows.ts'
 import { getTerminalsForTask } from './terminals.ts'
 
 /** Brings a stored task to life, unless it lives already. */

@@ -287,6 +287,15 @@ test.each([
   expect([existsSync(path), branches().includes('feature/login')]).toEqual([false, command.includes('feature/login')])
 })
 
+test('others hear of the new name that an agent has given to a task’s branch', async () => {
+  await create('task')
+  new TestRepository(await tasks.getTaskPath('task')).git('branch', '-m', 'feature/login')
+  await tasks.teardownTask(project.id, 'task')
+  await tasks.provisionTask('task')
+  expect(tasks.getTasks()).toMatchObject([{ taskBranch: 'feature/login' }])
+  expect(told).toEqual(['created task', 'updated task'])
+})
+
 test('a task that is renamed while it comes to life keeps one branch', async () => {
   const creation = create('task')
   await vi.waitFor(() => expect(branches()).toHaveLength(2))
