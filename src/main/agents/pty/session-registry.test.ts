@@ -1,3 +1,4 @@
+/* oxlint-disable no-control-regex -- terminals speak in these */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { PtySessionRegistry } from './session-registry.ts'

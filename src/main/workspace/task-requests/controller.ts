@@ -9,7 +9,7 @@ import { telemetryService } from '../../core/telemetry/index.ts'
 import { findTask, getTasks, taskManager, updateTask } from '../tasks/index.ts'
 import { getEffectiveTaskSettings, resolveWorkspace } from '../workspaces/index.ts'
 import { createTask, recordLinkedIssue } from './create-task.ts'
-import { getTaskPath, provisionTask } from './live-tasks.ts'
+import { getLiveTasks, getTaskPath, provisionTask } from './live-tasks.ts'
 import { archiveTask, deleteTask, restoreTask } from './remove-task.ts'
 import { renameTask } from './rename-task.ts'
 import { generateTaskName } from './task-name.ts'
@@ -18,6 +18,7 @@ import { requireTask } from './task-rows.ts'
 export const taskController = createRPCController({
   createTask,
   getTasks,
+  getLiveTasks,
   getTaskPath,
   deleteTask,
   generateTaskName,
