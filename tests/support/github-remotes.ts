@@ -20,7 +20,7 @@ export class GitHubRemotes {
     writeFileSync(ssh, `#!/bin/sh\nfor command; do :; done\ncd '${this.#folder}' && eval "exec $command"\n`)
     chmodSync(ssh, 0o755)
     this.env = { GIT_CONFIG_GLOBAL: join(folder, 'github-gitconfig'), GIT_CONFIG_NOSYSTEM: '1' }
-    const settings = `[core]\n\tsshCommand = ${ssh}\n[ssh]\n\tvariant = simple\n`
+    const settings = `[core]\n\tsshCommand = ${ssh}\n[ssh]\n\tvariant = ssh\n`
     writeFileSync(this.env.GIT_CONFIG_GLOBAL, `${settings}[user]\n\tname = Ada\n\temail = ada@example.com\n`)
   }
 

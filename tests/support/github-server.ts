@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto'
+
 import type { GitHubUser } from '#shared/github.ts'
 
 import { GitHubRemotes } from './github-remotes.ts'
@@ -95,7 +97,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
 
     /** Gives the person's token. */
     addUser(login: string, details: Partial<GitHubUser> = {}): string {
-      const token = `gho_${login}${users.size}`
+      const token = `gho_${randomUUID()}`
       const avatar_url = `${service.url}/${login}.png`
       users.set(token, { id: users.size + 1, login, name: '', email: '', avatar_url, ...details })
       return token
