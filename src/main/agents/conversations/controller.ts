@@ -6,7 +6,6 @@ import {
   ensureConversationSession,
   getConversations,
   getConversationsForTask,
-  noteAgentState,
   renameConversation,
   touchConversation,
 } from './conversations.ts'
@@ -16,7 +15,6 @@ export const conversationController = createRPCController({
   getConversationsForTask,
   createConversation,
   deleteConversation,
-  noteAgentState,
   renameConversation,
   touchConversation,
   ensureConversationSession,

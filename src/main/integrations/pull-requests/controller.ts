@@ -13,7 +13,7 @@ import type {
 import { err, ok, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
-import { db, first } from '../../core/db/index.ts'
+import { all, db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { prQueryService } from './query-service.ts'
 
@@ -51,8 +51,23 @@ export const pullRequestController = createRPCController({
       const task = first(db.selectFrom('tasks').select('task_branch').where('id', '=', taskId))
       const taskBranch = task?.task_branch
       if (remote.status !== 'ready' || !taskBranch) return ok({ prs: [], taskBranch: null })
-      const prs = await prQueryService.getTaskPullRequests(projectId, taskBranch, remote.repositoryUrl)
-      return ok({ prs, taskBranch })
+      const requests = await prQueryService.getRequestsOfBranches(projectId, [taskBranch], remote.repositoryUrl)
+      return ok({ prs: requests.get(taskBranch) ?? [], taskBranch })
+    })
+  },
+
+  /** Of all tasks of a project, by their ids: asked for one by one, each would have git look for the remote. */
+  async getPullRequestsForTasks(
+    projectId: string,
+  ): Promise<Result<Record<string, PullRequest[]>, PullRequestFailure<'task_pull_requests_failed'>>> {
+    return attempt('task_pull_requests_failed', 'Failed to get pull requests for tasks:', async () => {
+      const remote = await prQueryService.getProjectRemoteInfo(projectId)
+      if (remote.status !== 'ready') return ok({})
+      const rows = db.selectFrom('tasks').select(['id', 'task_branch']).where('project_id', '=', projectId)
+      const tasks = all(rows).flatMap(({ id, task_branch }) => (task_branch === null ? [] : [{ id, task_branch }]))
+      const branches = [...new Set(tasks.map(task => task.task_branch))]
+      const requests = await prQueryService.getRequestsOfBranches(projectId, branches, remote.repositoryUrl)
+      return ok(Object.fromEntries(tasks.map(({ id, task_branch }) => [id, requests.get(task_branch) ?? []])))
     })
   },
 

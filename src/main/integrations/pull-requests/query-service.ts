@@ -55,15 +55,23 @@ export class PrQueryService {
     return fetchRelated(all(rows.orderBy(column, direction).orderBy('url', direction).limit(limit).offset(offset)))
   }
 
-  /** The pull requests that propose what is on a branch, which need not be a task's. */
-  async getTaskPullRequests(projectId: string, taskBranch: string, repositoryUrl: string): Promise<PullRequest[]> {
+  /** The pull requests that propose what is on each of these branches. One without any is left out. */
+  async getRequestsOfBranches(
+    projectId: string,
+    branches: string[],
+    repositoryUrl: string,
+  ): Promise<Map<string, PullRequest[]>> {
     const defaultBranch = await projectManager.getProject(projectId)?.settings.getDefaultBranch()
-    const sameName = db
+    const sameNames = db
       .selectFrom('pull_requests')
       .selectAll()
-      .where('head_ref_name', '=', taskBranch)
+      .where('head_ref_name', 'in', branches)
       .where('repository_url', '=', repositoryUrl)
-    return fetchRelated(all(sameName)).filter(request => isRequestOfBranch(request, taskBranch, defaultBranch))
+    const requests = fetchRelated(all(sameNames))
+    return Map.groupBy(
+      requests.filter(request => isRequestOfBranch(request, request.headRefName, defaultBranch)),
+      request => request.headRefName,
+    )
   }
 
   /** Whom and what a project's pull requests can be filtered by. */

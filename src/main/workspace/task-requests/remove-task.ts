@@ -1,23 +1,34 @@
-import { NOW } from '../../core/db/index.ts'
+import { db, NOW, run, transaction } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { viewStateService } from '../../core/view-state/index.ts'
 import { projectManager } from '../projects/index.ts'
-import { deleteTask as deleteTaskRow, findTask, taskRemovals, updateTask } from '../tasks/index.ts'
+import { taskEvents, taskRemovals } from '../tasks/index.ts'
 import { cancelCreation } from './create-task.ts'
+import { findTask, updateTask } from './task-rows.ts'
 
 /** Ends the task. Its branch stays, and its folder when it holds work that is nowhere else. */
 export function archiveTask(_projectId: string, taskId: string): void {
-  const changes = { status: 'archived', archived_at: NOW, updated_at: NOW, status_changed_at: NOW }
-  const task = updateTask(taskId, changes, archived => taskRemovals.remember(archived, 'archived'))
+  const task = findTask(taskId)
   if (!task) return
+  transaction(() => {
+    updateTask(taskId, { status: 'archived', archived_at: NOW, updated_at: NOW, status_changed_at: NOW })
+    taskRemovals.remember(task, 'archived')
+  })
   const { projectId } = task
+  taskEvents._emit('task:archived', taskId, projectId)
   telemetryService.capture('task_archived', { project_id: projectId, task_id: taskId })
   removeRemains(projectId)
 }
 
 /** The next time that it comes to life the task gets its folder back. */
 export function restoreTask(taskId: string): void {
-  updateTask(taskId, { status: 'in_progress', archived_at: null, updated_at: NOW, status_changed_at: NOW })
+  const task = updateTask(taskId, {
+    status: 'in_progress',
+    archived_at: null,
+    updated_at: NOW,
+    status_changed_at: NOW,
+  })
+  if (task) taskEvents._emit('task:updated', task)
 }
 
 /** The task is gone at once, and all that it has soon after. */
@@ -27,9 +38,13 @@ export function deleteTask(_projectId: string, taskId: string): void {
     cancelCreation(taskId)
     return
   }
-  deleteTaskRow(task, () => taskRemovals.remember(task, 'deleted'))
+  transaction(() => {
+    run(db.deleteFrom('tasks').where('id', '=', taskId))
+    taskRemovals.remember(task, 'deleted')
+  })
   viewStateService.del(`task:${taskId}`)
   const { projectId } = task
+  taskEvents._emit('task:deleted', taskId, projectId)
   telemetryService.capture('task_deleted', { project_id: projectId, task_id: taskId })
   removeRemains(projectId)
 }

@@ -1,30 +1,23 @@
-import type { Project } from '#shared/projects.ts'
 import type { Task } from '#shared/tasks.ts'
 
+import {
+  asMounted,
+  type MountedProject,
+  type ProjectManagerStore,
+  type ProjectStore,
+} from '../../stores/projects/index.ts'
+import { asProvisioned, registeredTaskData, type ProvisionedTask, type TaskStore } from '../../stores/tasks/index.ts'
 import { appState } from './app-state.ts'
-import type { MountedProject, ProjectManagerStore, ProjectStore, ProvisionedTask, TaskStore } from './project-stores.ts'
 
 // Each walks from the root to one store and gives nothing when a link on the way is missing. Inside an
 // observer they follow every store that they pass.
 
-export function getProjectManagerStore(): ProjectManagerStore | undefined {
+export function getProjectManagerStore(): ProjectManagerStore {
   return appState.projects
 }
 
 export function getProjectStore(projectId: string): ProjectStore | undefined {
-  return appState.projects?.projects.get(projectId)
-}
-
-export function asMounted(project: ProjectStore | undefined): MountedProject | undefined {
-  return project?.mountedProject ?? undefined
-}
-
-export function mountedProjectData(project: ProjectStore | undefined): Project | null {
-  return asMounted(project)?.data ?? null
-}
-
-export function projectDisplayName(project: ProjectStore | undefined): string | undefined {
-  return project?.name
+  return appState.projects.projects.get(projectId)
 }
 
 export function getRepositoryStore(projectId: string): MountedProject['repository'] | undefined {
@@ -49,12 +42,7 @@ export function getTaskStore(projectId: string, taskId: string): TaskStore | und
 
 /** Nothing for a task that is still being made. */
 export function getRegisteredTaskData(projectId: string, taskId: string): Task | undefined {
-  const task = getTaskStore(projectId, taskId)
-  return task && task.state !== 'unregistered' ? (task.data as Task) : undefined
-}
-
-export function asProvisioned(task: TaskStore | undefined): ProvisionedTask | undefined {
-  return task?.provisionedTask ?? undefined
+  return registeredTaskData(getTaskStore(projectId, taskId))
 }
 
 export function getTaskView(projectId: string, taskId: string): ProvisionedTask['taskView'] | undefined {
@@ -63,12 +51,4 @@ export function getTaskView(projectId: string, taskId: string): ProvisionedTask[
 
 export function getTaskGitStore(projectId: string, taskId: string): ProvisionedTask['workspace']['git'] | undefined {
   return asProvisioned(getTaskStore(projectId, taskId))?.workspace.git
-}
-
-export function taskAgentStatus(task: TaskStore | undefined): string | null {
-  return asProvisioned(task)?.conversations.taskStatus ?? null
-}
-
-export function taskDisplayName(task: TaskStore | undefined): string | undefined {
-  return task?.data.name
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-import { appState, applyHistoryEntry, getRegisteredTaskData, getTaskView, taskAgentStatus } from './index.ts'
+import { appState, applyHistoryEntry, getRegisteredTaskData, getTaskView } from './index.ts'
 
 const setActiveTab = vi.fn()
 const tabManager = { resolvedTabs: [{ kind: 'file', tabId: 'open' }], setActiveTab }
@@ -28,7 +28,6 @@ test('a missing link on the way to a store gives nothing', () => {
   expect(getTaskView('open', 'busy')).toEqual({ tabManager })
   expect(getRegisteredTaskData('open', 'new')).toBeUndefined()
   expect(getRegisteredTaskData('open', 'idle')).toEqual({ name: 'Idle' })
-  expect(taskAgentStatus(undefined)).toBeNull()
 })
 
 test('going back shows the place as it was left', () => {

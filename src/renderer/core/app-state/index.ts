@@ -1,8 +1,6 @@
 export { appState, type AppState } from './app-state.ts'
 export { applyHistoryEntry } from './apply-history-entry.ts'
 export {
-  asMounted,
-  asProvisioned,
   getPrSyncStore,
   getProjectManagerStore,
   getProjectSettingsStore,
@@ -13,8 +11,5 @@ export {
   getTaskManagerStore,
   getTaskStore,
   getTaskView,
-  mountedProjectData,
-  projectDisplayName,
-  taskAgentStatus,
-  taskDisplayName,
 } from './accessors.ts'
+export { taskViewKind, type TaskViewKind } from './task-view-kind.ts'

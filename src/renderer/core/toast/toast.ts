@@ -1,6 +1,8 @@
 import { Toast } from '@base-ui/react/toast'
 import type { ReactNode } from 'react'
 
+import { errorMessage } from '#shared/error-message.ts'
+
 /** Errors stay longer: there is more to read, and often something to do. */
 const TIMEOUT_MS = { default: 5000, destructive: 10_000 }
 
@@ -28,6 +30,11 @@ export function toast({ title, description, variant = 'default', action }: Toast
       },
     },
   })
+}
+
+/** Says what could not be done, and why: `toastFailure('Failed to rename the task', error)`. */
+export function toastFailure(title: string, error: unknown): void {
+  toast({ title, description: errorMessage(error), variant: 'destructive' })
 }
 
 export function useToast(): { toast: typeof toast } {

@@ -8,3 +8,11 @@ export {
   setTabActiveIndex,
   type TabStripState,
 } from './tab-strip.ts'
+export {
+  getDefaultRenderer,
+  type ConversationTabEntry,
+  type DiffTabStore,
+  type FileRenderer,
+  type FileTabStore,
+} from './tab-entries.ts'
+export { TabManagerStore, type ResolvedTab, type TabManagerSnapshot } from './tab-manager-store.ts'

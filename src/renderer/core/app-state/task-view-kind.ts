@@ -1,0 +1,34 @@
+import type { TaskStore } from '../../stores/tasks/index.ts'
+import { getProjectStore } from './accessors.ts'
+
+export type TaskViewKind =
+  | 'missing'
+  | 'project-mounting'
+  | 'project-error'
+  | 'creating'
+  | 'create-error'
+  | 'provisioning'
+  | 'provision-error'
+  | 'teardown'
+  | 'teardown-error'
+  | 'idle'
+  | 'ready'
+
+const KINDS = {
+  creating: 'creating',
+  'create-error': 'create-error',
+  idle: 'idle',
+  provision: 'provisioning',
+  'provision-error': 'provision-error',
+  teardown: 'teardown',
+  'teardown-error': 'teardown-error',
+} as const
+
+/** What there is to show of a task. */
+export function taskViewKind(task: TaskStore | undefined, projectId: string): TaskViewKind {
+  const project = getProjectStore(projectId)
+  if (!project || project.state === 'unregistered') return 'missing'
+  if (project.state === 'unmounted') return project.phase === 'error' ? 'project-error' : 'project-mounting'
+  if (!task) return 'missing'
+  return task.phase === null ? 'ready' : KINDS[task.phase]
+}

@@ -1,0 +1,73 @@
+import type { Project } from '#shared/projects.ts'
+
+import { rpc } from '../../core/rpc/index.ts'
+import type { AdditionPhase } from './project-store.ts'
+
+type Answer<T = object> = Promise<({ success: true } & T) | { success: false; error: string }>
+
+/** What GitHub is asked. Its requests are on their way into the router. */
+const { github } = rpc as unknown as {
+  github: {
+    createRepository(repository: { name: string; owner: string; isPrivate: boolean }): Answer<{ nameWithOwner: string }>
+    cloneRepository(address: string, targetPath: string, connectionId?: string): Answer
+    initializeProject(folder: { targetPath: string; name: string; connectionId?: string }): Answer
+  }
+}
+
+/** Where a project's folder is. */
+export type ProjectKind = { type: 'local' } | { type: 'ssh'; connectionId: string }
+
+export type ProjectCreationRequest = { name: string; path: string } & (
+  | { mode: 'pick'; initGitRepository?: boolean }
+  // The new folder `name` is made in `path`.
+  | { mode: 'clone'; repositoryUrl: string }
+  | { mode: 'new'; repositoryName: string; repositoryOwner: string; repositoryVisibility: 'private' | 'public' }
+)
+
+export const FIRST_PHASE: Record<ProjectCreationRequest['mode'], AdditionPhase> = {
+  pick: 'registering',
+  clone: 'cloning',
+  new: 'creating-repo',
+}
+
+/** The folder that the project is going to have. */
+export function folderOf({ mode, path, name }: ProjectCreationRequest): string {
+  return mode === 'pick' ? path : `${path.replace(/\/$/, '')}/${name}`
+}
+
+/** Does all that is needed until the project is stored. What was made on the way stays when a later step fails. */
+export async function addProject(
+  id: string,
+  kind: ProjectKind,
+  request: ProjectCreationRequest,
+  enter: (phase: AdditionPhase) => void,
+): Promise<Project> {
+  const { name } = request
+  const path = folderOf(request)
+  const connectionId = kind.type === 'ssh' ? kind.connectionId : undefined
+  if (request.mode === 'new') {
+    const repositoryUrl = await createRepository(request)
+    enter('cloning')
+    require(await github.cloneRepository(repositoryUrl, path, connectionId))
+    require(await github.initializeProject({ targetPath: path, name, connectionId }))
+  } else if (request.mode === 'clone') {
+    require(await github.cloneRepository(request.repositoryUrl, path, connectionId))
+  }
+  enter('registering')
+  const project = { id, path, name, initGitRepository: request.mode === 'pick' && request.initGitRepository }
+  return connectionId === undefined
+    ? rpc.projects.createLocalProject(project)
+    : rpc.projects.createSshProject({ ...project, connectionId })
+}
+
+/** Gives the address to clone it from. */
+async function createRepository(request: ProjectCreationRequest & { mode: 'new' }): Promise<string> {
+  const { repositoryName: name, repositoryOwner: owner, repositoryVisibility } = request
+  const created = require(await github.createRepository({ name, owner, isPrivate: repositoryVisibility === 'private' }))
+  return `https://github.com/${created.nameWithOwner}.git`
+}
+
+function require<T extends { success: true }>(answer: T | { success: false; error: string }): T {
+  if (answer.success) return answer
+  throw new Error(answer.error)
+}

@@ -1,0 +1,113 @@
+import { makeAutoObservable, observableRef } from 'mobx'
+
+import type { OpenProjectError, Project } from '#shared/projects.ts'
+
+import { MountedProject, type MountedProjectOptions } from './mounted-project.ts'
+
+/** How a project comes in: from a folder that exists, from a repository elsewhere, or made anew. */
+export type ProjectMode = 'pick' | 'clone' | 'new'
+export type AdditionPhase = 'creating-repo' | 'cloning' | 'registering' | 'error'
+export type OpeningPhase = 'idle' | 'opening' | 'error'
+
+/** A project: still being added, closed, or open. */
+export class ProjectStore {
+  state: 'unregistered' | 'unmounted' | 'mounted'
+  /** Null while it is open. */
+  phase: AdditionPhase | OpeningPhase | null
+  id: string
+  name: string
+  /** Null while it is being added. */
+  data: Project | null
+  readonly mode: ProjectMode | null
+  /** With an `errorCode` the path or the connection that is meant, else a message for the person. */
+  error: string | null = null
+  errorCode: Exclude<OpenProjectError['type'], 'error'> | null = null
+  mountedProject: MountedProject | null = null
+
+  constructor(
+    state: 'unregistered' | 'unmounted',
+    { id, name }: Pick<Project, 'id' | 'name'>,
+    data: Project | null,
+    phase: AdditionPhase | OpeningPhase,
+    mode: ProjectMode | null = null,
+  ) {
+    this.state = state
+    this.id = id
+    this.name = name
+    this.data = data
+    this.phase = phase
+    this.mode = mode
+    makeAutoObservable(this, { mode: false, mountedProject: observableRef }, { autoBind: true })
+  }
+
+  transitionToMounted(project: Project, options: MountedProjectOptions): void {
+    this.mountedProject = new MountedProject(project, options)
+    this.#enter('mounted', project, null)
+  }
+
+  transitionToUnmounted(project: Project, phase: OpeningPhase = 'opening'): void {
+    this.dispose()
+    this.#enter('unmounted', project, phase)
+  }
+
+  fail(error: string | null, errorCode: ProjectStore['errorCode'] = null): void {
+    this.phase = 'error'
+    this.error = error
+    this.errorCode = errorCode
+  }
+
+  /** Ends nothing that runs. */
+  dispose(): void {
+    this.mountedProject?.dispose()
+    this.mountedProject = null
+  }
+
+  #enter(state: 'unmounted' | 'mounted', project: Project, phase: OpeningPhase | null): void {
+    this.state = state
+    this.phase = phase
+    this.data = project
+    this.id = project.id
+    this.name = project.name
+    this.error = null
+    this.errorCode = null
+  }
+}
+
+export function createUnregisteredProject(
+  id: string,
+  name: string,
+  phase: AdditionPhase,
+  mode: ProjectMode = 'pick',
+): ProjectStore {
+  return new ProjectStore('unregistered', { id, name }, null, phase, mode)
+}
+
+export function createUnmountedProject(project: Project, phase: OpeningPhase = 'opening'): ProjectStore {
+  return new ProjectStore('unmounted', project, project, phase)
+}
+
+// In an observer, all of these follow the project.
+
+export function isUnregisteredProject(project: ProjectStore): boolean {
+  return project.state === 'unregistered'
+}
+
+export function isUnmountedProject(project: ProjectStore): boolean {
+  return project.state === 'unmounted'
+}
+
+export function isMountedProject(project: ProjectStore): boolean {
+  return project.state === 'mounted'
+}
+
+export function asMounted(project: ProjectStore | undefined): MountedProject | undefined {
+  return project?.mountedProject ?? undefined
+}
+
+export function mountedProjectData(project: ProjectStore | undefined): Project | null {
+  return asMounted(project)?.data ?? null
+}
+
+export function projectDisplayName(project: ProjectStore | undefined): string | undefined {
+  return project?.name
+}

@@ -1,0 +1,2 @@
+export { SidebarStore, type PinnedSidebarEntry, type SidebarListRow, type SidebarSnapshot } from './sidebar-store.ts'
+export { getSortInstant, type TaskSortBy } from './task-order.ts'

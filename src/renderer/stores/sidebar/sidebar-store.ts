@@ -1,0 +1,193 @@
+import { compareStructural, computed, makeAutoObservable, reaction } from 'mobx'
+
+import { isMountedProject, type ProjectManagerStore, type ProjectStore } from '../projects/index.ts'
+import { registeredTaskData, type TaskStore } from '../tasks/index.ts'
+import { compareSidebarTasks, parseSidebarTaskSortBy, type TaskSortBy } from './task-order.ts'
+
+export type SidebarListRow =
+  | { kind: 'project'; projectId: string }
+  | { kind: 'task'; projectId: string; taskId: string }
+
+export interface PinnedSidebarEntry {
+  projectId: string
+  taskId: string
+}
+
+/** What is kept of the sidebar. Its lists may name what is no longer there. */
+export interface SidebarSnapshot {
+  expandedProjectIds: string[]
+  projectOrder: string[]
+  taskOrderByProject: Record<string, string[]>
+  taskSortBy: TaskSortBy
+}
+
+/** What the left sidebar lists, and in which order. */
+export class SidebarStore {
+  projectOrder: string[] = []
+  /** Only of projects whose tasks the person has put in order. */
+  taskOrderByProject: Record<string, string[]> = {}
+  readonly expandedProjectIds = new Set<string>()
+  taskSortBy: TaskSortBy = 'created-at'
+  readonly activeTagFilters = new Set<string>()
+  projectTagsMap = new Map<string, string[]>()
+  readonly #projects: ProjectManagerStore
+
+  constructor(projects: ProjectManagerStore) {
+    this.#projects = projects
+    // Most changes of a task leave the lists as they are. Whoever draws them then has nothing to do.
+    const list = computed({ equals: compareStructural })
+    makeAutoObservable(this, { sidebarRows: list, pinnedSidebarEntries: list }, { autoBind: true })
+    this.#expandWithFirstTask()
+  }
+
+  /** Those that are being added stand first. */
+  get orderedProjects(): ProjectStore[] {
+    const place = ({ id, state }: ProjectStore) => {
+      if (state === 'unregistered') return -1
+      const position = this.projectOrder.indexOf(id)
+      return position === -1 ? this.projectOrder.length : position
+    }
+    return [...this.#projects.projects.values()].toSorted((a, b) => place(a) - place(b))
+  }
+
+  get filteredOrderedProjects(): ProjectStore[] {
+    if (this.activeTagFilters.size === 0) return this.orderedProjects
+    return this.orderedProjects.filter(({ id }) =>
+      this.projectTagsMap.get(id)?.some(tag => this.activeTagFilters.has(tag)),
+    )
+  }
+
+  get sidebarRows(): SidebarListRow[] {
+    return this.filteredOrderedProjects.flatMap((project): SidebarListRow[] => {
+      const projectId = project.id
+      const tasks = this.expandedProjectIds.has(projectId) ? visibleTasks(project) : []
+      const ordered = this.mergeTaskOrder(projectId, tasks)
+      return [
+        { kind: 'project', projectId },
+        ...ordered.map(({ data }) => ({ kind: 'task', projectId, taskId: data.id }) as const),
+      ]
+    })
+  }
+
+  /** Of all projects, also of those that are collapsed or filtered out. */
+  get pinnedSidebarEntries(): PinnedSidebarEntry[] {
+    return [...this.#projects.projects.values()]
+      .flatMap(project => visibleTasks(project).map(task => ({ projectId: project.id, task })))
+      .filter(({ task }) => task.data.isPinned)
+      .toSorted((a, b) => this.compareSidebarTasks(a.task, b.task))
+      .map(({ projectId, task }) => ({ projectId, taskId: task.data.id }))
+  }
+
+  get snapshot(): SidebarSnapshot {
+    const { expandedProjectIds, projectOrder, taskOrderByProject, taskSortBy } = this
+    return { expandedProjectIds: [...expandedProjectIds], projectOrder, taskOrderByProject, taskSortBy }
+  }
+
+  restoreSnapshot({
+    expandedProjectIds,
+    projectOrder,
+    taskOrderByProject,
+    taskSortBy,
+  }: Partial<SidebarSnapshot>): void {
+    if (expandedProjectIds) replace(this.expandedProjectIds, expandedProjectIds)
+    if (projectOrder) this.projectOrder = [...projectOrder]
+    if (taskOrderByProject) this.taskOrderByProject = { ...taskOrderByProject }
+    this.taskSortBy = parseSidebarTaskSortBy(taskSortBy) ?? this.taskSortBy
+  }
+
+  expandAllProjects(): void {
+    for (const { id } of this.orderedProjects) this.expandedProjectIds.add(id)
+  }
+
+  collapseAllProjects(): void {
+    this.expandedProjectIds.clear()
+  }
+
+  toggleProjectExpanded(projectId: string): void {
+    if (!this.expandedProjectIds.delete(projectId)) this.expandedProjectIds.add(projectId)
+  }
+
+  ensureProjectExpanded(projectId: string): void {
+    this.expandedProjectIds.add(projectId)
+  }
+
+  /** Also where the person has put the tasks in another order. */
+  applySort(sortBy: TaskSortBy): void {
+    this.taskSortBy = sortBy
+    this.taskOrderByProject = {}
+  }
+
+  setProjectOrder(ids: string[]): void {
+    this.projectOrder = ids
+  }
+
+  setTaskOrder(projectId: string, orderedIds: string[]): void {
+    this.taskOrderByProject[projectId] = orderedIds
+  }
+
+  /** As the person has put them, with what came later on top. */
+  mergeTaskOrder(projectId: string, tasks: TaskStore[]): TaskStore[] {
+    const order = this.taskOrderByProject[projectId] ?? []
+    const byId = new Map(tasks.map(task => [task.data.id, task]))
+    const placed = order.flatMap(id => byId.get(id) ?? [])
+    const others = tasks.filter(task => !placed.includes(task))
+    return [...others.toSorted(this.compareSidebarTasks), ...placed]
+  }
+
+  /** The latest first. */
+  compareSidebarTasks(a: TaskStore, b: TaskStore): number {
+    return compareSidebarTasks(a, b, this.taskSortBy)
+  }
+
+  toggleTagFilter(tag: string): void {
+    if (!this.activeTagFilters.delete(tag)) this.activeTagFilters.add(tag)
+  }
+
+  selectAllTags(tags: string[]): void {
+    replace(this.activeTagFilters, tags)
+  }
+
+  clearTagFilters(): void {
+    this.activeTagFilters.clear()
+  }
+
+  /** By the ids of the projects; one without tags may be absent. */
+  setProjectTagsMap(tags: Record<string, string[]>): void {
+    this.projectTagsMap = new Map(Object.entries(tags))
+  }
+
+  updateProjectTags(projectId: string, tags: string[]): void {
+    this.projectTagsMap.set(projectId, tags)
+  }
+
+  /** For the life of the window. A project whose tasks have just been read stays as the person left it. */
+  #expandWithFirstTask(): void {
+    let before = new Map<string, number>()
+    reaction(
+      () => new Map([...this.#projects.projects.values()].flatMap(countTasks)),
+      counts => {
+        for (const [projectId, count] of counts) {
+          if (count > 0 && before.get(projectId) === 0) this.ensureProjectExpanded(projectId)
+        }
+        before = counts
+      },
+      { equals: compareStructural },
+    )
+  }
+}
+
+/** Nothing for a project whose tasks are not known yet. */
+function countTasks(project: ProjectStore): [string, number][] {
+  const tasks = project.mountedProject?.taskManager
+  return tasks?.isLoaded ? [[project.id, tasks.tasks.size]] : []
+}
+
+function visibleTasks(project: ProjectStore): TaskStore[] {
+  if (!isMountedProject(project)) return []
+  return [...project.mountedProject!.taskManager.tasks.values()].filter(task => !registeredTaskData(task)?.archivedAt)
+}
+
+function replace(set: Set<string>, values: string[]): void {
+  set.clear()
+  for (const value of values) set.add(value)
+}

@@ -1,0 +1,340 @@
+import { action, compareStructural, makeAutoObservable, reaction } from 'mobx'
+
+import type { ChangeStatus, GitRef } from '#shared/git.ts'
+
+import { navigation } from '../../core/navigation/index.ts'
+import { setTelemetryConversationScope } from '../../core/telemetry/index.ts'
+import { buildMonacoModelPath, workspaceModelRoot } from '../../editor/model-addresses/index.ts'
+import { modelStates } from '../../editor/model-states/index.ts'
+import type { ConversationManagerStore, ConversationStore } from '../conversations/index.ts'
+import type { DiffGroup, DiffTarget } from '../diff-view/index.ts'
+import {
+  fileFields,
+  type AnyTabEntry,
+  type ConversationTabEntry,
+  type DiffTabStore,
+  type FileRenderer,
+  type FileTabStore,
+  type TabSnapshot,
+} from './tab-entries.ts'
+import * as strip from './tab-strip.ts'
+
+export interface TabManagerSnapshot {
+  tabs?: TabSnapshot[]
+  activeTabId?: string
+}
+
+/** A tab as the tab bar draws it. */
+export type ResolvedTab = { isActive: boolean } & (
+  | (ConversationTabEntry & { store: ConversationStore })
+  | DiffTabStore
+  | (Pick<FileTabStore, 'kind' | 'tabId' | 'path' | 'isPreview'> & { isDirty: boolean; bufferUri: string })
+)
+
+/** The tabs of a task's main area: agents, files and diffs in one strip. */
+export class TabManagerStore implements strip.TabStripState {
+  readonly conversations: ConversationManagerStore
+  /** The addresses of the files' texts begin with it. */
+  readonly modelRootPath: string
+  readonly entries = new Map<string, AnyTabEntry>()
+  tabOrder: string[] = []
+  activeTabId: string | undefined = undefined
+  readonly #stops: (() => void)[]
+
+  constructor(conversations: ConversationManagerStore, workspaceId: string) {
+    this.conversations = conversations
+    this.modelRootPath = workspaceModelRoot(workspaceId)
+    makeAutoObservable(this, { conversations: false, modelRootPath: false }, { autoBind: true })
+    this.#stops = [this.#closeWithConversations(), this.#markSeen(), this.#tellAnalytics()]
+  }
+
+  /** Whether the person sees this task. */
+  get isVisible(): boolean {
+    return navigation.shownTask?.taskId === this.conversations.taskId
+  }
+
+  /** The tab that shows as active: as long as there are tabs, one of them does. */
+  get resolvedActiveTabId(): string | undefined {
+    const { activeTabId } = this
+    return activeTabId !== undefined && this.entries.has(activeTabId) ? activeTabId : this.tabOrder[0]
+  }
+
+  get activeDescriptor(): AnyTabEntry | undefined {
+    return this.entries.get(this.resolvedActiveTabId ?? '')
+  }
+
+  get activeConversationId(): string | undefined {
+    const active = this.activeDescriptor
+    return active?.kind === 'conversation' ? active.conversationId : undefined
+  }
+
+  /** Nothing also while it is being created. */
+  get activeConversation(): ConversationStore | undefined {
+    return this.conversations.conversations.get(this.activeConversationId ?? '')
+  }
+
+  get activeFileEntry(): FileTabStore | undefined {
+    const active = this.activeDescriptor
+    return active?.kind === 'file' ? active : undefined
+  }
+
+  get activeFilePath(): string | null {
+    return this.activeFileEntry?.path ?? null
+  }
+
+  get activeDiffEntry(): DiffTabStore | undefined {
+    const active = this.activeDescriptor
+    return active?.kind === 'diff' ? active : undefined
+  }
+
+  get previewFileEntry(): FileTabStore | undefined {
+    return this.#find('file', tab => tab.isPreview)
+  }
+
+  get previewDiffEntry(): DiffTabStore | undefined {
+    return this.#find('diff', tab => tab.isPreview)
+  }
+
+  get openFilePaths(): string[] {
+    return this.#tabs.flatMap(tab => (tab.kind === 'file' ? [tab.path] : []))
+  }
+
+  /** Without the tabs of conversations that are not there yet. */
+  get resolvedTabs(): ResolvedTab[] {
+    return this.#tabs.flatMap((tab): ResolvedTab[] => {
+      const isActive = tab.tabId === this.resolvedActiveTabId
+      if (tab.kind === 'diff') return [{ ...tab, isActive }]
+      if (tab.kind === 'conversation') {
+        const store = this.conversations.conversations.get(tab.conversationId)
+        return store ? [{ ...tab, store, isActive }] : []
+      }
+      const { kind, tabId, path, isPreview } = tab
+      const bufferUri = this.#bufferUri(path)
+      return [{ kind, tabId, path, isPreview, isActive, bufferUri, isDirty: modelStates.dirtyUris.has(bufferUri) }]
+    })
+  }
+
+  get snapshot(): TabManagerSnapshot {
+    const tabs = this.#tabs.map(tab => {
+      if (tab.kind !== 'file') return tab
+      const { kind, tabId, path, isPreview } = tab
+      return { kind, tabId, path, isPreview }
+    })
+    return { tabs, activeTabId: this.activeTabId }
+  }
+
+  restoreSnapshot({ tabs, activeTabId }: TabManagerSnapshot): void {
+    if (tabs) {
+      this.entries.clear()
+      this.tabOrder = []
+      for (const tab of tabs) this.#append(tab.kind === 'file' ? { ...tab, ...fileFields(tab.path) } : tab)
+    }
+    if (activeTabId) this.activeTabId = activeTabId
+  }
+
+  /** For a task that is seen for the first time. */
+  initializeDefault(): void {
+    const first = [...this.conversations.conversations.values()].find(each => each.isInitialConversation)
+    if (first) this.openConversation(first.data.id)
+  }
+
+  openConversation(conversationId: string): void {
+    const tab = this.#find('conversation', each => each.conversationId === conversationId)
+    this.#open(tab ?? { kind: 'conversation', tabId: newId(), conversationId, isPreview: false })
+  }
+
+  openConversationPreview(conversationId: string): void {
+    const open = this.#find('conversation', each => each.conversationId === conversationId)
+    const preview = open ?? this.#find('conversation', each => each.isPreview)
+    if (preview) preview.conversationId = conversationId
+    this.#show(preview ?? { kind: 'conversation', tabId: newId(), conversationId, isPreview: true })
+  }
+
+  openFile(path: string): void {
+    this.#open(this.#findFile(path) ?? { kind: 'file', tabId: newId(), isPreview: false, ...fileFields(path) })
+  }
+
+  openFilePreview(path: string): void {
+    const open = this.#findFile(path)
+    if (open) {
+      this.#show(open)
+      return
+    }
+    const preview = this.previewFileEntry
+    if (preview && !modelStates.dirtyUris.has(this.#bufferUri(preview.path))) {
+      this.#show(Object.assign(preview, fileFields(path)))
+      return
+    }
+    // What is written in it stays on screen.
+    if (preview) preview.isPreview = false
+    this.#show({ kind: 'file', tabId: newId(), isPreview: true, ...fileFields(path) })
+  }
+
+  /** The refs are not looked at: a file has one tab for each kind of comparison. */
+  openDiff(target: DiffTarget, status?: ChangeStatus): void {
+    const open = this.#findDiff(target)
+    if (open && status) open.status = status
+    this.#open(open ?? makeDiffTab(target, { status, isPreview: false }))
+  }
+
+  openDiffPreview(target: DiffTarget, status?: ChangeStatus): void {
+    const open = this.#findDiff(target)
+    const preview = this.previewDiffEntry
+    const tab = open ?? makeDiffTab(target, { status, isPreview: true })
+    if (!open && preview) {
+      // A tab of its own for each: an editor keeps its place by the tab's id.
+      this.entries.delete(preview.tabId)
+      this.entries.set(tab.tabId, tab)
+      this.tabOrder[this.tabOrder.indexOf(preview.tabId)] = tab.tabId
+    }
+    this.#show(tab)
+  }
+
+  closeTab(tabId: string): void {
+    this.entries.delete(tabId)
+    strip.removeTabId(this, tabId)
+  }
+
+  closeActiveTab(): void {
+    if (this.activeTabId !== undefined) this.closeTab(this.activeTabId)
+  }
+
+  setActiveTab(tabId: string): void {
+    strip.setTabActive(this, tabId)
+  }
+
+  reorderTabs(from: number, to: number): void {
+    strip.reorderTabIds(this, from, to)
+  }
+
+  setNextTabActive(): void {
+    strip.setNextTabActive(this)
+  }
+
+  setPreviousTabActive(): void {
+    strip.setPreviousTabActive(this)
+  }
+
+  setTabActiveIndex(index: number): void {
+    strip.setTabActiveIndex(this, index)
+  }
+
+  /** Keeps a tab that was only looked at. */
+  pinTab(tabId: string): void {
+    const tab = this.entries.get(tabId)
+    if (tab) tab.isPreview = false
+  }
+
+  /** After a file, or a folder with it, was renamed. */
+  moveFiles(from: string, to: string): void {
+    for (const tab of this.#tabs) {
+      if (tab.kind !== 'file' || !`${tab.path}/`.startsWith(`${from}/`)) continue
+      Object.assign(tab, fileFields(to + tab.path.slice(from.length)))
+    }
+  }
+
+  updateRenderer(path: string, change: (renderer: FileRenderer) => FileRenderer): void {
+    const tab = this.#findFile(path)
+    if (tab) tab.renderer = change(tab.renderer)
+  }
+
+  setImageContent(path: string, content: string): void {
+    Object.assign(this.#findFile(path) ?? {}, { content, isLoading: false })
+  }
+
+  setFileTotalSize(path: string, totalSize: number): void {
+    Object.assign(this.#findFile(path) ?? {}, { totalSize })
+  }
+
+  /** The file was staged or unstaged: the diff moves to the other list, and its tab stays where it is. */
+  transitionDiffTab(tabId: string, diffGroup: DiffGroup, originalRef: GitRef, status?: ChangeStatus): void {
+    const tab = this.entries.get(tabId)
+    if (tab?.kind !== 'diff') return
+    Object.assign(tab, { diffGroup, originalRef, modifiedRef: undefined, prNumber: undefined, status })
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops) stop()
+  }
+
+  get #tabs(): AnyTabEntry[] {
+    return this.tabOrder.flatMap(id => this.entries.get(id) ?? [])
+  }
+
+  #find<K extends AnyTabEntry['kind']>(
+    kind: K,
+    isMeant: (tab: Extract<AnyTabEntry, { kind: K }>) => boolean,
+  ): Extract<AnyTabEntry, { kind: K }> | undefined {
+    type Tab = Extract<AnyTabEntry, { kind: K }>
+    return this.#tabs.find((tab): tab is Tab => tab.kind === kind && isMeant(tab as Tab))
+  }
+
+  #findFile(path: string): FileTabStore | undefined {
+    return this.#find('file', tab => tab.path === path)
+  }
+
+  #findDiff({ path, group }: DiffTarget): DiffTabStore | undefined {
+    return this.#find('diff', tab => tab.path === path && tab.diffGroup === group)
+  }
+
+  #bufferUri(path: string): string {
+    return buildMonacoModelPath(this.modelRootPath, path)
+  }
+
+  #append(tab: AnyTabEntry): void {
+    this.entries.set(tab.tabId, tab)
+    strip.addTabId(this, tab.tabId)
+  }
+
+  #show(tab: AnyTabEntry): void {
+    if (!this.entries.has(tab.tabId)) this.#append(tab)
+    strip.setTabActive(this, tab.tabId)
+  }
+
+  /** To stay, not only to be looked at. */
+  #open(tab: AnyTabEntry): void {
+    tab.isPreview = false
+    this.#show(tab)
+  }
+
+  /** A deleted conversation takes its tab along. One that is still being created has its tab already. */
+  #closeWithConversations(): () => void {
+    const { conversations, creating } = this.conversations
+    return reaction(
+      () => [...conversations.keys(), ...creating],
+      known => {
+        for (const tab of this.#tabs) {
+          if (tab.kind === 'conversation' && !known.includes(tab.conversationId)) this.closeTab(tab.tabId)
+        }
+      },
+      { equals: compareStructural },
+    )
+  }
+
+  #markSeen(): () => void {
+    return reaction(
+      () => (this.isVisible && this.activeConversation?.seen === false ? this.activeConversation : undefined),
+      action(unseen => unseen?.markSeen()),
+      { fireImmediately: true },
+    )
+  }
+
+  #tellAnalytics(): () => void {
+    return reaction(
+      () => [this.isVisible, this.activeConversationId] as const,
+      ([isVisible, conversationId]) => isVisible && setTelemetryConversationScope(conversationId),
+      { equals: compareStructural },
+    )
+  }
+}
+
+function makeDiffTab(
+  { path, group, originalRef, modifiedRef, prNumber }: DiffTarget,
+  tab: Pick<DiffTabStore, 'status' | 'isPreview'>,
+): DiffTabStore {
+  return { kind: 'diff', tabId: newId(), path, diffGroup: group, originalRef, modifiedRef, prNumber, ...tab }
+}
+
+function newId(): string {
+  return crypto.randomUUID()
+}

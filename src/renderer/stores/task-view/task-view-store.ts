@@ -1,0 +1,214 @@
+import { makeAutoObservable, reaction } from 'mobx'
+
+import { navigation, navigationHistory } from '../../core/navigation/index.ts'
+import { focusTracker } from '../../core/telemetry/index.ts'
+import type { ConversationManagerStore } from '../conversations/index.ts'
+import { DiffTabLifecycleStore, DiffViewStore, type DiffViewSnapshot } from '../diff-view/index.ts'
+import type { GitStore } from '../git/index.ts'
+import type { PrStore } from '../pull-requests/index.ts'
+import { TabManagerStore, type TabManagerSnapshot } from '../tabs/index.ts'
+import type { TerminalManagerStore } from '../terminals/index.ts'
+import { makeTab, type BrowserTab } from './browser-tab.ts'
+import { editorViewMaker, type EditorView, type EditorViewSnapshot } from './editor-view.ts'
+import { TerminalTabViewStore, type TerminalTabsSnapshot } from './terminal-tab-view-store.ts'
+
+export interface TaskViewResources {
+  conversations: ConversationManagerStore
+  terminals: TerminalManagerStore
+  /** These two are the workspace's. */
+  git: GitStore
+  pr: PrStore
+  projectId: string
+  taskId: string
+  workspaceId: string
+}
+
+export type TaskSidebarTab = 'conversations' | 'files' | 'changes' | 'browser'
+/** "bottom" is the terminal drawer. */
+export type TaskRegion = 'main' | 'bottom'
+/** What the main area shows: the terminals of agents, a diff, the code editor, a drawn document, or any other file. */
+export type FileRendererKind = 'agents' | 'diff' | 'monaco' | 'markdown' | 'other-file'
+
+/** What is kept of a task's screen, under `task:<id>`. */
+export interface TaskViewSnapshot {
+  sidebarTab: TaskSidebarTab
+  isSidebarCollapsed: boolean
+  focusedRegion: TaskRegion
+  isTerminalDrawerOpen: boolean
+  tabManager: TabManagerSnapshot
+  terminals: TerminalTabsSnapshot
+  editor: EditorViewSnapshot
+  diffView: DiffViewSnapshot
+}
+
+/** Earlier versions kept only the order of the conversations. */
+export type SavedTaskView = Partial<TaskViewSnapshot> & { conversations?: { tabOrder?: string[] } }
+
+/** What a task's screen shows, and where. */
+export class TaskViewStore {
+  readonly taskId: string
+  sidebarTab: TaskSidebarTab
+  isSidebarCollapsed: boolean
+  focusedRegion: TaskRegion
+  isTerminalDrawerOpen: boolean
+  /** Every life of a task begins with one blank page. */
+  browserTabs: BrowserTab[] = [makeTab()]
+  activeBrowserTabId = this.browserTabs[0]!.id
+  /** An address that the browser pane is to open. */
+  pendingBrowserUrl: string | null = null
+  readonly tabManager: TabManagerStore
+  readonly terminalTabs: TerminalTabViewStore
+  readonly diffView: DiffViewStore
+  readonly editorView: EditorView
+  readonly diffTabLifecycle: DiffTabLifecycleStore
+  readonly #projectId: string
+  readonly #stopNotingPlaces: () => void
+
+  constructor(resources: TaskViewResources, saved: SavedTaskView = {}) {
+    const { conversations, terminals, git, pr, projectId, taskId, workspaceId } = resources
+    this.taskId = taskId
+    this.#projectId = projectId
+    this.sidebarTab = saved.sidebarTab ?? 'conversations'
+    this.isSidebarCollapsed = saved.isSidebarCollapsed ?? true
+    this.focusedRegion = saved.focusedRegion === 'bottom' ? 'bottom' : 'main'
+    this.isTerminalDrawerOpen = saved.isTerminalDrawerOpen ?? false
+    this.tabManager = new TabManagerStore(conversations, workspaceId)
+    this.terminalTabs = new TerminalTabViewStore(terminals)
+    this.diffView = new DiffViewStore(git, pr)
+    this.#restoreTabs(saved)
+    this.editorView = editorViewMaker.make(this.tabManager, projectId, workspaceId)
+    if (saved.terminals) this.terminalTabs.restoreSnapshot(saved.terminals)
+    if (saved.editor) this.editorView.restoreSnapshot(saved.editor)
+    if (saved.diffView) this.diffView.restoreSnapshot(saved.diffView)
+    // After all that, so that what was restored is where it begins.
+    this.diffTabLifecycle = new DiffTabLifecycleStore(this.tabManager, git, pr, this.diffView)
+    makeAutoObservable(
+      this,
+      {
+        taskId: false,
+        tabManager: false,
+        terminalTabs: false,
+        diffView: false,
+        editorView: false,
+        diffTabLifecycle: false,
+      },
+      { autoBind: true },
+    )
+    this.#stopNotingPlaces = this.#notePlaces()
+  }
+
+  get activeRenderer(): FileRendererKind {
+    const { activeDiffEntry, activeFileEntry } = this.tabManager
+    if (activeDiffEntry) return 'diff'
+    switch (activeFileEntry?.renderer.kind) {
+      case undefined:
+        return 'agents'
+      case 'text':
+        return 'monaco'
+      case 'markdown':
+      case 'markdown-source':
+        return 'markdown'
+      default:
+        return 'other-file'
+    }
+  }
+
+  get snapshot(): TaskViewSnapshot {
+    return {
+      sidebarTab: this.sidebarTab,
+      isSidebarCollapsed: this.isSidebarCollapsed,
+      focusedRegion: this.focusedRegion,
+      isTerminalDrawerOpen: this.isTerminalDrawerOpen,
+      tabManager: this.tabManager.snapshot,
+      terminals: this.terminalTabs.snapshot,
+      editor: this.editorView.snapshot,
+      diffView: this.diffView.snapshot,
+    }
+  }
+
+  setSidebarTab(tab: TaskSidebarTab): void {
+    this.sidebarTab = tab
+  }
+
+  setSidebarCollapsed(isCollapsed: boolean): void {
+    this.isSidebarCollapsed = isCollapsed
+  }
+
+  setFocusedRegion(region: TaskRegion): void {
+    if (region !== this.focusedRegion) focusTracker.transition({ focusedRegion: region }, 'region_switch')
+    this.focusedRegion = region
+  }
+
+  /** A drawer that opens has a terminal. */
+  setTerminalDrawerOpen(isOpen: boolean): void {
+    const opens = isOpen && !this.isTerminalDrawerOpen
+    this.isTerminalDrawerOpen = isOpen
+    if (opens) void this.#fillDrawer()
+  }
+
+  openNewTerminal(): void {
+    this.isTerminalDrawerOpen = true
+    void this.terminalTabs.addDefaultTerminal()
+  }
+
+  /** Shows the page in the task's own browser. */
+  openInBrowser(url: string): void {
+    this.sidebarTab = 'browser'
+    this.isSidebarCollapsed = false
+    this.pendingBrowserUrl = url
+  }
+
+  clearPendingBrowserUrl(): void {
+    this.pendingBrowserUrl = null
+  }
+
+  setBrowserTabs(tabs: BrowserTab[]): void {
+    this.browserTabs = tabs
+  }
+
+  setActiveBrowserTabId(id: string): void {
+    this.activeBrowserTabId = id
+  }
+
+  dispose(): void {
+    this.#stopNotingPlaces()
+    navigationHistory.prune(entry => entry.kind === 'tab' && entry.taskId === this.taskId)
+    this.tabManager.dispose()
+    this.terminalTabs.dispose()
+    this.editorView.dispose()
+    this.diffTabLifecycle.dispose()
+    this.diffView.dispose()
+  }
+
+  #restoreTabs({ tabManager, conversations }: SavedTaskView): void {
+    if (tabManager) {
+      this.tabManager.restoreSnapshot(tabManager)
+    } else if (conversations?.tabOrder?.length) {
+      const tabs = conversations.tabOrder.map(
+        conversationId =>
+          ({ kind: 'conversation', tabId: crypto.randomUUID(), conversationId, isPreview: false }) as const,
+      )
+      this.tabManager.restoreSnapshot({ tabs })
+    } else {
+      this.tabManager.initializeDefault()
+    }
+  }
+
+  async #fillDrawer(): Promise<void> {
+    const { resource } = this.terminalTabs
+    // Its terminals may be on their way.
+    await resource.load().catch(() => {})
+    if (resource.isLoaded && resource.terminals.size === 0) await this.terminalTabs.addDefaultTerminal()
+  }
+
+  /** Each tab that the person sees is a place to come back to. */
+  #notePlaces(): () => void {
+    const { taskId, tabManager } = this
+    const projectId = this.#projectId
+    return reaction(
+      () => (navigation.shownTask?.taskId === taskId ? tabManager.resolvedActiveTabId : undefined),
+      tabId => tabId !== undefined && navigationHistory.push({ kind: 'tab', projectId, taskId, tabId }),
+      { fireImmediately: true },
+    )
+  }
+}

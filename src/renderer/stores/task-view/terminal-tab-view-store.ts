@@ -1,0 +1,100 @@
+import { compareStructural, makeAutoObservable, reaction } from 'mobx'
+
+import { toastFailure } from '../../core/toast/index.ts'
+import * as strip from '../tabs/index.ts'
+import type { TerminalManagerStore, TerminalStore } from '../terminals/index.ts'
+
+export interface TerminalTabsSnapshot {
+  tabOrder?: string[]
+  activeTabId?: string
+}
+
+/** The order of a task's terminals in their drawer, and which of them is shown. */
+export class TerminalTabViewStore implements strip.TabStripState {
+  readonly resource: TerminalManagerStore
+  tabOrder: string[] = []
+  activeTabId: string | undefined = undefined
+  readonly #stopFollowing: () => void
+
+  constructor(terminals: TerminalManagerStore) {
+    this.resource = terminals
+    makeAutoObservable(this, { resource: false }, { autoBind: true })
+    this.#stopFollowing = reaction(
+      () => [...terminals.terminals.keys()],
+      ids => this.#follow(ids),
+      { equals: compareStructural },
+    )
+  }
+
+  get tabs(): TerminalStore[] {
+    return this.tabOrder.flatMap(id => this.resource.terminals.get(id) ?? [])
+  }
+
+  get activeTab(): TerminalStore | undefined {
+    return this.resource.terminals.get(this.activeTabId ?? '')
+  }
+
+  get snapshot(): TerminalTabsSnapshot {
+    return { tabOrder: [...this.tabOrder], activeTabId: this.activeTabId }
+  }
+
+  /** The terminals themselves come later; then those that are gone drop out. */
+  restoreSnapshot({ tabOrder, activeTabId }: TerminalTabsSnapshot): void {
+    if (tabOrder) this.tabOrder = tabOrder
+    if (activeTabId) this.activeTabId = activeTabId
+  }
+
+  setActiveTab(id: string): void {
+    strip.setTabActive(this, id)
+  }
+
+  reorderTabs(from: number, to: number): void {
+    strip.reorderTabIds(this, from, to)
+  }
+
+  setNextTabActive(): void {
+    strip.setNextTabActive(this)
+  }
+
+  setPreviousTabActive(): void {
+    strip.setPreviousTabActive(this)
+  }
+
+  setTabActiveIndex(index: number): void {
+    strip.setTabActiveIndex(this, index)
+  }
+
+  /** Ends the terminal. A new one takes the place of the last. */
+  async removeTab(id: string): Promise<void> {
+    try {
+      await this.resource.deleteTerminal(id)
+    } catch (error) {
+      toastFailure('Failed to close the terminal', error)
+      return
+    }
+    if (this.resource.terminals.size === 0) await this.addDefaultTerminal()
+  }
+
+  /** A failure is shown. */
+  async addDefaultTerminal(): Promise<void> {
+    try {
+      await this.resource.createDefaultTerminal()
+    } catch (error) {
+      toastFailure('Failed to open a terminal', error)
+    }
+  }
+
+  closeActiveTab(): void {
+    if (this.activeTabId !== undefined) void this.removeTab(this.activeTabId)
+  }
+
+  dispose(): void {
+    this.#stopFollowing()
+  }
+
+  #follow(ids: string[]): void {
+    const kept = this.tabOrder.filter(id => ids.includes(id))
+    this.tabOrder = [...kept, ...ids.filter(id => !kept.includes(id))]
+    if (this.activeTabId === undefined || !ids.includes(this.activeTabId)) this.activeTabId = this.tabOrder[0]
+  }
+}

@@ -1,0 +1,98 @@
+import { makeObservable, observable, runInAction } from 'mobx'
+
+import type { Conversation } from '#shared/conversations.ts'
+import type { ProvisionTaskResult, Task } from '#shared/tasks.ts'
+
+import { snapshotRegistry } from '../../core/view-state/index.ts'
+import { ConversationManagerStore } from '../conversations/index.ts'
+import { DevServerStore } from '../dev-servers/index.ts'
+import { DraftCommentsStore } from '../draft-comments/index.ts'
+import type { ProjectSettingsStore } from '../project-settings/index.ts'
+import type { RepositoryStore } from '../repository/index.ts'
+import { TaskViewStore, type SavedTaskView } from '../task-view/index.ts'
+import { TerminalManagerStore } from '../terminals/index.ts'
+import { workspaceRegistry, type WorkspaceStore, type WorkspaceTask } from '../workspaces/index.ts'
+
+export interface ProvisionedTaskOptions extends ProvisionTaskResult {
+  settingsStore: ProjectSettingsStore
+  /** The branch that tasks of the project start from. */
+  baseRef: string
+  savedView?: SavedTaskView
+  /** Without any, the task's stores ask for them when somebody looks. */
+  conversations: Conversation[]
+}
+
+/** All that there is of a task only while it is live. */
+export class ProvisionedTask {
+  readonly projectId: string
+  readonly taskId: string
+  readonly taskBranch: string | undefined
+  /** The folder in which it works. */
+  readonly path: string
+  readonly workspaceId: string
+  /** Shared with the other tasks in that folder. */
+  readonly workspace: WorkspaceStore
+  readonly devServers: DevServerStore
+  readonly conversations: ConversationManagerStore
+  readonly terminals: TerminalManagerStore
+  readonly draftComments: DraftCommentsStore
+  readonly taskView: TaskViewStore
+  /** When it was last seen at work or looked at. Milliseconds since 1970. */
+  lastActiveAt = Date.now()
+  readonly #task: WorkspaceTask
+  readonly #stopSaving: () => void
+
+  constructor(task: WorkspaceTask, { id: taskId, projectId, taskBranch }: Task, options: ProvisionedTaskOptions) {
+    const { path, workspaceId, settingsStore, baseRef, sshConnectionId } = options
+    this.projectId = projectId
+    this.taskId = taskId
+    this.taskBranch = taskBranch
+    this.path = path
+    this.workspaceId = workspaceId
+    this.#task = task
+    this.workspace = workspaceRegistry.acquire(projectId, workspaceId, task, {
+      settingsStore,
+      baseRef,
+      sshConnectionId,
+    })
+    this.devServers = new DevServerStore(taskId, workspaceId)
+    this.conversations = new ConversationManagerStore(projectId, taskId, options.conversations)
+    this.terminals = new TerminalManagerStore(projectId, taskId)
+    this.draftComments = new DraftCommentsStore(taskId)
+    const { conversations, terminals } = this
+    const { git, pr } = this.workspace
+    const resources = { conversations, terminals, git, pr, projectId, taskId, workspaceId }
+    this.taskView = new TaskViewStore(resources, options.savedView)
+    conversations.setOnRemoteConversationCreated(this.taskView.tabManager.openConversation)
+    makeObservable(this, { lastActiveAt: observable })
+    // What was restored just now is saved already.
+    this.#stopSaving = snapshotRegistry.register(`task:${taskId}`, () => this.taskView.snapshot)
+  }
+
+  get repositoryStore(): RepositoryStore {
+    return this.workspace.repository
+  }
+
+  activate(): void {
+    this.touch()
+    workspaceRegistry.activate(this.projectId, this.workspaceId)
+  }
+
+  /** The task is in use, and not to be put to rest for some time. */
+  touch(): void {
+    runInAction(() => {
+      this.lastActiveAt = Date.now()
+    })
+  }
+
+  /** Ends nothing that runs. */
+  dispose(): void {
+    this.#stopSaving()
+    workspaceRegistry.release(this.projectId, this.workspaceId, this.#task)
+    this.devServers.dispose()
+    this.draftComments.dispose()
+    this.taskView.dispose()
+    this.conversations.dispose()
+    this.terminals.dispose()
+  }
+}

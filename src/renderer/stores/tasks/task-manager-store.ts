@@ -1,0 +1,321 @@
+import { compareStructural, makeAutoObservable, observableShallow, reaction, runInAction } from 'mobx'
+
+import type { Conversation } from '#shared/conversations.ts'
+import { errorMessage } from '#shared/error-message.ts'
+import { prSyncProgressChannel, prUpdatedChannel, taskProvisionProgressChannel } from '#shared/events.ts'
+import { isRequestOfBranch, type PullRequest } from '#shared/pull-requests.ts'
+import type { CreateTaskParams, Task } from '#shared/tasks.ts'
+
+import { log } from '../../core/log/index.ts'
+import { events, rpc } from '../../core/rpc/index.ts'
+import { toast, toastFailure } from '../../core/toast/index.ts'
+import { viewStateCache } from '../../core/view-state/index.ts'
+import type { ProjectSettingsStore } from '../project-settings/index.ts'
+import type { RepositoryStore } from '../repository/index.ts'
+import type { SavedTaskView } from '../task-view/index.ts'
+import { formatCreateTaskError, formatCreateTaskWarning } from './creation-messages.ts'
+import { createUnprovisionedTask, createUnregisteredTask, registeredTaskData, type TaskStore } from './task-store.ts'
+
+export interface TaskManagerOptions {
+  projectId: string
+  repository: RepositoryStore
+  settingsStore: ProjectSettingsStore
+  /** The branch that tasks start from. */
+  baseRef: string
+  /** Opens the project, without which no task can live. */
+  mountProject: () => Promise<void>
+}
+
+interface LifeRequest {
+  kind: 'provision' | 'teardown'
+  done: Promise<void>
+}
+
+/** The tasks of an open project. */
+export class TaskManagerStore {
+  readonly projectId: string
+  readonly tasks = new Map<string, TaskStore>()
+  /** Until then an empty list does not say that there is no task. */
+  isLoaded = false
+  readonly #options: TaskManagerOptions
+  #loading: Promise<void> | undefined
+  /** What was last asked of each task's life. An answer to what was asked before changes nothing any more. */
+  readonly #requests = new Map<string, LifeRequest>()
+  readonly #stops: (() => void)[]
+
+  constructor(options: TaskManagerOptions) {
+    this.#options = options
+    this.projectId = options.projectId
+    makeAutoObservable(this, { projectId: false, tasks: observableShallow }, { autoBind: true })
+    this.#stops = [
+      events.on(taskProvisionProgressChannel, ({ taskId, message }) => this.#showProgress(taskId, message)),
+      events.on(prUpdatedChannel, ({ prs }) => this.#takeOver(prs)),
+      events.on(prSyncProgressChannel, ({ kind, status, remoteUrl }) => {
+        if (kind !== 'single' && status === 'done' && remoteUrl === this.#repositoryUrl) void this.#loadPullRequests()
+      }),
+      reaction(
+        () => this.#repositoryUrl,
+        () => void this.#loadPullRequests(),
+      ),
+    ]
+  }
+
+  /** Once. After a failure, the next call tries again. */
+  loadTasks(): Promise<void> {
+    this.#loading ??= this.#load().catch((error: unknown) => {
+      log.error('Error loading tasks', error)
+      this.#loading = undefined
+    })
+    return this.#loading
+  }
+
+  /** The task is there at once, and is live in the end. Fails with a message for the person. */
+  async createTask(request: CreateTaskParams): Promise<void> {
+    const task = this.#addPlaceholder(request)
+    try {
+      const result = await rpc.tasks.createTask(request)
+      if (!result.success) throw new Error(formatCreateTaskError(result.error))
+      const { warning } = result.data
+      runInAction(() => task.transitionToUnprovisioned(result.data.task, 'provision'))
+      if (warning) toast({ title: formatCreateTaskWarning(warning), variant: 'destructive' })
+    } catch (error) {
+      runInAction(() => {
+        task.phase = 'create-error'
+        task.errorMessage = errorMessage(error)
+      })
+      // Deleting it is what made it fail.
+      if (this.tasks.get(request.id) !== task) return
+      throw error
+    }
+    await this.provisionTask(request.id)
+    await markInitialConversationWorkingAfterProvision(this.tasks.get(request.id), request.initialConversation)
+  }
+
+  /** Brings a task that rests to life. */
+  async provisionTask(taskId: string): Promise<void> {
+    await this.#options.mountProject()
+    await this.loadTasks()
+    const task = this.tasks.get(taskId)
+    if (task?.state !== 'unprovisioned') return
+    await this.#request(taskId, 'provision', async isLatest => {
+      runInAction(() => {
+        task.phase = 'provision'
+      })
+      try {
+        const [live, savedView, conversations] = await Promise.all([
+          rpc.tasks.provisionTask(taskId),
+          readSavedView(taskId),
+          this.#readConversations(taskId),
+        ])
+        if (!isLatest()) return
+        const { settingsStore, baseRef } = this.#options
+        const data = registeredTaskData(task)!
+        runInAction(() => {
+          if (data.archivedAt) {
+            task.phase = 'idle'
+            return
+          }
+          data.lastInteractedAt = new Date().toISOString()
+          task.transitionToProvisioned(data, { ...live, savedView, conversations, settingsStore, baseRef })
+          task.activate()
+        })
+      } catch (error) {
+        // Put to rest or deleted meanwhile, which is why it failed.
+        if (!isLatest()) return
+        runInAction(() => {
+          task.phase = 'provision-error'
+          task.errorMessage = errorMessage(error)
+        })
+        throw error
+      }
+    })
+  }
+
+  /** Puts a task to rest. It stays in the list. */
+  async teardownTask(taskId: string): Promise<void> {
+    const task = this.tasks.get(taskId)
+    if (!task) return
+    await this.#request(taskId, 'teardown', async isLatest => {
+      const enter = (phase: 'idle' | 'teardown-error') => {
+        if (isLatest() && task.state === 'unprovisioned') runInAction(() => (task.phase = phase))
+      }
+      const data = registeredTaskData(task)
+      if (data) runInAction(() => task.transitionToUnprovisioned(data, 'teardown'))
+      try {
+        // However it went, the main process has let go of the task.
+        await rpc.tasks.teardownTask(this.projectId, taskId)
+        enter('idle')
+      } catch (error) {
+        enter('teardown-error')
+        throw error
+      }
+    })
+  }
+
+  async archiveTask(taskId: string): Promise<void> {
+    const data = registeredTaskData(this.tasks.get(taskId))
+    if (!data) return
+    const set = (archivedAt: string | undefined) => runInAction(() => Object.assign(data, { archivedAt }))
+    const before = data.archivedAt
+    set(new Date().toISOString())
+    try {
+      await rpc.tasks.archiveTask(this.projectId, taskId)
+    } catch (error) {
+      set(before)
+      throw error
+    }
+    this.teardownTask(taskId).catch(() => {})
+  }
+
+  async restoreTask(taskId: string): Promise<void> {
+    const data = registeredTaskData(this.tasks.get(taskId))
+    if (!data) return
+    await rpc.tasks.restoreTask(taskId)
+    runInAction(() => {
+      data.archivedAt = undefined
+    })
+  }
+
+  /** One that is still being made is given up. */
+  async deleteTask(taskId: string): Promise<void> {
+    const task = this.tasks.get(taskId)
+    if (!task) return
+    runInAction(() => {
+      this.tasks.delete(taskId)
+      task.dispose()
+    })
+    this.#requests.delete(taskId)
+    try {
+      await rpc.tasks.deleteTask(this.projectId, taskId)
+    } catch (error) {
+      runInAction(() => {
+        const data = registeredTaskData(task)
+        // Its live side is gone.
+        if (data) task.transitionToUnprovisioned(data)
+        this.tasks.set(taskId, task)
+      })
+      throw error
+    }
+  }
+
+  async setTaskPinned(taskId: string, isPinned: boolean): Promise<void> {
+    await this.tasks.get(taskId)?.setPinned(isPinned)
+  }
+
+  /** Ends nothing that runs. */
+  dispose(): void {
+    for (const stop of this.#stops) stop()
+    this.#requests.clear()
+    runInAction(() => {
+      for (const task of this.tasks.values()) task.dispose()
+    })
+  }
+
+  get #repositoryUrl(): string | null {
+    return this.#options.repository.repositoryUrl
+  }
+
+  async #load(): Promise<void> {
+    const tasks = await rpc.tasks.getTasks(this.projectId)
+    runInAction(() => {
+      for (const task of tasks) if (!this.tasks.has(task.id)) this.tasks.set(task.id, createUnprovisionedTask(task))
+      this.isLoaded = true
+    })
+    void this.#loadPullRequests()
+  }
+
+  #addPlaceholder({ id, name, initialStatus = 'in_progress' }: CreateTaskParams): TaskStore {
+    const now = new Date().toISOString()
+    const times = { createdAt: now, lastInteractedAt: now, statusChangedAt: now }
+    const task = createUnregisteredTask({ id, name, status: initialStatus, isPinned: false, ...times })
+    runInAction(() => this.tasks.set(id, task))
+    return task
+  }
+
+  /** Joins the same request when that is the last one. The main process answers them in their order. */
+  #request(taskId: string, kind: LifeRequest['kind'], send: (isLatest: () => boolean) => Promise<void>): Promise<void> {
+    const last = this.#requests.get(taskId)
+    if (last?.kind === kind) return last.done
+    const request: LifeRequest = { kind, done: Promise.resolve() }
+    const isLatest = () => this.#requests.get(taskId) === request
+    this.#requests.set(taskId, request)
+    request.done = send(isLatest).finally(() => {
+      if (isLatest()) this.#requests.delete(taskId)
+    })
+    return request.done
+  }
+
+  async #readConversations(taskId: string): Promise<Conversation[]> {
+    try {
+      return await rpc.conversations.getConversationsForTask(this.projectId, taskId)
+    } catch (error) {
+      log.warn('Failed to read the conversations of a task', { taskId, error: String(error) })
+      toastFailure('Failed to load conversations', error)
+      return []
+    }
+  }
+
+  #showProgress(taskId: string, message: string): void {
+    const task = this.tasks.get(taskId)
+    if (!task?.isBootstrapping) return
+    runInAction(() => {
+      task.provisionProgressMessage = message
+    })
+  }
+
+  async #loadPullRequests(): Promise<void> {
+    if (this.#repositoryUrl === null || !this.isLoaded) return
+    const result = await rpc.pullRequests.getPullRequestsForTasks(this.projectId).catch(() => undefined)
+    if (!result?.success) return
+    runInAction(() => {
+      for (const task of this.#registeredTasks) {
+        const prs = result.data[task.id] ?? []
+        // Each change has the task's row drawn again, and most have none.
+        if (!compareStructural(task.prs, prs)) task.prs = prs
+      }
+    })
+  }
+
+  /** What the mirror of the code host has just stored. */
+  #takeOver(prs: PullRequest[]): void {
+    const { repository } = this.#options
+    const defaultBranch = repository.defaultBranch?.branch
+    const ours = prs.filter(pr => pr.repositoryUrl === repository.repositoryUrl)
+    if (ours.length === 0) return
+    runInAction(() => {
+      for (const task of this.#registeredTasks) {
+        const { taskBranch } = task
+        if (taskBranch === undefined) continue
+        const news = ours.filter(pr => isRequestOfBranch(pr, taskBranch, defaultBranch))
+        if (news.length === 0) continue
+        // A known one keeps its place.
+        const byUrl = new Map([...task.prs, ...news].map(pr => [pr.url, pr]))
+        task.prs = [...byUrl.values()]
+      }
+    })
+  }
+
+  get #registeredTasks(): Task[] {
+    return [...this.tasks.values()].flatMap(task => registeredTaskData(task) ?? [])
+  }
+}
+
+/** Nothing where it can't be read: the task is worth more than the place of its tabs. */
+async function readSavedView(taskId: string): Promise<SavedTaskView | undefined> {
+  const saved = await viewStateCache.get(`task:${taskId}`).catch(() => null)
+  return (saved as SavedTaskView | null) ?? undefined
+}
+
+/** A new task's agent is told something at once, so it is at work before it has said anything. */
+export async function markInitialConversationWorkingAfterProvision(
+  task: TaskStore | undefined,
+  conversation: CreateTaskParams['initialConversation'],
+): Promise<void> {
+  if (!conversation?.initialPrompt?.trim()) return
+  try {
+    await task?.provisionedTask?.conversations.markConversationWorking(conversation.id)
+  } catch (error) {
+    const { id: conversationId, taskId } = conversation
+    log.warn('Failed to mark an initial conversation as working', { conversationId, taskId, error: String(error) })
+  }
+}

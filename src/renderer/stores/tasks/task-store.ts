@@ -1,0 +1,200 @@
+import { isObservable, makeAutoObservable, observable, observableRef, runInAction } from 'mobx'
+
+import type { Issue } from '#shared/issues.ts'
+import type { Task } from '#shared/tasks.ts'
+
+import { log } from '../../core/log/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { ProvisionedTask, type ProvisionedTaskOptions } from './provisioned-task.ts'
+
+/** What is known of a task that is still being made. */
+export type TaskPlaceholder = Pick<
+  Task,
+  'id' | 'name' | 'status' | 'createdAt' | 'lastInteractedAt' | 'statusChangedAt' | 'isPinned'
+>
+
+export type UnregisteredPhase = 'creating' | 'create-error'
+export type UnprovisionedPhase = 'idle' | 'provision' | 'provision-error' | 'teardown' | 'teardown-error'
+
+/** A task: still being made, at rest, or live. */
+export class TaskStore {
+  state: 'unregistered' | 'unprovisioned' | 'provisioned'
+  /** Null while it is live. */
+  phase: UnregisteredPhase | UnprovisionedPhase | null
+  /** Of a registered task, its whole record. */
+  data: Task | TaskPlaceholder
+  /** Why it could not be made or brought to life. */
+  errorMessage: string | null = null
+  /** What the main process is doing to bring it to life. */
+  provisionProgressMessage: string | null = null
+  /** All that there is of a live task only. */
+  provisionedTask: ProvisionedTask | null = null
+
+  constructor(data: TaskPlaceholder, state: 'unregistered', phase: UnregisteredPhase)
+  constructor(data: Task, state: 'unprovisioned', phase: UnprovisionedPhase)
+  constructor(
+    data: Task | TaskPlaceholder,
+    state: 'unregistered' | 'unprovisioned',
+    phase: UnregisteredPhase | UnprovisionedPhase,
+  ) {
+    this.data = observe(data)
+    this.state = state
+    this.phase = phase
+    makeAutoObservable(this, { provisionedTask: observableRef }, { autoBind: true })
+  }
+
+  get displayName(): string {
+    return this.data.name
+  }
+
+  /** On its way to life, or stuck there. */
+  get isBootstrapping(): boolean {
+    return this.state === 'unregistered' || this.phase === 'provision' || this.phase === 'provision-error'
+  }
+
+  /** How many conversations each agent has, by the agent's id; "unknown" for those without one. */
+  get conversationStats(): Record<string, number> {
+    if (!this.provisionedTask) return registeredTaskData(this)?.conversations ?? {}
+    const stats: Record<string, number> = {}
+    for (const { data } of this.provisionedTask.conversations.conversations.values()) {
+      const agent = data.providerId ?? 'unknown'
+      stats[agent] = (stats[agent] ?? 0) + 1
+    }
+    return stats
+  }
+
+  transitionToProvisioned(data: Task, options: ProvisionedTaskOptions): void {
+    this.data = observe(data)
+    this.provisionedTask = new ProvisionedTask(this, data, options)
+    this.#enter('provisioned', null)
+  }
+
+  transitionToUnprovisioned(data: Task, phase: UnprovisionedPhase = 'idle'): void {
+    this.dispose()
+    this.data = observe(data)
+    this.#enter('unprovisioned', phase)
+  }
+
+  /** Follows the task's files and changes from now on. */
+  activate(): void {
+    this.provisionedTask?.activate()
+  }
+
+  dispose(): void {
+    this.provisionedTask?.dispose()
+    this.provisionedTask = null
+  }
+
+  // What the person changes shows at once, and is taken back when it fails. The caller says so.
+
+  async rename(name: string): Promise<void> {
+    const task = registeredTaskData(this)
+    if (!task) return
+    await this.#change({ name }, async () => {
+      const renamed = await rpc.tasks.renameTask(task.projectId, task.id, name)
+      // Its branch has another name now, too.
+      runInAction(() => Object.assign(this.data, { name: renamed.name, taskBranch: renamed.taskBranch }))
+    })
+  }
+
+  async updateStatus(status: string): Promise<void> {
+    const change = { status, statusChangedAt: new Date().toISOString() }
+    await this.#change(change, () => rpc.tasks.updateTaskStatus(this.data.id, status))
+  }
+
+  async setPinned(isPinned: boolean): Promise<void> {
+    if (this.state === 'unregistered') return
+    await this.#change({ isPinned }, () => rpc.tasks.setTaskPinned(this.data.id, isPinned))
+  }
+
+  /** Null takes the link away. */
+  async updateLinkedIssue(issue: Issue | null): Promise<void> {
+    if (this.state === 'unregistered') return
+    await rpc.tasks.updateLinkedIssue(this.data.id, issue)
+    runInAction(() => Object.assign(this.data, { linkedIssue: issue ?? undefined }))
+  }
+
+  #enter(state: 'unprovisioned' | 'provisioned', phase: UnprovisionedPhase | null): void {
+    this.state = state
+    this.phase = phase
+    this.errorMessage = null
+    this.provisionProgressMessage = null
+  }
+
+  async #change(change: Partial<Task>, send: () => Promise<unknown>): Promise<void> {
+    const before = Object.fromEntries(Object.keys(change).map(key => [key, Reflect.get(this.data, key)]))
+    runInAction(() => Object.assign(this.data, change))
+    try {
+      await send()
+    } catch (error) {
+      runInAction(() => Object.assign(this.data, before))
+      log.warn('Failed to change a task', { taskId: this.data.id, change: Object.keys(change), error: String(error) })
+      throw error
+    }
+  }
+}
+
+/** Field by field, but for the pull requests: with their checks they are large, and replaced as a whole. */
+function observe(data: Task | TaskPlaceholder): Task | TaskPlaceholder {
+  return isObservable(data) ? data : observable.object(data as Task, { prs: observableRef })
+}
+
+export function createUnregisteredTask(placeholder: TaskPlaceholder): TaskStore {
+  return new TaskStore(placeholder, 'unregistered', 'creating')
+}
+
+export function createUnprovisionedTask(task: Task): TaskStore {
+  return new TaskStore(task, 'unprovisioned', 'idle')
+}
+
+// In an observer, all of these follow the task.
+
+export function isUnregistered(task: TaskStore): boolean {
+  return task.state === 'unregistered'
+}
+
+export function isRegistered(task: TaskStore): boolean {
+  return task.state !== 'unregistered'
+}
+
+export function isUnprovisioned(task: TaskStore): boolean {
+  return task.state === 'unprovisioned'
+}
+
+export function isProvisioned(task: TaskStore): boolean {
+  return task.state === 'provisioned'
+}
+
+/** Nothing while the task is still being made. */
+export function registeredTaskData(task: TaskStore | undefined): Task | undefined {
+  return task && isRegistered(task) ? (task.data as Task) : undefined
+}
+
+/** Only while the task is still being made. */
+export function unregisteredTaskData(task: TaskStore | undefined): TaskPlaceholder | undefined {
+  return task && isUnregistered(task) ? task.data : undefined
+}
+
+export function asProvisioned(task: TaskStore | undefined): ProvisionedTask | undefined {
+  return task?.provisionedTask ?? undefined
+}
+
+export function taskDisplayName(task: TaskStore | undefined): string | undefined {
+  return task?.data.name
+}
+
+export function taskAgentStatus(task: TaskStore | undefined) {
+  return asProvisioned(task)?.conversations.taskStatus ?? null
+}
+
+const FAILURES: Partial<Record<UnregisteredPhase | UnprovisionedPhase, string>> = {
+  'create-error': 'Failed to create task',
+  'provision-error': 'Failed to set up workspace',
+  'teardown-error': 'Failed to tear down task',
+}
+
+/** Why a task could not be made, brought to life or put to rest, for the person. */
+export function taskErrorMessage(task: TaskStore | undefined): string | null {
+  const failure = FAILURES[task?.phase ?? 'idle']
+  return failure === undefined ? null : (task?.errorMessage ?? failure)
+}
