@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -50,6 +50,18 @@ test('of many starts at once one stays, also after a sudden end, and gets what t
     first!.child.kill('SIGKILL')
     await ended
   }
+})
+
+test.each([
+  ['earlier', -60],
+  ['by the clock later', 3600],
+])('a start that was killed %s is in nobody’s way', async (_, seconds) => {
+  const gate = join(folder, 'starting')
+  mkdirSync(gate)
+  const time = Date.now() / 1000 + seconds
+  utimesSync(gate, time, time)
+  const instance = await claimInstance(folder, [], () => true)
+  instance!.release()
 })
 
 test('a start waits for a program that is about to end, and then takes its place', async () => {

@@ -30,7 +30,7 @@ export async function claimInstance(
   mkdirSync(userData, { recursive: true, mode: 0o700 })
   if (process.platform !== 'win32') mkdirSync(dirname(address), { recursive: true, mode: 0o700 })
 
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(25)) {
+  for (const end = performance.now() + PATIENCE_MS; performance.now() < end; await sleep(25)) {
     const early = await handOver(userData, args)
     if (early === 'taken') return undefined
     if (early === 'refused' || !enter(gate)) continue
@@ -54,7 +54,8 @@ function enter(gate: string): boolean {
     return true
   } catch {
     try {
-      if (Date.now() - statSync(gate).mtimeMs > STALE_GATE_MS) rmdirSync(gate)
+      // One from the future was left before the clock was set back.
+      if (Math.abs(Date.now() - statSync(gate).mtimeMs) > STALE_GATE_MS) rmdirSync(gate)
     } catch {
       // Its owner has just left.
     }

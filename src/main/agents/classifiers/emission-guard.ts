@@ -7,9 +7,10 @@ const EDGE_RESET_THRESHOLD = 20
 /** Keeps a session from telling the same thing again and again. */
 export function createEmissionGuard() {
   let lastKey: string | undefined
+  /** By a clock that nobody sets. */
   let lastTime = -Infinity
   let chunks = 0
-  const cooldownLeft = () => Math.max(0, lastTime + COOLDOWN_MS - Date.now())
+  const cooldownLeft = () => Math.max(0, lastTime + COOLDOWN_MS - performance.now())
   return {
     onVisibleChunk(): void {
       chunks++
@@ -20,7 +21,7 @@ export function createEmissionGuard() {
       if (key === undefined) lastKey = undefined
       if (key === undefined || key === lastKey || cooldownLeft() > 0) return false
       lastKey = key
-      lastTime = Date.now()
+      lastTime = performance.now()
       chunks = 0
       return true
     },

@@ -100,6 +100,14 @@ test.each([
   expect(agent.kinds()).toEqual(['permission_prompt', 'idle_prompt'])
 })
 
+test('a question is told also when the clock was set back', async () => {
+  const agent = start()
+  await agent.say('Ready', 10_000)
+  vi.setSystemTime(Date.now() - 3_600_000)
+  await agent.say(ASK)
+  expect(agent.kinds()).toEqual(['idle_prompt', 'permission_prompt'])
+})
+
 test('an agent that has ended is not reported', async () => {
   const agent = start()
   agent.print(ASK)
@@ -110,7 +118,7 @@ test('an agent that has ended is not reported', async () => {
 
 test('a pause that a hook has told of is not told again', async () => {
   const agent = start('opencode')
-  const hookTime = Date.now()
+  const hookTime = performance.now()
   agent.reporter.hasHookSpoken.mockImplementation((ptyId, since) => ptyId === 'opencode-conv-c' && hookTime >= since)
   await vi.advanceTimersByTimeAsync(300)
   await agent.say('Ready', 20_000)

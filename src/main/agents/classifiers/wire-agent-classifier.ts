@@ -68,7 +68,7 @@ export function wireAgentClassifier(
     if (!isVisible) return
     lastDrawn = PLACED.test(chunk) ? chunk : undefined
     guard.onVisibleChunk()
-    lastOutput = Date.now()
+    lastOutput = performance.now()
     checkIn(IDLE_THRESHOLD_MS)
   })
 }

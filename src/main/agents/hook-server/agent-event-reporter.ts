@@ -10,7 +10,7 @@ const FOCUS_ANSWER_MS = 200
 /** Takes what became known of an agent to the window, and to the desktop while the person is elsewhere. */
 export class AgentEventReporter {
   readonly #surroundings: Surroundings
-  /** By the agent's `ptyId`. */
+  /** When each agent last told something, by its `ptyId`. */
   readonly #lastHooks = new Map<string, number>()
 
   constructor(surroundings: Surroundings) {
@@ -18,15 +18,15 @@ export class AgentEventReporter {
   }
 
   async report(event: AgentEvent): Promise<void> {
-    if (event.source === 'hook') this.#lastHooks.set(event.ptyId, event.timestamp)
+    if (event.source === 'hook') this.#lastHooks.set(event.ptyId, performance.now())
     const { shell, events } = this.#surroundings
     const appFocused = await Promise.race([shell.isFocused(), delay(FOCUS_ANSWER_MS, false)])
     void maybeShowNotification(event, appFocused, this.#surroundings)
     events.emit(agentEventChannel, { event, appFocused })
   }
 
-  /** The agent has told by itself, since then, what it is doing. */
+  /** The agent has told by itself what it is doing, since that moment of `performance.now()`. */
   hasHookSpoken(ptyId: string, since: number): boolean {
-    return (this.#lastHooks.get(ptyId) ?? 0) >= since
+    return (this.#lastHooks.get(ptyId) ?? -Infinity) >= since
   }
 }

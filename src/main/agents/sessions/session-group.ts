@@ -101,10 +101,10 @@ export class SessionGroup<Run> {
       await this.#kill(session)
       return
     }
-    const startedAt = Date.now()
+    const startedAt = performance.now()
     // Before the registry's own handler, which tells the window.
     session.onExit(info =>
-      this.#ended(session, { sessionId, run, info, ranMs: Date.now() - startedAt, size: session.size }),
+      this.#ended(session, { sessionId, run, info, ranMs: performance.now() - startedAt, size: session.size }),
     )
     const preserveBufferOnExit = this.#options.preserveBufferOnExit?.(run) ?? false
     this.#options.registry.register(sessionId, session, { preserveBufferOnExit })
