@@ -14,14 +14,22 @@ export interface AgentCommandOptions {
   isResuming: boolean
 }
 
+/** The system takes no longer argument: Linux 128 KB, and Windows 8,191 characters for a whole line. */
+const LONGEST_PROMPT_BYTES = process.platform === 'win32' ? 6000 : 128_000
+
+/** The agent gets its first task as if the person typed it. It takes none when it starts, or none of this length. */
+export function isPromptTyped(providerId: string, prompt: string): boolean {
+  return getProvider(providerId)?.useKeystrokeInjection || Buffer.byteLength(prompt) > LONGEST_PROMPT_BYTES
+}
+
 export function buildAgentCommand(options: AgentCommandOptions): { command: string; args: string[] } {
   const { providerId, providerConfig: config = {}, autoApprove, initialPrompt, isResuming } = options
   const [command, ...args] = parseCliPrefix(config.cli, providerId)
   args.push(...(config.defaultArgs ?? []), ...sessionArgs(options, config))
   if (autoApprove) args.push(...parseArgField(config.autoApproveFlag))
-  if (!isResuming && initialPrompt && !getProvider(providerId)?.useKeystrokeInjection) {
-    // An agent would take a leading "-" for one of its options.
-    const prompt = initialPrompt.startsWith('-') ? ` ${initialPrompt}` : initialPrompt
+  if (!isResuming && initialPrompt && !isPromptTyped(providerId, initialPrompt)) {
+    // An argument ends at a NUL character, and an agent would take a leading "-" for one of its options.
+    const prompt = initialPrompt.replaceAll('\0', '').replace(/^-/, ' -')
     args.push(...parseArgField(config.initialPromptFlag), prompt)
   }
   args.push(...parseArgField(config.extraArgs))

@@ -1,4 +1,3 @@
-import { getProvider } from '#shared/agent-catalog/index.ts'
 import type { Conversation } from '#shared/conversations.ts'
 import { agentSessionExitedChannel } from '#shared/events.ts'
 import { makePtySessionId } from '#shared/pty-session-id.ts'
@@ -7,7 +6,7 @@ import { log } from '../../core/log/index.ts'
 import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { DEFAULT_SIZE, type IPtySession, type TerminalSize } from '../pty/index.ts'
-import { buildAgentCommand, resolveProviderEnv } from './agent-command.ts'
+import { buildAgentCommand, isPromptTyped, resolveProviderEnv } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
 import { firstRun, nextRun, type AgentRun } from './respawn.ts'
@@ -126,9 +125,9 @@ export abstract class ConversationSessions implements IConversationProvider {
     const start = { sessionId, conversation, providerId, size, ...command, providerVars, tmuxSessionName, isJoined }
     const { session, reportsItself } = await this.spawn(start)
     if (!reportsItself) this.support.classifyOutput({ pty: session, providerId, ...this.#identity(conversation) })
-    const isTyped = getProvider(providerId)?.useKeystrokeInjection
-    if (isTyped && agent.initialPrompt && !agent.isResuming && !isJoined) {
-      pasteInitialPrompt(session, agent.initialPrompt)
+    const { initialPrompt, isResuming } = agent
+    if (initialPrompt && !isResuming && !isJoined && isPromptTyped(providerId, initialPrompt)) {
+      pasteInitialPrompt(session, initialPrompt)
     }
     telemetryService.capture('agent_run_started', this.#properties(conversation))
     return session

@@ -41,6 +41,18 @@ test('an open question is not answered with it', () => {
   expect(agent.typed.at(-1)).toBe('\r')
 })
 
+test('an agent that prints much, or without a pause, costs little', () => {
+  pasteInitialPrompt(agent, 'one')
+  const start = performance.now()
+  print('\x1b[?2004h')
+  print('\x1b]'.repeat(300_000))
+  for (let times = 0; times < 1000; times++) agent.print('x'.repeat(10_000))
+  print('Ready')
+  vi.useRealTimers()
+  expect(performance.now() - start).toBeLessThan(5000)
+  expect(agent.typed).toEqual(['\x1b[200~one\x1b[201~'])
+})
+
 test('what an agent drops is pasted again, but not for ever', () => {
   pasteInitialPrompt(agent, 'one\ntwo')
   for (let times = 0; times < 9; times++) print('loading')

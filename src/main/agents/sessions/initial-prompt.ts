@@ -1,5 +1,4 @@
-import { stripVTControlCharacters } from 'node:util'
-
+import { stripAnsi } from '../classifiers/index.ts'
 import type { IPtySession } from '../pty/index.ts'
 
 /** By then an agent has drawn what it draws at its start. */
@@ -8,6 +7,8 @@ const QUIET_MS = 1000
 const ECHO_MS = 300
 /** Some agents drop what arrives before they are ready, and say nothing of it. */
 const MAX_PASTES = 3
+/** More than any screen holds. Some agents print without a pause. */
+const MAX_OUTPUT = 65_536
 
 const TAKES_PASTES = '\x1b[?2004h'
 /** Waits for a decision, mostly about a login or the folder, and would take the prompt for the answer. */
@@ -32,8 +33,7 @@ export function pasteInitialPrompt(session: IPtySession, prompt: string): void {
   let timer: NodeJS.Timeout | undefined
 
   const look = () => {
-    takesPastes ||= output.includes(TAKES_PASTES)
-    const screen = stripVTControlCharacters(output)
+    const screen = stripAnsi(output)
     output = ''
     const shown = letters(screen)
     if (pastes > 0 && (shown.includes(start) || shown.includes(end) || /\[pasted/i.test(screen))) {
@@ -53,9 +53,10 @@ export function pasteInitialPrompt(session: IPtySession, prompt: string): void {
 
   session.onData(chunk => {
     if (isDone) return
-    output += chunk
+    output = (output + chunk).slice(-MAX_OUTPUT)
+    takesPastes ||= output.includes(TAKES_PASTES)
     // An animation goes on for ever.
-    if (letters(stripVTControlCharacters(chunk)) === '') return
+    if (letters(stripAnsi(chunk)) === '') return
     clearTimeout(timer)
     timer = setTimeout(look, pastes > 0 ? ECHO_MS : QUIET_MS)
   })

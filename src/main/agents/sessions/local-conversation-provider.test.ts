@@ -163,6 +163,24 @@ describe('agents on this machine', () => {
     expect(readFileSync(file, 'utf8')).toBe('theirs')
   })
 
+  test.each([
+    { length: 25_000, tmux: true },
+    { length: 100_000, tmux: false },
+    { length: 140_000, tmux: false },
+    { length: 140_000, tmux: true },
+  ])('get a prompt however long it is: %o', async ({ length, tmux }) => {
+    const prompt = `a\0b${`'"`.repeat(length / 2)} end`
+    const file = join(folder, 'prompt')
+    // It shows when it is ready, and what it was given; long prompts are typed in.
+    const take = `stty raw -echo; printf '\\033[?2004hready' >/dev/tty; head -c ${length + 18}`
+    agentDoes(`for last; do :; done; case $last in *end) printf %s "$last";; *) ${take};; esac >'${file}'; exec cat`)
+    provider = makeProvider({ tmux })
+    await provider.startSession(testConversation('c'), undefined, false, prompt)
+    await eventually(() => expect(readFileSync(file, 'utf8').length).toBeGreaterThan(length))
+    const text = prompt.replace('\0', '')
+    expect(readFileSync(file, 'utf8')).toBe(length > 128_000 ? `\x1b[200~${text}\x1b[201~` : text)
+  })
+
   test('go on inside tmux, each under its own id, until they are ended', async () => {
     agentDoes(WAIT)
     provider = makeProvider({ tmux: true })

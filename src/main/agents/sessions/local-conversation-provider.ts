@@ -92,7 +92,7 @@ export class LocalConversationProvider extends ConversationSessions {
 
     const hookServer = this.support.hookServer()
     const hook = { ...hookServer, ptyId: makePtyId(providerId, conversation.id) }
-    const env = { ...buildAgentEnv({ providerVars, hook }), ...tmuxServer(tmux), ...taskEnvVars }
+    const env = { ...buildAgentEnv({ providerVars, hook }), ...tmuxServer(tmux), ...taskEnvVars, ...program.env }
     const session = spawnLocalPty({ id: sessionId, ...program, ...size, env })
     if (!isJoined) tokensInTmux.set(sessionId, hookServer.token)
 

@@ -9,8 +9,26 @@ export function quotePosixArg(text: string): string {
   return text === '' || NEEDS_QUOTES.test(text) ? quoteShellArg(text) : text
 }
 
-export function argvToPosixShellLine(command: string, args: string[]): string {
-  return [command, ...args].map(quotePosixArg).join(' ')
+/** Quotes within quotes within quotes make a text many times longer, and a shell's line may have only 128 KB. */
+const LONGEST_IN_LINE = 1000
+
+export interface ShellLine {
+  line: string
+  /** Holds the long arguments. The program itself does not get these variables. */
+  env: Record<string, string>
+}
+
+export function argvToPosixShellLine(command: string, args: string[]): ShellLine {
+  const env: Record<string, string> = {}
+  let taken = ''
+  const words = args.map((arg, index) => {
+    if (arg.length <= LONGEST_IN_LINE) return quotePosixArg(arg)
+    env[`TOLVAN_ARG_${index}`] = arg
+    taken += `tolvan_arg_${index}=$TOLVAN_ARG_${index}; unset TOLVAN_ARG_${index}; `
+    return `"$tolvan_arg_${index}"`
+  })
+  const line = [quotePosixArg(command), ...words].join(' ')
+  return { line: taken ? `{ ${taken}${line}; }` : line, env }
 }
 
 /** One word for a line that cmd.exe reads once. */

@@ -6,12 +6,27 @@ import { argvToPosixShellLine, quoteForCmdExe } from './shell-quoting.ts'
 import { resolveLocalPtySpawn, type LocalPtySpawnIntent, type SpawnCommand } from './spawn.ts'
 
 test('arguments reach the program as they were, whatever the shell makes of them', () => {
-  const args = ['', `$HOME "q" 'x'`, '`id` $(id)', '#42', '~', '=ls', 'a=b', '*', '\\n', 'two\nlines', '{a,b}', 'é!']
-  const line = argvToPosixShellLine('printf', ['%s\\0', ...args])
+  const args = [
+    '',
+    `$HOME "q" 'x'`,
+    '`id` $(id)',
+    '#42',
+    '~',
+    '=ls',
+    'a=b',
+    '*',
+    '\\n',
+    'two\nlines',
+    '{a,b}',
+    'é!',
+    `'"\n`.repeat(30_000),
+  ]
+  const { line, env } = argvToPosixShellLine('printf', ['%s\\0', ...args])
   for (const shell of ['sh', 'bash']) {
-    expect(execFileSync(shell, ['-c', line], { encoding: 'utf8' }).split('\0').slice(0, -1)).toEqual(args)
+    const output = execFileSync(shell, ['-c', `true && ${line}`], { encoding: 'utf8', env: { ...process.env, ...env } })
+    expect(output.split('\0').slice(0, -1)).toEqual(args)
   }
-  expect(argvToPosixShellLine('claude', ['--resume', 'a b'])).toBe(`claude --resume 'a b'`)
+  expect(argvToPosixShellLine('claude', ['--resume', 'a b'])).toEqual({ line: `claude --resume 'a b'`, env: {} })
 })
 
 describe('what is run', () => {
@@ -44,7 +59,8 @@ describe('what is run', () => {
       ['-c', 'a | b'],
     ],
   ])('on Linux and macOS %o', (intent, env, command, args) => {
-    expect(resolveLocalPtySpawn({ intent, platform: 'linux', env })).toEqual({ command, args, cwd: '/w', warnings: [] })
+    const resolved = resolveLocalPtySpawn({ intent, platform: 'linux', env })
+    expect(resolved).toEqual({ command, args, cwd: '/w', env: {}, warnings: [] })
   })
 
   describe('on Windows', () => {
@@ -85,6 +101,7 @@ describe('what is run', () => {
         command: CMD,
         args: [],
         cwd: 'C:\\w',
+        env: {},
         warnings: ['shell_setup_ignored_on_windows', 'tmux_unsupported_on_windows'],
       })
     })

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 
 import { log } from '../../core/log/index.ts'
-import { argvToPosixShellLine, quotePosixArg } from './shell-quoting.ts'
+import { argvToPosixShellLine, quotePosixArg, type ShellLine } from './shell-quoting.ts'
 import { buildTmuxShellLine } from './tmux.ts'
 import { resolveWindowsSpawn } from './windows-spawn.ts'
 
@@ -22,6 +22,8 @@ export interface LocalPtySpawnResolution {
   command: string
   args: string[]
   cwd: string
+  /** Variables that the program's line needs. */
+  env: Record<string, string>
   warnings: string[]
 }
 
@@ -43,18 +45,23 @@ const POSIX_SHELL = /(^|\/)(sh|bash|dash|ash|zsh|ksh\d*|mksh|yash)$/
 function resolvePosixSpawn(intent: LocalPtySpawnIntent, env: NodeJS.ProcessEnv): LocalPtySpawnResolution {
   const { cwd, shellSetup, tmuxSessionName } = intent
   const ownShell = env.SHELL || '/bin/sh'
-  const run = (command: string, ...args: string[]) => ({ command, args, cwd, warnings: [] })
 
   const isInteractive = intent.kind === 'interactive-shell'
-  if (isInteractive && !shellSetup && !tmuxSessionName) return run(ownShell, '-il')
-  const wanted = isInteractive ? `exec ${quotePosixArg(ownShell)} -il` : commandLine(intent.command)
+  if (isInteractive && !shellSetup && !tmuxSessionName) {
+    return { command: ownShell, args: ['-il'], cwd, env: {}, warnings: [] }
+  }
+  const { line: wanted, env: variables } = isInteractive
+    ? { line: `exec ${quotePosixArg(ownShell)} -il`, env: {} }
+    : commandLine(intent.command)
   const line = shellSetup ? `${shellSetup} && ${wanted}` : wanted
   const shell = POSIX_SHELL.test(ownShell) ? ownShell : '/bin/sh'
-  return run(shell, '-c', tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, { shell, isInteractive }) : line)
+  const text = tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, { shell, isInteractive }) : line
+  return { command: shell, args: ['-c', text], cwd, env: variables, warnings: [] }
 }
 
-function commandLine(command: SpawnCommand): string {
-  return command.kind === 'argv' ? argvToPosixShellLine(command.command, command.args) : command.commandLine
+function commandLine(command: SpawnCommand): ShellLine {
+  if (command.kind === 'shell-line') return { line: command.commandLine, env: {} }
+  return argvToPosixShellLine(command.command, command.args)
 }
 
 export function logLocalPtySpawnWarnings(source: string, warnings: string[], context: Record<string, unknown>): void {

@@ -81,6 +81,15 @@ test('an agent runs on the host with its own variables, which nobody else sees',
   await eventually(() => expect(output().match(/typed-4711/g)).toHaveLength(2))
 })
 
+test('a long prompt reaches an agent in tmux there', async () => {
+  agentDoes('exec cat')
+  provider = makeProvider({ tmux: true })
+  const prompt = `'"`.repeat(50_000)
+  await provider.startSession(testConversation('c'), undefined, false, prompt)
+  await eventually(() => expect(runs()).toHaveLength(1))
+  expect(runs()[0]!.endsWith(`[${prompt}]`)).toBe(true)
+})
+
 test('its end is told as that of a local one', async () => {
   agentDoes('printf %70000s end; exit 3')
   await provider.startSession(testConversation('c'))

@@ -8,6 +8,7 @@ import { log } from '../../core/log/index.ts'
 import { quoteShellArg, type RemoteShellProfile, type SshClientProxy } from '../../host/ssh/index.ts'
 import { normalizeSignal, type IPtySession, type TerminalSize } from '../pty/index.ts'
 import { endProgramsNamed, nameForHost } from './lost-programs.ts'
+import { argvToPosixShellLine, type ShellLine } from './shell-quoting.ts'
 import { buildTmuxShellLine } from './tmux.ts'
 
 export interface SshSessionConfig {
@@ -20,15 +21,15 @@ export interface SshSessionConfig {
   args?: string[]
 }
 
-/** The text that the person's shell on the host is to run. */
-export function resolveSshCommand(config: SshSessionConfig, profile: RemoteShellProfile): string {
+/** What the person's shell on the host is to run. */
+export function resolveSshCommand(config: SshSessionConfig, { shell }: RemoteShellProfile): ShellLine {
   const { cwd, shellSetup, tmuxSessionName, command, args } = config
-  const program = args && command !== undefined ? [command, ...args].map(quoteShellArg).join(' ') : command
-  const wanted = program ?? `exec ${quoteShellArg(profile.shell)} -il`
+  const isInteractive = command === undefined
+  const program = args && !isInteractive ? argvToPosixShellLine(command, args) : { line: command, env: {} }
+  const wanted = program.line ?? `exec ${quoteShellArg(shell)} -il`
   const line = shellSetup ? `${shellSetup} && ${wanted}` : wanted
-  const how = { shell: profile.shell, isInteractive: program === undefined }
-  const session = tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, how) : line
-  return `cd ${quoteShellArg(cwd)} && ${session}`
+  const session = tmuxSessionName ? buildTmuxShellLine(tmuxSessionName, line, { shell, isInteractive }) : line
+  return { line: `cd ${quoteShellArg(cwd)} && ${session}`, env: program.env }
 }
 
 interface OpenOptions extends TerminalSize {
@@ -40,12 +41,13 @@ interface OpenOptions extends TerminalSize {
 /** Fails while the connection is down. A host that refuses one more terminal is an answer. */
 export async function openSsh2Pty(
   proxy: SshClientProxy,
-  { id, config, cols, rows, env }: OpenOptions,
+  { id, config, cols, rows, env: ownEnv }: OpenOptions,
 ): Promise<Result<Ssh2PtySession, { kind: 'channel-open-failed'; message: string }>> {
-  const command = resolveSshCommand(config, await proxy.getRemoteShellProfile())
+  const { line, env: argEnv } = resolveSshCommand(config, await proxy.getRemoteShellProfile())
+  const env = { ...ownEnv, ...argEnv }
   // What runs inside tmux is joined again, and a shell of the person's own does no harm.
   const name = config.command && !config.tmuxSessionName ? nameForHost(id) : undefined
-  const text = name ? `${endProgramsNamed(name)}; ${command}` : command
+  const text = name ? `${endProgramsNamed(name)}; ${line}` : line
   try {
     return ok(new Ssh2PtySession(id, await proxy.openTerminal(text, { cols, rows, env, name }), { cols, rows }))
   } catch (error) {

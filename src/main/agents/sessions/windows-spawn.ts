@@ -30,7 +30,7 @@ export function resolveWindowsSpawn(
   if (tmuxSessionName) warnings.push('tmux_unsupported_on_windows')
 
   const shell = getWindowsShell(env)
-  const run = (command: string, args: string[]) => ({ command, args, cwd, warnings })
+  const run = (command: string, args: string[]) => ({ command, args, cwd, env: {}, warnings })
   const runLine = (line: string) => run(shell, ['/d', '/s', '/c', line])
 
   if (intent.kind === 'interactive-shell') return run(shell, [])

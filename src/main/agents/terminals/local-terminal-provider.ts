@@ -30,6 +30,7 @@ export class LocalTerminalProvider extends TerminalSessions {
       env: process.env,
     })
     logLocalPtySpawnWarnings('LocalTerminalProvider', warnings, { terminalId: terminal.id, sessionId })
-    return spawnLocalPty({ id: sessionId, ...program, ...size, env: { ...buildTerminalEnv(), ...taskEnvVars } })
+    const env = { ...buildTerminalEnv(), ...taskEnvVars, ...program.env }
+    return spawnLocalPty({ id: sessionId, ...program, ...size, env })
   }
 }
