@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, statSync } from 'node:fs'
+import { lstatSync, readdirSync, statSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 /** Where SSH agents put their sockets: macOS itself, 1Password, OpenSSH, GNOME Keyring and GnuPG. */
 function commonLocations(): string[] {
@@ -19,7 +19,7 @@ function commonLocations(): string[] {
 export function detectSshAuthSock(): string | undefined {
   if (process.env.SSH_AUTH_SOCK) return process.env.SSH_AUTH_SOCK
   if (process.platform === 'win32') return undefined
-  return askLaunchd() || commonLocations().flatMap(expandGlob).find(isSocket)
+  return askLaunchd() || commonLocations().flatMap(expandGlob).find(isOwnSocket)
 }
 
 function askLaunchd(): string | undefined {
@@ -31,9 +31,12 @@ function askLaunchd(): string | undefined {
   }
 }
 
-function isSocket(path: string): boolean {
+/** Others can put a socket where agents put theirs: whoever listens there may use the keys that are added to it. */
+function isOwnSocket(path: string): boolean {
+  const isOwn = ({ uid }: { uid: number }) => uid === process.getuid?.()
   try {
-    return statSync(path).isSocket()
+    const socket = statSync(path)
+    return socket.isSocket() && isOwn(socket) && isOwn(lstatSync(dirname(path)))
   } catch {
     return false
   }

@@ -1,4 +1,7 @@
+import { posix } from 'node:path'
+
 import { quoteShellArg, RemoteCommandTimeoutError, type SshClientProxy } from '../ssh/index.ts'
+import { GitOptions } from './git-options.ts'
 import { Lifetime } from './lifetime.ts'
 import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
 
@@ -8,13 +11,24 @@ export class SshExecutionContext implements IExecutionContext {
   readonly supportsLocalSpawn = false
   readonly #proxy: SshClientProxy
   readonly #lifetime = new Lifetime()
+  readonly #gitOptions: GitOptions
 
-  constructor(proxy: SshClientProxy, { root }: { root?: string } = {}) {
+  /** `mainCheckout` is the one whose hooks git runs; without it, that in the root. */
+  constructor(proxy: SshClientProxy, { root, mainCheckout = root }: { root?: string; mainCheckout?: string } = {}) {
     this.#proxy = proxy
     this.root = root
+    this.#gitOptions = new GitOptions(mainCheckout, args => this.#exec('git', args), posix.resolve)
   }
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {
+    return this.#exec(command, await this.#complete(command, args), options)
+  }
+
+  async #complete(command: string, args: string[]): Promise<string[]> {
+    return command === 'git' ? [...(await this.#gitOptions.get()), ...args] : args
+  }
+
+  async #exec(command: string, args: string[], options: ExecOptions = {}): Promise<ExecResult> {
     const { env, timeout } = options
     const { stdout, stderr, exitCode, signal } = await this.#proxy
       .exec(buildSshCommand(this.root, command, args), { env, timeout, signal: this.#lifetime.signal(options.signal) })
@@ -34,7 +48,7 @@ export class SshExecutionContext implements IExecutionContext {
     onChunk: (chunk: string) => boolean | void,
     options: { signal?: AbortSignal } = {},
   ): Promise<void> {
-    await this.#proxy.exec(buildSshCommand(this.root, command, args), {
+    await this.#proxy.exec(buildSshCommand(this.root, command, await this.#complete(command, args)), {
       signal: this.#lifetime.signal(options.signal),
       onStdout: onChunk,
     })

@@ -1,6 +1,12 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 
-import { GIT_EXECUTABLE, type ExecOptions, type ExecResult, type IExecutionContext } from '../../host/exec/index.ts'
+import {
+  GIT_EXECUTABLE,
+  READING_GIT_OPTIONS,
+  type ExecOptions,
+  type ExecResult,
+  type IExecutionContext,
+} from '../../host/exec/index.ts'
 
 /** Runs git with these arguments in one working copy. A failed command throws an `ExecError`. */
 export type GitRunner = (args: string[], options?: ExecOptions) => Promise<ExecResult>
@@ -22,11 +28,11 @@ export function unattended(git: GitRunner): GitRunner {
 }
 
 /**
- * Starts git itself where its output is bytes or where it has to be spoken to. Like every git here it has no terminal,
+ * Starts git itself, to read where its output is bytes or where it has to be spoken to. Like every git here it has no terminal,
  * at which it could ask for a password when it has to fetch what is missing.
  */
 export function startGit(folder: string | undefined, args: string[]): ChildProcessWithoutNullStreams {
-  return spawn(GIT_EXECUTABLE, args, {
+  return spawn(GIT_EXECUTABLE, [...READING_GIT_OPTIONS, ...args], {
     cwd: folder || undefined,
     env: { ...process.env, ...ENVIRONMENT },
     detached: process.platform !== 'win32',

@@ -22,9 +22,11 @@ export function openMachine(type: WorkspaceType): IExecutionContext {
   return type.kind === 'local' ? new LocalExecutionContext() : new SshExecutionContext(type.proxy)
 }
 
-export function openFolder(type: WorkspaceType, path: string): Folder {
+/** `mainCheckout` is the working copy whose hooks git runs, if that is another one. */
+export function openFolder(type: WorkspaceType, path: string, mainCheckout?: string): Folder {
   const isLocal = type.kind === 'local'
-  const ctx = isLocal ? new LocalExecutionContext({ root: path }) : new SshExecutionContext(type.proxy, { root: path })
+  const place = { root: path, mainCheckout }
+  const ctx = isLocal ? new LocalExecutionContext(place) : new SshExecutionContext(type.proxy, place)
   const authCtx = new GitHubAuthExecutionContext(ctx, getGitHubToken)
   const fs = isLocal ? new LocalFileSystem(path) : new SshFileSystem(type.proxy, path)
   return { ctx, authCtx, fs, git: new GitService(ctx, authCtx, fs) }

@@ -26,7 +26,7 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
   const { projectId, settings } = project
   return async () => {
     const ctx = openMachine(type)
-    const { fs, git } = openFolder(type, path)
+    const { fs, git } = openFolder(type, path, sharesRepository ? project.repoPath : undefined)
     const { scripts, ...env } = await resolveTaskEnv(task, { path, fs, git }, project)
     const terminals = buildTerminalProvider(type, { projectId, scopeId: id, taskPath: path, ctx, ...env })
     const service = new LifecycleScriptService({ projectId, workspaceId: id, terminals })
