@@ -18,6 +18,7 @@ import { editorBufferService } from './host/editor-buffers/index.ts'
 import { setWorkspaceLookup } from './host/files/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
+import { prSyncScheduler } from './integrations/pull-requests/index.ts'
 import { rpcRouter } from './router.ts'
 import { gitWatcherRegistry } from './workspace/git-watcher/index.ts'
 import { withTimeout } from './workspace/lifecycle/index.ts'
@@ -73,6 +74,7 @@ const START: Step[] = [
   { run: () => telemetryService.initialize({ app: APP_DETAILS }), warning: 'telemetry init failed:' },
   { run: reportFocus },
   { run: () => gitWatcherRegistry.initialize() },
+  { run: () => prSyncScheduler.initialize() },
   { run: () => appService.initialize() },
   { run: () => appSettingsService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
@@ -97,6 +99,7 @@ const STOP: Step[] = [
   { run: () => telemetryService.capture('app_closed') },
   { run: () => telemetryService.dispose(), warning: 'telemetry dispose failed:' },
   { run: () => agentHookService.dispose() },
+  { run: () => prSyncScheduler.dispose() },
   { run: () => gitWatcherRegistry.dispose() },
   {
     run: () => withTimeout(projectManager.dispose(), QUIT_PATIENCE_MS),

@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto'
+
 import type { GitHubUser } from '#shared/github.ts'
 
 import { startHttpService, type ServiceAnswer, type ServiceReply, type ServiceRequest } from './http-service.ts'
@@ -91,7 +93,7 @@ export async function startGitHubServer() {
 
     /** Gives the person's token. */
     addUser(login: string, details: Partial<GitHubUser> = {}): string {
-      const token = `gho_${login}${users.size}`
+      const token = `gho_${login}${randomUUID()}`
       const avatar_url = `${service.url}/${login}.png`
       users.set(token, { id: users.size + 1, login, name: '', email: '', avatar_url, ...details })
       return token

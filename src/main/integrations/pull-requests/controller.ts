@@ -15,10 +15,10 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { all, db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
+import { createPullRequest, getPullRequestFiles, markReadyForReview, mergePullRequest } from './mutations.ts'
 import { prQueryService } from './query-service.ts'
-
-/** Answers what waits for the connection to GitHub. */
-const notConnected = async <Type extends string>(type: Type) => err({ type, message: 'GitHub is not connected' })
+import { prSyncEngine } from './sync-engine.ts'
 
 export const pullRequestController = createRPCController({
   /** `totalCount` is the length of this page. */
@@ -72,63 +72,107 @@ export const pullRequestController = createRPCController({
   },
 
   async forceFullSyncPullRequests(
-    _projectId: string,
+    projectId: string,
   ): Promise<Result<undefined, RemoteNotReady | PullRequestFailure<'sync_failed'>>> {
-    return notConnected('sync_failed')
+    return attempt('sync_failed', 'Failed to force full sync:', () =>
+      startSync(projectId, url => prSyncEngine.forceFullSync(url)),
+    )
   },
 
   async syncPullRequests(
-    _projectId: string,
+    projectId: string,
   ): Promise<Result<undefined, RemoteNotReady | PullRequestFailure<'sync_failed'>>> {
-    return notConnected('sync_failed')
+    return attempt('sync_failed', 'Failed to trigger sync:', () => startSync(projectId, url => prSyncEngine.sync(url)))
   },
 
   async refreshPullRequest(
-    _repositoryUrl: string,
-    _number: number,
+    repositoryUrl: string,
+    number: number,
   ): Promise<Result<{ pr: PullRequest | null }, PullRequestFailure<'refresh_failed'>>> {
-    return notConnected('refresh_failed')
+    return attempt('refresh_failed', 'Failed to refresh pull request:', async () =>
+      ok({ pr: await prSyncEngine.syncSingle(repositoryUrl, number) }),
+    )
   },
 
   async syncChecks(
-    _pullRequestUrl: string,
-    _headRefOid: string,
+    pullRequestUrl: string,
+    headRefOid: string,
   ): Promise<Result<{ hasRunning: boolean }, PullRequestFailure<'checks_failed'>>> {
-    return notConnected('checks_failed')
+    return attempt('checks_failed', 'Failed to sync checks:', async () =>
+      ok({ hasRunning: await prSyncEngine.syncChecks(pullRequestUrl, headRefOid) }),
+    )
   },
 
-  async cancelSync(_repositoryUrl: string): Promise<Result<undefined, never>> {
+  cancelSync(repositoryUrl: string): Result<undefined, never> {
+    prSyncEngine.cancel(repositoryUrl)
     return ok()
   },
 
   async createPullRequest(
-    _params: CreatePullRequestParams,
+    params: CreatePullRequestParams,
   ): Promise<Result<{ url: string; number: number }, InvalidRepository | PullRequestFailure<'create_failed'>>> {
-    return notConnected('create_failed')
+    return attempt('create_failed', 'Failed to create pull request:', async () => {
+      try {
+        const result = await createPullRequest(params)
+        if (!result.success) return result
+        void prSyncEngine.syncChanged(params.repositoryUrl, result.data.number)
+        telemetryService.capture('pr_created', { is_draft: params.draft })
+        return result
+      } catch (error) {
+        const error_type = error instanceof Error ? error.name || 'error' : 'unknown_error'
+        telemetryService.capture('pr_creation_failed', { error_type })
+        throw error
+      }
+    })
   },
 
   async mergePullRequest(
-    _repositoryUrl: string,
-    _number: number,
-    _options: MergePullRequestOptions,
+    repositoryUrl: string,
+    number: number,
+    options: MergePullRequestOptions,
   ): Promise<Result<{ sha: string | null; merged: boolean }, InvalidRepository | PullRequestFailure<'merge_failed'>>> {
-    return notConnected('merge_failed')
+    return attempt('merge_failed', 'Failed to merge pull request:', () =>
+      change(repositoryUrl, number, () => mergePullRequest(repositoryUrl, number, options)),
+    )
   },
 
   async markReadyForReview(
-    _repositoryUrl: string,
-    _number: number,
+    repositoryUrl: string,
+    number: number,
   ): Promise<Result<undefined, InvalidRepository | PullRequestFailure<'mark_ready_failed'>>> {
-    return notConnected('mark_ready_failed')
+    return attempt('mark_ready_failed', 'Failed to mark pull request ready for review:', () =>
+      change(repositoryUrl, number, () => markReadyForReview(repositoryUrl, number)),
+    )
   },
 
   async getPullRequestFiles(
-    _repositoryUrl: string,
-    _number: number,
+    repositoryUrl: string,
+    number: number,
   ): Promise<Result<{ files: PullRequestFile[] }, InvalidRepository | PullRequestFailure<'files_failed'>>> {
-    return notConnected('files_failed')
+    return attempt('files_failed', 'Failed to get pull request files:', () =>
+      getPullRequestFiles(repositoryUrl, number),
+    )
   },
 })
+
+async function startSync(
+  projectId: string,
+  start: (repositoryUrl: string) => void,
+): Promise<Result<undefined, RemoteNotReady>> {
+  const remote = await prQueryService.getProjectRemoteInfo(projectId)
+  if (remote.status !== 'ready') return err({ type: 'remote_not_ready', status: remote.status })
+  start(remote.repositoryUrl)
+  return ok()
+}
+
+/** A refusal is a reason to read the request anew too: with the head that the window knows, the next would follow. */
+async function change<T>(repositoryUrl: string, number: number, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work()
+  } finally {
+    void prSyncEngine.syncChanged(repositoryUrl, number)
+  }
+}
 
 async function attempt<Type extends string, Answer>(
   type: Type,
@@ -138,7 +182,19 @@ async function attempt<Type extends string, Answer>(
   try {
     return await work()
   } catch (error) {
-    log.error(failure, error)
-    return err({ type, message: errorMessage(error) })
+    const message = githubMessage(error)
+    log.error(failure, message)
+    return err({ type, message })
   }
+}
+
+/** GitHub's own words where there are some: the most exact first. */
+function githubMessage(error: unknown): string {
+  const { data } = (error as { response?: { data?: GitHubFailure } }).response ?? {}
+  return data?.errors?.[0]?.message ?? data?.message ?? errorMessage(error)
+}
+
+interface GitHubFailure {
+  message?: string
+  errors?: { message?: string }[]
 }

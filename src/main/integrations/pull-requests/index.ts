@@ -1,1 +1,3 @@
 export { pullRequestController } from './controller.ts'
+export { prQueryService } from './query-service.ts'
+export { prSyncScheduler } from './sync-scheduler.ts'

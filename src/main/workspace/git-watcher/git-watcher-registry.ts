@@ -10,7 +10,7 @@ import { findGitFolder } from './git-folder.ts'
 import { isTelling, readRefChanges, readWorkspaceChanges } from './read-changes.ts'
 
 interface GitWatcherHooks {
-  'ref:changed': (change: GitRefChange) => void
+  'ref:changed': (change: GitRefChange) => unknown
 }
 
 interface Surroundings {

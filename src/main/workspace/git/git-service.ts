@@ -304,6 +304,10 @@ export class GitService {
     return remotes.readRemotes(this.#git)
   }
 
+  getRemotesOrThrow(): Promise<GitRemote[]> {
+    return remotes.listRemotes(this.#git)
+  }
+
   addRemote(name: string, url: string): Promise<void> {
     return remotes.addRemote(this.#git, name, url)
   }

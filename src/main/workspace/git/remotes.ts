@@ -5,8 +5,13 @@ import type { GitRunner } from './runner.ts'
 /** Ample for one short answer. Whoever lists branches waits for it, also where a remote is out of reach. */
 const ANSWER_LIMIT_MS = 10_000
 
-export async function readRemotes(git: GitRunner): Promise<GitRemote[]> {
-  const { stdout } = await git(['remote', '-v']).catch(() => ({ stdout: '' }))
+/** Gives none when git fails, which most callers treat alike. */
+export function readRemotes(git: GitRunner): Promise<GitRemote[]> {
+  return listRemotes(git).catch(() => [])
+}
+
+export async function listRemotes(git: GitRunner): Promise<GitRemote[]> {
+  const { stdout } = await git(['remote', '-v'])
   const remotes = new Map<string, GitRemote>()
   for (const [, name = '', url = ''] of stdout.matchAll(/^(\S+)\t(.*) \(fetch\)/gm)) {
     if (!remotes.has(name)) remotes.set(name, { name, url })

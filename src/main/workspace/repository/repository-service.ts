@@ -27,6 +27,7 @@ export class GitRepositoryService {
   }
 
   readonly getRemotes: GitService['getRemotes'] = () => this.#git.getRemotes()
+  readonly getRemotesOrThrow: GitService['getRemotesOrThrow'] = () => this.#git.getRemotesOrThrow()
   readonly addRemote: GitService['addRemote'] = (...args) => this.#git.addRemote(...args)
   readonly hasBranch: GitService['hasBranch'] = name => this.#git.hasBranch(name)
   readonly findRenamedBranches: GitService['findRenamedBranches'] = name => this.#git.findRenamedBranches(name)

@@ -30,8 +30,8 @@ interface TaskManagerHooks {
     workspaceId: string
     /** Only for a folder of this machine; empty for the project's own. */
     worktreeGitDir?: string
-  }) => void
-  'task:torn-down': (task: { projectId: string; taskId: string; workspaceId: string }) => void
+  }) => unknown
+  'task:torn-down': (task: { projectId: string; taskId: string; workspaceId: string }) => unknown
 }
 
 /** Brings tasks to life and ends them. What is asked of one task is done in the order in which it was asked. */

@@ -1,0 +1,152 @@
+import { parseGitHubRepository } from '#shared/github-repository.ts'
+
+import { all, db, first, type NewRow, run, transaction } from '../../core/db/index.ts'
+import { KV } from '../../core/kv/index.ts'
+import type { ActorNode, PullRequestNode } from './queries.ts'
+
+interface FullSyncCursor {
+  /** Of the newest pull request that the sync has seen. Times are GitHub's texts, and compared as such. */
+  lastUpdatedAt: string
+  /** Where to go on, unless it is done. */
+  pageCursor?: string
+  done: boolean
+}
+
+interface IncrementalSyncCursor {
+  /** Up to where to read while it is not done, and from then on of the newest pull request that it has seen. */
+  lastUpdatedAt: string
+  pageCursor?: string
+  done: boolean
+}
+
+/** How far each repository has been read. One without the first has never been. */
+export const syncCursors = new KV<
+  Record<`fullsync:${string}`, FullSyncCursor> & Record<`incrementalsync:${string}`, IncrementalSyncCursor>
+>('pr')
+
+export function forgetCursors(repositoryUrl: string): void {
+  syncCursors.del(`fullsync:${repositoryUrl}`)
+  syncCursors.del(`incrementalsync:${repositoryUrl}`)
+}
+
+/** Stores what GitHub says about pull requests of a repository, under the address by which it was asked. */
+export function storePullRequests(repositoryUrl: string, nodes: readonly PullRequestNode[]): void {
+  transaction(() => {
+    for (const node of nodes) storePullRequest(repositoryUrl, node)
+  })
+}
+
+function storePullRequest(repositoryUrl: string, node: PullRequestNode): void {
+  const { url, updatedAt } = node
+  const stored = first(db.selectFrom('pull_requests').select('pull_request_updated_at').where('url', '=', url))
+  // A longer answer was under way while this one was read anew.
+  if (stored && stored.pull_request_updated_at > updatedAt) return
+  if (!stored) forgetEarlierAddress(repositoryUrl, node)
+
+  if (node.author) storeUser(node.author)
+  const row = toRow(repositoryUrl, node)
+  const { provider: _, identifier: __, pull_request_created_at: ___, ...changes } = row
+  run(
+    db
+      .insertInto('pull_requests')
+      .values(row)
+      .onConflict(conflict => conflict.column('url').doUpdateSet(changes)),
+  )
+
+  run(db.deleteFrom('pull_request_labels').where('pull_request_id', '=', url))
+  for (const { name, color } of node.labels?.nodes ?? []) {
+    run(db.insertInto('pull_request_labels').values({ pull_request_id: url, name, color }))
+  }
+  run(db.deleteFrom('pull_request_assignees').where('pull_request_url', '=', url))
+  for (const assignee of node.assignees.nodes) {
+    storeUser(assignee)
+    run(db.insertInto('pull_request_assignees').values({ pull_request_url: url, user_id: actorUserId(assignee) }))
+  }
+}
+
+/** With its repository, each pull request gets a new address. */
+function forgetEarlierAddress(repositoryUrl: string, { number }: PullRequestNode): void {
+  const sameNumber = db.deleteFrom('pull_requests').where('identifier', '=', `#${number}`)
+  run(sameNumber.where('repository_url', '=', repositoryUrl))
+}
+
+function toRow(repositoryUrl: string, node: PullRequestNode) {
+  const addressOf = (repository: { url: string } | null) =>
+    parseGitHubRepository(repository?.url ?? '')?.repositoryUrl ?? repositoryUrl
+  const headUrl = addressOf(node.headRepository)
+  return {
+    url: node.url,
+    provider: 'github',
+    repository_url: repositoryUrl,
+    base_ref_name: node.baseRefName,
+    base_ref_oid: node.baseRefOid,
+    // The repository may have another name by now, which makes no fork of it.
+    head_repository_url: headUrl === addressOf(node.baseRepository) ? repositoryUrl : headUrl,
+    head_ref_name: node.headRefName,
+    head_ref_oid: node.headRefOid,
+    identifier: `#${node.number}`,
+    title: node.title,
+    description: node.body,
+    status: STATUS[node.state] ?? 'open',
+    is_draft: node.isDraft,
+    author_user_id: node.author && actorUserId(node.author),
+    additions: node.additions,
+    deletions: node.deletions,
+    changed_files: node.changedFiles,
+    commit_count: node.commitCount?.totalCount ?? null,
+    mergeable_status: node.mergeable,
+    merge_state_status: node.mergeStateStatus,
+    review_decision: node.reviewDecision,
+    pull_request_created_at: node.createdAt,
+    pull_request_updated_at: node.updatedAt,
+  } satisfies NewRow<'pull_requests'>
+}
+
+const STATUS = { OPEN: 'open', CLOSED: 'closed', MERGED: 'merged' } as const
+
+/** People can change their login; programs and deleted accounts have nothing else. */
+function actorUserId({ databaseId, login }: ActorNode): string {
+  return databaseId ? String(databaseId) : `login:${login}`
+}
+
+function storeUser(node: ActorNode): void {
+  const names = { user_name: node.login, display_name: node.login, avatar_url: node.avatarUrl || null }
+  const account = { url: node.url, user_created_at: node.createdAt, user_updated_at: node.updatedAt }
+  run(
+    db
+      .insertInto('pull_request_users')
+      .values({ user_id: actorUserId(node), ...names, ...account })
+      .onConflict(conflict => conflict.column('user_id').doUpdateSet(names)),
+  )
+}
+
+/** Open ones that were last seen before that time, and so are not among the newest. */
+export function findOpenNumbers(repositoryUrl: string, seenBefore: string): number[] {
+  const rows = db
+    .selectFrom('pull_requests')
+    .select('identifier')
+    .where('repository_url', '=', repositoryUrl)
+    .where('status', '=', 'open')
+    .where('pull_request_updated_at', '<', seenBefore)
+  return all(rows).flatMap(({ identifier }) => numberOf(identifier) ?? [])
+}
+
+/** The number of a pull request, of which the identifier is "#" and that number. */
+export function numberOf(identifier: string | null): number | undefined {
+  const number = Number.parseInt(identifier?.replace('#', '') ?? '', 10)
+  return Number.isNaN(number) ? undefined : number
+}
+
+const ARCHIVE_AGE_MONTHS = 6
+
+export function archiveOldPullRequests(repositoryUrl: string): void {
+  const cutoff = new Date()
+  cutoff.setMonth(cutoff.getMonth() - ARCHIVE_AGE_MONTHS)
+  run(
+    db
+      .deleteFrom('pull_requests')
+      .where('repository_url', '=', repositoryUrl)
+      .where('status', 'in', ['closed', 'merged'])
+      .where('pull_request_updated_at', '<', cutoff.toISOString()),
+  )
+}

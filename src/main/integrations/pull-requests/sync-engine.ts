@@ -1,0 +1,150 @@
+import { errorMessage } from '#shared/error-message.ts'
+import { type PrSyncProgress, prSyncProgressChannel, prUpdatedChannel } from '#shared/events.ts'
+import { parseGitHubRepository } from '#shared/github-repository.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
+
+import { all, db, first, run as runQuery } from '../../core/db/index.ts'
+import { events } from '../../core/events/index.ts'
+import { log } from '../../core/log/index.ts'
+import { getGitHubClient } from '../github/index.ts'
+import { readChecks } from './checks.ts'
+import { fetchRelated } from './records.ts'
+import { readPullRequestNode, runFullSync, runIncrementalSync } from './repository-sync.ts'
+import { forgetCursors, storePullRequests, syncCursors } from './store.ts'
+
+/** Keeps the mirror of the pull requests in step with GitHub, and tells the window of it. */
+export class PrSyncEngine {
+  /** The sync that goes on for a repository. One that is not here any more was cancelled. */
+  readonly #runs = new Map<string, AbortController>()
+  /** Pull requests, and checks, that are being read one by one. */
+  readonly #refreshes = new Map<string, Promise<unknown>>()
+
+  /** Starts a sync, unless one goes on. Its progress comes as events. */
+  sync(repositoryUrl: string): void {
+    if (this.#runs.has(repositoryUrl)) {
+      log.debug('PrSyncEngine: sync already in flight, skipping', { repositoryUrl })
+      return
+    }
+    const run = new AbortController()
+    this.#runs.set(repositoryUrl, run)
+    void this.#run(repositoryUrl, run.signal)
+      .catch((error: unknown) => log.warn('PrSyncEngine: sync failed', { repositoryUrl, error: errorMessage(error) }))
+      .finally(() => {
+        if (this.#runs.get(repositoryUrl) === run) this.#runs.delete(repositoryUrl)
+      })
+  }
+
+  forceFullSync(repositoryUrl: string): void {
+    this.cancel(repositoryUrl)
+    forgetCursors(repositoryUrl)
+    this.sync(repositoryUrl)
+  }
+
+  /** What is stored by then stays, and the next sync goes on from there. */
+  cancel(repositoryUrl: string): void {
+    this.#runs.get(repositoryUrl)?.abort()
+    this.#runs.delete(repositoryUrl)
+  }
+
+  dispose(): void {
+    for (const repositoryUrl of this.#runs.keys()) this.cancel(repositoryUrl)
+  }
+
+  async #run(repositoryUrl: string, signal: AbortSignal): Promise<void> {
+    const kind = syncCursors.get(`fullsync:${repositoryUrl}`)?.done ? 'incremental' : 'full'
+    const report = (progress: Omit<PrSyncProgress, 'remoteUrl' | 'kind'>) =>
+      events.emit(prSyncProgressChannel, { remoteUrl: repositoryUrl, kind, ...progress })
+    const repository = parseGitHubRepository(repositoryUrl)
+    if (!repository) {
+      report({ status: 'error', error: `Invalid GitHub repository URL: "${repositoryUrl}"` })
+      return
+    }
+    const client = await getGitHubClient()
+    if (signal.aborted) return
+    report({ status: 'running', synced: 0 })
+    try {
+      const sync = kind === 'full' ? runFullSync : runIncrementalSync
+      const synced = await sync({ repositoryUrl, repository, client, signal, report })
+      report({ status: 'done', synced })
+    } catch (error) {
+      if (!signal.aborted) {
+        report({ status: 'error', error: errorMessage(error) })
+        throw error
+      }
+      // It would pass for the end of the sync that has taken its place.
+      if (!this.#runs.has(repositoryUrl)) report({ status: 'cancelled' })
+    }
+  }
+
+  /** Reads one pull request anew. Gives nothing where that failed, or is being done already: the event tells all. */
+  async syncSingle(repositoryUrl: string, number: number): Promise<PullRequest | null> {
+    const refresh = this.#once(singleKey(repositoryUrl, number), 'syncSingle', async () => {
+      const repository = parseGitHubRepository(repositoryUrl)
+      if (!repository) return undefined
+      const node = await readPullRequestNode({ client: await getGitHubClient(), repository }, number)
+      if (!node) return undefined
+      storePullRequests(repositoryUrl, [node])
+      const request = this.#tell(node.url)
+      events.emit(prSyncProgressChannel, { remoteUrl: repositoryUrl, kind: 'single', status: 'done', synced: 1 })
+      return request
+    })
+    return (await refresh) ?? null
+  }
+
+  /** For a pull request that was just changed: an answer that is under way may be older than that. */
+  async syncChanged(repositoryUrl: string, number: number): Promise<void> {
+    await this.#refreshes.get(singleKey(repositoryUrl, number))
+    await this.syncSingle(repositoryUrl, number)
+  }
+
+  /** Reads the checks of a pull request anew, and says whether one still runs. */
+  async syncChecks(pullRequestUrl: string, headRefOid: string): Promise<boolean> {
+    const checks = await this.#once(`checks:${pullRequestUrl}:${headRefOid}`, 'syncChecks', async () => {
+      const found = await readChecks(pullRequestUrl, headRefOid)
+      if (found) this.#tell(pullRequestUrl)
+      return found
+    })
+    return checks?.hasRunning ?? false
+  }
+
+  /** Lets one such refresh go on at a time. Whoever comes meanwhile waits for its end and gets nothing. */
+  async #once<T>(key: string, name: string, refresh: () => Promise<T | undefined>): Promise<T | undefined> {
+    const current = this.#refreshes.get(key)
+    if (current) {
+      await current
+      return undefined
+    }
+    const started = refresh()
+      .catch((error: unknown) => {
+        log.warn(`PrSyncEngine: ${name} failed`, { key, error: errorMessage(error) })
+        return undefined
+      })
+      .finally(() => this.#refreshes.delete(key))
+    this.#refreshes.set(key, started)
+    return started
+  }
+
+  #tell(pullRequestUrl: string): PullRequest | undefined {
+    const rows = all(db.selectFrom('pull_requests').selectAll().where('url', '=', pullRequestUrl))
+    const prs = fetchRelated(rows)
+    if (prs.length > 0) events.emit(prUpdatedChannel, { prs })
+    return prs[0]
+  }
+
+  /** Forgets what only this project needs. Its remotes must still be known. */
+  deleteProjectData(projectId: string): void {
+    const remotes = db.selectFrom('project_remotes').select('remote_url')
+    for (const { remote_url: url } of all(remotes.where('project_id', '=', projectId))) {
+      this.cancel(url)
+      if (first(remotes.where('remote_url', '=', url).where('project_id', '<>', projectId))) continue
+      runQuery(db.deleteFrom('pull_requests').where('repository_url', '=', url))
+      forgetCursors(url)
+    }
+  }
+}
+
+function singleKey(repositoryUrl: string, number: number): string {
+  return `single:${repositoryUrl}:${number}`
+}
+
+export const prSyncEngine = new PrSyncEngine()

@@ -1,0 +1,124 @@
+import { errorMessage } from '#shared/error-message.ts'
+import type { GitRemote } from '#shared/git.ts'
+import { parseGitHubRepository } from '#shared/github-repository.ts'
+
+import { all, db, run, transaction } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
+import { projectEvents, projectManager } from '../../workspace/projects/index.ts'
+import { taskManager } from '../../workspace/tasks/index.ts'
+import { prQueryService } from './query-service.ts'
+import { numberOf } from './store.ts'
+import { prSyncEngine } from './sync-engine.ts'
+
+const INCREMENTAL_SYNC_INTERVAL_MS = 300_000
+
+/** What an open project follows on GitHub. */
+interface Followed {
+  repositoryUrls: string[]
+  timer: NodeJS.Timeout | undefined
+}
+
+/** Decides when the pull requests of each open project are synced. */
+export class PrSyncScheduler {
+  /** Each reading of a project's remotes has an entry of its own, so that one that was overtaken can tell. */
+  readonly #projects = new Map<string, Followed>()
+  #unsubscribes: (() => void)[] = []
+
+  initialize(): void {
+    this.#unsubscribes = [
+      projectManager.on('projectOpened', projectId => this.onProjectMounted(projectId)),
+      projectManager.on('projectClosed', projectId => this.onProjectUnmounted(projectId)),
+      taskManager.hooks.on('task:provisioned', ({ projectId, taskBranch }) =>
+        this.onTaskProvisioned(projectId, taskBranch),
+      ),
+      gitWatcherRegistry.on('ref:changed', ({ projectId, kind }) =>
+        kind === 'config' ? this.onRemoteChanged(projectId) : undefined,
+      ),
+      projectEvents.on('project:deleting', projectId => {
+        this.onProjectUnmounted(projectId)
+        prSyncEngine.deleteProjectData(projectId)
+      }),
+    ]
+  }
+
+  dispose(): void {
+    for (const unsubscribe of this.#unsubscribes) unsubscribe()
+    this.#unsubscribes = []
+    for (const projectId of this.#projects.keys()) this.onProjectUnmounted(projectId)
+    prSyncEngine.dispose()
+  }
+
+  onProjectMounted(projectId: string): Promise<void> {
+    const followed = this.#projects.get(projectId) ?? { repositoryUrls: [], timer: undefined }
+    return this.#follow(projectId, { ...followed })
+  }
+
+  onProjectUnmounted(projectId: string): void {
+    const { repositoryUrls = [], timer } = this.#projects.get(projectId) ?? {}
+    clearInterval(timer)
+    this.#projects.delete(projectId)
+    for (const url of repositoryUrls) prSyncEngine.cancel(url)
+  }
+
+  /** Whatever changed in git's settings: the next sync is then due in the full time. */
+  async onRemoteChanged(projectId: string): Promise<void> {
+    if (this.#projects.has(projectId)) await this.onProjectMounted(projectId)
+  }
+
+  /** The person is about to look at what is proposed of the task's branch. */
+  async onTaskProvisioned(projectId: string, taskBranch: string | undefined): Promise<void> {
+    if (!taskBranch) return
+    for (const url of readRepositories(projectId)) {
+      const found = await prQueryService.getRequestsOfBranches(projectId, [taskBranch], url)
+      const requests = found.get(taskBranch) ?? []
+      const current = requests.find(({ status }) => status === 'open') ?? requests[0]
+      const number = numberOf(current?.identifier ?? null)
+      if (number !== undefined) void prSyncEngine.syncSingle(url, number)
+    }
+  }
+
+  async #follow(projectId: string, followed: Followed): Promise<void> {
+    this.#projects.set(projectId, followed)
+    await storeRemotes(projectId)
+    if (this.#projects.get(projectId) !== followed) return
+    const repositoryUrls = readRepositories(projectId)
+    const sync = () => {
+      for (const url of repositoryUrls) prSyncEngine.sync(url)
+    }
+    for (const url of followed.repositoryUrls) if (!repositoryUrls.includes(url)) prSyncEngine.cancel(url)
+    clearInterval(followed.timer)
+    const timer = repositoryUrls.length > 0 ? setInterval(sync, INCREMENTAL_SYNC_INTERVAL_MS) : undefined
+    this.#projects.set(projectId, { repositoryUrls, timer })
+    sync()
+  }
+}
+
+/** What is known stays when git cannot say what the remotes are. */
+async function storeRemotes(projectId: string): Promise<void> {
+  try {
+    const remotes = await projectManager.getProject(projectId)?.repository.getRemotesOrThrow()
+    if (remotes) syncProjectRemotes(projectId, remotes)
+  } catch (error) {
+    log.warn('PrSyncScheduler: failed to sync project remotes', { projectId, error: errorMessage(error) })
+  }
+}
+
+/** Has the table of remotes, which says whose pull requests are a project's, follow git. */
+function syncProjectRemotes(projectId: string, remotes: readonly GitRemote[]): void {
+  transaction(() => {
+    run(db.deleteFrom('project_remotes').where('project_id', '=', projectId))
+    for (const { name: remote_name, url } of remotes) {
+      const remote_url = parseGitHubRepository(url)?.repositoryUrl ?? url
+      run(db.insertInto('project_remotes').values({ project_id: projectId, remote_name, remote_url }))
+    }
+  })
+}
+
+/** The project's GitHub repositories. Two remotes can be the same. */
+function readRepositories(projectId: string): string[] {
+  const remotes = all(db.selectFrom('project_remotes').select('remote_url').where('project_id', '=', projectId))
+  return [...new Set(remotes.flatMap(({ remote_url: url }) => parseGitHubRepository(url)?.repositoryUrl ?? []))]
+}
+
+export const prSyncScheduler = new PrSyncScheduler()

@@ -1,0 +1,274 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import type { PrSyncProgress } from '#shared/events.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
+
+import { servePullRequests } from '../../../../tests/support/github-pull-requests.ts'
+import { type GitHubServer, startGitHubServer } from '../../../../tests/support/github-server.ts'
+import { all, db } from '../../core/db/index.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { events } from '../../core/events/index.ts'
+import { log } from '../../core/log/index.ts'
+import { githubConnectionService } from '../github/index.ts'
+import { pullRequestController as requests } from './index.ts'
+import { prSyncEngine as engine } from './sync-engine.ts'
+
+const APP = 'https://github.com/acme/app'
+
+let github: GitHubServer
+let app: ReturnType<typeof servePullRequests>
+/** What the window was told: "25/60" while a sync runs, then how it ended. */
+let progress: string[]
+let updated: PullRequest[]
+
+beforeEach(async () => {
+  const closeDatabase = freshDatabase()
+  const folder = mkdtempSync(join(tmpdir(), 'tolvan-mirror-'))
+  github = await startGitHubServer()
+  for (const [name, value] of Object.entries({ ...github.env, TOLVAN_KEY_FILE: join(folder, 'key') })) {
+    vi.stubEnv(name, value)
+  }
+  await githubConnectionService.storeToken(github.addUser('ada'))
+  app = servePullRequests(github, 'acme/app')
+  progress = []
+  updated = []
+  vi.spyOn(events, 'emit').mockImplementation(({ name }, data) => {
+    if (name === 'pr:updated') updated.push(...(data as { prs: PullRequest[] }).prs)
+    if (name !== 'pr:sync-progress') return
+    const { kind, status, synced, total, error } = data as PrSyncProgress
+    const figures = [synced, total].filter(figure => figure !== undefined).join('/')
+    progress.push(status === 'running' ? figures : [kind, status, error ?? figures].join(' ').trim())
+  })
+  return async () => {
+    engine.dispose()
+    await github.close()
+    closeDatabase()
+    rmSync(folder, { recursive: true })
+    vi.unstubAllEnvs()
+    vi.restoreAllMocks()
+  }
+})
+
+/** Waits for the end of a sync, and gives what was told of it. */
+async function told(): Promise<string[]> {
+  await vi.waitFor(() => expect(progress.at(-1)).toMatch(/^[a-z]/))
+  return progress.splice(0)
+}
+
+async function sync(): Promise<string[]> {
+  engine.sync(APP)
+  return told()
+}
+
+const asked = (name: string) =>
+  github.requests.filter(({ body }) => (body as { query?: string }).query?.includes(`query ${name}(`)).length
+const cursors = () =>
+  Object.fromEntries(
+    all(db.selectFrom('kv').select(['key', 'value']).where('key', 'like', 'pr:%')).map(row => [
+      row.key,
+      JSON.parse(row.value),
+    ]),
+  )
+const stored = () => all(db.selectFrom('pull_requests').select(['identifier', 'status']).orderBy('url'))
+
+test('a repository is read once as a whole, and then only what changed', async () => {
+  for (let count = 0; count < 60; count++) app.add()
+  engine.sync(APP)
+  expect(await sync()).toEqual(['0', '25/60', '50/60', '60/60', 'full done 60'])
+  expect(asked('syncPullRequests')).toBe(3)
+  expect(cursors()[`pr:fullsync:${APP}`]).toEqual({ lastUpdatedAt: app.requests.get(60)?.updatedAt, done: true })
+
+  app.change(7, { title: 'Better' })
+  app.add()
+  // With the one that was the newest.
+  expect(await sync()).toEqual(['0', '3', 'incremental done 3'])
+  expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
+  expect(asked('incrementalSyncPullRequests')).toBe(2)
+  expect(await requests.listPullRequests('p', { repositoryUrl: APP, searchQuery: 'better' })).toMatchObject({
+    data: { prs: [{ identifier: '#7' }] },
+  })
+  expect(stored()).toHaveLength(61)
+})
+
+test('of a large repository the newest are read, and the open ones that are stored', async () => {
+  for (let count = 0; count < 400; count++) app.add()
+  const pages = Array.from({ length: 12 }, (_, page) => `${(page + 1) * 25}/300`)
+  expect(await sync()).toEqual(['0', ...pages, 'full done 300'])
+  expect([asked('syncPullRequests'), stored().length]).toEqual([12, 300])
+  expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
+
+  // While nobody looked, two were merged, and then all others changed.
+  for (const number of [399, 400]) app.change(number, { state: 'MERGED' })
+  for (let number = 1; number <= 398; number++) app.change(number)
+  expect(await sync()).toEqual(['0', '50', '100', '150', '200', '250', 'incremental done 300'])
+  expect(cursors()).toEqual({})
+  expect(await sync()).toEqual(['0', ...pages, 'full done 300'])
+  const merged = ['#399', '#400'].map(identifier => ({ identifier, status: 'merged' }))
+  expect(stored().filter(({ status }) => status !== 'open')).toEqual(merged)
+})
+
+test('a new full sync replaces the one that goes on, whatever that still hears', async () => {
+  for (let count = 0; count < 60; count++) app.add()
+  const held = Promise.withResolvers<'as usual'>()
+  github.disturb('POST /graphql', 'as usual', held.promise, 'as usual', held.promise)
+  engine.sync(APP)
+  await vi.waitFor(() => expect(github.requests).toHaveLength(2))
+  engine.forceFullSync(APP)
+  await vi.waitFor(() => expect(github.requests).toHaveLength(4))
+  held.resolve('as usual')
+  engine.sync(APP)
+  expect(await told()).toEqual(['0', '25/60', '0', '25/60', '50/60', '60/60', 'full done 60'])
+  expect(asked('syncPullRequests')).toBe(5)
+  expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
+})
+
+test('a sync that was interrupted goes on where it was', async () => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  for (let count = 0; count < 60; count++) app.add()
+  const never = new Promise<never>(() => {})
+  github.disturb('POST /graphql', 'as usual', never)
+  engine.sync(APP)
+  await vi.waitFor(() => expect(github.requests).toHaveLength(2))
+  engine.cancel(APP)
+  expect(await told()).toEqual(['0', '25/60', 'full cancelled'])
+  github.disturb('POST /graphql', { status: 401, body: { message: 'Bad credentials' } })
+  expect(await sync()).toEqual(['0', 'full error Bad credentials'])
+  expect(await sync()).toEqual(['0', '25/60', '35/60', 'full done 35'])
+  expect(stored()).toHaveLength(60)
+
+  for (let number = 1; number <= 60; number++) app.change(number, { state: 'CLOSED' })
+  github.disturb('POST /graphql', 'as usual', { status: 403, body: { message: 'No' } })
+  expect(await sync()).toEqual(['0', '50', 'incremental error No'])
+  expect(await sync()).toEqual(['0', '10', 'incremental done 10'])
+  expect(new Set(stored().map(({ status }) => status))).toEqual(new Set(['closed']))
+})
+
+test('what is opened in an empty repository is found', async () => {
+  expect(await sync()).toEqual(['0', '0/0', 'full done 0'])
+  app.add()
+  expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
+})
+
+test('old ones that are closed are forgotten', async () => {
+  const longAgo = new Date()
+  longAgo.setMonth(longAgo.getMonth() - 7)
+  const updatedAt = longAgo.toISOString()
+  for (const state of ['CLOSED', 'MERGED', 'OPEN'] as const) app.add({ state, updatedAt })
+  app.add({ state: 'CLOSED', updatedAt: new Date().toISOString() })
+  await sync()
+  expect(stored()).toEqual([
+    { identifier: '#3', status: 'open' },
+    { identifier: '#4', status: 'closed' },
+  ])
+})
+
+test('people, labels and places are kept as GitHub says', async () => {
+  const { author, request } = {
+    author: {
+      login: 'ada',
+      avatarUrl: '',
+      url: 'https://github.com/ada',
+      databaseId: 7,
+      createdAt: 'c',
+      updatedAt: 'u',
+    },
+    request: { labels: { nodes: [{ name: 'bug', color: 'ff0000' }] } },
+  }
+  const robot = { login: 'robot', avatarUrl: 'https://example.com/robot.png', url: 'https://github.com/apps/robot' }
+  app.add({
+    ...request,
+    author,
+    assignees: { nodes: [author, robot] },
+    headRepository: { url: 'https://github.com/Ada/App' },
+  })
+  app.add({ author: robot, headRepository: null, isDraft: true })
+  const find = async (number: number) => {
+    const answer = await requests.refreshPullRequest(APP, number)
+    return answer.success ? answer.data.pr : undefined
+  }
+  const ada = { userId: '7', userName: 'ada', displayName: 'ada', avatarUrl: null, userCreatedAt: 'c' }
+  expect(await find(1)).toMatchObject({
+    headRepositoryUrl: 'https://github.com/ada/app',
+    author: ada,
+    assignees: [ada, { userId: 'login:robot', userCreatedAt: null }],
+    labels: [{ name: 'bug', color: 'ff0000' }],
+    status: 'open',
+    isDraft: false,
+    identifier: '#1',
+  })
+  expect(await find(2)).toMatchObject({ headRepositoryUrl: APP, isDraft: true, labels: [], assignees: [] })
+
+  app.change(1, { author: { ...author, login: 'countess' }, labels: { nodes: [] }, assignees: { nodes: [] } })
+  expect(await find(1)).toMatchObject({ author: { userId: '7', userName: 'countess' }, labels: [], assignees: [] })
+  expect(updated.map(({ identifier }) => identifier)).toEqual(['#1', '#2', '#1'])
+})
+
+test('a repository keeps its pull requests when it is renamed', async () => {
+  app.add()
+  app.add({ headRepository: { url: 'https://github.com/eve/app' } })
+  await sync()
+  // GitHub answers under the old name too.
+  const place = { url: 'https://github.com/Acme/NewApp' }
+  for (const number of [1, 2]) app.change(number, { url: `${place.url}/pull/${number}`, baseRepository: place })
+  app.change(1, { headRepository: place })
+  await sync()
+  const columns = ['url', 'repository_url', 'head_repository_url'] as const
+  expect(all(db.selectFrom('pull_requests').select(columns).orderBy('url'))).toEqual([
+    { url: `${place.url}/pull/1`, repository_url: APP, head_repository_url: APP },
+    { url: `${place.url}/pull/2`, repository_url: APP, head_repository_url: 'https://github.com/eve/app' },
+  ])
+})
+
+test('checks are read as a whole, once for all who ask', async () => {
+  const run = (status: string, conclusion: string | null) => {
+    const workflowRun = { workflow: { name: 'CI' } }
+    const checkSuite = { app: { name: 'Actions', logoUrl: 'logo' }, workflowRun }
+    return { name: 'build', status, conclusion, detailsUrl: 'page', startedAt: 's', completedAt: null, checkSuite }
+  }
+  const status = (state: string) => ({ context: 'deploy', state, targetUrl: null, createdAt: 'c' })
+  const { url } = app.add()
+  const ask = async (commit = 'head') => {
+    const answer = await requests.syncChecks(url, commit)
+    return answer.success && answer.data.hasRunning
+  }
+  const checks = () => updated.at(-1)?.checks.map(check => [check.name, check.status, check.conclusion])
+  expect(await ask()).toBe(false)
+  expect(github.requests).toEqual([])
+
+  await sync()
+  app.checks.set(
+    1,
+    Array.from({ length: 150 }, () => run('COMPLETED', 'SUCCESS')),
+  )
+  expect(await Promise.all([ask(), ask()])).toEqual([false, false])
+  expect([asked('getPrCheckRunsByUrl'), updated.length]).toEqual([2, 1])
+  expect(new Set(updated[0]?.checks.map(({ id }) => id)).size).toBe(150)
+  expect(updated[0]?.checks[0]).toMatchObject({
+    commitSha: 'head',
+    workflowName: 'CI',
+    appName: 'Actions',
+    startedAt: 's',
+  })
+
+  app.checks.set(1, [run('QUEUED', null), status('ERROR'), status('EXPECTED')])
+  expect(await ask('next')).toBe(true)
+  const deploy = ['deploy', 'COMPLETED']
+  expect(checks()).toEqual([
+    ['build', 'QUEUED', 'NEUTRAL'],
+    [...deploy, 'FAILURE'],
+    [...deploy, 'NEUTRAL'],
+  ])
+  app.checks.set(1, [status('PENDING')])
+  expect(await ask('next')).toBe(true)
+  expect(checks()).toEqual([['deploy', 'IN_PROGRESS', 'NEUTRAL']])
+
+  // What the last commit had says nothing about a new one.
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  github.disturb('POST /graphql', { status: 403 })
+  expect(await ask('newest')).toBe(false)
+  expect(all(db.selectFrom('pull_request_checks').selectAll())).toEqual([])
+})

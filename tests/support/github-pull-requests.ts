@@ -1,0 +1,119 @@
+import type { CheckNode, PullRequestNode } from '../../src/main/integrations/pull-requests/queries.ts'
+import type { GitHubServer } from './github-server.ts'
+
+/** How many a query gives at once, as it says itself. */
+const PAGE_SIZES = { syncPullRequests: 25, incrementalSyncPullRequests: 50 }
+
+type Details = Partial<PullRequestNode>
+
+/** The pull requests of one repository on the stand-in for GitHub: lists, merges and all the rest. */
+export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
+  const requests = new Map<number, PullRequestNode>()
+  const checks = new Map<number, CheckNode[]>()
+  const pages = { url: `https://github.com/${nameWithOwner}` }
+  // Since yesterday, a second for each change.
+  let clock = Date.now() - 86_400_000
+  /** GitHub's times have no parts of seconds. */
+  const tick = () => new Date((clock += 1000)).toISOString().replace(/\.\d+/, '')
+
+  const add = (details: Details = {}): PullRequestNode => {
+    const number = details.number ?? requests.size + 1
+    const time = tick()
+    const request: PullRequestNode = {
+      number,
+      title: `Request ${number}`,
+      url: `${pages.url}/pull/${number}`,
+      state: 'OPEN',
+      isDraft: false,
+      createdAt: time,
+      updatedAt: time,
+      headRefName: `branch-${number}`,
+      headRefOid: `head-${number}`,
+      baseRefName: 'main',
+      baseRefOid: 'base',
+      commitCount: { totalCount: 1 },
+      body: '',
+      additions: 1,
+      deletions: 0,
+      changedFiles: 1,
+      mergeable: 'MERGEABLE',
+      mergeStateStatus: 'CLEAN',
+      author: null,
+      headRepository: pages,
+      baseRepository: pages,
+      labels: { nodes: [] },
+      assignees: { nodes: [] },
+      reviewDecision: null,
+      ...details,
+    }
+    requests.set(number, request)
+    return request
+  }
+
+  /** Changes one as its author or a reviewer would. */
+  const change = (number: number, details: Details = {}) => {
+    const request = requests.get(number)
+    if (!request) throw new Error(`There is no pull request #${number}`)
+    Object.assign(request, { updatedAt: tick() }, details)
+  }
+
+  for (const [name, size] of Object.entries(PAGE_SIZES)) {
+    github.graphql(name, ({ cursor }: { cursor: string | null }) => {
+      const position = (request: PullRequestNode) => `${request.updatedAt} ${String(request.number).padStart(6, '0')}`
+      const newestFirst = [...requests.values()].toSorted((a, b) => (position(a) < position(b) ? 1 : -1))
+      const rest = newestFirst.filter(request => cursor === null || position(request) < cursor)
+      const nodes = structuredClone(rest.slice(0, size))
+      const last = nodes.at(-1)
+      const pageInfo = { hasNextPage: rest.length > size, endCursor: last ? position(last) : null }
+      return { data: { repository: { pullRequests: { totalCount: requests.size, pageInfo, nodes } } } }
+    })
+  }
+  github.graphql('getPullRequestByNumber', ({ number }: { number: number }) => {
+    const pullRequest = requests.get(number) ?? null
+    const message = `Could not resolve to a PullRequest with the number of ${number}.`
+    return { data: { repository: { pullRequest } }, ...(!pullRequest && { errors: [{ type: 'NOT_FOUND', message }] }) }
+  })
+  github.graphql('getPrCheckRunsByUrl', ({ number, cursor }: { number: number; cursor: string | null }) => {
+    const start = Number(cursor)
+    const found = checks.get(number) ?? []
+    const pageInfo = { hasNextPage: found.length > start + 100, endCursor: String(start + 100) }
+    const contexts = { pageInfo, nodes: found.slice(start, start + 100) }
+    const commit = { statusCheckRollup: found.length > 0 ? { contexts } : null }
+    return { data: { repository: { pullRequest: { commits: { nodes: [{ commit }] } } } } }
+  })
+  github.graphql('MarkReadyForReview', ({ id }: { id: string }) => {
+    change(Number(id.replace('node-', '')), { isDraft: false })
+    return { data: {} }
+  })
+
+  const root = `/repos/${nameWithOwner}/pulls`
+  github.rest(`POST ${root}`, ({ body }) => {
+    const {
+      head,
+      base,
+      title,
+      body: text = null,
+      draft = false,
+    } = body as Record<'head' | 'base' | 'title', string> & {
+      body?: string
+      draft?: boolean
+    }
+    if ([...requests.values()].some(({ headRefName, state }) => headRefName === head && state === 'OPEN')) {
+      const errors = [{ message: `A pull request already exists for ${head}.` }]
+      return { status: 422, body: { message: 'Validation Failed', errors } }
+    }
+    const request = add({ headRefName: head, baseRefName: base, title, body: text, isDraft: draft })
+    return { status: 201, body: { html_url: request.url, number: request.number } }
+  })
+  github.rest(`GET ${root}/:number`, ({ params }) => ({ body: { node_id: `node-${params.number}` } }))
+  github.rest(`PUT ${root}/:number/merge`, ({ params, body }) => {
+    const number = Number(params.number)
+    if ((body as { sha: string }).sha !== requests.get(number)?.headRefOid) {
+      return { status: 409, body: { message: 'Head branch was modified. Review and try the merge again.' } }
+    }
+    change(number, { state: 'MERGED' })
+    return { body: { sha: 'merged', merged: true, message: 'Pull Request successfully merged' } }
+  })
+
+  return { requests: requests as ReadonlyMap<number, PullRequestNode>, checks, add, change }
+}
