@@ -10,6 +10,7 @@ import { editorBufferController } from './host/editor-buffers/index.ts'
 import { filesController } from './host/files/index.ts'
 import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
+import { githubController } from './integrations/github/index.ts'
 import { pullRequestController } from './integrations/pull-requests/index.ts'
 import { gitController, repositoryController } from './workspace/git-requests/index.ts'
 import { projectController } from './workspace/projects/index.ts'
@@ -33,6 +34,7 @@ export const rpcRouter = createRPCRouter({
   dependencies: dependenciesController,
   editorBuffer: editorBufferController,
   telemetry: telemetryController,
+  github: githubController,
   pullRequests: pullRequestController,
   viewState: viewStateController,
   search: searchController,

@@ -18,6 +18,7 @@ import { editorBufferService } from './host/editor-buffers/index.ts'
 import { setWorkspaceLookup } from './host/files/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
+import { githubConnectionService } from './integrations/github/index.ts'
 import { prSyncScheduler } from './integrations/pull-requests/index.ts'
 import { rpcRouter } from './router.ts'
 import { gitWatcherRegistry } from './workspace/git-watcher/index.ts'
@@ -25,7 +26,7 @@ import { withTimeout } from './workspace/lifecycle/index.ts'
 import { projectManager } from './workspace/projects/index.ts'
 import { searchService } from './workspace/search/index.ts'
 import { resolveTask, taskManager } from './workspace/tasks/index.ts'
-import { resolveWorkspace } from './workspace/workspaces/index.ts'
+import { resolveWorkspace, setGitHubTokenLookup } from './workspace/workspaces/index.ts'
 
 export interface StartOptions extends ShellOptions {
   /** The ordered SQL files of the database. */
@@ -79,6 +80,7 @@ const START: Step[] = [
   { run: () => appSettingsService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
   { run: lendTasks },
+  { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },
   { run: () => projectManager.initialize() },
   { run: () => registerRPCRouter(rpcRouter, shell.bridge) },
   { run: () => setupApplicationMenu() },

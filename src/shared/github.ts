@@ -25,3 +25,40 @@ export interface GitHubDeviceCode {
   expiresIn: number
   interval: number
 }
+
+export interface GitHubRepositoryInfo {
+  id: number
+  name: string
+  nameWithOwner: string
+  description: string | null
+  /** Its web page. */
+  url: string
+  cloneUrl: string
+  sshUrl: string
+  defaultBranch: string
+  isPrivate: boolean
+  updatedAt: string | null
+  language: string | null
+  stargazersCount: number
+  forksCount: number
+}
+
+export interface RepositoryOwner {
+  login: string
+  type: 'User' | 'Organization'
+}
+
+export interface NewRepository {
+  name: string
+  /** A login of `getOwners`. */
+  owner: string
+  description?: string
+  isPrivate: boolean
+}
+
+export interface CreatedRepository {
+  /** Its web page. */
+  url: string
+  nameWithOwner: string
+  defaultBranch: string
+}

@@ -1,7 +1,9 @@
+import type { AgentState } from './agent-state.ts'
 import type { BranchInfo, CreateBranchError, FetchPrError, PushError } from './git.ts'
 import type { Issue } from './issues.ts'
 import type { LifecycleError } from './lifecycle.ts'
 import type { PullRequest } from './pull-requests.ts'
+import type { DevServer } from './terminals.ts'
 
 export interface Task {
   id: string
@@ -130,4 +132,17 @@ export interface ProvisionTaskResult {
   workspaceId: string
   /** Absent for a folder of this machine. */
   sshConnectionId?: string
+}
+
+/** A task whose programs run, be it that only tmux has kept them. */
+export interface LiveTask {
+  taskId: string
+  agents: {
+    conversationId: string
+    isRunning: boolean
+    /** Absent where nothing was heard of it since the program's start. */
+    state?: AgentState
+  }[]
+  /** Those of its folder's scripts too. */
+  devServers: DevServer[]
 }

@@ -18,3 +18,11 @@ export interface CreateTerminalParams {
   name: string
   initialSize?: TerminalSize
 }
+
+/** A development server that a terminal's program has started. */
+export interface DevServer {
+  /** The task's id, or the workspace's for a script. */
+  scopeId: string
+  terminalId: string
+  url: string
+}

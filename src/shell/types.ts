@@ -27,6 +27,8 @@ export interface ShellBridge {
   /** Characters of a topic that the page is behind with. */
   backlog(topic: string): number
   whenDrained(topic: string, callback: () => void): void
+  /** Calls whenever the page has gone, also when a reload puts another one in its place. */
+  onPageGone(callback: () => void): void
 }
 
 export interface Message {

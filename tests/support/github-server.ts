@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 
 import type { GitHubUser } from '#shared/github.ts'
 
+import { GitHubRemotes } from './github-remotes.ts'
 import { startHttpService, type ServiceAnswer, type ServiceReply, type ServiceRequest } from './http-service.ts'
 
 export interface GitHubRequest extends ServiceRequest {
@@ -43,9 +44,11 @@ export type GitHubServer = Awaited<ReturnType<typeof startGitHubServer>>
 
 /**
  * Stands in for GitHub: REST, GraphQL and the sign-in by device. Programs find it through the variables in `env`.
- * What a capability asks for beyond this, its tests add by `rest` and `graphql`.
+ * What a capability asks for beyond this, its tests add by `rest` and `graphql`. With a folder, each repository is
+ * also one of git's, in there, and git reaches it at its address on github.com.
  */
-export async function startGitHubServer() {
+export async function startGitHubServer({ folder }: { folder?: string } = {}) {
+  const remotes = folder ? new GitHubRemotes(folder) : undefined
   const users = new Map<string, GitHubUser>()
   const organisations: string[] = []
   const repositories = new Map<string, Repository>()
@@ -87,13 +90,14 @@ export async function startGitHubServer() {
       TOLVAN_GITHUB_API_URL: service.url,
       TOLVAN_GITHUB_SIGN_IN_URL: service.url,
       TOLVAN_GITHUB_CLIENT_ID: 'client-of-the-tests',
+      ...remotes?.env,
     },
     organisations,
     repositories,
 
     /** Gives the person's token. */
     addUser(login: string, details: Partial<GitHubUser> = {}): string {
-      const token = `gho_${login}${randomUUID()}`
+      const token = `gho_${randomUUID()}`
       const avatar_url = `${service.url}/${login}.png`
       users.set(token, { id: users.size + 1, login, name: '', email: '', avatar_url, ...details })
       return token
@@ -138,6 +142,7 @@ export async function startGitHubServer() {
         ...details,
       }
       repositories.set(full_name.toLowerCase(), repository)
+      remotes?.add(owner, name, repository.default_branch)
       return repository
     },
   }
@@ -155,6 +160,21 @@ export async function startGitHubServer() {
   server.rest('GET /repos/:owner/:repo', ({ params }) => {
     const repository = repositories.get(`${params.owner}/${params.repo}`.toLowerCase())
     return repository ? { body: repository } : refuse(404, 'Not Found')
+  })
+  const create = (owner: string, body: unknown) => {
+    const { name, ...details } = body as Partial<Repository>
+    const isTaken = repositories.has(`${owner}/${name}`.toLowerCase())
+    if (isTaken) return refuse(422, 'Repository creation failed.')
+    return { status: 201, body: server.addRepository(owner, name ?? '', details) }
+  }
+  server.rest('POST /user/repos', ({ user, body }) => create(user.login, body))
+  server.rest('POST /orgs/:owner/repos', ({ params, body }) => {
+    const owner = params.owner ?? ''
+    return organisations.includes(owner) ? create(owner, body) : refuse(404, 'Not Found')
+  })
+  server.rest('DELETE /repos/:owner/:repo', ({ params }) => {
+    const isThere = repositories.delete(`${params.owner}/${params.repo}`.toLowerCase())
+    return isThere ? { status: 204 } : refuse(404, 'Not Found')
   })
   return server
 }

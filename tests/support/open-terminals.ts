@@ -18,8 +18,9 @@ export async function openTerminals(): Promise<OpenTerminals> {
     ...createEventEmitter(createMainAdapter(bridge)),
     backlog: topic => bridge.backlog(topic),
     whenDrained: (topic, callback) => bridge.whenDrained(topic, callback),
+    onPageGone: callback => bridge.onPageGone(callback),
   })
-  bridge.handle('pty.subscribe', id => registry.subscribe(id as string))
+  bridge.handle('pty.subscribe', id => registry.subscribe(id as string).buffer)
   bridge.open()
 
   const running: IPtySession[] = []
@@ -37,6 +38,7 @@ export async function openTerminals(): Promise<OpenTerminals> {
         rows: 24,
       })
       registry.register(id, session, { preserveBufferOnExit: true })
+      registry.setShown(id, true)
       running.push(session)
       return session
     },

@@ -6,9 +6,17 @@ import { join } from 'node:path'
 import type { Project } from '#shared/projects.ts'
 import type { Task } from '#shared/tasks.ts'
 
-import { db, first, run, transaction } from '../../src/main/core/db/index.ts'
+import { db, run } from '../../src/main/core/db/index.ts'
 import { getProjectById, projectManager, type ProjectProvider } from '../../src/main/workspace/projects/index.ts'
-import { mapTaskRowToTask, resolveTask, taskManager, taskRemovals } from '../../src/main/workspace/tasks/index.ts'
+import {
+  deleteTask,
+  findTask,
+  resolveTask,
+  storeTask as insertTask,
+  taskManager,
+  taskRemovals,
+  updateTask,
+} from '../../src/main/workspace/tasks/index.ts'
 import { TestRepository } from './repositories.ts'
 import type { Sshd } from './sshd.ts'
 
@@ -70,21 +78,15 @@ interface TaskOptions {
 }
 
 export function storeTask(projectId: string, id: string, { branch = id, workspaceProvider }: TaskOptions = {}): Task {
-  const row = first(
-    db
-      .insertInto('tasks')
-      .values({
-        id,
-        project_id: projectId,
-        name: id,
-        status: 'in_progress',
-        task_branch: branch,
-        source_branch: branch && JSON.stringify({ type: 'local', branch: 'main' }),
-        workspace_provider: workspaceProvider ?? null,
-      })
-      .returningAll(),
-  )
-  return mapTaskRowToTask(row!)
+  return insertTask({
+    id,
+    project_id: projectId,
+    name: id,
+    status: 'in_progress',
+    task_branch: branch,
+    source_branch: branch && JSON.stringify({ type: 'local', branch: 'main' }),
+    workspace_provider: workspaceProvider ?? null,
+  })
 }
 
 /** Brings a task to life as its creation does: with a terminal and an agent. */
@@ -100,19 +102,17 @@ export async function create(provider: ProjectProvider, task: Task): Promise<voi
 
 /** Archives or deletes as the program does: the row at once, the rest when the project is open. */
 export async function remove(task: Task, how: 'archived' | 'deleted'): Promise<void> {
-  const stored = first(db.selectFrom('tasks').selectAll().where('id', '=', task.id))
+  const stored = findTask(task.id)
   if (!stored) return
-  transaction(() => {
-    if (how === 'deleted') run(db.deleteFrom('tasks').where('id', '=', task.id))
-    else run(db.updateTable('tasks').set({ archived_at: 'now' }).where('id', '=', task.id))
-    taskRemovals.remember(mapTaskRowToTask(stored), how)
-  })
+  const alongside = () => taskRemovals.remember(stored, how)
+  if (how === 'deleted') deleteTask(stored, alongside)
+  else updateTask(task.id, { archived_at: 'now' }, alongside)
   const project = projectManager.getProject(task.projectId)
   if (project) await taskRemovals.carryOut(project)
 }
 
 export function restore({ id }: Task): void {
-  run(db.updateTable('tasks').set({ archived_at: null }).where('id', '=', id))
+  updateTask(id, { archived_at: null })
 }
 
 /** All that tells of a project's tasks outside the database: branches, folders, tmux sessions and processes. */

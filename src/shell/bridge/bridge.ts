@@ -53,6 +53,7 @@ export class Bridge {
   /** Characters of all topics that are on their way to the page. */
   #inFlight = 0
   #socket: WebSocket | undefined
+  readonly #onPageGone: (() => void)[] = []
   /** Requests that came before all handlers were there. */
   #held: (() => void)[] | undefined = []
 
@@ -103,6 +104,10 @@ export class Bridge {
     else callback()
   }
 
+  onPageGone(callback: () => void): void {
+    this.#onPageGone.push(callback)
+  }
+
   /** Lets a socket in when it comes from our own page, and nobody else's. */
   accept(request: IncomingMessage, socket: Duplex, head: Buffer, door: Door): void {
     const { host, origin } = request.headers
@@ -140,6 +145,7 @@ export class Bridge {
     this.#lanes.clear()
     this.#inFlight = 0
     for (const lane of lanes) for (const drained of lane.onDrain) drained()
+    for (const callback of this.#onPageGone) callback()
   }
 
   #hasRoom(lane: Lane): boolean {

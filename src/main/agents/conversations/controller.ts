@@ -6,6 +6,7 @@ import {
   ensureConversationSession,
   getConversations,
   getConversationsForTask,
+  noteAgentState,
   renameConversation,
   touchConversation,
 } from './conversations.ts'
@@ -15,6 +16,7 @@ export const conversationController = createRPCController({
   getConversationsForTask,
   createConversation,
   deleteConversation,
+  noteAgentState,
   renameConversation,
   touchConversation,
   ensureConversationSession,

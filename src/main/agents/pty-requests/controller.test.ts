@@ -24,9 +24,9 @@ test('a session takes input until it ends, and its last output stays if it is to
   program.end()
   expect(pty.sendInput('p:t:a', 'ls\n')).toEqual(NOT_FOUND)
   expect(pty.resize('p:t:a', 80, 24)).toEqual(NOT_FOUND)
-  expect(pty.subscribe('p:t:a')).toEqual({ success: true, data: { buffer: 'file' } })
+  expect(pty.subscribe('p:t:a')).toMatchObject({ data: { buffer: 'file' } })
   expect(pty.kill('p:t:a')).toEqual(OK)
-  expect(pty.subscribe('p:t:a')).toEqual({ success: true, data: { buffer: '' } })
+  expect(pty.subscribe('p:t:a')).toMatchObject({ data: { buffer: '' } })
 })
 
 test('a program that cannot be ended is still taken from the window', () => {

@@ -19,10 +19,16 @@ export const ptyController = createRPCController({
     withSession(sessionId, session => session.resize(cols, rows)),
 
   /** The latest output, empty when there is none. What comes after it follows as `pty:data`. */
-  subscribe: (sessionId: string) => ok({ buffer: ptySessionRegistry.subscribe(sessionId) }),
+  subscribe: (sessionId: string) => ok(ptySessionRegistry.subscribe(sessionId)),
 
   unsubscribe(sessionId: string) {
     ptySessionRegistry.unsubscribe(sessionId)
+    return ok()
+  },
+
+  /** Whether a pane shows the session's terminal. Until it does, output comes less often. */
+  setShown(sessionId: string, isShown: boolean) {
+    ptySessionRegistry.setShown(sessionId, isShown)
     return ok()
   },
 

@@ -1,4 +1,4 @@
-import { events, outputBacklog, whenOutputDrained } from '../../core/events/index.ts'
+import { events, onPageGone, outputBacklog, whenOutputDrained } from '../../core/events/index.ts'
 import { PtySessionRegistry } from './session-registry.ts'
 
 export { spawnLocalPty } from './local-pty-session.ts'
@@ -12,4 +12,5 @@ export const ptySessionRegistry = new PtySessionRegistry({
   ...events,
   backlog: outputBacklog,
   whenDrained: whenOutputDrained,
+  onPageGone,
 })

@@ -1,6 +1,8 @@
 import type { EventEmitter } from '#shared/event-emitter.ts'
 import { ptyDataChannel, ptyExitChannel, type PtyExitInfo } from '#shared/events.ts'
 
+import { Replay, REPLAY_CAP } from './replay.ts'
+import type { TerminalModes } from './terminal-modes.ts'
 import type { IPtySession } from './types.ts'
 
 /** The window's event bus, which tells when the window is behind. */
@@ -9,37 +11,29 @@ export interface WindowEvents extends Pick<EventEmitter, 'emit' | 'on'> {
   backlog(topic: string): number
   /** Calls once when nothing of the topic waits any more, also when there is no window left. */
   whenDrained(topic: string, callback: () => void): void
+  /** Calls whenever the page has gone, also when another one takes its place. */
+  onPageGone(callback: () => void): void
 }
 
 /** One frame: the window draws at most once a frame, so sending more often only costs. */
 const FLUSH_INTERVAL_MS = 16
-/** The latest output that is kept for views that come later, in UTF-16 units. */
-export const RING_BUFFER_CAP = 64 * 1024
+/** Output that nobody looks at only has to be there when somebody does. */
+const HIDDEN_INTERVAL_MS = 500
 /** Other sessions' keystrokes wait while the window takes a message apart, so none is long. */
 const MESSAGE_CAP = 32 * 1024
 /** With so much output on hand that the window can't take yet, the program has to wait. */
-const PAUSE_AT = 4 * RING_BUFFER_CAP
+const PAUSE_AT = 4 * REPLAY_CAP
 /** A window that stands still for longer, say because the browser froze it, must not stop the agents' work. */
 const PATIENCE_MS = 5000
 
-/** The end of a long text. Cheap to add to, however small the pieces. */
-class Tail {
-  #older = ''
-  #newer = ''
-
-  append(text: string): void {
-    this.#newer += text
-    if (this.#newer.length < RING_BUFFER_CAP) return
-    this.#older = this.#newer.slice(-RING_BUFFER_CAP)
-    this.#newer = ''
-  }
-
-  /** The latest `RING_BUFFER_CAP` units, without the last `omit` of them. */
-  text(omit = 0): string {
-    const text = (this.#older + this.#newer).slice(-RING_BUFFER_CAP)
-    return text.slice(0, Math.max(0, text.length - omit))
-  }
-}
+/**
+ * A program asks its terminal something and may wait for the answer: for its name, its state, a mode, the place of the
+ * cursor, a size or a colour.
+ */
+// oxlint-disable-next-line no-control-regex
+const QUESTION = /\x1b(?:\[[<=>?]?[\d;]*(?:[cn]|\$p)|\[\?u|\[1\dt|P[$+]q|\][\d;]+;\?)/
+/** Longer than any question, which may come in pieces. */
+const QUESTION_LENGTH = 32
 
 /**
  * Takes one session's output to the window: complete, in order and once. Nothing is handed over while the window
@@ -49,11 +43,14 @@ export class SessionOutput {
   readonly #events: WindowEvents
   readonly #topic: string
   readonly #session: IPtySession
-  readonly #replay = new Tail()
+  readonly #replay = new Replay()
   /** Not handed over yet. */
   #pending = ''
-  /** More has come than can be kept for a window that stands still: it gets the replay text instead. */
-  #overrun = false
+  /**
+   * More has come than can be kept for a window that stands still. It gets what was kept until then, and after that
+   * the latest output: how many units came since, and how the terminal was set up before them.
+   */
+  #gap: { missed: number; modes: TerminalModes } | undefined
   /** Length of the last message, while that still waits for the window. */
   #held = 0
   #flushTimer: NodeJS.Timeout | undefined
@@ -63,8 +60,10 @@ export class SessionOutput {
   /** The notice of the end, until it is handed over. */
   #exit: PtyExitInfo | undefined
   #silenced = false
+  #isShown: boolean
 
-  constructor(events: WindowEvents, topic: string, session: IPtySession) {
+  constructor(events: WindowEvents, topic: string, session: IPtySession, isShown: boolean) {
+    this.#isShown = isShown
     this.#events = events
     this.#topic = topic
     this.#session = session
@@ -74,7 +73,14 @@ export class SessionOutput {
   /** The latest output that the window has been sent. All later output will still come to it. */
   snapshot(): string {
     this.#deliver()
-    return this.#overrun ? '' : this.#replay.text(this.#held + this.#pending.length)
+    return this.#gap ? '' : this.#replay.text(this.#held + this.#pending.length)
+  }
+
+  /** Whether a pane shows it. If not, its output is gathered for longer, since each message costs the window something. */
+  setShown(isShown: boolean): void {
+    if (isShown === this.#isShown) return
+    this.#isShown = isShown
+    if (isShown) this.#flushNow()
   }
 
   /** The program has ended: sends what is left, then the notice of it. */
@@ -95,17 +101,31 @@ export class SessionOutput {
   #take(chunk: string): void {
     if (this.#silenced) return
     this.#replay.append(chunk)
-    if (this.#overrun) return
+    if (this.#gap) {
+      this.#gap.missed += chunk.length
+      return
+    }
     this.#pending += chunk
     // After a quiet frame the text goes out at once: it may be the echo of a key.
     if (!this.#flushTimer) this.#flush()
+    else if (!this.#isShown && this.#isUrgent(chunk)) this.#flushNow()
     if (this.#waitsForWindow && this.#pending.length > PAUSE_AT) this.#hold()
+  }
+
+  #isUrgent(chunk: string): boolean {
+    if (this.#pending.length >= MESSAGE_CAP) return true
+    return QUESTION.test(this.#pending.slice(-chunk.length - QUESTION_LENGTH))
+  }
+
+  #flushNow(): void {
+    clearTimeout(this.#flushTimer)
+    this.#flush()
   }
 
   #flush(): void {
     this.#flushTimer = undefined
     if (this.#pending === '' || this.#waitsForWindow) return
-    this.#flushTimer = setTimeout(() => this.#flush(), FLUSH_INTERVAL_MS)
+    this.#flushTimer = setTimeout(() => this.#flush(), this.#isShown ? FLUSH_INTERVAL_MS : HIDDEN_INTERVAL_MS)
     this.#deliver()
   }
 
@@ -120,8 +140,8 @@ export class SessionOutput {
         return
       }
       this.#held = 0
-      if (this.#overrun) this.#pending = this.#replay.text()
-      this.#overrun = false
+      if (this.#gap) this.#pending += this.#replay.textAfterGap(this.#gap.modes, this.#gap.missed)
+      this.#gap = undefined
       const text = this.#pending.slice(0, MESSAGE_CAP)
       this.#pending = this.#pending.slice(MESSAGE_CAP)
       if (this.#pending.length < PAUSE_AT) this.#release()
@@ -140,8 +160,7 @@ export class SessionOutput {
     if (this.#patience) return
     this.#session.pause()
     this.#patience = setTimeout(() => {
-      this.#overrun = true
-      this.#pending = ''
+      this.#gap = { missed: 0, modes: this.#replay.modes }
       this.#release()
     }, PATIENCE_MS)
   }

@@ -1,3 +1,4 @@
+/* oxlint-disable no-control-regex -- terminals speak in these */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { PtySessionRegistry } from './session-registry.ts'
@@ -9,6 +10,7 @@ const CAP = 65_536
 let window: TestWindow
 let registry: PtySessionRegistry
 const data = () => window.on(`pty:data.${ID}`)
+const replay = () => registry.subscribe(ID).buffer
 const exits = () => window.on(`pty:exit.${ID}`)
 function run(options?: { preserveBufferOnExit: boolean }) {
   const program = new TestProgram(ID)
@@ -20,6 +22,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   window = new TestWindow()
   registry = new PtySessionRegistry(window.events)
+  registry.setShown(ID, true)
 })
 afterEach(() => void vi.useRealTimers())
 
@@ -40,19 +43,73 @@ test('output goes out at once after a quiet frame, and then once a frame', () =>
 })
 
 test('a view that comes late gets the latest output, and nothing of it again', () => {
-  expect(registry.subscribe(ID)).toBe('')
+  expect(replay()).toBe('')
   const program = run()
   program.print('first ')
   program.print('second ')
-  const replay = registry.subscribe(ID)
+  const latest = replay()
   const seen = data().length
   program.print('third')
   vi.advanceTimersByTime(16)
-  expect(replay + data().slice(seen).join('')).toBe('first second third')
+  expect(latest + data().slice(seen).join('')).toBe('first second third')
 
   for (let line = 0; line < 20_000; line++) program.print(`${line}\n`)
-  const all = `first second third${Array.from({ length: 20_000 }, (_, line) => `${line}\n`).join('')}`
-  expect(registry.subscribe(ID)).toBe(all.slice(-CAP))
+  const lines = replay().split('\n')
+  expect([lines.length > CAP / 6 - 2, Number(lines[0]), lines.at(-2)]).toEqual([true, 20_001 - lines.length, '19999'])
+})
+
+test('a view that comes late is told how the program has set up its terminal, and nothing is cut', () => {
+  const program = run()
+  program.print('\x1b[?1049h\x1b[?2004;1000;1002h\x1b[?2026h\x1b=\x1b[?25l\x1b[?1000l')
+  for (let frame = 0; frame < 3000; frame++) program.print(`\x1b[1;1H\x1b[38;5;${frame}mß${frame}😀`)
+  program.print('\x1b[?1049l')
+  const [, modes, text] = /^((?:\x1b\[\?\d+[hl])*)([\s\S]*)$/.exec(replay())!
+  expect(modes).toBe('\x1b[?1049h\x1b[?2004h\x1b[?1002h\x1b[?66h\x1b[?25l')
+  expect(text).toMatch(/^(\x1b\[1;1H|\x1b\[38;5;\d+m|ß|\d|😀)/)
+  expect(text!.length).toBeGreaterThan(CAP - 20)
+  expect(text!.endsWith('😀\x1b[?1049l')).toBe(true)
+
+  program.print('\x1bc')
+  for (let frame = 0; frame < 3000; frame++) program.print(`\x1b[1;1H\x1b[38;5;${frame}mß${frame}😀`)
+  expect(replay()).not.toMatch(/^\x1b\[\?/)
+})
+
+test('what no pane shows comes twice a second, unless the program waits for an answer or prints very much', () => {
+  registry.setShown(ID, false)
+  const program = run()
+  for (let frame = 0; frame < 20; frame++) {
+    program.print(`${frame} `)
+    vi.advanceTimersByTime(100)
+  }
+  expect(data()).toHaveLength(5)
+  program.print('\x1b]11')
+  const before = data().length
+  program.print(';?\x07')
+  expect(data()).toHaveLength(before + 1)
+  program.print('x'.repeat(CAP))
+  expect(data()).toHaveLength(before + 3)
+
+  program.print('now')
+  expect(data().at(-1)).not.toBe('now')
+  registry.setShown(ID, true)
+  expect(data().at(-1)).toBe('now')
+  vi.advanceTimersByTime(16)
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test('only the first look at a run has questions to answer', () => {
+  const isFirstLook = () => registry.subscribe(ID).isFirstLook
+  run()
+  expect([isFirstLook(), isFirstLook()]).toEqual([true, false])
+  // The page follows already when this one starts.
+  run()
+  expect(isFirstLook()).toBe(false)
+  window.reload()
+  run()
+  expect(isFirstLook()).toBe(true)
+  registry.unsubscribe(ID)
+  run()
+  expect(isFirstLook()).toBe(true)
 })
 
 test('the rest of the output comes before the exit, and stays only where that is wished', () => {
@@ -62,22 +119,22 @@ test('the rest of the output comes before the exit, and stays only where that is
   program.end({ exitCode: 1 })
   expect(window.received.map(message => message.data)).toEqual(['a', 'b', { exitCode: 1 }])
   expect(registry.get(ID)).toBeUndefined()
-  expect(registry.subscribe(ID)).toBe('')
+  expect(replay()).toBe('')
 
   const script = run({ preserveBufferOnExit: true })
   script.print('done')
   script.end()
   expect(registry.get(ID)).toBeUndefined()
-  expect(registry.subscribe(ID)).toBe('done')
+  expect(replay()).toBe('done')
   run()
-  expect(registry.subscribe(ID)).toBe('')
+  expect(replay()).toBe('')
 })
 
 test('a program that was replaced is neither heard nor typed into any more', () => {
   const old = run()
   old.print('old')
   registry.unregister(ID)
-  expect([registry.get(ID), registry.subscribe(ID)]).toEqual([undefined, ''])
+  expect([registry.get(ID), replay()]).toEqual([undefined, ''])
   old.print(', still there')
   vi.advanceTimersByTime(16)
   expect(data()).toEqual(['old', ', still there'])
@@ -115,7 +172,7 @@ test('a window that is behind stops the program, and misses nothing', () => {
 
   // A view that comes now has not been sent yet what waits for the window.
   const before = data().length
-  const replay = registry.subscribe(ID)
+  const latest = replay()
   print(lines.length)
   expect(program.paused).toBe(true)
   expect(vi.getTimerCount()).toBe(1)
@@ -124,7 +181,7 @@ test('a window that is behind stops the program, and misses nothing', () => {
   print(lines.length)
   program.end()
   expect(printed).toBe(lines.length)
-  expect(replay + data().slice(before).join('') === lines.join('')).toBe(true)
+  expect(latest + data().slice(before).join('') === lines.join('')).toBe(true)
   expect(exits()).toHaveLength(1)
 })
 
@@ -139,20 +196,36 @@ test('an ended program’s last output and exit reach a window that is behind be
   expect(window.received.map(message => message.data)).toEqual(['a', 'b', { exitCode: 0 }, 'c'])
 })
 
-test('a window that stands still does not stop the work for ever', () => {
+test('a window that stands still does not stop the work for ever, and says what it missed', () => {
   const program = run()
-  window.fallBehind()
-  program.print('first')
-  while (!program.paused) program.print('x'.repeat(1000))
-  vi.advanceTimersByTime(5000)
-  expect(program.paused).toBe(false)
-  for (let line = 0; line < 100_000; line++) program.print(`${line}\n`)
+  let line = 0
+  const print = (count: number) => {
+    for (const end = line + count; line < end; line++) program.print(`${line}\n`)
+  }
+  const fallBehind = () => {
+    window.fallBehind()
+    while (!program.paused) print(1000)
+    vi.advanceTimersByTime(5000)
+    expect(program.paused).toBe(false)
+  }
+  const seen = () => data().join('').split('\n')
+
+  fallBehind()
+  print(1000)
+  window.catchUp()
+  expect(seen()).toEqual([...Array.from({ length: line }, (_, number) => String(number)), ''])
+
+  fallBehind()
+  const last = line
+  program.print('\x1b[?2004h\x1b[3')
+  print(100_000)
   expect(program.paused).toBe(false)
   window.catchUp()
-  program.print('last')
-  vi.advanceTimersByTime(16)
-  const [first, ...latest] = data() as string[]
-  expect([first, latest.pop()]).toEqual(['first', 'last'])
-  expect(latest.join('')).toHaveLength(CAP)
-  expect(latest.at(-1)!.endsWith('99998\n99999\n')).toBe(true)
+  const [first, ...rest] = seen().join('\n').split('\x18')
+  const [notice, latest] = rest.join('').split(/(?<=\x1b\[\?2004h)/)
+  expect(first!.endsWith(`\n${last - 1}\n`)).toBe(true)
+  expect(notice).toContain('Some output is missing here')
+  const numbers = latest!.split('\n').slice(0, -1).map(Number)
+  expect(numbers).toEqual(Array.from({ length: numbers.length }, (_, index) => line - numbers.length + index))
+  expect(numbers.length).toBeGreaterThan(CAP / 8)
 })

@@ -1,7 +1,7 @@
 import { ptyInputChannel } from '#shared/events.ts'
 
 import { SessionOutput, type WindowEvents } from './session-output.ts'
-import type { IPtySession } from './types.ts'
+import type { IPtySession, TerminalSize } from './types.ts'
 
 interface RegisterOptions {
   /** Keeps the last output after the program's end for views that come later. */
@@ -14,15 +14,34 @@ interface Entry {
   session: IPtySession
   output: SessionOutput
   stopInput: () => void
+  /** The window has seen it from its start, or has looked at it since. */
+  isKnown: boolean
+}
+
+/** What a terminal begins with. */
+export interface SessionStart {
+  /** The latest output. What comes after it follows as `pty:data`. */
+  buffer: string
+  /** Nobody has answered yet what the program asked its terminal in it. */
+  isFirstLook: boolean
+  /** For which the output was drawn. Absent where nothing runs. */
+  size?: TerminalSize
 }
 
 /** All sessions that the window can see. Whoever started a session decides on what follows its end. */
 export class PtySessionRegistry {
   readonly #events: WindowEvents
   readonly #entries = new Map<string, Entry>()
+  /** Sessions that the page follows, and those of them that a pane shows. */
+  readonly #followed = new Set<string>()
+  readonly #shown = new Set<string>()
 
   constructor(events: WindowEvents) {
     this.#events = events
+    events.onPageGone(() => {
+      this.#followed.clear()
+      for (const sessionId of this.#shown) this.setShown(sessionId, false)
+    })
   }
 
   register(sessionId: string, session: IPtySession, { preserveBufferOnExit = false }: RegisterOptions = {}): void {
@@ -33,8 +52,9 @@ export class PtySessionRegistry {
     const entry: Entry = {
       state: 'live',
       session,
-      output: new SessionOutput(this.#events, sessionId, session),
+      output: new SessionOutput(this.#events, sessionId, session, this.#shown.has(sessionId)),
       stopInput: this.#events.on(ptyInputChannel, data => session.write(data), sessionId),
+      isKnown: this.#followed.has(sessionId),
     }
     this.#entries.set(sessionId, entry)
 
@@ -60,12 +80,24 @@ export class PtySessionRegistry {
     return entry?.state === 'live' ? entry.session : undefined
   }
 
-  /** The latest output. What comes after it follows as `pty:data`. */
-  subscribe(sessionId: string): string {
+  subscribe(sessionId: string): SessionStart {
+    this.#followed.add(sessionId)
     const entry = this.#entries.get(sessionId)
-    return entry && entry.state !== 'unregistered' ? entry.output.snapshot() : ''
+    if (!entry || entry.state === 'unregistered') return { buffer: '', isFirstLook: true }
+    const isFirstLook = !entry.isKnown
+    entry.isKnown = true
+    return { buffer: entry.output.snapshot(), isFirstLook, size: entry.session.size }
   }
 
-  /** Output is sent and kept whether or not anybody looks at it, so there is nothing to undo. */
-  unsubscribe(_sessionId: string): void {}
+  /** Output is sent and kept whether or not anybody looks at it. */
+  unsubscribe(sessionId: string): void {
+    this.#followed.delete(sessionId)
+  }
+
+  /** The output of sessions that no pane shows comes in larger pieces. */
+  setShown(sessionId: string, isShown: boolean): void {
+    if (isShown) this.#shown.add(sessionId)
+    else this.#shown.delete(sessionId)
+    this.#entries.get(sessionId)?.output.setShown(isShown)
+  }
 }

@@ -34,6 +34,7 @@ export class TestWindow {
   #waiting: Message[] = []
   #drained: { topic: string; callback: () => void }[] = []
   readonly #listeners = new Map<string, (data: unknown) => unknown>()
+  readonly #onPageGone: (() => void)[] = []
 
   readonly events: WindowEvents = {
     ...createEventEmitter({
@@ -52,6 +53,7 @@ export class TestWindow {
       if (this.events.backlog(topic) > 0) this.#drained.push({ topic, callback })
       else callback()
     },
+    onPageGone: callback => void this.#onPageGone.push(callback),
   }
 
   /** From now on takes one more message, and then none until `catchUp`. */
@@ -64,6 +66,11 @@ export class TestWindow {
     this.#behind = false
     this.received.push(...this.#waiting.splice(0))
     for (const { callback } of this.#drained.splice(0)) callback()
+  }
+
+  reload(): void {
+    this.catchUp()
+    for (const callback of this.#onPageGone) callback()
   }
 
   send(channel: string, data: unknown): void {

@@ -92,15 +92,21 @@ export async function killTmuxSession(ctx: IExecutionContext, sessionName: strin
  * can't be reached.
  */
 export async function killTmuxSessionsOf(ctx: IExecutionContext, projectId: string, scopeId: string): Promise<void> {
+  const sessionIds = await listTmuxSessions(ctx, makePtySessionId(projectId, scopeId, ''))
+  await Promise.all(sessionIds.map(id => killTmuxSession(ctx, makeTmuxSessionName(id))))
+}
+
+/** The ids of the sessions that tmux runs, of those that begin with `prefix`. Fails when the machine can't be reached. */
+export async function listTmuxSessions(ctx: IExecutionContext, prefix: string): Promise<string[]> {
   const list = ctx.exec('tmux', ['list-sessions', '-F', '#{session_name}'], USUAL_SERVER)
   const { stdout } = await list.catch((error: unknown) => {
     // There is no tmux, or nothing in it.
     if (error instanceof ExecError) return { stdout: '' }
     throw error
   })
-  const names = stdout.split('\n').filter(name => {
-    const sessionId = Buffer.from(name.slice(TMUX_SESSION_PREFIX.length), 'base64url').toString()
-    return name.startsWith(TMUX_SESSION_PREFIX) && sessionId.startsWith(makePtySessionId(projectId, scopeId, ''))
-  })
-  await Promise.all(names.map(name => killTmuxSession(ctx, name)))
+  return stdout
+    .split('\n')
+    .filter(name => name.startsWith(TMUX_SESSION_PREFIX))
+    .map(name => Buffer.from(name.slice(TMUX_SESSION_PREFIX.length), 'base64url').toString())
+    .filter(sessionId => sessionId.startsWith(prefix))
 }

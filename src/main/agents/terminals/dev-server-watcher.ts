@@ -3,6 +3,7 @@ import { hostPreviewEventChannel } from '#shared/events.ts'
 
 import { stripAnsi } from '../classifiers/index.ts'
 import type { IPtySession } from '../pty/index.ts'
+import { forgetDevServer, rememberDevServer } from './dev-servers.ts'
 import { startProbe } from './port-probe.ts'
 
 /** Enough to find an address that comes in pieces, and quickly searched. */
@@ -33,6 +34,7 @@ export function wireTerminalDevServerWatcher(
   const found = (address: string) => {
     isFound = true
     const url = address.replace('0.0.0.0', '127.0.0.1')
+    rememberDevServer({ scopeId: taskId, terminalId, url })
     events.emit(hostPreviewEventChannel, { type: 'url', taskId, terminalId, url })
     if (probe) stopProbe = startProbe(url, gone)
   }
@@ -42,6 +44,7 @@ export function wireTerminalDevServerWatcher(
     stopProbe?.()
     if (!isFound) return
     isFound = false
+    forgetDevServer({ scopeId: taskId, terminalId })
     events.emit(hostPreviewEventChannel, { type: 'exit', taskId, terminalId })
   }
 

@@ -1,3 +1,4 @@
+export { getDevServers } from './dev-servers.ts'
 export { LocalTerminalProvider } from './local-terminal-provider.ts'
 export { SshTerminalProvider } from './ssh-terminal-provider.ts'
 export type { ITerminalProvider, ScriptTerminal, TerminalProviderOptions } from './types.ts'

@@ -74,9 +74,9 @@ test('a script’s terminal ends once, and its output stays until the workspace 
   await provider.spawnLifecycleScript({ terminal: terminal('s'), command: 'echo "$TASK"; exit 3' })
   await eventually(() => expect(exits('s')).toEqual([{ exitCode: 3 }]))
   expect(registry.get('p:t:s')).toBeUndefined()
-  expect(registry.subscribe('p:t:s')).toBe('mine\r\n')
+  expect(registry.subscribe('p:t:s').buffer).toBe('mine\r\n')
   await provider.destroyAll()
-  expect(registry.subscribe('p:t:s')).toBe('')
+  expect(registry.subscribe('p:t:s').buffer).toBe('')
 })
 
 test('tmux keeps a terminal’s programs while the task is closed', async () => {

@@ -19,3 +19,6 @@ export const outputBacklog = (topic: string): number => shell.bridge.backlog(top
 /** Calls once when nothing of the topic waits here any more: at once, if nothing does. */
 export const whenOutputDrained = (topic: string, callback: () => void): void =>
   shell.bridge.whenDrained(topic, callback)
+
+/** Calls whenever the page has gone, also when a reload puts another one in its place. */
+export const onPageGone = (callback: () => void): void => shell.bridge.onPageGone(callback)

@@ -1,1 +1,1 @@
-export { createMainAdapter, events, outputBacklog, whenOutputDrained } from './events.ts'
+export { createMainAdapter, events, onPageGone, outputBacklog, whenOutputDrained } from './events.ts'

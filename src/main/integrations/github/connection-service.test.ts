@@ -2,11 +2,16 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+
+import type { GitHubDeviceCode } from '#shared/github.ts'
 
 import { startGitHubServer, type GitHubServer } from '../../../../tests/support/github-server.ts'
+import { PATIENCE_MS } from '../../../../tests/support/wait-for.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
+import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
+import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { GitHubConnectionServiceImpl } from './connection-service.ts'
 
 let folder: string
@@ -39,7 +44,10 @@ afterEach(() => {
 })
 
 const ghSays = (answer: string) => writeFileSync(join(folder, 'answer'), answer)
-const ghRuns = () => (existsSync(join(folder, 'runs')) ? readFileSync(join(folder, 'runs'), 'utf8').trim() : '')
+const ghRuns = () =>
+  existsSync(join(folder, 'runs')) ? readFileSync(join(folder, 'runs'), 'utf8').split('\n').length - 1 : 0
+/** As after the next start of the program, when nothing is remembered. */
+const restarted = () => new GitHubConnectionServiceImpl()
 
 test('the sign-in of gh is taken over, once for all who ask', async () => {
   const token = github.addUser('ada', { name: 'Ada', email: 'ada@example.com' })
@@ -48,5 +56,139 @@ test('the sign-in of gh is taken over, once for all who ask', async () => {
   for (const status of statuses) {
     expect(status).toMatchObject({ authenticated: true, tokenSource: 'cli', user: { login: 'ada', name: 'Ada' } })
   }
-  expect(ghRuns()).toBe('auth token --hostname github.com')
+  expect(readFileSync(join(folder, 'runs'), 'utf8')).toBe('auth token --hostname github.com\n')
+  const client = await service.getClient()
+  expect(await service.getClient()).toBe(client)
+
+  github.revoke(token)
+  expect(await service.getStatus()).toEqual({ authenticated: true, user: null, tokenSource: 'cli' })
+})
+
+test('a token of gh follows gh, and a sign-in of the person’s own stays', async () => {
+  ghSays('echo first')
+  expect(await service.getToken()).toBe('first')
+  ghSays('echo second')
+  expect(await service.getToken()).toBe('first')
+  expect(await restarted().getToken()).toBe('second')
+  // A locked keyring can hold it up: that is no sign-out.
+  ghSays('exec sleep 60')
+  const patience = vi.spyOn(LocalExecutionContext.prototype, 'exec')
+  patience.mockImplementationOnce((command, args, options) =>
+    new LocalExecutionContext().exec(command, args, {
+      ...options,
+      timeout: Math.min(options?.timeout ?? Infinity, 100),
+    }),
+  )
+  expect(await restarted().getToken()).toBe('second')
+  expect(patience.mock.calls[0]?.[2]?.timeout).toBeLessThanOrEqual(5000)
+  ghSays('exit 1')
+  expect(await restarted().getStatus()).toEqual({ authenticated: false, user: null, tokenSource: null })
+
+  ghSays('echo third')
+  await service.storeToken('own')
+  const runs = ghRuns()
+  expect(await service.resolveTokenRecord()).toEqual({ token: 'own', source: 'secure_storage' })
+  expect(await restarted().getToken()).toBe('own')
+  expect(ghRuns()).toBe(runs)
+  service.logout()
+  expect(await service.resolveTokenRecord()).toEqual({ token: 'third', source: 'cli' })
+})
+
+test('what was looked up before a sign-in or a logout neither counts nor is stored after it', async () => {
+  const slowly = (token: string) => {
+    ghSays(`while [ ! -e ${folder}/go ]; do sleep 0.01; done; echo ${token}`)
+    const runs = ghRuns()
+    const answer = service.getToken()
+    return { answer, started: vi.waitUntil(() => ghRuns() > runs, PATIENCE_MS) }
+  }
+  const go = () => writeFileSync(join(folder, 'go'), '')
+
+  const early = slowly('of gh')
+  await early.started
+  await service.storeToken('own')
+  expect(await service.getToken()).toBe('own')
+  go()
+  await early.answer
+  expect([await service.getToken(), await restarted().getToken()]).toEqual(['own', 'own'])
+
+  service.logout()
+  rmSync(join(folder, 'go'))
+  const late = slowly('of gh')
+  await late.started
+  service.logout()
+  ghSays('exit 1')
+  go()
+  await late.answer
+  expect([await service.getToken(), await restarted().getToken()]).toEqual([null, null])
+})
+
+test('a token that cannot be read now is neither replaced nor forgotten', async () => {
+  await service.storeToken('own')
+  ghSays('echo other')
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  const locked = vi.spyOn(encryptedAppSecretsStore, 'getSecret').mockRejectedValue(new Error('The keyring is locked'))
+  const later = restarted()
+  expect(await later.getStatus()).toEqual({ authenticated: false, user: null, tokenSource: null })
+  expect(warn).toHaveBeenCalledWith('Failed to read the GitHub token:', 'The keyring is locked')
+  locked.mockRestore()
+  expect(await later.getToken()).toBe('own')
+})
+
+describe('the sign-in by a code', () => {
+  const codeShown = async () => {
+    const [, code] = await vi.waitUntil(() => emitted.find(([name]) => name === 'github:auth:device-code'), PATIENCE_MS)
+    return code as GitHubDeviceCode
+  }
+
+  test('waits until the person has agreed, whatever the network does meanwhile', async () => {
+    const token = github.addUser('ada')
+    github.disturb('POST /login/oauth/access_token', 'as usual', 'cut', { status: 502 })
+    const answer = service.startDeviceFlowAuth()
+    const code = await codeShown()
+    expect(code).toMatchObject({ verificationUri: `${github.url}/login/device`, expiresIn: 900 })
+    const questions = () => github.requests.filter(({ path }) => path === '/login/oauth/access_token')
+    await vi.waitUntil(() => questions().length > 4, PATIENCE_MS)
+    github.answerSignIn(code.userCode, { access_token: token })
+    expect(await answer).toEqual({ success: true })
+    expect(github.requests[0]?.body).toEqual({
+      client_id: github.env.TOLVAN_GITHUB_CLIENT_ID,
+      scope: 'repo read:user read:org',
+    })
+    expect(emitted.at(-1)).toMatchObject(['github:auth:success', { user: { login: 'ada' } }])
+    expect(JSON.stringify(emitted)).not.toContain(token)
+    expect(await service.resolveTokenRecord()).toEqual({ token, source: 'secure_storage' })
+  })
+
+  test('ends when the person cancels, starts anew or says no', async () => {
+    ghSays('exit 1')
+    const first = service.startDeviceFlowAuth()
+    const { userCode } = await codeShown()
+    emitted = []
+    const second = service.startDeviceFlowAuth()
+    const cancelled = { success: false, error: 'Auth cancelled' }
+    expect(await first).toEqual(cancelled)
+    await codeShown()
+    service.cancelAuth()
+    expect(await second).toEqual(cancelled)
+    expect(emitted.map(([name]) => name)).toEqual(['github:auth:device-code', 'github:auth:cancelled'])
+    github.answerSignIn(userCode, { access_token: github.addUser('ada') })
+    expect(await service.getToken()).toBeNull()
+    service.cancelAuth()
+
+    emitted = []
+    const third = service.startDeviceFlowAuth()
+    const message = 'The authorization request was denied.'
+    github.answerSignIn((await codeShown()).userCode, { error: 'access_denied', error_description: message })
+    expect(await third).toEqual({ success: false, error: message })
+    expect(emitted.at(-1)).toEqual(['github:auth:error', { error: 'device_flow_error', message }])
+  })
+
+  test('needs a client id, without which gh is the way', async () => {
+    vi.stubEnv('TOLVAN_GITHUB_CLIENT_ID', '')
+    ghSays('exit 1')
+    expect(await service.startDeviceFlowAuth()).toMatchObject({ error: expect.stringContaining('gh auth login') })
+    ghSays(`echo ${github.addUser('ada')}`)
+    expect(await service.startDeviceFlowAuth()).toEqual({ success: true })
+    expect(emitted.at(-1)).toMatchObject(['github:auth:success', { user: { login: 'ada' } }])
+  })
 })

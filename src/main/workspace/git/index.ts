@@ -1,4 +1,5 @@
 export { resolveBaseRefFromRemoteDefault, type RepositoryDetection } from './detection.ts'
+export { failureText } from './failure.ts'
 export { fetchFrom, setUpstream } from './fetch-push-pull.ts'
 export { GitService } from './git-service.ts'
 export type { PullRequestSource } from './pull-request-head.ts'

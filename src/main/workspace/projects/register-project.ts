@@ -6,9 +6,8 @@ import type { NewProject, Project, ProjectPathStatus } from '#shared/projects.ts
 
 import { db, first, NOW } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
-import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { resolveBaseRefFromRemoteDefault, type GitService, type RepositoryDetection } from '../git/index.ts'
-import { openFolder, type WorkspaceType } from '../workspaces/index.ts'
+import { openFolder, reachMachine, type WorkspaceType } from '../workspaces/index.ts'
 import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
 import { getProjectById, mapProjectRowToProject } from './project-records.ts'
@@ -21,7 +20,7 @@ export async function createSshProject({
   connectionId,
   ...project
 }: NewProject & { connectionId: string }): Promise<Project> {
-  return register(await reach(connectionId), project)
+  return register(await reachMachine(connectionId), project)
 }
 
 export function getLocalProjectPathStatus(path: string): Promise<ProjectPathStatus> {
@@ -30,14 +29,10 @@ export function getLocalProjectPathStatus(path: string): Promise<ProjectPathStat
 
 export async function getSshProjectPathStatus(path: string, connectionId: string): Promise<ProjectPathStatus> {
   try {
-    return await readPathStatus(await reach(connectionId), path)
+    return await readPathStatus(await reachMachine(connectionId), path)
   } catch {
     return { isDirectory: false, isGitRepo: false }
   }
-}
-
-async function reach(connectionId: string): Promise<WorkspaceType> {
-  return { kind: 'ssh', proxy: await sshConnectionManager.connect(connectionId), connectionId }
 }
 
 async function readPathStatus(machine: WorkspaceType, path: string): Promise<ProjectPathStatus> {

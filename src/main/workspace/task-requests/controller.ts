@@ -6,18 +6,19 @@ import type { TaskTeardownError } from '#shared/tasks.ts'
 
 import { NOW } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import { getTasks, taskEvents, taskManager } from '../tasks/index.ts'
+import { findTask, getTasks, taskManager, updateTask } from '../tasks/index.ts'
 import { getEffectiveTaskSettings, resolveWorkspace } from '../workspaces/index.ts'
 import { createTask, recordLinkedIssue } from './create-task.ts'
-import { getTaskPath, provisionTask } from './live-tasks.ts'
+import { getLiveTasks, getTaskPath, provisionTask } from './live-tasks.ts'
 import { archiveTask, deleteTask, restoreTask } from './remove-task.ts'
 import { renameTask } from './rename-task.ts'
 import { generateTaskName } from './task-name.ts'
-import { findTask, requireTask, updateTask } from './task-rows.ts'
+import { requireTask } from './task-rows.ts'
 
 export const taskController = createRPCController({
   createTask,
   getTasks,
+  getLiveTasks,
   getTaskPath,
   deleteTask,
   generateTaskName,
@@ -38,9 +39,7 @@ export const taskController = createRPCController({
 
   updateLinkedIssue(taskId: string, issue: Issue | null): void {
     const task = updateTask(taskId, { linked_issue: issue && JSON.stringify(issue) })
-    if (!task) return
-    taskEvents._emit('task:updated', task)
-    recordLinkedIssue(task)
+    if (task) recordLinkedIssue(task)
   },
 
   updateTaskStatus(taskId: string, status: string): void {

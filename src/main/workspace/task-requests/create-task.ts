@@ -3,15 +3,14 @@ import { err, ok, type Result } from '#shared/result.ts'
 import type { CreateTaskError, CreateTaskParams, CreateTaskWarning, ProvisionError, Task } from '#shared/tasks.ts'
 
 import { createConversation } from '../../agents/conversations/index.ts'
-import { db, first, NOW, run, transaction } from '../../core/db/index.ts'
+import { NOW } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { withTimeout } from '../lifecycle/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
-import { mapTaskRowToTask, taskEvents, taskManager, taskRemovals } from '../tasks/index.ts'
+import { deleteTask, findTask, storeTask, taskManager, taskRemovals } from '../tasks/index.ts'
 import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
-import { findTask } from './task-rows.ts'
 
 type Creation = Result<{ task: Task; warning?: CreateTaskWarning }, CreateTaskError>
 
@@ -51,7 +50,7 @@ async function createPlannedTask(
   plan: BranchPlan,
 ): Promise<Creation> {
   // Before its branch and its folder are there: whatever interrupts the rest, somebody knows whose they are.
-  const task = storeTask(params, plan)
+  const task = storeNewTask(params, plan)
   const { newBranch } = plan
   let branch: Result<undefined, CreateBranchError> | undefined
   let publishing: Promise<CreateTaskWarning | undefined> | undefined
@@ -79,38 +78,27 @@ async function createPlannedTask(
   return ok({ task, warning })
 }
 
-function storeTask(params: CreateTaskParams, { sourceBranch, taskBranch }: BranchPlan): Task {
+function storeNewTask(params: CreateTaskParams, { sourceBranch, taskBranch }: BranchPlan): Task {
   const { id, projectId, name, initialStatus = 'in_progress', linkedIssue, workspaceProvider } = params
-  const row = first(
-    db
-      .insertInto('tasks')
-      .values({
-        id,
-        project_id: projectId,
-        name,
-        status: initialStatus,
-        source_branch: JSON.stringify(sourceBranch),
-        task_branch: taskBranch ?? null,
-        linked_issue: linkedIssue ? JSON.stringify(linkedIssue) : null,
-        workspace_provider: workspaceProvider ?? null,
-        last_interacted_at: NOW,
-      })
-      .returningAll(),
-  )
-  const task = mapTaskRowToTask(row!)
-  taskEvents._emit('task:created', task)
-  return task
+  return storeTask({
+    id,
+    project_id: projectId,
+    name,
+    status: initialStatus,
+    source_branch: JSON.stringify(sourceBranch),
+    task_branch: taskBranch ?? null,
+    linked_issue: linkedIssue ? JSON.stringify(linkedIssue) : null,
+    workspace_provider: workspaceProvider ?? null,
+    last_interacted_at: NOW,
+  })
 }
 
 /** For a task without its branch, of which there is nothing but the row. */
 function forgetTask(task: Task, { type }: CreateBranchError): void {
-  const { id, projectId } = task
-  transaction(() => {
-    run(db.deleteFrom('tasks').where('id', '=', id))
+  deleteTask(task, () => {
     // The branch can have been made all the same, when only a host's answer was lost.
     if (type === 'error') taskRemovals.remember(task, 'deleted')
   })
-  taskEvents._emit('task:deleted', id, projectId)
 }
 
 async function makeBranch(

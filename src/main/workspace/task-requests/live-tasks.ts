@@ -1,10 +1,16 @@
-import type { ProvisionTaskResult } from '#shared/tasks.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+import type { LiveTask, ProvisionTaskResult } from '#shared/tasks.ts'
 
-import { NOW } from '../../core/db/index.ts'
+import { agentEventReporter } from '../../agents/hook-server/index.ts'
+import { ptySessionRegistry } from '../../agents/pty/index.ts'
+import { listTmuxSessions } from '../../agents/sessions/index.ts'
+import { getDevServers } from '../../agents/terminals/index.ts'
+import { all, db, NOW } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import { formatProvisionTaskError, taskManager } from '../tasks/index.ts'
-import { workspaceRegistry } from '../workspaces/index.ts'
-import { findTask, requireProject, requireTask, updateTask } from './task-rows.ts'
+import { projectManager } from '../projects/index.ts'
+import { findTask, formatProvisionTaskError, taskManager, updateTask } from '../tasks/index.ts'
+import { openMachine, workspaceRegistry } from '../workspaces/index.ts'
+import { requireProject, requireTask } from './task-rows.ts'
 import { getTerminalsForTask } from './terminals.ts'
 
 /** Brings a stored task to life, unless it lives already. */
@@ -25,6 +31,39 @@ export async function provisionTask(taskId: string): Promise<ProvisionTaskResult
   })
   telemetryService.capture('task_provisioned', { project_id: task.projectId, task_id: taskId })
   return { path: workspace.path, workspaceId, sshConnectionId }
+}
+
+/**
+ * The tasks that live already when the window opens its project: after a reload of the page all of them, after a
+ * restart those whose agents tmux has kept.
+ */
+export async function getLiveTasks(projectId: string): Promise<LiveTask[]> {
+  const project = projectManager.getProject(projectId)
+  if (!project) throw new Error(`Project not found: ${projectId}`)
+  const machine = openMachine(project.defaultWorkspaceType)
+  // A host that has just gone away takes nothing from what is known here.
+  const inTmux = new Set(await listTmuxSessions(machine, `${projectId}:`).catch(() => []))
+  const agents = all(
+    db
+      .selectFrom('conversations')
+      .innerJoin('tasks', 'tasks.id', 'conversations.task_id')
+      .select(['conversations.id', 'conversations.task_id as taskId'])
+      .where('tasks.project_id', '=', projectId)
+      .where('tasks.archived_at', 'is', null),
+  ).map(({ id: conversationId, taskId }) => {
+    const sessionId = makePtySessionId(projectId, taskId, conversationId)
+    const isRunning = inTmux.has(sessionId) || ptySessionRegistry.get(sessionId) !== undefined
+    const state = agentEventReporter.states.get(conversationId)
+    const isOutdated = state?.status === 'working' && !isRunning
+    return { taskId, agent: { conversationId, isRunning, state: isOutdated ? undefined : state } }
+  })
+  const live = taskManager.getActiveTaskIds(projectId).filter(taskId => taskManager.getTask(taskId))
+  const kept = agents.filter(({ agent }) => agent.isRunning).map(({ taskId }) => taskId)
+  return [...new Set([...live, ...kept])].map(taskId => ({
+    taskId,
+    agents: agents.filter(each => each.taskId === taskId).map(({ agent }) => agent),
+    devServers: getDevServers(new Set([taskId, taskManager.getWorkspaceId(taskId) ?? taskId])),
+  }))
 }
 
 /** Where the task works, or would. */

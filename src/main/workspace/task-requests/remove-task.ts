@@ -1,34 +1,23 @@
-import { db, NOW, run, transaction } from '../../core/db/index.ts'
+import { NOW } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { viewStateService } from '../../core/view-state/index.ts'
 import { projectManager } from '../projects/index.ts'
-import { taskEvents, taskRemovals } from '../tasks/index.ts'
+import { deleteTask as deleteTaskRow, findTask, taskRemovals, updateTask } from '../tasks/index.ts'
 import { cancelCreation } from './create-task.ts'
-import { findTask, updateTask } from './task-rows.ts'
 
 /** Ends the task. Its branch stays, and its folder when it holds work that is nowhere else. */
 export function archiveTask(_projectId: string, taskId: string): void {
-  const task = findTask(taskId)
+  const changes = { status: 'archived', archived_at: NOW, updated_at: NOW, status_changed_at: NOW }
+  const task = updateTask(taskId, changes, archived => taskRemovals.remember(archived, 'archived'))
   if (!task) return
-  transaction(() => {
-    updateTask(taskId, { status: 'archived', archived_at: NOW, updated_at: NOW, status_changed_at: NOW })
-    taskRemovals.remember(task, 'archived')
-  })
   const { projectId } = task
-  taskEvents._emit('task:archived', taskId, projectId)
   telemetryService.capture('task_archived', { project_id: projectId, task_id: taskId })
   removeRemains(projectId)
 }
 
 /** The next time that it comes to life the task gets its folder back. */
 export function restoreTask(taskId: string): void {
-  const task = updateTask(taskId, {
-    status: 'in_progress',
-    archived_at: null,
-    updated_at: NOW,
-    status_changed_at: NOW,
-  })
-  if (task) taskEvents._emit('task:updated', task)
+  updateTask(taskId, { status: 'in_progress', archived_at: null, updated_at: NOW, status_changed_at: NOW })
 }
 
 /** The task is gone at once, and all that it has soon after. */
@@ -38,13 +27,9 @@ export function deleteTask(_projectId: string, taskId: string): void {
     cancelCreation(taskId)
     return
   }
-  transaction(() => {
-    run(db.deleteFrom('tasks').where('id', '=', taskId))
-    taskRemovals.remember(task, 'deleted')
-  })
+  deleteTaskRow(task, () => taskRemovals.remember(task, 'deleted'))
   viewStateService.del(`task:${taskId}`)
   const { projectId } = task
-  taskEvents._emit('task:deleted', taskId, projectId)
   telemetryService.capture('task_deleted', { project_id: projectId, task_id: taskId })
   removeRemains(projectId)
 }

@@ -3,9 +3,9 @@ import type { Task } from '#shared/tasks.ts'
 import { all, db, first, NOW } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import type { ProjectProvider } from '../projects/index.ts'
-import { hasOwnBranch, taskEvents, taskManager, taskRemovals } from '../tasks/index.ts'
+import { findTask, hasOwnBranch, taskManager, taskRemovals, updateTask } from '../tasks/index.ts'
 import { nameTaskBranch } from './plan-branch.ts'
-import { findTask, requireProject, requireTask, updateTask } from './task-rows.ts'
+import { requireProject, requireTask } from './task-rows.ts'
 
 /** A branch of the task's own gets the new name too. Gives the task as it is then. */
 export async function renameTask(_projectId: string, taskId: string, name: string): Promise<Task> {
@@ -23,9 +23,7 @@ export async function renameTask(_projectId: string, taskId: string, name: strin
     })
   await taskManager.inTurn(taskId, rename)
   await renaming
-  const renamed = requireTask(updateTask(taskId, { name, updated_at: NOW }), taskId)
-  taskEvents._emit('task:updated', renamed)
-  return renamed
+  return requireTask(updateTask(taskId, { name, updated_at: NOW }), taskId)
 }
 
 async function renameBranchOf(

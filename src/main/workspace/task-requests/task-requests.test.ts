@@ -10,7 +10,7 @@ import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, tracesOf } from '../../../../tests/support/tasks.ts'
-import { setTaskResolver } from '../../agents/conversations/index.ts'
+import { conversationController as conversations, setTaskResolver } from '../../agents/conversations/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { log } from '../../core/log/index.ts'
@@ -287,6 +287,15 @@ test.each([
   expect([existsSync(path), branches().includes('feature/login')]).toEqual([false, command.includes('feature/login')])
 })
 
+test('others hear of the new name that an agent has given to a task’s branch', async () => {
+  await create('task')
+  new TestRepository(await tasks.getTaskPath('task')).git('branch', '-m', 'feature/login')
+  await tasks.teardownTask(project.id, 'task')
+  await tasks.provisionTask('task')
+  expect(tasks.getTasks()).toMatchObject([{ taskBranch: 'feature/login' }])
+  expect(told).toEqual(['created task', 'updated task'])
+})
+
 test('a task that is renamed while it comes to life keeps one branch', async () => {
   const creation = create('task')
   await vi.waitFor(() => expect(branches()).toHaveLength(2))
@@ -407,4 +416,24 @@ test('a task’s status, pin and issue can change', async () => {
   expect(tasks.getTasks()).toMatchObject([{ linkedIssue: undefined }])
   expect(() => tasks.setTaskPinned('gone', true)).toThrow('Task not found: gone')
   expect(() => tasks.updateTaskStatus('gone', 'x')).toThrow('Task not found: gone')
+})
+
+test('a window that opens hears which tasks live, also of those that only tmux has kept', async () => {
+  repository.commit('tmux', { '.tolvan.json': '{"tmux": true}' })
+  const talk = { provider: 'devin', title: 'Talk', projectId: project.id }
+  await create('busy', { initialConversation: { ...talk, id: 'one', taskId: 'busy' } })
+  await create('quiet')
+  await vi.waitFor(async () => expect(await tasks.getLiveTasks(project.id)).toHaveLength(2))
+  const asks = { status: 'awaiting-input', seen: true, lastNotificationType: 'permission_prompt' } as const
+  conversations.noteAgentState('one', asks)
+  const agent = { conversationId: 'one', isRunning: true, state: asks }
+  const busy = { taskId: 'busy', agents: [agent], devServers: [] }
+  expect(await tasks.getLiveTasks(project.id)).toEqual([busy, { taskId: 'quiet', agents: [], devServers: [] }])
+
+  await projectManager.closeProject(project.id)
+  await open(project)
+  expect(await tasks.getLiveTasks(project.id)).toEqual([busy])
+  tasks.archiveTask(project.id, 'busy')
+  await removals()
+  expect(await tasks.getLiveTasks(project.id)).toEqual([])
 })

@@ -7,7 +7,7 @@ export { formatProvisionTaskError } from './provision-error.ts'
 export { hasOwnBranch } from './task-branches.ts'
 export { type TaskEvents, taskEvents } from './task-events.ts'
 export type { TaskManager } from './task-manager.ts'
-export { getTasks, mapTaskRowToTask } from './task-records.ts'
+export { deleteTask, findTask, getTasks, storeTask, updateTask } from './task-records.ts'
 
 export const taskManager = new TaskManager()
 export const taskRemovals = new TaskRemovals(taskManager)

@@ -3,7 +3,7 @@ import type { Task } from '#shared/tasks.ts'
 import { all, db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import type { OpenProject } from '../workspaces/index.ts'
-import { mapTaskRowToTask } from './task-records.ts'
+import { mapTaskRowToTask, updateTask } from './task-records.ts'
 
 /** The project and those in other working copies of its repository: they have their branches in common. */
 export function findProjectsAt(workingCopies: string[], projectId: string): string[] {
@@ -55,6 +55,5 @@ export async function followBranch(project: OpenProject, task: Task): Promise<Ta
   log.info('The branch of a task was renamed by hand', { taskId: id, taskBranch, name })
   // No longer the task's own: what somebody has named himself does not go with the task.
   const changes = { task_branch: name, source_branch: null }
-  const row = first(db.updateTable('tasks').set(changes).where('id', '=', id).returningAll())
-  return row ? mapTaskRowToTask(row) : task
+  return updateTask(id, changes) ?? task
 }

@@ -4,7 +4,6 @@ import type { ProvisionError, ProvisionStep, Task, TaskTeardownError } from '#sh
 import type { TerminalRecord } from '#shared/terminals.ts'
 
 import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
-import { db, first } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
@@ -14,7 +13,7 @@ import { provisionBYOITask } from './provision-byoi-task.ts'
 import { formatProvisionTaskError, toProvisionError } from './provision-error.ts'
 import { provisionLocalTask } from './provision-local-task.ts'
 import type { ProvisionedTask, Provisioning, TaskPersistData, TaskProvider } from './provisioning.ts'
-import { mapTaskRowToTask } from './task-records.ts'
+import { findTask } from './task-records.ts'
 
 const TASK_TIMEOUT_MS = 600_000
 
@@ -131,9 +130,8 @@ export class TaskManager {
     try {
       if (project.isClosing) throw new Error('The project is being closed')
       // It may have been deleted or renamed while it waited for its turn.
-      const row = first(db.selectFrom('tasks').selectAll().where('id', '=', taskId))
-      if (!row) throw new Error(`Task not found: ${taskId}`)
-      const task = mapTaskRowToTask(row)
+      const task = findTask(taskId)
+      if (!task) throw new Error(`Task not found: ${taskId}`)
       await prepare?.()
       const provisioned = await withTimeout(executeProvision({ project, task, terminals, begin }), TASK_TIMEOUT_MS)
       const { taskBranch } = provisioned.taskProvider

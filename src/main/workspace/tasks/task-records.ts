@@ -1,10 +1,13 @@
+import type { InsertObject, UpdateObject } from 'kysely'
+
 import type { BranchInfo } from '#shared/git.ts'
 import type { Issue } from '#shared/issues.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 import type { Task } from '#shared/tasks.ts'
 
-import { all, db, type Row } from '../../core/db/index.ts'
+import { all, db, first, run, transaction, type Row, type Schema } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
+import { taskEvents } from './task-events.ts'
 
 export function mapTaskRowToTask(
   row: Row<'tasks'>,
@@ -43,6 +46,49 @@ function readJson(row: Row<'tasks'>, column: 'source_branch' | 'linked_issue'): 
     log.error('Failed to read a task', { taskId: row.id, column, error: String(error) })
     return undefined
   }
+}
+
+export function findTask(taskId: string): Task | undefined {
+  const row = first(db.selectFrom('tasks').selectAll().where('id', '=', taskId))
+  return row && mapTaskRowToTask(row)
+}
+
+// Whoever changes a task's row does it here, so that nobody who shows or finds tasks misses it. `alongside` stores what
+// belongs to the change: both are stored, or neither is.
+
+export function storeTask(values: InsertObject<Schema, 'tasks'>): Task {
+  const task = mapTaskRowToTask(first(db.insertInto('tasks').values(values).returningAll())!)
+  taskEvents._emit('task:created', task)
+  return task
+}
+
+/** By these a task is shown and found. */
+const TOLD_COLUMNS = ['name', 'task_branch', 'linked_issue', 'archived_at']
+
+/** Gives the changed task, or nothing when there is none. */
+export function updateTask(
+  taskId: string,
+  changes: UpdateObject<Schema, 'tasks'>,
+  alongside?: (task: Task) => void,
+): Task | undefined {
+  const task = transaction(() => {
+    const row = first(db.updateTable('tasks').set(changes).where('id', '=', taskId).returningAll())
+    const changed = row && mapTaskRowToTask(row)
+    if (changed) alongside?.(changed)
+    return changed
+  })
+  if (!task) return undefined
+  if (changes.archived_at) taskEvents._emit('task:archived', taskId, task.projectId)
+  else if (TOLD_COLUMNS.some(column => column in changes)) taskEvents._emit('task:updated', task)
+  return task
+}
+
+export function deleteTask({ id, projectId }: Task, alongside?: () => void): void {
+  transaction(() => {
+    run(db.deleteFrom('tasks').where('id', '=', id))
+    alongside?.()
+  })
+  taskEvents._emit('task:deleted', id, projectId)
 }
 
 /** A project's tasks or all of them, archived ones too, those that changed last first. */

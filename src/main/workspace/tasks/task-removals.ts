@@ -3,13 +3,13 @@ import { randomUUID } from 'node:crypto'
 import type { Task } from '#shared/tasks.ts'
 
 import { endLostPrograms, killTmuxSessionsOf } from '../../agents/sessions/index.ts'
-import { db, first } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
 import { openMachine, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { endMachineOf } from './machines.ts'
 import { findBranchToday, findProjectsAt, hasOwnBranch, isBranchWanted } from './task-branches.ts'
 import type { TaskManager } from './task-manager.ts'
+import { findTask } from './task-records.ts'
 
 interface Removal {
   /** One task can be archived several times. */
@@ -135,7 +135,8 @@ async function removeFolderAndBranch(
 }
 
 function isRestored(taskId: string): boolean {
-  return first(db.selectFrom('tasks').select('archived_at').where('id', '=', taskId))?.archived_at === null
+  const task = findTask(taskId)
+  return task !== undefined && task.archivedAt === undefined
 }
 
 /** Ends what runs for a task though it is not live, in tmux or over a connection that was lost. */

@@ -1,12 +1,18 @@
 import { GitHubAuthExecutionContext, LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem, type IFileSystem } from '../../host/fs/index.ts'
-import type { SshClientProxy } from '../../host/ssh/index.ts'
+import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
 import { GitService } from '../git/index.ts'
 import { getGitHubToken } from './github-token.ts'
 
 /** The machine that a folder is on. */
 export type WorkspaceType = { kind: 'local' } | { kind: 'ssh'; proxy: SshClientProxy; connectionId: string }
+
+/** The host of a connection, which is made if need be; without one, this machine. */
+export async function reachMachine(connectionId: string | undefined): Promise<WorkspaceType> {
+  if (!connectionId) return { kind: 'local' }
+  return { kind: 'ssh', proxy: await sshConnectionManager.connect(connectionId), connectionId }
+}
 
 /** The ways into one folder. */
 export interface Folder {

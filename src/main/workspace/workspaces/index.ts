@@ -2,7 +2,7 @@ import type { TaskWorkspace } from './types.ts'
 import { WorkspaceRegistry } from './workspace-registry.ts'
 
 export { getEffectiveTaskSettings } from './effective-settings.ts'
-export { openFolder, openMachine, type Folder, type WorkspaceType } from './folder.ts'
+export { openFolder, openMachine, reachMachine, type Folder, type WorkspaceType } from './folder.ts'
 export { hasGitHubToken, setGitHubTokenLookup } from './github-token.ts'
 export { resolveTaskEnv, type TaskEnv } from './task-env.ts'
 export { buildTaskProviders } from './task-providers.ts'

@@ -1,0 +1,52 @@
+/** Switched on in every new terminal: line wrap and the cursor. */
+const ON_AT_FIRST = new Set([7, 25])
+/** `ESC =` and `ESC >` under the number that they have among the modes. */
+const KEYPAD = 66
+/** Modes that a program switches on and off, a soft reset and a full one. */
+// oxlint-disable-next-line no-control-regex
+const CHANGES = /\x1b(?:\[\?([\d;]+)([hl])|([=>])|\[(!)p|(c))/g
+/** What a soft reset puts back: cursor keys, origin, cursor and keypad. */
+const SOFT = [1, 6, 25, KEYPAD]
+/** Lasts for one frame: the terminal holds its drawing back. */
+const SYNCHRONIZED = 2026
+
+/**
+ * How a program has set up its terminal: bracketed paste, the mouse, the alternate screen and so on. It says so once,
+ * so a terminal that sees only its latest output has to be told.
+ */
+export class TerminalModes {
+  /** Those that were touched, the latest last: of the mouse's modes the last one counts. */
+  readonly #modes: Map<number, boolean>
+
+  constructor(modes?: TerminalModes) {
+    this.#modes = new Map(modes ? modes.#modes : [])
+  }
+
+  read(text: string): this {
+    for (const [, numbers, letter, keypad, soft, full] of text.matchAll(CHANGES)) {
+      if (numbers !== undefined) for (const number of numbers.split(';')) this.#set(Number(number), letter === 'h')
+      else if (keypad !== undefined) this.#set(KEYPAD, keypad === '=')
+      else if (soft !== undefined) for (const mode of SOFT) this.#modes.delete(mode)
+      else if (full !== undefined) this.#modes.clear()
+    }
+    return this
+  }
+
+  /** Brings a terminal that is set up as `before` to these modes. */
+  since(before = new TerminalModes()): string {
+    const touched = new Set([...before.#modes.keys(), ...this.#modes.keys()])
+    return [...touched]
+      .filter(mode => mode !== SYNCHRONIZED && this.#isOn(mode) !== before.#isOn(mode))
+      .map(mode => `\x1b[?${mode}${this.#isOn(mode) ? 'h' : 'l'}`)
+      .join('')
+  }
+
+  #isOn(mode: number): boolean {
+    return this.#modes.get(mode) ?? ON_AT_FIRST.has(mode)
+  }
+
+  #set(mode: number, isOn: boolean): void {
+    this.#modes.delete(mode)
+    this.#modes.set(mode, isOn)
+  }
+}

@@ -1,0 +1,91 @@
+import { join, dirname, posix } from 'node:path'
+
+import type { CreatedRepository, NewRepository } from '#shared/github.ts'
+
+import { log } from '../../core/log/index.ts'
+import { appSettingsService } from '../../core/settings/index.ts'
+import { createGitRunner, failureText } from '../../workspace/git/index.ts'
+import { openFolder, reachMachine } from '../../workspace/workspaces/index.ts'
+import { findNameFault } from './repository-names.ts'
+import type { GitHubRepositoryServiceImpl } from './repository-service.ts'
+
+export interface NewProjectFolder {
+  targetPath: string
+  name: string
+  description?: string
+  /** Absent for this machine. */
+  connectionId?: string
+}
+
+/** Also makes the folder in which the clone will lie. */
+export async function cloneRepository(address: string, targetPath: string, connectionId?: string): Promise<void> {
+  const machine = await reachMachine(connectionId)
+  const parent = machine.kind === 'ssh' ? posix.dirname(targetPath) : dirname(targetPath)
+  const { fs, authCtx } = openFolder(machine, parent)
+  await fs.mkdir('.', { recursive: true })
+  await createGitRunner(authCtx)(['clone', '--quiet', '--', address, targetPath])
+}
+
+/** Gives the clone of an empty repository its first commit, and pushes it. */
+export async function initializeNewProject({
+  targetPath,
+  name,
+  description,
+  connectionId,
+}: NewProjectFolder): Promise<void> {
+  const { fs, authCtx } = openFolder(await reachMachine(connectionId), targetPath)
+  if (!(await fs.exists('.'))) throw new Error('Local path does not exist')
+  await fs.write('README.md', description ? `# ${name}\n\n${description}\n` : `# ${name}\n`)
+  const git = createGitRunner(authCtx)
+  await git(['add', 'README.md'])
+  await git(['commit', '-m', 'Initial commit'])
+  // Whatever the branch is called: it becomes the default one.
+  await git(['push', '-u', 'origin', 'HEAD']).catch((error: unknown) => {
+    log.warn('Failed to push the first commit:', failureText(error))
+    throw new Error('Failed to push to remote repository')
+  })
+}
+
+export type NewProjectResult =
+  | {
+      success: true
+      projectPath: string
+      repoUrl: string
+      nameWithOwner: string
+      defaultBranch: string
+      githubRepoCreated: true
+    }
+  /** `githubRepoCreated` also when the repository could be deleted again. */
+  | { success: false; error: string; repoUrl?: string; githubRepoCreated: boolean }
+
+/** A repository on GitHub and its clone on this machine, with a first commit: all of it, or no repository. */
+export async function createNewProject(
+  repositories: GitHubRepositoryServiceImpl,
+  request: NewRepository,
+): Promise<NewProjectResult> {
+  let created: CreatedRepository | undefined
+  try {
+    const fault = findNameFault(request.name)
+    if (fault) throw new Error(fault)
+    created = await repositories.createRepository(request)
+    const { url: repoUrl, nameWithOwner, defaultBranch } = created
+    const projectPath = join(appSettingsService.get('localProject').defaultProjectsDirectory, request.name)
+    await cloneRepository(`https://github.com/${nameWithOwner}.git`, projectPath)
+    await initializeNewProject({ ...request, targetPath: projectPath })
+    return { success: true, projectPath, repoUrl, nameWithOwner, defaultBranch, githubRepoCreated: true }
+  } catch (error) {
+    const reason = failureText(error) || 'Failed to create project'
+    log.error('Failed to create new project:', reason)
+    if (created) await removeAgain(repositories, created)
+    return { success: false, error: reason, repoUrl: created?.url, githubRepoCreated: created !== undefined }
+  }
+}
+
+async function removeAgain(repositories: GitHubRepositoryServiceImpl, created: CreatedRepository): Promise<void> {
+  const [owner = '', name = ''] = created.nameWithOwner.split('/')
+  await repositories
+    .deleteRepository(owner, name)
+    .catch((error: unknown) =>
+      log.error('Failed to clean up GitHub repo after project creation failure:', failureText(error)),
+    )
+}

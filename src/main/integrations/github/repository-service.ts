@@ -1,0 +1,81 @@
+import type { CreatedRepository, GitHubRepositoryInfo, NewRepository, RepositoryOwner } from '#shared/github.ts'
+
+import type { GitHubClient } from './client.ts'
+
+type RestRepository = Awaited<ReturnType<GitHubClient['rest']['repos']['listForAuthenticatedUser']>>['data'][number]
+
+/** The repositories of the person on GitHub. */
+export class GitHubRepositoryServiceImpl {
+  readonly #getClient: () => Promise<GitHubClient>
+
+  constructor(getClient: () => Promise<GitHubClient>) {
+    this.#getClient = getClient
+  }
+
+  /** The hundred that changed last. */
+  async listRepositories(): Promise<GitHubRepositoryInfo[]> {
+    const { rest } = await this.#getClient()
+    const { data } = await rest.repos.listForAuthenticatedUser({ per_page: 100, sort: 'updated', direction: 'desc' })
+    return data.map(mapRepo)
+  }
+
+  /** The person comes first. */
+  async getOwners(): Promise<RepositoryOwner[]> {
+    const { rest } = await this.#getClient()
+    const [user, organisations] = await Promise.all([
+      rest.users.getAuthenticated(),
+      // A token may lack the right to read them, and still create repositories of the person's own.
+      rest.orgs.listForAuthenticatedUser().catch(() => ({ data: [] })),
+    ])
+    return [
+      { login: user.data.login, type: 'User' },
+      ...organisations.data.map(({ login }) => ({ login, type: 'Organization' as const })),
+    ]
+  }
+
+  /** Without a commit, which `initializeNewProject` brings. */
+  async createRepository({ name, owner, description, isPrivate }: NewRepository): Promise<CreatedRepository> {
+    const { rest } = await this.#getClient()
+    const { login } = (await rest.users.getAuthenticated()).data
+    const details = { name, description, private: isPrivate }
+    const { data } =
+      owner === login
+        ? await rest.repos.createForAuthenticatedUser(details)
+        : await rest.repos.createInOrg({ ...details, org: owner })
+    return { url: data.html_url, defaultBranch: data.default_branch || 'main', nameWithOwner: data.full_name }
+  }
+
+  async deleteRepository(owner: string, repo: string): Promise<void> {
+    const { rest } = await this.#getClient()
+    await rest.repos.delete({ owner, repo })
+  }
+
+  async checkRepositoryExists(owner: string, repo: string): Promise<boolean> {
+    const { rest } = await this.#getClient()
+    try {
+      await rest.repos.get({ owner, repo })
+      return true
+    } catch (error) {
+      if ((error as { status?: number }).status === 404) return false
+      throw error
+    }
+  }
+}
+
+function mapRepo(repo: RestRepository): GitHubRepositoryInfo {
+  return {
+    id: repo.id,
+    name: repo.name,
+    nameWithOwner: repo.full_name,
+    description: repo.description,
+    url: repo.html_url,
+    cloneUrl: repo.clone_url,
+    sshUrl: repo.ssh_url,
+    defaultBranch: repo.default_branch,
+    isPrivate: repo.private,
+    updatedAt: repo.updated_at,
+    language: repo.language,
+    stargazersCount: repo.stargazers_count,
+    forksCount: repo.forks_count,
+  }
+}
