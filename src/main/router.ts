@@ -11,6 +11,7 @@ import { filesController } from './host/files/index.ts'
 import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
 import { githubController } from './integrations/github/index.ts'
+import { issueController } from './integrations/issues/index.ts'
 import { pullRequestController } from './integrations/pull-requests/index.ts'
 import { gitController, repositoryController } from './workspace/git-requests/index.ts'
 import { projectController } from './workspace/projects/index.ts'
@@ -35,6 +36,7 @@ export const rpcRouter = createRPCRouter({
   editorBuffer: editorBufferController,
   telemetry: telemetryController,
   github: githubController,
+  issues: issueController,
   pullRequests: pullRequestController,
   viewState: viewStateController,
   search: searchController,

@@ -9,12 +9,13 @@ export type GitHubClient = Octokit
 
 /** Speaks to GitHub's REST and GraphQL services. It repeats nothing by itself: only callers know what may be repeated. */
 export function createGitHubClient(token: string): GitHubClient {
+  // Failures reach the caller, who knows whether they matter. What Octokit tells while it debugs holds the token.
+  const quiet = { debug: () => {}, info: () => {}, warn: log.debug, error: log.debug }
   return new Octokit({
     auth: token,
     baseUrl: serviceAddress('TOLVAN_GITHUB_API_URL', 'https://api.github.com'),
     userAgent: PRODUCT_NAME,
-    request: { fetch: httpRequest },
-    // Failures reach the caller, who knows whether they matter. What Octokit tells while it debugs holds the token.
-    log: { debug: () => {}, info: () => {}, warn: log.warn, error: log.debug },
+    request: { fetch: httpRequest, log: quiet },
+    log: quiet,
   })
 }

@@ -1,0 +1,88 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import { startGitHubServer, type GitHubServer } from '../../../../tests/support/github-server.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { githubConnectionService } from '../github/index.ts'
+import { githubIssueProvider } from './github-issues.ts'
+
+let github: GitHubServer
+let token: string
+
+beforeEach(async () => {
+  const closeDatabase = freshDatabase()
+  const folder = mkdtempSync(join(tmpdir(), 'tolvan-issues-'))
+  github = await startGitHubServer()
+  // With an empty path there is no `gh` whose token could count.
+  const env = { ...github.env, TOLVAN_KEY_FILE: join(folder, 'key'), PATH: '' }
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
+  vi.spyOn(console, 'warn').mockReturnValue()
+  token = github.addUser('ada')
+  await githubConnectionService.storeToken(token)
+  return async () => {
+    githubConnectionService.logout()
+    vi.unstubAllEnvs()
+    vi.restoreAllMocks()
+    await github.close()
+    closeDatabase()
+    rmSync(folder, { recursive: true })
+  }
+})
+
+const { listIssues, searchIssues, checkConnection } = githubIssueProvider
+const issue = {
+  number: 7,
+  title: 'It breaks',
+  html_url: 'https://github.com/acme/app/issues/7',
+  state: 'open',
+  updated_at: '2026-01-02T03:04:05Z',
+  assignees: [{ login: 'ada' }, { login: '' }],
+  body: 'Often',
+}
+
+test('open issues are listed and searched, in one request each', async () => {
+  const asked: Record<string, string>[] = []
+  github.rest('GET /search/issues', ({ query }) => {
+    asked.push(Object.fromEntries(query))
+    return { body: { total_count: 2, items: [issue, { ...issue, number: 8, body: null, assignees: undefined }] } }
+  })
+  const repositoryUrl = 'git@github.com:acme/app.git'
+  const common = { provider: 'github', title: issue.title, url: issue.html_url, status: 'open' }
+  expect(await listIssues({ repositoryUrl })).toEqual({
+    success: true,
+    issues: [
+      {
+        ...common,
+        identifier: '#7',
+        description: 'Often',
+        assignees: ['ada'],
+        updatedAt: issue.updated_at,
+        fetchedAt: expect.stringMatching(/Z$/),
+      },
+      expect.objectContaining({ ...common, identifier: '#8', description: undefined, assignees: [] }),
+    ],
+  })
+  await searchIssues({ repositoryUrl, searchTerm: ' login fails ', limit: 500 })
+  expect(await searchIssues({ repositoryUrl, searchTerm: '  ' })).toEqual({ success: true, issues: [] })
+  const order = { sort: 'updated', order: 'desc' }
+  expect(asked).toEqual([
+    { q: 'repo:acme/app is:issue is:open', per_page: '50', ...order },
+    { q: 'login fails repo:acme/app is:issue is:open', per_page: '100', ...order },
+  ])
+})
+
+test('what cannot be read is a failure, except where nobody has connected GitHub', async () => {
+  const repositoryUrl = 'https://github.com/acme/app'
+  const needed = { success: false, error: 'Repository URL is required.' }
+  expect([await listIssues({}), await searchIssues({ repositoryUrl: 'x', searchTerm: '' })]).toEqual([needed, needed])
+  expect(await checkConnection()).toMatchObject({ connected: true, displayName: 'ada' })
+  github.revoke(token)
+  expect(await checkConnection()).toMatchObject({ connected: true, displayName: undefined })
+  expect(await listIssues({ repositoryUrl })).toMatchObject({ error: expect.stringContaining('Bad credentials') })
+  githubConnectionService.logout()
+  expect(await checkConnection()).toMatchObject({ connected: false })
+  expect(await listIssues({ repositoryUrl })).toEqual({ success: true, issues: [] })
+})

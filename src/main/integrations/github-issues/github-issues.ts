@@ -1,0 +1,72 @@
+import { errorMessage } from '#shared/error-message.ts'
+import { parseGitHubRepository, type RepositoryRef } from '#shared/github-repository.ts'
+import { ISSUE_PROVIDER_CAPABILITIES, type Issue, type IssueListResult } from '#shared/issues.ts'
+
+import { log } from '../../core/log/index.ts'
+import { getGitHubClient, githubConnectionService, type GitHubClient } from '../github/index.ts'
+import {
+  clampIssueLimit,
+  LIST_LIMIT,
+  normalizeSearchTerm,
+  SEARCH_LIMIT,
+  type IssueProvider,
+} from '../trackers/index.ts'
+
+const capabilities = ISSUE_PROVIDER_CAPABILITIES.github
+const MAX_LIMIT = 100
+
+const NOTHING: IssueListResult = { success: true, issues: [] }
+const NO_REPOSITORY: IssueListResult = { success: false, error: 'Repository URL is required.' }
+
+type RestIssue = Awaited<ReturnType<GitHubClient['rest']['search']['issuesAndPullRequests']>>['data']['items'][number]
+
+export const githubIssueProvider: IssueProvider = {
+  type: 'github',
+  capabilities,
+
+  async checkConnection() {
+    const { authenticated, user } = await githubConnectionService.getStatus()
+    return { connected: authenticated, displayName: user?.login || user?.name || undefined, capabilities }
+  },
+
+  async listIssues({ repositoryUrl, limit }) {
+    const repository = parseGitHubRepository(repositoryUrl ?? '')
+    return repository ? find(repository, '', clampIssueLimit(limit, LIST_LIMIT, MAX_LIMIT)) : NO_REPOSITORY
+  },
+
+  async searchIssues({ repositoryUrl, limit, searchTerm }) {
+    const repository = parseGitHubRepository(repositoryUrl ?? '')
+    if (!repository) return NO_REPOSITORY
+    const term = normalizeSearchTerm(searchTerm)
+    return term ? find(repository, term, clampIssueLimit(limit, SEARCH_LIMIT, MAX_LIMIT)) : NOTHING
+  },
+}
+
+/** Lists by the search too: GitHub's plain list holds pull requests, in busy repositories little else. */
+async function find({ nameWithOwner }: RepositoryRef, term: string, per_page: number): Promise<IssueListResult> {
+  try {
+    if (!(await githubConnectionService.isAuthenticated())) return NOTHING
+    const { rest } = await getGitHubClient()
+    const q = `${term} repo:${nameWithOwner} is:issue is:open`.trimStart()
+    const { data } = await rest.search.issuesAndPullRequests({ q, per_page, sort: 'updated', order: 'desc' })
+    const fetchedAt = new Date().toISOString()
+    return { success: true, issues: data.items.map(issue => toIssue(issue, fetchedAt)) }
+  } catch (error) {
+    log.warn('Failed to read the issues of a GitHub repository:', errorMessage(error))
+    return { success: false, error: errorMessage(error) }
+  }
+}
+
+function toIssue(issue: RestIssue, fetchedAt: string): Issue {
+  return {
+    provider: 'github',
+    identifier: `#${issue.number}`,
+    title: issue.title,
+    url: issue.html_url,
+    description: issue.body ?? undefined,
+    status: issue.state,
+    assignees: (issue.assignees ?? []).map(({ login }) => login).filter(Boolean),
+    updatedAt: issue.updated_at ?? undefined,
+    fetchedAt,
+  }
+}

@@ -1,0 +1,1 @@
+export { githubIssueProvider } from './github-issues.ts'

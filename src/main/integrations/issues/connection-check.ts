@@ -1,0 +1,24 @@
+import { errorMessage } from '#shared/error-message.ts'
+import type { IssueConnectionStatus } from '#shared/issues.ts'
+
+import type { IssueProvider } from '../trackers/index.ts'
+
+/** The window waits for the slowest of all trackers. */
+const CONNECTION_CHECK_TIMEOUT_MS = 8000
+
+/** Answers in time, whatever the tracker does. */
+export async function checkProviderConnection({
+  capabilities,
+  checkConnection,
+}: IssueProvider): Promise<IssueConnectionStatus> {
+  const { promise: tooLate, resolve } = Promise.withResolvers<IssueConnectionStatus>()
+  const error = `Connection check timed out after ${CONNECTION_CHECK_TIMEOUT_MS}ms.`
+  const timer = setTimeout(() => resolve({ connected: false, error, capabilities }), CONNECTION_CHECK_TIMEOUT_MS)
+  try {
+    return await Promise.race([checkConnection(), tooLate])
+  } catch (failure) {
+    return { connected: false, error: errorMessage(failure), capabilities }
+  } finally {
+    clearTimeout(timer)
+  }
+}

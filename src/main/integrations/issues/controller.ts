@@ -1,0 +1,35 @@
+import type {
+  IssueConnectionStatus,
+  IssueListOptions,
+  IssueListResult,
+  IssueProviderType,
+  IssueSearchOptions,
+} from '#shared/issues.ts'
+import { createRPCController } from '#shared/rpc.ts'
+
+import { checkProviderConnection } from './connection-check.ts'
+import { getIssueProvider, issueProviders } from './providers.ts'
+
+export const issueController = createRPCController({
+  async checkConnection(type: IssueProviderType): Promise<IssueConnectionStatus> {
+    const provider = getIssueProvider(type)
+    if (provider) return checkProviderConnection(provider)
+    const capabilities = { requiresProjectPath: false, requiresRepositoryUrl: false }
+    return { connected: false, error: `Unknown provider: ${type}`, capabilities }
+  },
+
+  async checkAllConnections(): Promise<Partial<Record<IssueProviderType, IssueConnectionStatus>>> {
+    const checks = issueProviders.map(
+      async provider => [provider.type, await checkProviderConnection(provider)] as const,
+    )
+    return Object.fromEntries(await Promise.all(checks))
+  },
+
+  async listIssues(type: IssueProviderType, options: IssueListOptions): Promise<IssueListResult> {
+    return getIssueProvider(type)?.listIssues(options) ?? { success: false, error: `Unknown provider: ${type}` }
+  },
+
+  async searchIssues(type: IssueProviderType, options: IssueSearchOptions): Promise<IssueListResult> {
+    return getIssueProvider(type)?.searchIssues(options) ?? { success: false, error: `Unknown provider: ${type}` }
+  },
+})

@@ -1,0 +1,1 @@
+export { issueController } from './controller.ts'

@@ -1,0 +1,39 @@
+import { transaction } from '../../core/db/index.ts'
+import { KV } from '../../core/kv/index.ts'
+import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
+
+/** The token of a tracker, with what else is needed to reach it. Both are stored or neither: a token goes to one host only. */
+export class TrackerCredentials<Details extends object> {
+  readonly #secretKey: string
+  readonly #details: KV<Record<string, Details>>
+  readonly #detailsKey: string
+
+  /** The details lie under `detailsKey` of the key-value namespace `namespace`. */
+  constructor({ secretKey, namespace, detailsKey }: { secretKey: string; namespace: string; detailsKey: string }) {
+    this.#secretKey = secretKey
+    this.#details = new KV(namespace)
+    this.#detailsKey = detailsKey
+  }
+
+  /** Gives nothing when the tracker is not connected. */
+  async read(): Promise<{ token: string; details: Details } | undefined> {
+    const details = this.#details.get(this.#detailsKey)
+    const token = details && (await encryptedAppSecretsStore.getSecret(this.#secretKey))
+    return token ? { token, details } : undefined
+  }
+
+  async store(token: string, details: Details): Promise<void> {
+    const encrypted = await encryptedAppSecretsStore.encryptSecret(token)
+    transaction(() => {
+      encryptedAppSecretsStore.setEncryptedSecret(this.#secretKey, encrypted)
+      this.#details.setOrThrow(this.#detailsKey, details)
+    })
+  }
+
+  clear(): void {
+    transaction(() => {
+      encryptedAppSecretsStore.deleteSecret(this.#secretKey)
+      this.#details.del(this.#detailsKey)
+    })
+  }
+}
