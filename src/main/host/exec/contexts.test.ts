@@ -57,6 +57,7 @@ describe.each([
     ['a silent status', sh('exit 2'), {}, isLocal ? { code: 2 } : { message: 'Process exited with code 2' }],
     ['a signal', sh('kill -KILL $$'), {}, { killed: false, code: undefined }],
     ['a hung program', sh('trap "" TERM; exec sleep 100'), { timeout: 500 }, { killed: true }],
+    ['a program that prints for ever', sh('yes'), { maxBuffer: 1000 }, { killed: true }],
     [
       'a program that left another one running',
       // That one holds the output, until the folder of these tests is gone.

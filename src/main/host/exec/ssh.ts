@@ -1,6 +1,11 @@
 import { posix } from 'node:path'
 
-import { quoteShellArg, RemoteCommandTimeoutError, type SshClientProxy } from '../ssh/index.ts'
+import {
+  quoteShellArg,
+  RemoteCommandOutputError,
+  RemoteCommandTimeoutError,
+  type SshClientProxy,
+} from '../ssh/index.ts'
 import { GitOptions } from './git-options.ts'
 import { Lifetime } from './lifetime.ts'
 import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
@@ -29,11 +34,14 @@ export class SshExecutionContext implements IExecutionContext {
   }
 
   async #exec(command: string, args: string[], options: ExecOptions = {}): Promise<ExecResult> {
-    const { env, timeout } = options
     const { stdout, stderr, exitCode, signal } = await this.#proxy
-      .exec(buildSshCommand(this.root, command, args), { env, timeout, signal: this.#lifetime.signal(options.signal) })
+      .exec(buildSshCommand(this.root, command, args), {
+        ...options,
+        signal: this.#lifetime.signal(options.signal),
+      })
       .catch((error: unknown) => {
-        if (!(error instanceof RemoteCommandTimeoutError)) throw error
+        const wasEnded = error instanceof RemoteCommandTimeoutError || error instanceof RemoteCommandOutputError
+        if (!wasEnded) throw error
         throw new ExecError(error.message, { ...error.partial, killed: true })
       })
     // Some hosts never tell a status; on a live connection that counts as success.

@@ -1,7 +1,7 @@
 export interface ExecOptions {
   /** Milliseconds after which the command is ended and the call fails; none means no limit. */
   timeout?: number
-  /** Bytes of output that are accepted; beyond it the command is ended and the call fails. Local commands only. */
+  /** Bytes of output that are accepted; beyond it the command is ended and the call fails. */
   maxBuffer?: number
   signal?: AbortSignal
   /** Laid over the environment that the command would otherwise get. */

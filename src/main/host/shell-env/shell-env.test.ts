@@ -22,9 +22,11 @@ afterEach(() => {
 const writeProfile = (text: string) => writeFileSync(join(home, '.bash_profile'), text)
 
 test.each([
-  ['lines', 'Welcome!\nA=1=2\n B =  x \nA-B=3\n4C=4\n\nD=\nA=5', { A: '5', B: '  x ', D: '' }],
-  ['values of several lines', 'Hello\nA=1\nB=2\0F%%=() {\n B=3\n}\0C=', { A: '1\nB=2', C: '' }],
-])('the output of env is read: %s', (_, raw, env) => expect(parseEnvOutput(raw)).toEqual(env))
+  ['lines', 'A=1=2\n B =  x \nA-B=3\n4C=4\n\nD=\nA=5', { A: '5', B: '  x ', D: '' }],
+  ['values of several lines', 'A=1\nB=2\0F%%=() {\n B=3\n}\0C=', { A: '1\nB=2', C: '' }],
+])('the output of env is read: %s', (_, text, env) =>
+  expect(parseEnvOutput(`Disk=80% full\ntolvan-env-begins\n${text}`)).toEqual(env),
+)
 
 test('the paths of the shell come first', () => {
   expect(mergePath('/opt/bin::/usr/bin', '/usr/bin:/app/bin')).toBe('/opt/bin:/usr/bin:/app/bin')
@@ -36,7 +38,9 @@ test('this process gets the variables of the login shell, but for those of its o
   vi.stubEnv('KEPT', 'yes')
   vi.stubEnv('LINES', undefined)
   // The program in the background holds the shell's output open.
-  writeProfile(`echo Hello; export PATH=/tools:/bin NODE_ENV=production NOTE=$'a\\nPATH=b'; sleep 60 & echo $! >~/pid`)
+  writeProfile(
+    `echo Disk=80% full; export PATH=/tools:/bin NODE_ENV=production NOTE=$'a\\nPATH=b'; sleep 60 & echo $! >~/pid`,
+  )
   await resolveUserEnv(50_000)
   process.kill(Number(readFileSync(join(home, 'pid'), 'utf8')))
   expect(process.env).toMatchObject({

@@ -15,8 +15,10 @@ export const SHELL_ENV_CAPTURE_GUARD = {
   ZSH_TMUX_AUTOSTARTED: 'true',
 }
 
+/** What the login files print comes before this line, and may look like a variable. */
+const ENV_MARK = 'tolvan-env-begins\n'
 /** One command without operators, which every shell understands. Older systems' `env` does not know `-0`. */
-export const PRINT_ENV_COMMAND = '/bin/sh -c "env -0 2>/dev/null || env"'
+export const PRINT_ENV_COMMAND = `/bin/sh -c "echo ${ENV_MARK.trim()}; env -0 2>/dev/null || env"`
 
 const CAPTURE_TIMEOUT_MS = 5000
 
@@ -88,13 +90,11 @@ export async function captureEnv(shell: string, env: NodeJS.ProcessEnv, timeoutM
   }
 }
 
-/** Reads the output of `env`, or of `env -0`, which also tells values of several lines apart. */
+/** Reads the output of `PRINT_ENV_COMMAND`; `env -0` also tells values of several lines apart. */
 export function parseEnvOutput(raw: string): Record<string, string> {
   const env: Record<string, string> = {}
-  const [first = '', ...rest] = raw.split(raw.includes('\0') ? '\0' : '\n')
-  // The profile may have greeted the person ahead of the first variable.
-  const greeted = first.replace(/^[\s\S]*?(?=^[A-Za-z_]\w*=)/m, '')
-  for (const entry of [greeted, ...rest]) {
+  const [, text = ''] = raw.split(ENV_MARK)
+  for (const entry of text.split(text.includes('\0') ? '\0' : '\n')) {
     const [, name, value] = /^\s*([A-Za-z_]\w*)\s*=([\s\S]*)$/.exec(entry) ?? []
     if (name !== undefined && value !== undefined) env[name] = value
   }

@@ -29,8 +29,7 @@ export async function probeCoreDeps(host: SshClientProxy): Promise<CoreDepsStatu
     host.exec(`${program} --version 2>/dev/null`, { timeout }).catch(() => ({ exitCode: 1, stdout: '' }))
   const node = await ask('node', 15_000)
   const git = await ask('git', 10_000)
-  // What the person's profile prints comes first, and may look like a version too.
-  const version = node.exitCode ? undefined : [...node.stdout.matchAll(/v?(\d+\.\d+\.\d+)/g)].at(-1)?.[1]
+  const version = node.exitCode ? undefined : /v?(\d+\.\d+\.\d+)/.exec(node.stdout)?.[1]
   return {
     node: !version
       ? { status: 'missing' }

@@ -15,5 +15,5 @@ export const sshController = createSshController(sshConnectionManager, sshCreden
 export { SshClientProxy } from './client-proxy.ts'
 export type { SshConnectOptions } from './connect.ts'
 export { SshAuthError, SshConnectionError, SshTimeoutError } from './errors.ts'
-export { RemoteCommandTimeoutError, type RemoteResult } from './remote-command.ts'
+export { RemoteCommandOutputError, RemoteCommandTimeoutError, type RemoteResult } from './remote-command.ts'
 export { buildRemoteShellCommand, quoteShellArg, type RemoteShellProfile } from './remote-shell.ts'

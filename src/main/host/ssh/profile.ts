@@ -33,7 +33,8 @@ export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellPr
       return ''
     }
   }
-  const shell = normalizeRemoteShell(await ask('printf %s "$SHELL"', SHELL_TIMEOUT_MS))
+  // In a line of its own, as some shells read files before it that print something.
+  const shell = normalizeRemoteShell((await ask(`printf '\\n%s' "$SHELL"`, SHELL_TIMEOUT_MS)).split('\n').at(-1)!)
   const guard = buildRemoteShellProcessEnvPrefix(SHELL_ENV_CAPTURE_GUARD)
   const printEnv = `${guard}${quoteShellArg(shell)} ${remoteShellEnvCaptureFlag(shell)} ${quoteShellArg(PRINT_ENV_COMMAND)}`
   // By way of a file: what the login files leave running in the background would hold the channel open.

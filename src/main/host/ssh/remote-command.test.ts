@@ -45,6 +45,24 @@ test('the login files are asked for their variables, and may leave a program run
   expect(env).toMatchObject({ LINES2: 'a\nb', ZSH_TMUX_AUTOSTARTED: 'true' })
 })
 
+test('what the login files print is no part of an answer', async () => {
+  changeLogin(`${LOGIN}\necho 'Disk=80% full'; echo warning >&2`)
+  // Some hosts read this one for each command.
+  writeFileSync(join(sshd.home, '.bashrc'), 'printf Hello')
+  onTestFinished(() => rmSync(join(sshd.home, '.bashrc')))
+  const talkative = await connectTestHost(sshd)
+  const { shell, env } = await talkative.getRemoteShellProfile()
+  expect([shell, env.FROM_LOGIN, env.Disk]).toEqual(['/bin/bash', 'login', undefined])
+
+  const said = { stdout: 'out\n', stderr: 'why\n' }
+  expect(await talkative.exec('echo out; echo why >&2')).toMatchObject(said)
+  let streamed = ''
+  await talkative.exec('echo out', { onStdout: chunk => void (streamed += chunk) })
+  expect(streamed).toBe('out\n')
+  const late = talkative.exec('echo out; echo why >&2; exec sleep 100', { timeout: 2000 })
+  await expect(late).rejects.toMatchObject({ partial: said })
+})
+
 test('a terminal takes the variables unseen, and then what is typed', async () => {
   // Characters on which a terminal acts.
   const secret = `a\r\n\u0003\u0004\u0011\u0013'b`

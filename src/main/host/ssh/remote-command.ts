@@ -7,6 +7,8 @@ import type { Session } from './sessions.ts'
 export interface RemoteRunOptions {
   /** Milliseconds after which the command is ended and the call fails; none means no limit. */
   timeout?: number
+  /** Characters of output that are accepted; beyond it the command is ended and the call fails. */
+  maxBuffer?: number
   signal?: AbortSignal
   /** Gets the output as it comes, and the result none of it. An answer of `false` ends the command. */
   onStdout?: (chunk: string) => boolean | void
@@ -27,6 +29,16 @@ export class RemoteCommandTimeoutError extends SshTimeoutError {
 
   constructor(timeout: number, partial: RemoteResult) {
     super(`Remote command timed out after ${timeout}ms`)
+    this.partial = partial
+  }
+}
+
+export class RemoteCommandOutputError extends Error {
+  /** What was accepted, and a little more. */
+  readonly partial: RemoteResult
+
+  constructor(partial: RemoteResult) {
+    super('Remote command said too much')
     this.partial = partial
   }
 }
@@ -52,21 +64,38 @@ export function openRemoteCommand(
   })
 }
 
+/** What comes behind the mark, or nothing as long as there is none. */
+function behind(mark: string | undefined, text: string): string | undefined {
+  if (mark === undefined) return text
+  const start = text.indexOf(mark)
+  return start === -1 ? undefined : text.slice(start + mark.length)
+}
+
 /** Runs one command to its end. When the connection is lost meanwhile it fails, as nobody knows how it ended. */
 export async function runRemoteCommand(
   session: Session,
   command: RemoteCommand,
-  { timeout, signal, onStdout }: RemoteRunOptions = {},
+  { timeout, maxBuffer = Infinity, signal, onStdout }: RemoteRunOptions = {},
 ): Promise<RemoteResult> {
   signal?.throwIfAborted()
   const { client } = session
+  const { mark } = command
   let stdout = ''
   let stderr = ''
+  let hasBegun = false
+  const said = () => ({
+    stdout: onStdout ? '' : (behind(mark, stdout) ?? ''),
+    // A command that has not begun may have failed over what the login files say here.
+    stderr: behind(mark, stderr) ?? stderr,
+  })
 
   const interruption = new AbortController()
   const lose = () => interruption.abort(new SshConnectionError('The SSH connection was lost before the command ended'))
   const cancel = () => interruption.abort(signal?.reason)
-  const expire = () => interruption.abort(new RemoteCommandTimeoutError(timeout ?? 0, { stdout, stderr }))
+  const expire = () => interruption.abort(new RemoteCommandTimeoutError(timeout ?? 0, said()))
+  const checkLength = ({ length }: string) => {
+    if (length > maxBuffer) interruption.abort(new RemoteCommandOutputError(said()))
+  }
   const timer = timeout === undefined ? undefined : setTimeout(expire, timeout)
   client.once('close', lose)
   signal?.addEventListener('abort', cancel)
@@ -86,15 +115,23 @@ export async function runRemoteCommand(
           return
         }
         interruption.signal.addEventListener('abort', stop)
-        channel.stderr.setEncoding('utf8').on('data', (chunk: string) => (stderr += chunk))
+        channel.stderr.setEncoding('utf8').on('data', (chunk: string) => {
+          stderr += chunk
+          checkLength(stderr)
+        })
         channel.setEncoding('utf8').on('data', (chunk: string) => {
+          stdout += chunk
           if (!onStdout) {
-            stdout += chunk
+            checkLength(stdout)
             return
           }
+          const text = hasBegun ? stdout : behind(mark, stdout)
+          if (text === undefined) return
+          hasBegun = true
+          stdout = ''
           try {
-            if (onStdout(chunk) !== false) return
-            resolve({ stdout, stderr })
+            if (text === '' || onStdout(text) !== false) return
+            resolve(said())
           } catch (error) {
             reject(error)
           }
@@ -102,7 +139,7 @@ export async function runRemoteCommand(
         })
         channel.on('error', reject)
         channel.on('close', (code: number | null | undefined, endedBy?: string) =>
-          resolve({ stdout, stderr, exitCode: code ?? undefined, signal: endedBy }),
+          resolve({ ...said(), exitCode: code ?? undefined, signal: endedBy }),
         )
       }
       interruption.signal.addEventListener('abort', () => reject(interruption.signal.reason))

@@ -63,7 +63,13 @@ export interface RemoteCommand {
   line: string
   /** To be written to the command's standard input as soon as it is open. */
   input: string
+  /** Behind it the command's own output begins, on both streams: login files print, too. */
+  mark?: string
 }
+
+const MARK = '\x1etolvan\x1e'
+/** In other characters, as a shell that was told to repeats each line that it runs. */
+const PRINT_MARK = String.raw`printf '\036tolvan\036'; printf '\036tolvan\036' >&2`
 
 /**
  * Runs a shell text in the person's login shell on the host, with the captured variables and `env` over them.
@@ -79,7 +85,7 @@ export function buildRemoteShellCommand(
 ): RemoteCommand {
   const shell = normalizeRemoteShell(profile.shell)
   const variables = buildRemoteShellEnvPrefix(profile.env) + buildRemoteShellEnvPrefix(env)
-  const setUp = terminal ? 'stty echo icanon isig ixon' : 'exec </dev/null'
+  const setUp = terminal ? 'stty echo icanon isig ixon' : `exec </dev/null; ${PRINT_MARK}`
   const text = `#{\n${variables}${setUp}; ${command}\n#}`
   const size = Buffer.byteLength(text)
   // What the person types into a terminal may follow at once, so not a byte more may be read there. It also turns each
@@ -93,6 +99,7 @@ export function buildRemoteShellCommand(
     line: `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script + label)}`,
     // The last three make up for a first line that the login files took, or the script would wait for them for ever.
     input: terminal ? text.replaceAll('\r', '\u0001') : `${text}\n\n\n`,
+    mark: terminal ? undefined : MARK,
   }
 }
 
