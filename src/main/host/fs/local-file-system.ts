@@ -65,6 +65,8 @@ const WATCH_IGNORED_NAMES = [
 
 /** By path: texts that are written into one file at once would mix, and files that are moved to one place be lost. */
 const inTurn = createTurns()
+/** For the look-ups before that turn: the last of several texts for one file has to be written last. */
+const inOrder = createTurns()
 
 /**
  * The files below a folder of this machine. Whatever the program writes into a working copy goes through here: its links
@@ -113,7 +115,7 @@ export class LocalFileSystem implements IFileSystem {
   }
 
   async write(path: string, content: string): Promise<WriteResult> {
-    const file = await this.#target(path)
+    const file = await inOrder(this.resolvePath(path), () => this.#target(path))
     const folder = dirname(file)
     const bytes = Buffer.from(content)
     await inTurn(file, async () => {
