@@ -10,8 +10,11 @@ import { FileSystemError } from './types.ts'
 export async function realTarget(path: string): Promise<string> {
   const real = await orMissing(realpath(path))
   if (real !== undefined) return real
+  const entry = await orMissing(lstat(path))
   // A link to nothing: what is written to it would appear where it points.
-  if (await orMissing(lstat(path))) throw new FileSystemError(`Broken link: ${path}`, 'PATH_ESCAPE', path)
+  if (entry?.isSymbolicLink()) throw new FileSystemError(`Broken link: ${path}`, 'PATH_ESCAPE', path)
+  // Somebody has made it in between.
+  if (entry) return realTarget(path)
   return join(await realParent(path), basename(path))
 }
 
