@@ -1,71 +1,26 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-
 import { beforeEach, expect, test, vi } from 'vitest'
 
-import type { PrSyncProgress } from '#shared/events.ts'
-import type { PullRequest } from '#shared/pull-requests.ts'
-
-import { servePullRequests } from '../../../../tests/support/github-pull-requests.ts'
-import { type GitHubServer, startGitHubServer } from '../../../../tests/support/github-server.ts'
+import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
 import { all, db } from '../../core/db/index.ts'
-import { freshDatabase } from '../../core/db/testing.ts'
-import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
-import { githubConnectionService } from '../github/index.ts'
 import { pullRequestController as requests } from './index.ts'
 import { prSyncEngine as engine } from './sync-engine.ts'
 
 const APP = 'https://github.com/acme/app'
 
-let github: GitHubServer
-let app: ReturnType<typeof servePullRequests>
-/** What the window was told: "25/60" while a sync runs, then how it ended. */
-let progress: string[]
-let updated: PullRequest[]
+let { github, app, updated, told, asked }: Mirror = {} as Mirror
 
 beforeEach(async () => {
-  const closeDatabase = freshDatabase()
-  const folder = mkdtempSync(join(tmpdir(), 'tolvan-mirror-'))
-  github = await startGitHubServer()
-  for (const [name, value] of Object.entries({ ...github.env, TOLVAN_KEY_FILE: join(folder, 'key') })) {
-    vi.stubEnv(name, value)
-  }
-  await githubConnectionService.storeToken(github.addUser('ada'))
-  app = servePullRequests(github, 'acme/app')
-  progress = []
-  updated = []
-  vi.spyOn(events, 'emit').mockImplementation(({ name }, data) => {
-    if (name === 'pr:updated') updated.push(...(data as { prs: PullRequest[] }).prs)
-    if (name !== 'pr:sync-progress') return
-    const { kind, status, synced, total, error } = data as PrSyncProgress
-    const figures = [synced, total].filter(figure => figure !== undefined).join('/')
-    progress.push(status === 'running' ? figures : [kind, status, error ?? figures].join(' ').trim())
-  })
-  return async () => {
-    engine.dispose()
-    await github.close()
-    closeDatabase()
-    rmSync(folder, { recursive: true })
-    vi.unstubAllEnvs()
-    vi.restoreAllMocks()
-  }
+  const mirror = await openMirror()
+  ;({ github, app, updated, told, asked } = mirror)
+  return mirror.close
 })
-
-/** Waits for the end of a sync, and gives what was told of it. */
-async function told(): Promise<string[]> {
-  await vi.waitFor(() => expect(progress.at(-1)).toMatch(/^[a-z]/))
-  return progress.splice(0)
-}
 
 async function sync(): Promise<string[]> {
   engine.sync(APP)
   return told()
 }
 
-const asked = (name: string) =>
-  github.requests.filter(({ body }) => (body as { query?: string }).query?.includes(`query ${name}(`)).length
 const cursors = () =>
   Object.fromEntries(
     all(db.selectFrom('kv').select(['key', 'value']).where('key', 'like', 'pr:%')).map(row => [

@@ -1,0 +1,133 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
+import { log } from '../../core/log/index.ts'
+import { telemetryService } from '../../core/telemetry/index.ts'
+import { githubConnectionService } from '../github/index.ts'
+import { pullRequestController as requests } from './index.ts'
+
+const APP = 'https://github.com/acme/app'
+
+let mirror: Mirror
+/** What the log was told. */
+let errors: unknown[][]
+
+beforeEach(async () => {
+  mirror = await openMirror()
+  errors = []
+  vi.spyOn(log, 'error').mockImplementation((...details) => void errors.push(details))
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  return mirror.close
+})
+
+/** What the window shows of the pull request in the end. */
+async function shows(expected: object): Promise<void> {
+  await vi.waitFor(() => expect(mirror.updated.at(-1)).toMatchObject(expected))
+}
+
+test('a pull request is opened, made ready and merged', async () => {
+  const captured = vi.spyOn(telemetryService, 'capture')
+  const params = { repositoryUrl: APP, head: 'topic', base: 'main', title: 'Topic', body: 'Text', draft: true }
+  expect(await requests.createPullRequest(params)).toEqual({ success: true, data: { url: `${APP}/pull/1`, number: 1 } })
+  await shows({ identifier: '#1', headRefName: 'topic', description: 'Text', isDraft: true, status: 'open' })
+  expect(await requests.createPullRequest(params)).toEqual({
+    success: false,
+    error: { type: 'create_failed', message: 'A pull request already exists for topic.' },
+  })
+  expect(captured.mock.calls).toEqual([
+    ['pr_created', { is_draft: true }],
+    ['pr_creation_failed', { error_type: 'HttpError' }],
+  ])
+
+  expect(await requests.markReadyForReview(APP, 1)).toEqual({ success: true, data: undefined })
+  await shows({ isDraft: false })
+
+  // Somebody has pushed since the person looked.
+  mirror.app.change(1, { headRefOid: 'newer' })
+  const merge = (commitHeadOid: string) => requests.mergePullRequest(APP, 1, { strategy: 'squash', commitHeadOid })
+  expect(await merge('head-1')).toEqual({
+    success: false,
+    error: { type: 'merge_failed', message: 'Head branch was modified. Review and try the merge again.' },
+  })
+  await shows({ headRefOid: 'newer', status: 'open' })
+  expect(await merge('newer')).toEqual({ success: true, data: { sha: 'merged', merged: true } })
+  await shows({ status: 'merged' })
+  expect(mirror.github.requests.findLast(({ method }) => method === 'PUT')?.body).toMatchObject({
+    merge_method: 'squash',
+  })
+})
+
+test('what is read while a pull request changes is read once more, and nothing else twice', async () => {
+  mirror.app.add()
+  const held = Promise.withResolvers<'as usual'>()
+  const before = structuredClone(mirror.app.requests.get(1))
+  const old = { body: { data: { repository: { pullRequest: before } } } }
+  mirror.github.disturb(
+    'POST /graphql',
+    held.promise.then(() => old),
+  )
+  const refreshes = [requests.refreshPullRequest(APP, 1), requests.refreshPullRequest(APP, 1)]
+  await vi.waitFor(() => expect(mirror.asked('getPullRequestByNumber')).toBe(1))
+  await requests.mergePullRequest(APP, 1, { strategy: 'merge', commitHeadOid: 'head-1' })
+  held.resolve('as usual')
+  expect(await Promise.all(refreshes)).toMatchObject([{ data: { pr: { status: 'open' } } }, { data: { pr: null } }])
+  await shows({ status: 'merged' })
+  expect(mirror.asked('getPullRequestByNumber')).toBe(2)
+})
+
+test('all files of a pull request are listed', async () => {
+  const { github } = mirror
+  const file = (index: number) => ({
+    filename: `${index}.txt`,
+    status: 'added',
+    additions: 1,
+    deletions: 0,
+    blob_url: '',
+  })
+  github.rest('GET /repos/acme/app/pulls/1/files', ({ query, path }) => {
+    const page = Number(query.get('page') ?? 1)
+    const next = `<${github.url}${path.split('?')[0]}?per_page=100&page=${page + 1}>; rel="next"`
+    const length = Math.min(100, 230 - (page - 1) * 100)
+    const body = Array.from({ length }, (_, index) => file((page - 1) * 100 + index))
+    return { body, headers: page < 3 ? { link: next } : {} }
+  })
+  const answer = await requests.getPullRequestFiles(APP, 1)
+  expect(answer).toMatchObject({ success: true })
+  const files = answer.success ? answer.data.files : []
+  expect([files.length, files.at(-1)]).toEqual([
+    230,
+    { filename: '229.txt', status: 'added', additions: 1, deletions: 0 },
+  ])
+  expect(github.requests).toHaveLength(3)
+})
+
+test('each failure has a type, and tells the log no secrets', async () => {
+  const elsewhere = 'https://gitlab.com/acme/app'
+  const merge = { strategy: 'merge', commitHeadOid: '' } as const
+  const params = { repositoryUrl: elsewhere, head: 'topic', base: 'main', title: 'Topic' }
+  const invalid = { success: false, error: { type: 'invalid_repository', input: elsewhere } }
+  const captured = vi.spyOn(telemetryService, 'capture')
+  expect(await requests.createPullRequest(params)).toEqual(invalid)
+  expect(await requests.mergePullRequest(elsewhere, 1, merge)).toEqual(invalid)
+  expect(await requests.markReadyForReview(elsewhere, 1)).toEqual(invalid)
+  expect(await requests.getPullRequestFiles(elsewhere, 1)).toEqual(invalid)
+  expect(captured).not.toHaveBeenCalled()
+
+  mirror.github.disturb('GET /repos/acme/app/pulls/1/files', 'cut')
+  expect(await requests.getPullRequestFiles(APP, 1)).toMatchObject({ error: { type: 'files_failed' } })
+  expect(errors).toHaveLength(1)
+  expect(errors.flat().every(detail => typeof detail === 'string')).toBe(true)
+
+  githubConnectionService.logout()
+  vi.stubEnv('PATH', '')
+  const message = 'Not authenticated'
+  expect(await requests.mergePullRequest(APP, 1, merge)).toEqual({
+    success: false,
+    error: { type: 'merge_failed', message },
+  })
+  expect(await requests.refreshPullRequest(APP, 1)).toEqual({ success: true, data: { pr: null } })
+  expect(await requests.syncPullRequests('p')).toEqual({
+    success: false,
+    error: { type: 'remote_not_ready', status: 'no_remote' },
+  })
+})

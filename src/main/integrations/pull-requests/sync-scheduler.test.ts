@@ -1,0 +1,106 @@
+import { mkdtempSync, realpathSync, renameSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import type { Project } from '#shared/projects.ts'
+
+import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
+import { TestRepository } from '../../../../tests/support/repositories.ts'
+import { makeProject, open, prepareHome, removeHome } from '../../../../tests/support/tasks.ts'
+import { all, db } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
+import { projectController, projectManager } from '../../workspace/projects/index.ts'
+import { taskManager } from '../../workspace/tasks/index.ts'
+import { prSyncScheduler } from './index.ts'
+
+const APP = 'https://github.com/acme/app'
+
+let root: string
+let mirror: Mirror
+
+beforeEach(async () => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-scheduler-')))
+  mirror = await openMirror()
+  for (const [name, value] of Object.entries(prepareHome(root))) vi.stubEnv(name, value)
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  gitWatcherRegistry.initialize()
+  prSyncScheduler.initialize()
+  return async () => {
+    await projectManager.dispose()
+    gitWatcherRegistry.dispose()
+    await mirror.close()
+    vi.useRealTimers()
+    removeHome(root)
+  }
+})
+
+function addProject(name: string, remotes: Record<string, string>): { project: Project; repository: TestRepository } {
+  const project = makeProject(root, name)
+  const repository = new TestRepository(project.path)
+  // Git itself must reach nobody.
+  repository.git('config', 'core.sshCommand', 'false')
+  for (const [remote, url] of Object.entries(remotes)) repository.git('remote', 'add', remote, url)
+  return { project, repository }
+}
+
+const remotes = () => all(db.selectFrom('project_remotes').select(['remote_name', 'remote_url']).orderBy('remote_name'))
+const repositories = () =>
+  all(db.selectFrom('pull_requests').select('repository_url').distinct().orderBy('repository_url')).map(
+    row => row.repository_url,
+  )
+
+test('the remotes of an open project are followed, as they are at each time', async () => {
+  mirror.app.add()
+  const elsewhere = 'git@example.com:acme/App.git'
+  const { project, repository } = addProject('app', { origin: 'git@github.com:Acme/App.git', elsewhere })
+  await open(project)
+  expect(await mirror.told()).toContain('full done 1')
+  const stored = [
+    { remote_name: 'elsewhere', remote_url: elsewhere },
+    { remote_name: 'origin', remote_url: APP },
+  ]
+  expect(remotes()).toEqual(stored)
+
+  vi.advanceTimersByTime(300_000)
+  expect(await mirror.told()).toContain('incremental done 1')
+
+  // Only git could say that they are gone.
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  renameSync(join(project.path, '.git'), join(root, 'away'))
+  await prSyncScheduler.onRemoteChanged(project.id)
+  expect(await mirror.told()).toContain('incremental done 1')
+  expect(remotes()).toEqual(stored)
+  renameSync(join(root, 'away'), join(project.path, '.git'))
+
+  repository.git('remote', 'remove', 'origin')
+  await vi.waitFor(() => expect(remotes()).toEqual([stored[0]]))
+  await projectManager.closeProject(project.id)
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test("the pull request of a task's branch is read anew when the task comes to life", async () => {
+  mirror.app.add({ headRefName: 'topic' })
+  const { project } = addProject('app', { origin: APP })
+  await open(project)
+  await mirror.told()
+  for (const taskBranch of ['other', 'topic']) {
+    taskManager.hooks._emit('task:provisioned', { projectId: project.id, taskId: 't', taskBranch, workspaceId: 'w' })
+  }
+  expect(await mirror.told()).toEqual(['single done 1'])
+  expect(mirror.asked('getPullRequestByNumber')).toBe(1)
+})
+
+test('with the last project of a repository its pull requests go', async () => {
+  mirror.app.add()
+  const projects = [addProject('one', { origin: APP }).project, addProject('two', { origin: APP }).project]
+  for (const project of projects) await open(project)
+  await vi.waitFor(() => expect([remotes().length, repositories()]).toEqual([2, [APP]]))
+  await projectController.deleteProject(projects[0]!.id)
+  expect(repositories()).toEqual([APP])
+  await projectController.deleteProject(projects[1]!.id)
+  expect(repositories()).toEqual([])
+  expect(all(db.selectFrom('kv').select('key').where('key', 'like', 'pr:%'))).toEqual([])
+})
