@@ -19,12 +19,13 @@ import { setWorkspaceLookup } from './host/files/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
 import { githubConnectionService } from './integrations/github/index.ts'
-import { prSyncScheduler } from './integrations/pull-requests/index.ts'
+import { prQueryService, prSyncScheduler } from './integrations/pull-requests/index.ts'
 import { rpcRouter } from './router.ts'
 import { gitWatcherRegistry } from './workspace/git-watcher/index.ts'
 import { withTimeout } from './workspace/lifecycle/index.ts'
 import { projectManager } from './workspace/projects/index.ts'
 import { searchService } from './workspace/search/index.ts'
+import { setPullRequestLookup } from './workspace/task-requests/index.ts'
 import { resolveTask, taskManager } from './workspace/tasks/index.ts'
 import { resolveWorkspace, setGitHubTokenLookup } from './workspace/workspaces/index.ts'
 
@@ -81,6 +82,7 @@ const START: Step[] = [
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
   { run: lendTasks },
   { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },
+  { run: () => setPullRequestLookup((...branch) => prQueryService.getPullRequestsOfBranch(...branch)) },
   { run: () => projectManager.initialize() },
   { run: () => registerRPCRouter(rpcRouter, shell.bridge) },
   { run: () => setupApplicationMenu() },

@@ -14,7 +14,7 @@ export interface GitHubRequest extends ServiceRequest {
 }
 type Handler = (request: GitHubRequest) => ServiceAnswer
 
-interface GraphqlAnswer {
+export interface GraphqlAnswer {
   data?: unknown
   errors?: { type?: string; message: string }[]
 }
@@ -24,7 +24,7 @@ type Resolver = (variables: any, request: GitHubRequest) => GraphqlAnswer | Prom
 /** Something else in place of an answer; "as usual" answers in the end. A promise keeps the caller waiting. */
 type Disturbance = ServiceReply | 'cut' | 'as usual'
 
-interface Repository {
+export interface Repository {
   id: number
   name: string
   full_name: string

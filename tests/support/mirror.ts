@@ -12,7 +12,7 @@ import { events } from '../../src/main/core/events/index.ts'
 import { githubConnectionService } from '../../src/main/integrations/github/index.ts'
 import { prSyncScheduler } from '../../src/main/integrations/pull-requests/index.ts'
 import { servePullRequests } from './github-pull-requests.ts'
-import { startGitHubServer } from './github-server.ts'
+import { type GitHubServer, startGitHubServer } from './github-server.ts'
 
 export type Mirror = Awaited<ReturnType<typeof openMirror>>
 
@@ -20,7 +20,7 @@ export type Mirror = Awaited<ReturnType<typeof openMirror>>
 export async function openMirror() {
   const closeDatabase = freshDatabase()
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-mirror-'))
-  const github = await startGitHubServer()
+  const github: GitHubServer = await startGitHubServer()
   for (const [name, value] of Object.entries({ ...github.env, TOLVAN_KEY_FILE: join(folder, 'key') })) {
     vi.stubEnv(name, value)
   }

@@ -89,7 +89,7 @@ test('all files of a pull request are listed', async () => {
     const next = `<${github.url}${path.split('?')[0]}?per_page=100&page=${page + 1}>; rel="next"`
     const length = Math.min(100, 230 - (page - 1) * 100)
     const body = Array.from({ length }, (_, index) => file((page - 1) * 100 + index))
-    return { body, headers: page < 3 ? { link: next } : {} }
+    return page < 3 ? { body, headers: { link: next } } : { body }
   })
   const answer = await requests.getPullRequestFiles(APP, 1)
   expect(answer).toMatchObject({ success: true })

@@ -55,6 +55,13 @@ export class PrQueryService {
     return fetchRelated(all(rows.orderBy(column, direction).orderBy('url', direction).limit(limit).offset(offset)))
   }
 
+  /** The pull requests that propose what is on a branch of the repository that the project uses. */
+  async getPullRequestsOfBranch(projectId: string, branch: string): Promise<PullRequest[]> {
+    const remote = await this.getProjectRemoteInfo(projectId)
+    if (remote.status !== 'ready') return []
+    return (await this.getRequestsOfBranches(projectId, [branch], remote.repositoryUrl)).get(branch) ?? []
+  }
+
   /** The pull requests that propose what is on each of these branches. One without any is left out. */
   async getRequestsOfBranches(
     projectId: string,

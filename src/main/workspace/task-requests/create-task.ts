@@ -11,6 +11,7 @@ import { withTimeout } from '../lifecycle/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
 import { deleteTask, findTask, storeTask, taskManager, taskRemovals } from '../tasks/index.ts'
 import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
+import { findReviewed } from './pull-request-lookup.ts'
 
 type Creation = Result<{ task: Task; warning?: CreateTaskWarning }, CreateTaskError>
 
@@ -75,7 +76,7 @@ async function createPlannedTask(
   telemetryService.capture('task_created', { ...describeCreation(params), ...ids })
   recordLinkedIssue(task)
   const warning = await withTimeout(Promise.resolve(publishing), PUBLISH_PATIENCE_MS).catch(() => undefined)
-  return ok({ task, warning })
+  return ok({ task: { ...task, prs: await findReviewed(params) }, warning })
 }
 
 function storeNewTask(params: CreateTaskParams, { sourceBranch, taskBranch }: BranchPlan): Task {

@@ -17,7 +17,7 @@ import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { projectController, projectManager } from '../projects/index.ts'
 import { resolveTask, taskEvents, taskRemovals } from '../tasks/index.ts'
-import { taskController as tasks, terminalsController as terminals } from './index.ts'
+import { setPullRequestLookup, taskController as tasks, terminalsController as terminals } from './index.ts'
 
 let root: string
 let project: Project
@@ -153,10 +153,18 @@ test('pull requests are reviewed on their own branch or on a new one from there'
   const request = { kind: 'from-pull-request', prNumber: 7, headBranch: 'patch-1', headRepositoryUrl: '' } as const
   const strategy = { ...request, isFork: false }
   const head = { type: 'local', branch: 'patch-1' }
-  expect(await create('review', { strategy })).toMatchObject({ sourceBranch: head, taskBranch: 'patch-1' })
+  const lookup = vi
+    .fn()
+    .mockRejectedValueOnce(new Error('no'))
+    .mockResolvedValue([{ identifier: '#7' }])
+  setPullRequestLookup(lookup)
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  expect(await create('review', { strategy })).toMatchObject({ sourceBranch: head, taskBranch: 'patch-1', prs: [] })
   expect(readFileSync(join(await tasks.getTaskPath('review'), 'b.txt'), 'utf8')).toBe('b\n')
   const better = await create('better', { strategy: { ...strategy, taskBranch: 'better' } })
-  expect(better).toMatchObject({ sourceBranch: head, taskBranch: expect.stringMatching(/^tolvan\/better-/) })
+  const taskBranch = expect.stringMatching(/^tolvan\/better-/) as string
+  expect(better).toMatchObject({ sourceBranch: head, taskBranch, prs: [{ identifier: '#7' }] })
+  expect(lookup).toHaveBeenLastCalledWith(project.id, 'patch-1')
   expect(existsSync(join(await tasks.getTaskPath('better'), 'b.txt'))).toBe(true)
 
   expect(await tasks.createTask(newTask('none', { strategy: { ...strategy, prNumber: 8, headBranch: 'x' } }))).toEqual(
