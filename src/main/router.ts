@@ -13,6 +13,7 @@ import { sshController } from './host/ssh/index.ts'
 import { githubController } from './integrations/github/index.ts'
 import { issueController } from './integrations/issues/index.ts'
 import { pullRequestController } from './integrations/pull-requests/index.ts'
+import { promptLibraryController } from './library/prompts/index.ts'
 import { gitController, repositoryController } from './workspace/git-requests/index.ts'
 import { projectController } from './workspace/projects/index.ts'
 import { searchController } from './workspace/search/index.ts'
@@ -40,6 +41,7 @@ export const rpcRouter = createRPCRouter({
   pullRequests: pullRequestController,
   viewState: viewStateController,
   search: searchController,
+  promptLibrary: promptLibraryController,
 })
 
 export type AppRouter = typeof rpcRouter

@@ -1,0 +1,1 @@
+export { promptLibraryController } from './controller.ts'
