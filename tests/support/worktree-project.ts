@@ -8,7 +8,12 @@ import {
   LocalProjectSettingsProvider,
   SshProjectSettingsProvider,
 } from '../../src/main/workspace/project-config/index.ts'
-import { LocalWorktreeHost, SshWorktreeHost, WorktreeService } from '../../src/main/workspace/worktrees/index.ts'
+import {
+  type FindOccupant,
+  LocalWorktreeHost,
+  SshWorktreeHost,
+  WorktreeService,
+} from '../../src/main/workspace/worktrees/index.ts'
 import type { TestRepository } from './repositories.ts'
 
 type Exec = LocalExecutionContext['exec']
@@ -20,13 +25,21 @@ interface Options {
   worktreeDirectory: string
   /** Lets a test stand between the service and git. */
   around?: (exec: Exec) => Exec
+  findOccupant?: FindOccupant
   /** How long another git may take for a worktree; short, as most tests have none. */
   unfinishedLimitMs?: number
 }
 
 /** The worktrees of a project on this machine, put together as the program does it. */
 export async function openProject(repository: TestRepository, options: Options) {
-  const { id: projectId, name, worktreeDirectory, around, unfinishedLimitMs = 500 } = options
+  const {
+    id: projectId,
+    name,
+    worktreeDirectory,
+    around,
+    findOccupant = () => undefined,
+    unfinishedLimitMs = 500,
+  } = options
   mkdirSync(worktreeDirectory, { recursive: true })
   const repoPath = repository.path
   const ctx = new LocalExecutionContext({ root: repoPath })
@@ -39,6 +52,7 @@ export async function openProject(repository: TestRepository, options: Options) 
     ctx,
     authCtx: ctx,
     host: await LocalWorktreeHost.create({ allowedRoots: [repoPath, worktreeDirectory] }),
+    findOccupant,
     unfinishedLimitMs,
   })
   return { repository, worktrees }
@@ -59,6 +73,7 @@ export async function openSshProject(repository: TestRepository, proxy: SshClien
     ctx,
     authCtx: ctx,
     host: new SshWorktreeHost(rootFs, ctx, 'connection'),
+    findOccupant: () => undefined,
     unfinishedLimitMs: 500,
   })
   return { settings, worktrees, pool: worktreePoolPath }

@@ -98,6 +98,14 @@ export async function hasBranch(git: GitRunner, name: string): Promise<boolean> 
   return stdout.trimEnd() === LOCAL + name
 }
 
+/** The branch has commits that no other branch, no remote and no tag has. */
+export async function hasOwnCommits(git: GitRunner, name: string): Promise<boolean> {
+  if (!(await hasBranch(git, name))) return false
+  const others = ['--not', `--exclude=${name}`, '--branches', '--remotes', '--tags']
+  const { stdout } = await git(['rev-list', '--max-count=1', LOCAL + name, ...others, '--'])
+  return stdout !== ''
+}
+
 /** The branches that once had this name, as their reflogs tell. */
 export async function findRenamedBranches(git: GitRunner, name: string): Promise<string[]> {
   const renaming = `--grep-reflog=Branch: renamed ${LOCAL}${name} to `

@@ -274,6 +274,10 @@ export class GitService {
     return branches.hasBranch(this.#git, name)
   }
 
+  hasOwnCommits(branch: string): Promise<boolean> {
+    return branches.hasOwnCommits(this.#git, branch)
+  }
+
   findRenamedBranches(name: string): Promise<string[]> {
     return branches.findRenamedBranches(this.#git, name)
   }

@@ -7,6 +7,7 @@ import type { IFileSystem } from '../../host/fs/index.ts'
 import type { GitService } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
+import { findOccupant } from '../tasks/index.ts'
 import { hasGitHubToken, type Folder, type OpenProject, type WorkspaceType } from '../workspaces/index.ts'
 import { WorktreeService, type WorktreeHost } from '../worktrees/index.ts'
 
@@ -50,7 +51,16 @@ export class ProjectProvider implements OpenProject {
     this.defaultWorkspaceType = type
     this.#git = git
     this.repository = new GitRepositoryService(git, settings)
-    const worktrees = { worktreePoolPath, projectId, repoPath, projectSettings: settings, ctx, authCtx, host }
+    const worktrees = {
+      worktreePoolPath,
+      projectId,
+      repoPath,
+      projectSettings: settings,
+      ctx,
+      authCtx,
+      host,
+      findOccupant,
+    }
     this.worktreeService = new WorktreeService(worktrees)
     this.gitFetchService = new GitFetchService(git, hasGitHubToken)
     this.gitFetchService.start()

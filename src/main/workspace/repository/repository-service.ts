@@ -30,6 +30,7 @@ export class GitRepositoryService {
   readonly getRemotesOrThrow: GitService['getRemotesOrThrow'] = () => this.#git.getRemotesOrThrow()
   readonly addRemote: GitService['addRemote'] = (...args) => this.#git.addRemote(...args)
   readonly hasBranch: GitService['hasBranch'] = name => this.#git.hasBranch(name)
+  readonly hasOwnCommits: GitService['hasOwnCommits'] = name => this.#git.hasOwnCommits(name)
   readonly findRenamedBranches: GitService['findRenamedBranches'] = name => this.#git.findRenamedBranches(name)
   readonly createBranch: GitService['createBranch'] = (...args) => this.#git.createBranch(...args)
   readonly renameBranch: GitService['renameBranch'] = (...args) => this.#git.renameBranch(...args)

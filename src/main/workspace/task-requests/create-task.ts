@@ -98,7 +98,7 @@ function storeNewTask(params: CreateTaskParams, { sourceBranch, taskBranch }: Br
 function forgetTask(task: Task, { type }: CreateBranchError): void {
   deleteTask(task, () => {
     // The branch can have been made all the same, when only a host's answer was lost.
-    if (type === 'error') taskRemovals.remember(task, 'deleted')
+    if (type === 'error') taskRemovals.remember(task, 'deleted', { isCreated: false })
   })
 }
 

@@ -8,7 +8,7 @@ import { getDevServers } from '../../agents/terminals/index.ts'
 import { all, db, NOW } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { projectManager } from '../projects/index.ts'
-import { findTask, formatProvisionTaskError, taskManager, updateTask } from '../tasks/index.ts'
+import { findTask, formatProvisionTaskError, getTaskFolder, taskManager, updateTask } from '../tasks/index.ts'
 import { openMachine, workspaceRegistry } from '../workspaces/index.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 import { getTerminalsForTask } from './terminals.ts'
@@ -72,8 +72,9 @@ export async function getTaskPath(taskId: string): Promise<string> {
   if (live?.path) return live.path
   const task = requireTask(findTask(taskId), taskId)
   const project = requireProject(task)
-  const worktree = task.taskBranch === undefined ? undefined : await project.getWorktreeForBranch(task.taskBranch)
-  return worktree ?? project.repoPath
+  const { worktreeService, repoPath } = project
+  if (task.taskBranch === undefined) return repoPath
+  return (await worktreeService.getWorktree(task.taskBranch, getTaskFolder(taskId))) ?? repoPath
 }
 
 function findLiveTask(taskId: string): ProvisionTaskResult | undefined {

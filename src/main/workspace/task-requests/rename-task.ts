@@ -3,7 +3,7 @@ import type { Task } from '#shared/tasks.ts'
 import { all, db, first, NOW } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import type { ProjectProvider } from '../projects/index.ts'
-import { findTask, hasOwnBranch, taskManager, taskRemovals, updateTask } from '../tasks/index.ts'
+import { findTask, getTaskFolder, hasOwnBranch, taskManager, taskRemovals, updateTask } from '../tasks/index.ts'
 import { nameTaskBranch } from './plan-branch.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
@@ -35,15 +35,13 @@ async function renameBranchOf(
   const task = findTask(taskId)
   if (task?.taskBranch === undefined || !mayRenameBranch(task, task.taskBranch)) return
   const { taskBranch } = task
-  // By this name the task's folder is found while an agent has something else checked out there.
-  const { folder, checkedOut } = await project.worktreeService.getUse(taskBranch)
-  if (folder !== undefined && !checkedOut.includes(taskBranch)) return
+  const folder = getTaskFolder(taskId)
   const newBranch = nameTaskBranch(name)
   // The row follows at once, and not only when a remote knows the new name too.
   const follow = () => {
     if (!updateTask(taskId, { task_branch: newBranch })) {
       // Deleted in this very moment, with the old name.
-      taskRemovals.remember({ ...task, taskBranch: newBranch }, 'deleted')
+      taskRemovals.remember({ ...task, taskBranch: newBranch }, 'deleted', { folder })
       void taskRemovals.carryOut(project)
     }
     onRenamed()

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 
 import type { Issue } from '#shared/issues.ts'
 import type { Project } from '#shared/projects.ts'
@@ -15,6 +15,7 @@ import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
+import { editorBufferService } from '../../host/editor-buffers/index.ts'
 import { projectController, projectManager } from '../projects/index.ts'
 import { resolveTask, taskEvents, taskRemovals } from '../tasks/index.ts'
 import { setPullRequestLookup, taskController as tasks, terminalsController as terminals } from './index.ts'
@@ -274,6 +275,114 @@ test('a deleted task leaves the work of one whose project is a worktree of the s
   tasks.deleteTask(project.id, 'first')
   await removals()
   expect(readFileSync(join(folder, 'new.txt'), 'utf8')).toBe('work')
+})
+
+describe('a folder stays with whoever works there', () => {
+  beforeEach(() => void vi.spyOn(log, 'warn').mockImplementation(() => {}))
+  /** Two tasks in one folder: the second reviews what the agent of the first has proposed. */
+  const share = async () => {
+    await create('first')
+    const path = await tasks.getTaskPath('first')
+    const worktree = new TestRepository(path)
+    worktree.git('switch', '-q', '-c', 'topic')
+    await create('review', on('topic'))
+    expect(await tasks.getTaskPath('review')).toBe(path)
+    return { path, worktree }
+  }
+  const reopen = async () => {
+    await projectManager.closeProject(project.id)
+    await open(project)
+    await removals()
+  }
+
+  test('when another task that worked there is deleted, whatever is checked out by then', async () => {
+    const { path, worktree } = await share()
+    await tasks.teardownTask(project.id, 'review')
+    tasks.deleteTask(project.id, 'first')
+    await removals()
+    worktree.git('switch', '-q', '--detach')
+    worktree.write({ 'new.txt': 'work' })
+    await reopen()
+    await create('other')
+    tasks.archiveTask(project.id, 'other')
+    await removals()
+    expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('work')
+    expect(await tasks.provisionTask('review')).toMatchObject({ path })
+
+    for (const id of ['review', 'other']) tasks.deleteTask(project.id, id)
+    await removals()
+    await removals()
+    expect([existsSync(path), branches()]).toEqual([false, ['main', 'topic']])
+  })
+
+  test('when it has become a project of its own', async () => {
+    for (const id of ['archived', 'deleted']) await create(id)
+    const paths = await Promise.all(['archived', 'deleted'].map(tasks.getTaskPath))
+    for (const path of paths) await projectController.createLocalProject({ name: path, path })
+    tasks.archiveTask(project.id, 'archived')
+    tasks.deleteTask(project.id, 'deleted')
+    await removals()
+    for (const { id } of projectController.getProjects())
+      if (id !== project.id) await projectController.deleteProject(id)
+    await reopen()
+    expect(paths.map(path => existsSync(path))).toEqual([true, true])
+  })
+
+  test('when the person has locked it, with all that is made there later', async () => {
+    const { taskBranch = '' } = await create('task')
+    const path = await tasks.getTaskPath('task')
+    repository.git('worktree', 'lock', path)
+    tasks.deleteTask(project.id, 'task')
+    await removals()
+    const worktree = new TestRepository(path)
+    worktree.write({ 'new.txt': 'work' })
+    repository.git('worktree', 'unlock', path)
+    await reopen()
+    expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('work')
+
+    worktree.commit('work')
+    worktree.git('switch', '-q', '--detach', 'main')
+    await reopen()
+    expect([existsSync(path), branches()]).toEqual([false, ['main', taskBranch]])
+  })
+
+  test('when a task that never was would have had a branch of its name', async () => {
+    const path = join(root, 'home/tolvan/worktrees/app/eng-12')
+    repository.git('worktree', 'add', '-q', '-b', 'eng-12', path)
+    repository.git('branch', '-m', 'eng-12', 'mine')
+    writeFileSync(join(path, 'new.txt'), 'work')
+    const provider = projectManager.getProject(project.id)!
+    const error = { type: 'error', message: 'the connection broke' } as const
+    vi.spyOn(provider.repository, 'createBranch').mockResolvedValueOnce({ success: false, error })
+    const linkedIssue = { provider: 'linear', identifier: 'ENG-12', branchName: 'eng-12' } as Issue
+    expect(await tasks.createTask(newTask('task', { linkedIssue }))).toMatchObject({ success: false })
+    await removals()
+    expect([readFileSync(join(path, 'new.txt'), 'utf8'), branches()]).toEqual(['work', ['main', 'mine']])
+  })
+
+  test.each<[string, (worktree: TestRepository) => void]>([
+    ['another branch', worktree => worktree.git('switch', '-q', '-c', 'topic')],
+    ['none', worktree => worktree.git('switch', '-q', '--detach')],
+    [
+      'a rebase that is not finished',
+      worktree => {
+        worktree.commit('ours', { 'a.txt': 'ours\n' })
+        repository.commit('theirs', { 'a.txt': 'theirs\n' })
+        worktree.tryGit('rebase', 'main')
+      },
+    ],
+  ])('when its task was renamed and an agent has left %s there', async (_, leave) => {
+    await create('task')
+    const { path, workspaceId } = await tasks.provisionTask('task')
+    editorBufferService.saveBuffer(project.id, workspaceId, 'a.txt', 'typed')
+    await tasks.renameTask(project.id, 'task', 'better')
+    leave(new TestRepository(path))
+    await tasks.teardownTask(project.id, 'task')
+    const live = await tasks.provisionTask('task')
+    expect(live.path).toBe(path)
+    // What was typed and not saved is there too.
+    expect(editorBufferService.listBuffers(project.id, live.workspaceId)).toMatchObject([{ content: 'typed' }])
+  })
 })
 
 test.each([

@@ -151,10 +151,9 @@ test('a task that takes too long does not come to life later', async () => {
   const error = { type: 'timeout', message, timeout: 600_000, step: 'initialising-workspace' }
   expect(await provisioning).toEqual({ success: false, error })
 
-  const place = { projectId: project.id, place: (await provider.getWorktreeForBranch('task')) ?? '' }
-  expect(workspaceRegistry.isHeldAt(place)).toBe(true)
+  expect(workspaceRegistry.getPlaces()).toHaveLength(1)
   goOn()
-  await waitFor('the workspace to end', () => !workspaceRegistry.isHeldAt(place))
+  await waitFor('the workspace to end', () => workspaceRegistry.getPlaces().length === 0)
   expect(taskManager.getTask('task')).toBeUndefined()
 })
 

@@ -59,7 +59,7 @@ export async function endMachine(ctx: OpenProject['ctx'], machine: KnownMachine)
 export async function endMachineOf({ ctx }: Pick<OpenProject, 'ctx'>, taskId: string): Promise<void> {
   const machine = machines.get(taskId)
   if (!machine) return
-  if (workspaceRegistry.isHeldAt(machine) || findTasksOn(machine).length > 1) {
+  if (workspaceRegistry.getPlaces().includes(machine.place) || findTasksOn(machine).length > 1) {
     machines.del(taskId)
     outputs.delete(taskId)
   } else if (!(await endMachine(ctx, machine))) {

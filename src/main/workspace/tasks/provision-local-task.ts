@@ -4,7 +4,7 @@ import { createWorkspaceFactory, workspaceRegistry, type OpenProject } from '../
 import { TaskFolderFailure } from './provision-error.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
 import { followBranch, hasOwnBranch } from './task-branches.ts'
-import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
+import { chooseWorkspaceId, enterFolder, getTaskFolder } from './task-folders.ts'
 
 /** Brings a task to life in a worktree of its project, or in the project's own folder, here or on an SSH host. */
 export async function provisionLocalTask(provisioning: Provisioning): Promise<ProvisionedTask> {
@@ -12,12 +12,11 @@ export async function provisionLocalTask(provisioning: Provisioning): Promise<Pr
   const { projectId, defaultWorkspaceType: type } = project
   begin('resolving-worktree', 'Resolving worktree…')
   const task = await followBranch(project, provisioning.task)
-  const path = await resolveTaskWorkDir(task, project)
+  const { path, place, workspaceId: id } = await resolveTaskWorkDir(task, project)
 
   begin('initialising-workspace', 'Initialising workspace…')
-  const id = chooseWorkspaceId(task, project, path)
   const context = { task, path, project, sharesRepository: true, logPrefix }
-  const workspace = await workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context), path)
+  const workspace = await workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context), place)
 
   return startSessions({ ...provisioning, task }, workspace, async () =>
     type.kind === 'local'
@@ -26,20 +25,29 @@ export async function provisionLocalTask(provisioning: Provisioning): Promise<Pr
   )
 }
 
-/** A live task keeps its workspace's id when its branch gets another name, and the old name may be used again. */
-function chooseWorkspaceId(task: Task, { projectId, defaultWorkspaceType }: OpenProject, place: string): string {
-  const id = (defaultWorkspaceType.kind === 'local' ? localWorkspaceId : sshWorkspaceId)(projectId, task.taskBranch)
-  const known = workspaceRegistry.findIdAt({ projectId, place })
-  return known ?? (workspaceRegistry.isTaken(id, projectId, place) ? `${id}:${task.id}` : id)
+interface WorkDir {
+  path: string
+  /** The same with all links resolved. */
+  place: string
+  workspaceId: string
 }
 
-async function resolveTaskWorkDir(task: Task, { repoPath, worktreeService }: OpenProject): Promise<string> {
+async function resolveTaskWorkDir(task: Task, project: OpenProject): Promise<WorkDir> {
   const { taskBranch, sourceBranch } = task
-  if (taskBranch === undefined) return repoPath
+  const { worktreeService, repoPath } = project
+  if (taskBranch === undefined) {
+    return { path: repoPath, place: repoPath, workspaceId: chooseWorkspaceId(project, task, repoPath) }
+  }
+  let [place, workspaceId] = ['', '']
+  const enter = (folder: string) => {
+    place = folder
+    workspaceId = enterFolder(project, task, folder)
+  }
+  const tenant = { before: getTaskFolder(task.id), enter }
   // Both give the worktree that is there. Only they wait for one that is just being removed.
   const folder = hasOwnBranch(task)
-    ? await worktreeService.checkoutBranchWorktree(sourceBranch, taskBranch)
-    : await worktreeService.checkoutExistingBranch(taskBranch)
+    ? await worktreeService.checkoutBranchWorktree(sourceBranch, taskBranch, tenant)
+    : await worktreeService.checkoutExistingBranch(taskBranch, tenant)
   if (!folder.success) throw new TaskFolderFailure(folder.error, taskBranch)
-  return folder.data
+  return { path: folder.data, place, workspaceId }
 }

@@ -5,9 +5,10 @@ import type { Task } from '#shared/tasks.ts'
 import { endLostPrograms, killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
-import { openMachine, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
+import { openMachine, type OpenProject } from '../workspaces/index.ts'
 import { endMachineOf } from './machines.ts'
-import { findBranchToday, findProjectsAt, hasOwnBranch, isBranchWanted } from './task-branches.ts'
+import { findProjectsOnRepository, findTasksOn, hasOwnBranch } from './task-branches.ts'
+import { getTaskFolder, leaveFolder } from './task-folders.ts'
 import type { TaskManager } from './task-manager.ts'
 import { findTask } from './task-records.ts'
 
@@ -17,8 +18,11 @@ interface Removal {
   taskId: string
   projectId: string
   taskBranch?: string
-  /** Gone for good, with all its work: the person has agreed to lose it. */
+  /** Where the task worked. */
+  folder?: string
   isDeleted: boolean
+  /** With all work: the person has agreed to lose it. */
+  mayDiscard: boolean
   /** The branch was made for the task. */
   isOwnBranch: boolean
 }
@@ -37,11 +41,13 @@ export class TaskRemovals {
   }
 
   /** Belongs into the transaction that archives or deletes the task's row. */
-  remember(task: Task, how: 'archived' | 'deleted'): void {
+  remember(task: Task, how: 'archived' | 'deleted', { folder = getTaskFolder(task.id), isCreated = true } = {}): void {
     const { id: taskId, projectId, taskBranch } = task
     const id = randomUUID()
-    const isOwnBranch = hasOwnBranch(task)
-    this.#due.setOrThrow(id, { id, taskId, projectId, taskBranch, isDeleted: how === 'deleted', isOwnBranch })
+    const isDeleted = how === 'deleted'
+    const details = { isDeleted, mayDiscard: isDeleted && isCreated, isOwnBranch: hasOwnBranch(task) }
+    this.#due.setOrThrow(id, { id, taskId, projectId, taskBranch, folder, ...details })
+    if (isDeleted) leaveFolder(taskId)
   }
 
   /** Does what is due in the project. Never fails: what could not be done stays due for its next opening. */
@@ -87,51 +93,53 @@ export class TaskRemovals {
     const running = this.#running.get(id)
     if (running) return running
     const run = this.#remove(project, removal)
-      .then(isDone => (isDone ? this.#due.del(id) : undefined))
+      .then(left => (left ? this.#due.set(id, left) : this.#due.del(id)))
       .catch((error: unknown) => log.warn('Failed to remove what is left of a task', { taskId, error: String(error) }))
       .finally(() => this.#running.delete(id))
     this.#running.set(id, run)
     return run
   }
 
-  /** Answers no when something stays that has to go. */
-  async #remove(project: OpenProject, removal: Removal): Promise<boolean> {
+  /** Answers what stays due. */
+  async #remove(project: OpenProject, removal: Removal): Promise<Removal | undefined> {
     const { taskId, taskBranch, isDeleted } = removal
-    if (isRestored(taskId)) return true
+    if (isRestored(taskId)) return undefined
     await this.endTask(project, taskId, { isDeleted })
-    return taskBranch === undefined || removeFolderAndBranch(project, { ...removal, taskBranch })
+    return taskBranch === undefined ? undefined : removeFolderAndBranch(project, { ...removal, taskBranch })
   }
 }
 
-/** Answers no when one of them stays that has to go. */
+/** Answers what stays due. */
 async function removeFolderAndBranch(
   project: OpenProject,
-  { taskId, taskBranch, isDeleted, isOwnBranch }: Removal & { taskBranch: string },
-): Promise<boolean> {
-  const { projectId, worktreeService, repository } = project
-  const branch = await findBranchToday(project, taskBranch)
-  const { folder: place, madeFor = branch, checkedOut, workingCopies } = await worktreeService.getUse(branch)
-  const projectIds = findProjectsAt(workingCopies, projectId)
-  // From here to the removal's turn nothing is awaited: a task that begins to use the branch now gets a new worktree.
-  const isWanted = (name: string) => isBranchWanted(projectIds, name, { archivedToo: isDeleted })
-  // The folder is another task's, or an agent has switched to a branch that another task has now, or made a worktree for
-  // it inside this one. That task's work lies here too, and the folder goes when it has gone.
-  if ([madeFor, ...checkedOut].some(name => name !== branch && isWanted(name))) return false
-  if (isWanted(branch)) return true
-  // Another task on its way out that still works there sees to the rest, if it has the same branch.
-  if (place !== undefined && workspaceRegistry.isHeldAt({ projectId, place })) {
-    return checkedOut.every(name => name === branch)
+  removal: Removal & { taskBranch: string },
+): Promise<Removal | undefined> {
+  const { taskId, taskBranch, isDeleted, isOwnBranch, mayDiscard } = removal
+  const { worktreeService, repository } = project
+  // A task of an earlier version may have a folder that is not noted, and work of others may lie there.
+  const folder = removal.folder ?? (await worktreeService.getWorktree(taskBranch))
+  const discardWork = mayDiscard && removal.folder !== undefined
+  const outcome = folder === undefined ? 'gone' : await worktreeService.removeWorktree(folder, { discardWork })
+  if (outcome === 'failed') return removal
+  if (outcome === 'gone' && !isRestored(taskId)) leaveFolder(taskId)
+  // What else is left of an archived task holds work.
+  if (!isDeleted) return outcome === 'in-use' ? removal : undefined
+
+  const projectIds = await findProjectsOnRepository(project)
+  const isShared = () => findTasksOn(projectIds, taskBranch).length > 0
+  if (outcome === 'in-use' || outcome === 'kept') {
+    // Nobody has agreed to lose what is done there from now on.
+    return { ...removal, mayDiscard: false, isOwnBranch: isOwnBranch && !isShared() }
   }
-  const isGone = await worktreeService.removeBranchWorktree(branch, { discardWork: isDeleted })
-  // What is left of an archived task holds work.
-  if (!isGone) return !isDeleted
-  // A branch that somebody has renamed by hand is theirs.
-  if (!isDeleted || !isOwnBranch || branch !== taskBranch || isWanted(branch)) return true
+  const mayLoseCommits = mayDiscard && outcome === 'gone'
+  if (!isOwnBranch || (!mayLoseCommits && (await repository.hasOwnCommits(taskBranch)))) return undefined
+  // Last: a task that has just begun to use the branch keeps it.
+  if (isShared()) return undefined
   const deletion = await repository.deleteBranch(taskBranch)
-  if (deletion.success || deletion.error.type === 'not_found') return true
+  if (deletion.success || deletion.error.type === 'not_found') return undefined
   log.warn('Failed to delete the branch of a task', { taskId, taskBranch, ...deletion.error })
   // Somebody has it checked out elsewhere, and keeps it. What else went wrong need not do so again.
-  return deletion.error.type === 'is_current'
+  return deletion.error.type === 'is_current' ? undefined : removal
 }
 
 function isRestored(taskId: string): boolean {

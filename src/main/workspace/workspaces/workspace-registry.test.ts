@@ -3,7 +3,6 @@ import { expect, test, vi } from 'vitest'
 import type { TaskWorkspace } from './types.ts'
 import { WorkspaceRegistry, type WorkspaceFactory } from './workspace-registry.ts'
 
-const place = { projectId: 'p', place: 'w' }
 const turn = () => new Promise(setImmediate)
 
 /** Says what happens to the workspaces that it makes; their end waits for `mayEnd`. */
@@ -50,9 +49,9 @@ test('a folder is not used anew before all that ran there has ended', async () =
   const released = registry.release(first)
   const second = registry.acquire('w', 'p', factory('second'))
   await turn()
-  expect([story, registry.isHeldAt(place), registry.get('w')]).toEqual([
+  expect([story, registry.getPlaces(), registry.get('w')]).toEqual([
     ['build first', 'start first'],
-    true,
+    ['w', 'w'],
     undefined,
   ])
   mayEnd()
@@ -70,7 +69,7 @@ test('one that cannot be built fails for all who asked, and the next is tried an
   const asked = [1, 2].map(() => registry.acquire('w', 'p', broken))
   for (const failure of await Promise.allSettled(asked)) expect(failure).toMatchObject({ status: 'rejected' })
   expect(broken).toHaveBeenCalledTimes(1)
-  expect(registry.isHeldAt(place)).toBe(false)
+  expect(registry.getPlaces()).toEqual([])
   expect((await registry.acquire('w', 'p', storyteller().factory('next'))).path).toBe('next')
 })
 
@@ -86,5 +85,5 @@ test('all of a project end together, those that are just being built too', async
   await refused
   expect(story.filter(line => line.startsWith('terminate')).toSorted()).toEqual(['terminate a', 'terminate b'])
   expect(story).not.toContain('start b')
-  expect(registry.isHeldAt({ projectId: 'q', place: 'of another' })).toBe(true)
+  expect(registry.getPlaces()).toEqual(['of another'])
 })

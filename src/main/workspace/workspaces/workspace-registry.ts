@@ -10,13 +10,10 @@ export interface WorkspaceFactoryResult {
 
 export type WorkspaceFactory = () => Promise<WorkspaceFactoryResult>
 
-/** Where a workspace is, whatever its id says. */
-interface Place {
+interface WorkspaceEntry {
   projectId: string
+  /** Its folder with all links resolved; for a machine of its own, the machine's address too. */
   place: string
-}
-
-interface WorkspaceEntry extends Place {
   refCount: number
   built: Promise<WorkspaceFactoryResult>
   /** Set once it is built. */
@@ -26,27 +23,23 @@ interface WorkspaceEntry extends Place {
 /** The live workspaces. Each is built for its first holder, and ends with its last. */
 export class WorkspaceRegistry {
   readonly #entries = new Map<string, WorkspaceEntry>()
-  readonly #ending = new Set<Place & { id: string; done: Promise<void> }>()
+  readonly #ending = new Set<Pick<WorkspaceEntry, 'projectId' | 'place'> & { id: string; done: Promise<void> }>()
 
   /**
    * Takes a reference, which is given back with `release`. The factory runs only when nobody holds the workspace.
    * `place` says where it is, when its id alone does not.
    */
   async acquire(id: string, projectId: string, factory: WorkspaceFactory, place = id): Promise<TaskWorkspace> {
-    const entry = this.#entries.get(id) ?? this.#build(id, { projectId, place }, factory)
+    const entry = this.#entries.get(id) ?? this.#build(id, projectId, place, factory)
     entry.refCount++
     const { workspace } = await entry.built
     if (this.#entries.get(id) !== entry) throw new Error('The project was closed')
     return workspace
   }
 
-  /** Somebody works there, or still ends what ran there. */
-  isHeldAt(where: Place): boolean {
-    return this.findIdAt(where) !== undefined || [...this.#ending].some(ending => isSame(ending, where))
-  }
-
-  findIdAt(where: Place): string | undefined {
-    return [...this.#entries].find(([, entry]) => isSame(entry, where))?.[0]
+  /** Where somebody works, for whatever project, or still ends what ran there. */
+  getPlaces(): string[] {
+    return [...this.#entries.values(), ...this.#ending].map(({ place }) => place)
   }
 
   /** The id stands for another place at the moment. */
@@ -76,11 +69,11 @@ export class WorkspaceRegistry {
     await Promise.all(ending.map(({ done }) => done))
   }
 
-  #build(id: string, where: Place, factory: WorkspaceFactory): WorkspaceEntry {
+  #build(id: string, projectId: string, place: string, factory: WorkspaceFactory): WorkspaceEntry {
     // One that is ending still uses the folder, for its tear-down script for one.
-    const before = [...this.#ending].filter(ending => ending.id === id || isSame(ending, where))
+    const before = [...this.#ending].filter(ending => ending.id === id || ending.place === place)
     const isFree = Promise.allSettled(before.map(({ done }) => done))
-    const entry: WorkspaceEntry = { ...where, refCount: 0, built: isFree.then(factory) }
+    const entry: WorkspaceEntry = { projectId, place, refCount: 0, built: isFree.then(factory) }
     this.#entries.set(id, entry)
     void this.#register(id, entry)
     return entry
@@ -110,8 +103,4 @@ export class WorkspaceRegistry {
     this.#ending.add(ending)
     return done
   }
-}
-
-function isSame(one: Place, other: Place): boolean {
-  return one.projectId === other.projectId && one.place === other.place
 }

@@ -86,15 +86,12 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
     const { project, branch, folder } = task
     story.push(`remove ${branch} of ${folder}, ${discardWork ? 'work and all' : 'if empty'}`)
     if (discardWork) {
-      // A branch whose folder was away may have got another one meanwhile.
-      const isItsOwn = (other: Task) => other.project === project && other.branch === branch
-      const own = tasks.filter(isItsOwn).map(other => other.folder)
-      const others = tasks.filter(other => !isItsOwn(other)).map(other => other.folder)
+      const others = tasks.filter(other => other !== task).map(other => other.folder)
       for (const [text, place] of treasures) {
-        if (own.some(item => `${place}/`.startsWith(`${item}/`)) && !others.includes(place)) treasures.delete(text)
+        if (`${place}/`.startsWith(`${folder}/`) && !others.includes(place)) treasures.delete(text)
       }
     }
-    await project.worktrees.removeBranchWorktree(branch, { discardWork })
+    await project.worktrees.removeWorktree(folder, { discardWork })
     if (!existsSync(folder)) tasks.splice(tasks.indexOf(task), 1)
   }
 

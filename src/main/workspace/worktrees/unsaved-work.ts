@@ -1,6 +1,7 @@
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { createGitRunner, type GitRunner } from '../git/index.ts'
 import { createFileLookup, type Tools } from './file-lookup.ts'
+import { readHeadLog } from './head-log.ts'
 import { OwnFiles } from './own-files.ts'
 import { findMatches } from './preserved-files.ts'
 import type { WorktreeHost } from './worktree-host.ts'
@@ -87,8 +88,17 @@ async function findSubmoduleCommit({ git, files, host }: Tools, gitDir: string):
 }
 
 /** For a worktree, whose branches stay with the repository: a commit that is on none of them. */
-function strandedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
-  return firstCommit(git, folder, ['HEAD', '--not', '--branches', '--remotes', '--tags'])
+async function strandedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
+  const left = await findLeftCommits(git, folder)
+  return firstCommit(git, folder, ['HEAD', ...left, '--not', '--branches', '--remotes', '--tags'])
+}
+
+/** Those that were made on no branch before another one was checked out: only the working copy's own log has them. */
+async function findLeftCommits(git: GitRunner, folder: string): Promise<string[]> {
+  const log = await readHeadLog(git, folder)
+  const made = new Set(log.filter(({ event }) => !/^(checkout|reset): /.test(event)).map(({ commit }) => commit))
+  const left = log.map(({ event }) => /^checkout: moving from ([\da-f]{40,}) to /.exec(event)?.[1] ?? '')
+  return [...new Set(left)].filter(commit => made.has(commit))
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
+import { readHeadLog } from './head-log.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
 /** What git knows of a worktree; its folder may have gone, or be another repository's by now. */
@@ -18,6 +19,13 @@ export interface PooledWorktree {
   /** The branch that its folder was made for. */
   name: string
   folder: string
+}
+
+export interface FoundWorktree {
+  folder: string
+  /** The folder with all links resolved. */
+  realPath: string
+  inPool: boolean
 }
 
 /** Git locks a worktree with this reason until all its files are there. */
@@ -79,37 +87,25 @@ export class WorktreeLookup {
     )
   }
 
-  /** The branch's own worktree, else wherever it is checked out: the main checkout or any other folder. */
-  async find(branch: string, records: WorktreeRecord[]): Promise<{ folder: string; inPool: boolean } | undefined> {
+  /**
+   * The branch's own worktree, else wherever it is checked out: the main checkout or any other folder. Whoever worked in
+   * the worktree `before` finds it again, whatever is checked out there by now.
+   */
+  async find(branch: string, records: WorktreeRecord[], before?: string): Promise<FoundWorktree | undefined> {
     const pooled = await this.pooled(records)
-    const own = await this.#findOwn(branch, pooled)
-    if (own) return { folder: own, inPool: true }
-    for (const record of records) {
-      if (record.branch !== branch || isUnfinished(record) || !(await this.isValidWorktree(record.path))) continue
+    const describe = (record: WorktreeRecord) => {
       const folder = pooled.find(item => item.record === record)?.folder
-      return { folder: folder ?? record.path, inPool: folder !== undefined }
+      return { folder: folder ?? record.path, realPath: record.path, inPool: folder !== undefined }
     }
-    return undefined
-  }
+    const isThere = async (record: WorktreeRecord) => !isUnfinished(record) && (await this.isValidWorktree(record.path))
 
-  /** The worktree that was made for the branch, whatever an agent has checked out in it since. */
-  async findOwn(branch: string): Promise<string | undefined> {
-    return this.#findOwn(branch, await this.pooled(await this.read()))
-  }
-
-  async #findOwn(branch: string, pooled: PooledWorktree[]): Promise<string | undefined> {
-    for (const { record, name, folder } of pooled) {
-      if ((name !== branch && record.branch !== branch) || isUnfinished(record)) continue
-      if ((await this.isValidWorktree(folder)) && (await this.#nameToday(name, record)) === branch) return folder
+    const known = records.slice(1).find(({ path }) => path === before)
+    if (known && (await isThere(known))) return describe(known)
+    for (const { record, name } of pooled) {
+      if (name !== branch && record.branch !== branch) continue
+      if ((await isThere(record)) && (await this.#nameToday(name, record)) === branch) return describe(record)
     }
-    return undefined
-  }
-
-  /** A worktree of the branch that only git still knows, and for which it refuses to delete the branch. */
-  async findLost(branch: string): Promise<string | undefined> {
-    for (const { record, name, folder } of await this.pooled(await this.read())) {
-      if ((record.branch ?? name) === branch && !(await this.isValidWorktree(folder))) return folder
-    }
+    for (const record of records) if (record.branch === branch && (await isThere(record))) return describe(record)
     return undefined
   }
 
@@ -160,19 +156,10 @@ export class WorktreeLookup {
   /** A folder keeps its name when its branch gets another: follows the branch to the name it has now. */
   async #nameToday(name: string, record: WorktreeRecord): Promise<string> {
     if (record.branch === undefined || record.branch === name) return name
-    const { stdout } = await this.#git(['-C', record.path, 'reflog', 'show', '--format=%gs', 'HEAD', '--']).catch(
-      unlessUnborn,
-    )
-    for (const line of stdout.split('\n').toReversed()) {
-      const [, from, to] = /^Branch: renamed refs\/heads\/(\S+) to refs\/heads\/(\S+)$/.exec(line) ?? []
+    for (const { event } of (await readHeadLog(this.#git, record.path)).toReversed()) {
+      const [, from, to] = /^Branch: renamed refs\/heads\/(\S+) to refs\/heads\/(\S+)$/.exec(event) ?? []
       if (from === name && to) name = to
     }
     return name
   }
-}
-
-/** An agent may have begun a branch without history, of which there is nothing to tell. */
-function unlessUnborn(error: unknown): { stdout: string } {
-  if (/unknown revision|bad revision/.test(String(error))) return { stdout: '' }
-  throw error
 }

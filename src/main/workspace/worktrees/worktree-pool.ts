@@ -22,6 +22,13 @@ const REMOVED_NAME = /^\.removed-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 /** The second one serves where the first is somebody else's. */
 export type PoolFolders = [string, string]
 
+interface PoolOptions {
+  folders: PoolFolders
+  findOccupant: FindOccupant
+  /** How long to wait for a worktree that another git seems to be making. */
+  unfinishedLimitMs: number
+}
+
 interface NewBranch {
   /** The full name of a reference. */
   start: string
@@ -31,6 +38,10 @@ interface NewBranch {
 interface Addition {
   records: WorktreeRecord[]
   newBranch?: NewBranch
+  /** Where its user worked before, with all links resolved. */
+  before?: string
+  /** Told the folder, with all links resolved, before anything is made there. */
+  enter: (folder: string) => void
   /** Begins once git is at work: to start another program before would hold it up. Must not fail. */
   meanwhile: () => Promise<unknown>
 }
@@ -41,6 +52,25 @@ interface Removal {
   /** Files that count as work even if git ignores them. */
   preservePatterns: string[]
 }
+
+export type RemovalOutcome =
+  /** Also when there was nothing to remove. */
+  | 'gone'
+  /** A task works there. */
+  | 'in-use'
+  /** It holds work, or somebody has locked it. */
+  | 'kept'
+  /** It is a project by now, or no worktree of this one. */
+  | 'taken'
+
+/** Somebody who works in a folder, or in one that would go with it. */
+export interface Occupant {
+  kind: 'task' | 'project'
+  id: string
+}
+
+/** Archived tasks count where the person has agreed to lose another's work, since theirs may lie beside it. */
+export type FindOccupant = (folder: string, options: { archivedToo: boolean }) => Occupant | undefined
 
 /** What is found where a branch's worktree belongs. */
 type Place =
@@ -64,28 +94,32 @@ export class WorktreePool {
   readonly #host: WorktreeHost
   readonly #lookup: WorktreeLookup
   readonly #folders: PoolFolders
+  readonly #findOccupant: FindOccupant
   readonly #unfinishedLimitMs: number
 
-  constructor(tools: Tools, lookup: WorktreeLookup, folders: PoolFolders, unfinishedLimitMs: number) {
+  constructor(tools: Tools, lookup: WorktreeLookup, { folders, findOccupant, unfinishedLimitMs }: PoolOptions) {
     this.#tools = tools
     this.#git = tools.git
     this.#files = tools.files
     this.#host = tools.host
     this.#lookup = lookup
     this.#folders = folders
+    this.#findOccupant = findOccupant
     this.#unfinishedLimitMs = unfinishedLimitMs
   }
 
   /**
-   * Reads what git knows, but waits for a worktree of the branch that another git is still making. One whose making was
-   * interrupted is cleared away: nobody has been given it yet.
+   * Reads what git knows, but waits for a worktree that another git is still making, by its branch or its folder. One
+   * whose making was interrupted is cleared away: nobody has been given it yet.
    */
-  async readSettled(branch: string): Promise<WorktreeRecord[]> {
+  async readSettled({ branch, folder }: { branch?: string; folder?: string }): Promise<WorktreeRecord[]> {
     const deadline = Date.now() + this.#unfinishedLimitMs
     for (;;) {
       const records = await this.#lookup.read()
       const pooled = await this.#lookup.pooled(records)
-      const unfinished = pooled.find(({ record, name }) => name === branch && isUnfinished(record))
+      const unfinished = pooled.find(
+        ({ record, name }) => isUnfinished(record) && (name === branch || record.path === folder),
+      )
       if (!unfinished) return records
       if (Date.now() < deadline) await wait(POLL_MS)
       else await this.#moveAway(unfinished.folder)
@@ -97,16 +131,18 @@ export class WorktreePool {
    * one comes back as git remembers it, staged changes included, and `isNew` is false.
    */
   async add(branch: string, addition: Addition): Promise<{ folder: string; isNew: boolean }> {
-    const { records } = addition
-    const lost = await this.#findLost(branch, records)
-    if (lost !== undefined) {
-      await this.#revive(lost)
-      return { folder: lost, isNew: false }
+    const { records, enter } = addition
+    const lost = await this.#findLost(branch, addition)
+    if (lost) {
+      enter(lost.record.path)
+      await this.#revive(lost.folder)
+      return { folder: lost.folder, isNew: false }
     }
     for (const pool of this.#folders) {
       const folder = this.#files.paths.join(pool, branch)
       const place = await this.#placeAt(folder, records)
       if (place === 'taken' || (pool === this.#folders[0] && (await this.#holdsOthers(pool, records)))) continue
+      enter(await this.#files.realPath(folder))
       if (place === 'left-over') await this.#setAside(folder, pool, branch)
       await this.#addAt(folder, branch, addition)
       return { folder, isNew: true }
@@ -115,20 +151,24 @@ export class WorktreePool {
   }
 
   /**
-   * Takes a worktree out of the pool and answers whether it is gone; `deleteTaken` then frees its space. One that
-   * holds work stays, unless the person has agreed to lose it.
+   * Takes a worktree out of the pool; `deleteTaken` then frees its space. One in which others work stays, and one that
+   * holds work does too, unless the person has agreed to lose it.
    */
-  async take(folder: string, removal: Removal): Promise<boolean> {
+  async take(folder: string, removal: Removal): Promise<RemovalOutcome> {
     const realPath = await this.#files.realPath(folder)
-    const pooled = await this.#lookup.pooled(await this.#lookup.read())
+    const pooled = await this.#lookup.pooled(await this.readSettled({ folder: realPath }))
     const found = pooled.find(({ record }) => record.path === realPath)
-    const reason = found ? await this.#reasonToKeep(found, removal) : 'it is no worktree of this project'
-    if (found && reason === undefined) {
+    if (!found) return (await this.#files.exists(realPath)) ? 'taken' : 'gone'
+    const reason = await this.#reasonToKeep(found, removal)
+    // Last, since the look for work takes its time.
+    const occupant = this.#findOccupant(realPath, { archivedToo: removal.discardWork })
+    if (!occupant && reason === undefined) {
       await this.#moveAway(found.folder)
-      return true
+      return 'gone'
     }
-    log.warn('WorktreePool: kept a worktree', { folder, reason })
-    return false
+    log.warn('WorktreePool: kept a worktree', { folder, reason, occupant })
+    if (!occupant) return 'kept'
+    return occupant.kind === 'task' ? 'in-use' : 'taken'
   }
 
   /** Deletes what was taken out of the pool, also in an earlier run that was interrupted. */
@@ -154,11 +194,14 @@ export class WorktreePool {
     return this.#folders.find(pool => folder.startsWith(pool + this.#files.paths.sep)) ?? this.#folders[0]
   }
 
-  /** Git knows the branch's worktree, but its folder or the link in it has gone. */
-  async #findLost(branch: string, records: WorktreeRecord[]): Promise<string | undefined> {
-    for (const { record, name, folder } of await this.#lookup.pooled(records)) {
-      if ((record.branch ?? name) !== branch || record.locked !== undefined) continue
-      if (!(await this.#isInWorkingCopy(folder))) return folder
+  /** Git knows the worktree, but its folder or the link in it has gone. */
+  async #findLost(branch: string, { records, before }: Addition): Promise<PooledWorktree | undefined> {
+    const pooled = await this.#lookup.pooled(records)
+    const isBefore = ({ record }: PooledWorktree) => record.path === before
+    for (const worktree of [...pooled.filter(isBefore), ...pooled.filter(item => !isBefore(item))]) {
+      const { record, name, folder } = worktree
+      if (!isBefore(worktree) && (record.branch ?? name) !== branch) continue
+      if (record.locked === undefined && !(await this.#isInWorkingCopy(folder))) return worktree
     }
     return undefined
   }

@@ -19,6 +19,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { openProject } from '../../../../tests/support/worktree-project.ts'
 import { log } from '../../core/log/index.ts'
+import type { FindOccupant } from './worktree-pool.ts'
 import type { WorktreeService } from './worktree-service.ts'
 
 /** Copied for each test, since starting git takes longer than copying a few files. */
@@ -79,7 +80,7 @@ describe('finding and making', () => {
     expect(await worktrees.checkoutExistingBranch('main')).toEqual({ success: true, data: repository.path })
     expect(await worktrees.checkoutExistingBranch('mine')).toEqual({ success: true, data: join(root, 'mine') })
     expect(await worktrees.getWorktree('mine')).toBeUndefined()
-    expect(await worktrees.removeWorktree(join(root, 'mine'), { discardWork: true })).toBe(false)
+    expect(await worktrees.removeWorktree(join(root, 'mine'), { discardWork: true })).toBe('taken')
     expect(existsSync(join(root, 'mine/a.txt'))).toBe(true)
   })
 
@@ -166,8 +167,8 @@ describe('folders that hold something else', () => {
       expect(await theirs.getWorktree('fix')).toBeUndefined()
       const folder = await make('fix', theirs)
       expect(folder).toBe(join(root, `worktrees/app-${id.slice(0, 8)}/fix`))
-      expect(await theirs.removeWorktree(join(pool, 'fix'), { discardWork: true })).toBe(false)
-      expect(await theirs.removeBranchWorktree('fix', { discardWork: true })).toBe(true)
+      expect(await theirs.removeWorktree(join(pool, 'fix'), { discardWork: true })).not.toBe('gone')
+      expect(await theirs.removeWorktree(folder, { discardWork: true })).toBe('gone')
       expect(existsSync(folder)).toBe(false)
     }
     expect(new TestRepository(join(pool, 'fix')).git('status', '--porcelain')).toBe('?? new.txt')
@@ -197,7 +198,7 @@ describe('folders that hold something else', () => {
     mkdirSync(pool, { recursive: true })
     symlinkSync(join(root, 'precious'), join(pool, 'fix'))
     await worktrees.checkoutBranchWorktree(main, 'fix')
-    await worktrees.removeBranchWorktree('fix', { discardWork: true })
+    await worktrees.removeWorktree(join(pool, 'fix'), { discardWork: true })
     expect(readdirSync(join(root, 'precious'))).toEqual(['file.txt'])
   })
 })
@@ -205,8 +206,14 @@ describe('folders that hold something else', () => {
 describe('removing', () => {
   test('a worktree without work goes, its branch stays, and it comes back as it was', async () => {
     const folder = await make('tolvan/fix')
-    new TestRepository(folder).commit('work', { 'a.txt': 'mine\n' })
-    expect(await worktrees.removeWorktree(folder)).toBe(true)
+    const worktree = new TestRepository(folder)
+    worktree.git('switch', '-q', '--detach')
+    worktree.git('switch', '-q', 'tolvan/fix')
+    worktree.commit('work')
+    // Of what it was before, only logs tell.
+    worktree.write({ 'a.txt': 'mine\n' })
+    worktree.git('commit', '-q', '-a', '--amend', '--no-edit')
+    expect(await worktrees.removeWorktree(folder)).toBe('gone')
     expect(readdirSync(join(pool, 'tolvan'))).toEqual([])
     expect(readdirSync(pool).filter(name => name.startsWith('.removed'))).toEqual([])
     expect(repository.git('worktree', 'list')).not.toContain(folder)
@@ -215,18 +222,29 @@ describe('removing', () => {
   })
 
   test('one that is on its way out is given to nobody', async () => {
-    await make('fix')
-    const removal = worktrees.removeBranchWorktree('fix')
-    expect(await worktrees.getWorktree('fix')).toBeUndefined()
+    const removal = worktrees.removeWorktree(await make('fix'))
     expect(existsSync(await make('fix'))).toBe(true)
-    expect(await removal).toBe(true)
+    expect(await removal).toBe('gone')
   })
 
-  const inRebase = (worktree: TestRepository) => {
+  test('one in which somebody works stays, whatever the person has agreed to', async () => {
+    const folder = await make('fix')
+    const occupants = [{ kind: 'project', id: 'hotfix' } as const, { kind: 'task', id: 'review' } as const]
+    const findOccupant = vi.fn<FindOccupant>(() => occupants[0])
+    const { worktrees: shared } = await open('app', repository, undefined, { findOccupant })
+    for (const outcome of ['taken', 'in-use', 'gone']) {
+      expect(await shared.removeWorktree(folder, { discardWork: true })).toBe(outcome)
+      expect(existsSync(folder)).toBe(outcome !== 'gone')
+      occupants.shift()
+    }
+    expect(findOccupant).toHaveBeenCalledWith(folder, { archivedToo: true })
+  })
+
+  const inRebase = (worktree: TestRepository, branch = 'fix') => {
     worktree.commit('ours', { 'a.txt': 'ours\n' })
     worktree.git('switch', '-q', '-c', 'theirs', 'HEAD~')
     worktree.commit('theirs', { 'a.txt': 'theirs\n' })
-    worktree.tryGit('rebase', 'fix')
+    worktree.tryGit('rebase', branch)
     worktree.git('checkout', '-q', '--ours', '.')
     worktree.git('add', '-A')
   }
@@ -246,7 +264,15 @@ describe('removing', () => {
     ['a new `.env.local`, which git ignores', worktree => worktree.write({ '.env.local': 'KEY=mine' })],
     ['an edited `.tolvan.json`', worktree => worktree.write({ '.tolvan.json': '{ "tmux": false }' })],
     ['a commit on no branch', worktree => (worktree.git('switch', '-q', '--detach'), worktree.commit('lone'))],
-    ['a rebase that is not finished', inRebase],
+    [
+      'a commit on no branch, and the branch checked out again',
+      worktree => {
+        worktree.git('switch', '-q', '--detach')
+        worktree.commit('lone')
+        worktree.git('switch', '-q', 'fix')
+      },
+    ],
+    ['a rebase that is not finished', worktree => inRebase(worktree)],
     [
       'a repository with commits of its own',
       worktree => TestRepository.create(join(worktree.path, 'ignored/lib')).commit('x'),
@@ -302,15 +328,15 @@ describe('removing', () => {
     const folder = await make('fix')
     work(new TestRepository(folder))
     const before = snapshot(folder)
-    expect(await worktrees.removeBranchWorktree('fix')).toBe(false)
+    expect(await worktrees.removeWorktree(join(pool, 'fix'))).toBe('kept')
     expect(snapshot(folder)).toEqual(before)
   })
 
   test('work goes when the person has agreed to it, but what somebody locked stays', async () => {
     for (const name of ['fix', 'locked']) write(join(await make(name), 'new.txt'))
     repository.git('worktree', 'lock', join(pool, 'locked'))
-    expect(await worktrees.removeBranchWorktree('fix', { discardWork: true })).toBe(true)
-    expect(await worktrees.removeBranchWorktree('locked', { discardWork: true })).toBe(false)
+    expect(await worktrees.removeWorktree(join(pool, 'fix'), { discardWork: true })).toBe('gone')
+    expect(await worktrees.removeWorktree(join(pool, 'locked'), { discardWork: true })).toBe('kept')
     expect(readdirSync(pool).filter(name => !name.startsWith('.'))).toEqual(['locked'])
   })
 
@@ -320,10 +346,10 @@ describe('removing', () => {
     const around: Options['around'] = exec => async (command, args, options) =>
       command === 'mount' ? { stdout: mounts, stderr: '' } : exec(command, args, options)
     const { worktrees: mounted } = await open('app', repository, undefined, { around })
-    expect(await mounted.removeBranchWorktree('fix', { discardWork: true })).toBe(false)
+    expect(await mounted.removeWorktree(join(pool, 'fix'), { discardWork: true })).toBe('kept')
     expect(existsSync(folder)).toBe(true)
     mounts = mounts.replace('/fix/', '/fix-2/')
-    expect(await mounted.removeBranchWorktree('fix', { discardWork: true })).toBe(true)
+    expect(await mounted.removeWorktree(join(pool, 'fix'), { discardWork: true })).toBe('gone')
   })
 
   test('what the program itself put there is no work, also when the project has changed it since', async () => {
@@ -340,14 +366,14 @@ describe('removing', () => {
     for (const name of ['.mcp.json', '.env']) {
       await worktrees.writeOwnFiles(folder, [name], async () => write(join(folder, name), 'once more'))
     }
-    expect(await worktrees.removeWorktree(folder)).toBe(true)
+    expect(await worktrees.removeWorktree(folder)).toBe('gone')
   })
 
   test('a file in which somebody has worked holds work, also when the program writes it next', async () => {
     const folder = await make('fix')
     write(join(folder, '.gitignore'), 'theirs')
     await worktrees.writeOwnFiles(folder, ['.gitignore'], async () => write(join(folder, '.gitignore'), 'theirs\nours'))
-    expect(await worktrees.removeWorktree(folder)).toBe(false)
+    expect(await worktrees.removeWorktree(folder)).toBe('kept')
   })
 
   test('a renamed branch keeps its folder, and a new branch of the old name does not get it', async () => {
@@ -359,7 +385,7 @@ describe('removing', () => {
     expect(await worktrees.getWorktree('eng-12')).toBeUndefined()
     const second = await make('eng-12')
     expect(second).not.toBe(folder)
-    expect(await worktrees.removeBranchWorktree('eng-12', { discardWork: true })).toBe(true)
+    expect(await worktrees.removeWorktree(second, { discardWork: true })).toBe('gone')
     expect(existsSync(second)).toBe(false)
     expect(existsSync(join(folder, 'new.txt'))).toBe(true)
   })
@@ -372,9 +398,25 @@ describe('removing', () => {
     expect(await worktrees.getWorktree('experiment')).toBe(folder)
     new TestRepository(folder).git('switch', '-q', '--orphan', 'no-history')
     expect(await worktrees.getWorktree('fix')).toBe(folder)
-    // Whoever else works on the new branch does not own the folder.
-    expect(await worktrees.removeBranchWorktree('no-history', { discardWork: true })).toBe(true)
-    expect(existsSync(folder)).toBe(true)
+  })
+
+  test('who has worked in a worktree finds it again, whatever became of the branch and the folder', async () => {
+    const folder = await make('fix')
+    const worktree = new TestRepository(folder)
+    const enter = vi.fn<(folder: string) => void>()
+    const goOn = () => worktrees.checkoutExistingBranch('better', { before: folder, enter })
+    worktree.git('branch', '-m', 'better')
+    inRebase(worktree, 'better')
+    expect(await goOn()).toEqual({ success: true, data: folder })
+    const status = worktree.git('status')
+    rmSync(folder, { recursive: true })
+    expect(await goOn()).toEqual({ success: true, data: folder })
+    expect(worktree.git('status')).toBe(status)
+
+    worktree.git('rebase', '--abort')
+    expect(await worktrees.removeWorktree(folder, { discardWork: true })).toBe('gone')
+    expect(await goOn()).toEqual({ success: true, data: join(pool, 'better') })
+    expect(enter.mock.calls).toEqual([[folder], [folder], [join(pool, 'better')]])
   })
 })
 
@@ -389,14 +431,14 @@ describe('what went wrong half-way', () => {
     const status = worktree.git('status')
     rmSync(folder, { recursive: true })
     expect(await worktrees.getWorktree('fix')).toBeUndefined()
-    expect(await worktrees.removeBranchWorktree('fix')).toBe(true)
+    expect(await worktrees.removeWorktree(folder)).toBe('kept')
     expect(await make('fix')).toBe(folder)
     expect(worktree.git('status')).toBe(status)
     expect(readFileSync(join(folder, 'staged.txt'), 'utf8')).toBe('staged\n')
 
     worktree.git('switch', '-q', 'fix')
     rmSync(folder, { recursive: true })
-    expect(await worktrees.removeBranchWorktree('fix', { discardWork: true })).toBe(true)
+    expect(await worktrees.removeWorktree(join(pool, 'fix'), { discardWork: true })).toBe('gone')
     repository.git('branch', '-D', 'fix')
   })
 

@@ -12,7 +12,7 @@ import { copyPreservedFiles, findPreservedFiles } from './preserved-files.ts'
 import { inTurn } from './turns.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 import { WorktreeLookup } from './worktree-lookup.ts'
-import { WorktreePool, type PoolFolders } from './worktree-pool.ts'
+import { WorktreePool, type FindOccupant, type PoolFolders, type RemovalOutcome } from './worktree-pool.ts'
 
 export type CheckoutWorktreeError =
   | { type: 'branch-not-found'; branch: string }
@@ -29,20 +29,21 @@ export interface WorktreeServiceOptions {
   /** `ctx` with the person's credentials for the code host. */
   authCtx: IExecutionContext
   host: WorktreeHost
+  /** Asked before any worktree is removed. */
+  findOccupant: FindOccupant
   /** How long to wait for a worktree that another git seems to be making. */
   unfinishedLimitMs?: number
 }
 
-export interface WorktreeUse {
-  /** None for a branch without a worktree in the pool. */
-  folder?: string
-  /** The branch that the folder was made for, by the name that it had then. */
-  madeFor?: string
-  /** In the folder, and in worktrees that somebody has made inside it. */
-  checkedOut: string[]
-  /** The folders of all working copies that the repository has, in the pool or not. */
-  workingCopies: string[]
+/** Who asks for a worktree to work in. Folders are told with all links resolved. */
+export interface Tenant {
+  /** Where it worked last: it goes on there, whatever is checked out by now. */
+  before?: string
+  /** Called as soon as the folder is chosen, and before it is made. */
+  enter: (folder: string) => void
 }
+
+const NOBODY: Tenant = { enter: () => {} }
 
 /** Where a branch comes from that does not exist yet. */
 interface BranchStart {
@@ -67,55 +68,49 @@ export class WorktreeService {
   readonly #folders: PoolFolders
   readonly #lookup: WorktreeLookup
   readonly #pool: WorktreePool
-  /** Worktrees that are being made or removed, by branch. */
-  readonly #changing = new Map<string, Promise<unknown>>()
+  /** Worktrees that are being found or made, by branch. */
+  readonly #making = new Map<string, Promise<unknown>>()
   readonly #waitingFetches = new Map<string, Promise<unknown>>()
   #isIgnored = false
 
   constructor(options: WorktreeServiceOptions) {
     const { ctx, authCtx, host, repoPath, worktreePoolPath, projectId } = options
-    const { unfinishedLimitMs = UNFINISHED_LIMIT_MS } = options
+    const { findOccupant, unfinishedLimitMs = UNFINISHED_LIMIT_MS } = options
     this.#options = options
     this.#git = createGitRunner(ctx)
     this.#authGit = createGitRunner(authCtx)
     this.#tools = { ctx, git: this.#git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
     this.#folders = [worktreePoolPath, `${worktreePoolPath}-${projectId.slice(0, 8)}`]
     this.#lookup = new WorktreeLookup(this.#tools, repoPath, this.#folders)
-    this.#pool = new WorktreePool(this.#tools, this.#lookup, this.#folders, unfinishedLimitMs)
+    this.#pool = new WorktreePool(this.#tools, this.#lookup, {
+      folders: this.#folders,
+      findOccupant,
+      unfinishedLimitMs,
+    })
   }
 
-  /** The branch's worktree in the pool, if it has one. */
-  async getWorktree(branchName: string): Promise<string | undefined> {
+  /** The branch's worktree in the pool, if it has one, or the one in which its task worked `before`. */
+  async getWorktree(branchName: string, before?: string): Promise<string | undefined> {
     if (!isBranchFolder(branchName)) return undefined
-    // One that is being made is found when it is complete, and one on its way out never.
-    await this.#changing.get(branchName)
-    const found = await this.#lookup.find(branchName, await this.#lookup.read())
+    // One that is being made is found when it is complete.
+    await this.#making.get(branchName)
+    const found = await this.#lookup.find(branchName, await this.#lookup.read(), before)
     return found?.inPool ? found.folder : undefined
   }
 
-  /** Tells whose work may lie in the branch's worktree. */
-  async getUse(branchName: string): Promise<WorktreeUse> {
-    await this.#changing.get(branchName)
-    const { sep } = this.#tools.files.paths
-    const records = await this.#lookup.read()
-    const found = await this.#lookup.find(branchName, records)
-    const own = (await this.#lookup.pooled(records)).find(({ folder }) => found?.inPool && folder === found.folder)
-    const inside = own ? records.filter(({ path }) => (path + sep).startsWith(own.record.path + sep)) : []
-    return {
-      folder: own?.folder,
-      madeFor: own?.name,
-      checkedOut: inside.flatMap(({ branch }) => branch ?? []),
-      workingCopies: records.map(({ path }) => path),
-    }
+  /** The folders of all working copies that the repository has, in the pool or not. */
+  async getWorkingCopies(): Promise<string[]> {
+    return (await this.#lookup.read()).map(({ path }) => path)
   }
 
   /** Finds or makes the branch's worktree. A branch that does not exist yet is made from `sourceBranch`. */
   async checkoutBranchWorktree(
     sourceBranch: BranchInfo | undefined,
     branchName: string,
+    tenant = NOBODY,
   ): Promise<Result<string, CheckoutWorktreeError>> {
     const remote = sourceBranch?.type === 'remote' ? sourceBranch.remote.name : undefined
-    return this.#checkout(branchName, async () => ({
+    return this.#checkout(branchName, tenant, async () => ({
       remotes: remote === undefined ? [] : [remote],
       refs: sourceBranch ? [`refs/${remote === undefined ? 'heads' : `remotes/${remote}`}/${sourceBranch.branch}`] : [],
       track: false,
@@ -124,8 +119,8 @@ export class WorktreeService {
   }
 
   /** Finds or makes the worktree of a branch that exists here or on a remote. */
-  async checkoutExistingBranch(branchName: string): Promise<Result<string, CheckoutWorktreeError>> {
-    return this.#checkout(branchName, async () => {
+  async checkoutExistingBranch(branchName: string, tenant = NOBODY): Promise<Result<string, CheckoutWorktreeError>> {
+    return this.#checkout(branchName, tenant, async () => {
       const configured = (await this.#options.projectSettings.getRemote().catch(() => '')).trim()
       const remotes = [...new Set([configured || DEFAULT_REMOTE_NAME, DEFAULT_REMOTE_NAME])]
       const refs = remotes.map(remote => `refs/remotes/${remote}/${branchName}`)
@@ -134,23 +129,21 @@ export class WorktreeService {
   }
 
   /**
-   * Removes a worktree of the pool and answers whether it is gone; its branch stays. One that holds work that is
-   * nowhere else stays too, unless the person has agreed to lose it.
+   * Removes a worktree of the pool; its branch stays. One in which others work stays too, and so does one that holds
+   * work that is nowhere else, unless the person has agreed to lose it.
    */
-  async removeWorktree(worktreePath: string, { discardWork = false } = {}): Promise<boolean> {
-    return this.#finishRemoval(this.#inTurn(() => this.#take(worktreePath, discardWork)))
-  }
-
-  /** Removes the worktree that was made for the branch, as `removeWorktree` does. */
-  async removeBranchWorktree(branchName: string, { discardWork = false } = {}): Promise<boolean> {
-    const removal = this.#change(branchName, async () => {
-      // A git that outlived the program may still be making it.
-      await this.#pool.readSettled(branchName)
-      const own = await this.#lookup.findOwn(branchName)
-      const folder = own ?? (discardWork ? await this.#lookup.findLost(branchName) : undefined)
-      return folder === undefined || this.#take(folder, discardWork)
-    })
-    return this.#finishRemoval(removal)
+  async removeWorktree(worktreePath: string, { discardWork = false } = {}): Promise<RemovalOutcome | 'failed'> {
+    try {
+      const outcome = await this.#inTurn(async () => {
+        const { preservePatterns } = await this.#options.projectSettings.get()
+        return this.#pool.take(worktreePath, { discardWork, preservePatterns })
+      })
+      if (outcome === 'gone') await this.#pool.deleteTaken()
+      return outcome
+    } catch (error) {
+      log.warn('WorktreeService: failed to remove a worktree', { error: String(error) })
+      return 'failed'
+    }
   }
 
   /** Lets the program write files of a worktree, given by their paths in it, so that they do not pass for work there. */
@@ -161,6 +154,7 @@ export class WorktreeService {
 
   async #checkout(
     branchName: string,
+    tenant: Tenant,
     findStart: () => Promise<BranchStart>,
   ): Promise<Result<string, CheckoutWorktreeError>> {
     try {
@@ -170,26 +164,41 @@ export class WorktreeService {
       if (start.remotes.length > 0 && !(await this.#firstRef([`refs/heads/${branchName}`]))) {
         for (const remote of start.remotes) await this.#fetch(remote)
       }
-      return await this.#change(branchName, () => this.#findOrMake(branchName, start))
+      const making = this.#inTurn(() => this.#findOrMake(branchName, tenant, start))
+      const settled = making.catch(() => undefined)
+      this.#making.set(branchName, settled)
+      try {
+        return await making
+      } finally {
+        if (this.#making.get(branchName) === settled) this.#making.delete(branchName)
+      }
     } catch (cause) {
       return err({ type: 'worktree-setup-failed', cause })
     }
   }
 
-  async #findOrMake(branchName: string, start: BranchStart): Promise<Result<string, CheckoutWorktreeError>> {
+  async #findOrMake(
+    branchName: string,
+    { before, enter }: Tenant,
+    start: BranchStart,
+  ): Promise<Result<string, CheckoutWorktreeError>> {
     const local = `refs/heads/${branchName}`
     const [records, commit] = await Promise.all([
-      this.#pool.readSettled(branchName),
+      this.#pool.readSettled({ branch: branchName, folder: before }),
       this.#firstRef([local, ...start.refs]),
     ])
-    const found = await this.#lookup.find(branchName, records)
-    if (found) return ok(found.folder)
+    const found = await this.#lookup.find(branchName, records, before)
+    if (found) {
+      enter(found.realPath)
+      return ok(found.folder)
+    }
     if (!commit) return err({ type: 'branch-not-found', branch: start.branch })
     const newBranch = commit === local ? undefined : { start: commit, track: start.track }
     let search: Promise<OwnFile[]> | undefined
     const findPreserved = () => (search ??= this.#findPreservedFiles(commit).catch(logCopyFailure))
     await this.#ignorePool()
-    const { folder, isNew } = await this.#pool.add(branchName, { records, newBranch, meanwhile: findPreserved })
+    const addition = { records, newBranch, before, enter, meanwhile: findPreserved }
+    const { folder, isNew } = await this.#pool.add(branchName, addition)
     await this.#copyPreservedFiles(folder, await findPreserved(), isNew).catch(logCopyFailure)
     return ok(folder)
   }
@@ -204,33 +213,6 @@ export class WorktreeService {
     const { repoPath } = this.#options
     await copyPreservedFiles(this.#tools, { preserved, repoPath, targetPath, onlyMissing: !isNew })
     await this.#pool.ownFiles(targetPath).add(preserved)
-  }
-
-  async #take(folder: string, discardWork: boolean): Promise<boolean> {
-    const { preservePatterns } = await this.#options.projectSettings.get()
-    return this.#pool.take(folder, { discardWork, preservePatterns })
-  }
-
-  async #finishRemoval(removal: Promise<boolean>): Promise<boolean> {
-    try {
-      const isGone = await removal
-      if (isGone) await this.#pool.deleteTaken()
-      return isGone
-    } catch (error) {
-      log.warn('WorktreeService: failed to remove a worktree', { error: String(error) })
-      return false
-    }
-  }
-
-  async #change<T>(branchName: string, work: () => Promise<T>): Promise<T> {
-    const change = this.#inTurn(work)
-    const settled = change.catch(() => undefined)
-    this.#changing.set(branchName, settled)
-    try {
-      return await change
-    } finally {
-      if (this.#changing.get(branchName) === settled) this.#changing.delete(branchName)
-    }
   }
 
   /** Two projects can have one pool folder, so all that make or remove worktrees in it take turns. */

@@ -1,0 +1,88 @@
+import type { Task } from '#shared/tasks.ts'
+
+import { all, db } from '../../core/db/index.ts'
+import { KV } from '../../core/kv/index.ts'
+import { workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
+import type { FindOccupant } from '../worktrees/index.ts'
+import { findTask, updateTask } from './task-records.ts'
+import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
+
+/**
+ * The folders in which tasks work, with all links resolved, by the tasks' ids. A task keeps its folder whatever is
+ * checked out there, and whatever its branch is called. Those that work in their project's own folder are not listed.
+ */
+const folders = new KV<Record<string, string>>('task-folder')
+
+export function getTaskFolder(taskId: string): string | undefined {
+  return folders.get(taskId) ?? undefined
+}
+
+/**
+ * To be called before anything is done there: whatever happens next, it is known whose the folder is. Gives the id of
+ * its workspace.
+ */
+export function enterFolder(project: OpenProject, task: Task, folder: string): string {
+  const workspaceId = chooseWorkspaceId(project, task, folder)
+  const entered = updateTask(task.id, { workspace_id: workspaceId }, () => folders.setOrThrow(task.id, folder))
+  if (!entered) throw new Error('The task was deleted')
+  return workspaceId
+}
+
+export function leaveFolder(taskId: string): void {
+  folders.del(taskId)
+}
+
+/** For a deleted project: its folders stay, and no task works there any more. */
+export function leaveFoldersOfDeletedTasks(): void {
+  for (const taskId of Object.keys(folders.getAll())) if (!findTask(taskId)) folders.del(taskId)
+}
+
+/**
+ * Tells who works in a folder: nobody removes one without asking here. That is a project that was added there, a task,
+ * live or not, or one that is gone and still has something running. A folder inside another task's is that one's too.
+ */
+export const findOccupant: FindOccupant = (folder, { archivedToo }) => {
+  const projects = all(db.selectFrom('projects').select(['id', 'path']))
+  const project = projects.find(({ path }) => isInside(path, folder))
+  if (project) return { kind: 'project', id: project.id }
+
+  for (const [taskId, path] of Object.entries(folders.getAll())) {
+    if (path === undefined) continue
+    // Worktrees may lie in a project's own folder, and are no part of the work that is done there.
+    const isAround = () => isInside(folder, path) && !projects.some(item => item.path === path)
+    if (!isInside(path, folder) && !isAround()) continue
+    const task = findTask(taskId)
+    if (task && (archivedToo || task.archivedAt === undefined)) return { kind: 'task', id: taskId }
+  }
+  const live = workspaceRegistry.getPlaces().find(place => isInside(place, folder))
+  return live === undefined ? undefined : { kind: 'task', id: live }
+}
+
+/** The folder itself counts too. */
+function isInside(path: string, folder: string): boolean {
+  const [inner, outer] = [path, folder].map(item => `${item.replaceAll('\\', '/')}/`) as [string, string]
+  return inner.startsWith(outer)
+}
+
+/**
+ * A folder's workspace has one id for all tasks of a project that work there, and keeps it when branches are renamed:
+ * text that was typed and not saved is found by it.
+ */
+export function chooseWorkspaceId(
+  { projectId, repoPath, defaultWorkspaceType }: OpenProject,
+  task: Task,
+  folder: string,
+): string {
+  const makeId = defaultWorkspaceType.kind === 'local' ? localWorkspaceId : sshWorkspaceId
+  if (folder === repoPath) return makeId(projectId, undefined)
+  const others = Object.entries(folders.getAll()).flatMap(([taskId, path]) => {
+    const other = taskId === task.id ? undefined : findTask(taskId)
+    return other?.projectId === projectId ? { path, id: other.workspaceId } : []
+  })
+  const known = others.find(({ path, id }) => path === folder && id !== undefined)?.id
+  if (known !== undefined) return known
+  const isFree = (id: string) =>
+    !others.some(other => other.id === id) && !workspaceRegistry.isTaken(id, projectId, folder)
+  const id = makeId(projectId, task.taskBranch)
+  return [task.workspaceId, id].find(item => item !== undefined && isFree(item)) ?? `${id}:${task.id}`
+}
