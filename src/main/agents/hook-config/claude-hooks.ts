@@ -1,4 +1,5 @@
 import { isJsonObject, updateJson } from '../config-files/index.ts'
+import { makeCurlCommand, PRINT_TOKEN } from './curl-command.ts'
 
 /** Claude Code's hooks, and the type of event that each reports. */
 const HOOK_EVENT_MAP = { Notification: 'notification', Stop: 'stop' }
@@ -6,17 +7,10 @@ const HOOK_EVENT_MAP = { Notification: 'notification', Stop: 'stop' }
 const TOLVAN_MARKER = 'TOLVAN_HOOK_PORT'
 
 /** Claude Code gives a hook its record on the standard input. */
-export function makeClaudeHookCommand(eventType: string): string {
-  return [
-    'curl -sf -X POST',
-    '-H "Content-Type: application/json"',
-    '-H "X-Tolvan-Token: $TOLVAN_HOOK_TOKEN"',
-    '-H "X-Tolvan-Pty-Id: $TOLVAN_PTY_ID"',
-    `-H "X-Tolvan-Event-Type: ${eventType}"`,
-    '-d @-',
-    `"http://127.0.0.1:$${TOLVAN_MARKER}/hook"`,
-    '|| true',
-  ].join(' ')
+export function makeClaudeHookCommand(eventType: string, platform = process.platform): string {
+  // Windows shows nobody else's command lines, and its curl knows no such files.
+  if (platform === 'win32') return `${makeCurlCommand(eventType, '"X-Tolvan-Token: $TOLVAN_HOOK_TOKEN"')} -d @- || true`
+  return `{ ${PRINT_TOKEN} | ${makeCurlCommand(eventType, '@/dev/fd/4')} -d @- 4<&0 <&3; } 3<&0 || true`
 }
 
 /** The person's entries for a hook, then Tolvan's. */

@@ -54,7 +54,7 @@ describe('Claude Code', () => {
     "permissions": { "allow": ["Bash(ls)"] }
 }`
     put(CLAUDE, before)
-    expect(await writer.writeForProvider('claude')).toBe(true)
+    await writer.writeForProvider('claude')
     const after = read(CLAUDE)
     expect(JSON.parse(after).hooks).toEqual({
       Stop: [{ hooks: [{ type: 'command', command: 'say done' }] }, own('stop')],

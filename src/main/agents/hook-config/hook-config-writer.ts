@@ -14,13 +14,13 @@ interface HookFile {
   path: string
   /** What the file has to hold, given what it holds. */
   change: (text: string) => string | Promise<string>
-  /** Some versions of the agent take no notice of the file. */
+  /** Its reports may not arrive: the machine has no curl, or a version of the agent takes no notice of the file. */
   isUnsure?: true
 }
 
 /** The agents that can report, by their ids. */
 const HOOK_FILES: Readonly<Record<string, HookFile>> = {
-  claude: { command: 'claude', path: '.claude/settings.local.json', change: withClaudeHooks },
+  claude: { command: 'claude', path: '.claude/settings.local.json', change: withClaudeHooks, isUnsure: true },
   codex: { command: 'codex', path: '.codex/config.toml', change: withCodexNotify, isUnsure: true },
   pi: { command: 'pi', path: '.pi/extensions/tolvan-hook.ts', change: () => piTolvanExtension },
   opencode: {
