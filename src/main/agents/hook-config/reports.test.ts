@@ -125,15 +125,22 @@ test.each<[string, () => string[] | Promise<string[]>, string, object[]]>([
   const quiet = { status: 0, errors: '' }
   expect(await run(await command(), { input })).toEqual(quiet)
   expect(heard).toEqual(expected)
-  const lost = [{ ...variables(), TOLVAN_HOOK_PORT: '1' }, { ...variables(), PATH: shellsOnly }, basics]
+  const lost = [{ ...variables(), TOLVAN_HOOK_PORT: '1' }, basics]
   const runs = await Promise.all(lost.map(async env => run(await command(), { input, env })))
-  expect(runs).toEqual([quiet, quiet, quiet])
+  expect(runs).toEqual([quiet, quiet])
   expect(heard).toEqual(expected)
 })
 
-test('nobody else on the machine can read the token', async () => {
-  await run(['sh', '-c', makeClaudeHookCommand('stop')], { input: '{}' })
-  await run([...(await makeCodexNotifyCommand()), '{}'])
+test('what uses curl shows the token to nobody else on the machine, and says nothing where there is none', async () => {
+  const commands = [
+    ['sh', '-c', makeClaudeHookCommand('stop')],
+    [...(await makeCodexNotifyCommand()), '{}'],
+  ]
+  for (const command of commands) {
+    await run(command, { input: '{}' })
+    const env = { ...variables(), PATH: shellsOnly }
+    expect(await run(command, { input: '{}', env })).toEqual({ status: 0, errors: '' })
+  }
   expect(heard).toHaveLength(2)
   expect(readFileSync(curlArguments, 'utf8')).not.toContain(server.getToken())
 })
