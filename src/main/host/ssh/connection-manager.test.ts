@@ -257,4 +257,10 @@ test('a new host is noted, and refused once it shows another key', async () => {
   rmSync(knownHosts)
   symlinkSync('/no/such/folder/known_hosts', knownHosts)
   await manager.connect('box')
+  await manager.disconnect('box')
+
+  // Nobody can read this one.
+  rmSync(knownHosts)
+  mkdirSync(knownHosts)
+  await manager.connect('box')
 })

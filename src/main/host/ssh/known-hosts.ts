@@ -39,8 +39,9 @@ export class KnownHost {
   static async read(host: string, port: number, file = join(homedir(), '.ssh', 'known_hosts')): Promise<KnownHost> {
     const name = (port === 22 ? host : `[${host}]:${port}`).toLowerCase()
     const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return ''
-      throw error
+      // For OpenSSH all hosts are new then. It is mostly a file that "sudo ssh" has made.
+      if (error.code !== 'ENOENT') log.warn('KnownHost: the known hosts could not be read', { error: error.message })
+      return ''
     })
     return new KnownHost(file, name, listedKeys(text, name))
   }
