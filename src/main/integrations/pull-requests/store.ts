@@ -1,6 +1,6 @@
 import { parseGitHubRepository } from '#shared/github-repository.ts'
 
-import { all, db, first, type NewRow, run, transaction } from '../../core/db/index.ts'
+import { all, db, type NewRow, run, transaction } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import type { ActorNode, PullRequestNode } from './queries.ts'
 
@@ -31,26 +31,36 @@ export function forgetCursors(repositoryUrl: string): void {
 
 /** Stores what GitHub says about pull requests of a repository, under the address by which it was asked. */
 export function storePullRequests(repositoryUrl: string, nodes: readonly PullRequestNode[]): void {
+  const urls = nodes.map(({ url }) => url)
+  const columns = ['url', 'pull_request_updated_at as time'] as const
   transaction(() => {
-    for (const node of nodes) storePullRequest(repositoryUrl, node)
+    const stored = all(db.selectFrom('pull_requests').select(columns).where('url', 'in', urls))
+    const times = new Map(stored.map(({ url, time }) => [url, time]))
+    const added = nodes.filter(({ url }) => !times.has(url))
+    if (added.length > 0) forgetEarlierAddresses(repositoryUrl, added)
+    for (const node of nodes) {
+      // One that is older than what is stored was under way while that was read.
+      if (node.updatedAt >= (times.get(node.url) ?? '')) storePullRequest(repositoryUrl, node)
+    }
   })
 }
 
-function storePullRequest(repositoryUrl: string, node: PullRequestNode): void {
-  const { url, updatedAt } = node
-  const stored = first(db.selectFrom('pull_requests').select('pull_request_updated_at').where('url', '=', url))
-  // A longer answer was under way while this one was read anew.
-  if (stored && stored.pull_request_updated_at > updatedAt) return
-  if (!stored) forgetEarlierAddress(repositoryUrl, node)
+/** With its repository, each pull request gets another address. */
+function forgetEarlierAddresses(repositoryUrl: string, nodes: readonly PullRequestNode[]): void {
+  const identifiers = nodes.map(({ number }) => `#${number}`)
+  const sameNumbers = db.deleteFrom('pull_requests').where('identifier', 'in', identifiers)
+  run(sameNumbers.where('repository_url', '=', repositoryUrl))
+}
 
+function storePullRequest(repositoryUrl: string, node: PullRequestNode): void {
+  const { url } = node
   if (node.author) storeUser(node.author)
   const row = toRow(repositoryUrl, node)
-  const { provider: _, identifier: __, pull_request_created_at: ___, ...changes } = row
   run(
     db
       .insertInto('pull_requests')
       .values(row)
-      .onConflict(conflict => conflict.column('url').doUpdateSet(changes)),
+      .onConflict(conflict => conflict.column('url').doUpdateSet(row)),
   )
 
   run(db.deleteFrom('pull_request_labels').where('pull_request_id', '=', url))
@@ -62,12 +72,6 @@ function storePullRequest(repositoryUrl: string, node: PullRequestNode): void {
     storeUser(assignee)
     run(db.insertInto('pull_request_assignees').values({ pull_request_url: url, user_id: actorUserId(assignee) }))
   }
-}
-
-/** With its repository, each pull request gets a new address. */
-function forgetEarlierAddress(repositoryUrl: string, { number }: PullRequestNode): void {
-  const sameNumber = db.deleteFrom('pull_requests').where('identifier', '=', `#${number}`)
-  run(sameNumber.where('repository_url', '=', repositoryUrl))
 }
 
 function toRow(repositoryUrl: string, node: PullRequestNode) {

@@ -61,6 +61,7 @@ export class PrSyncEngine {
     }
     const client = await getGitHubClient()
     if (signal.aborted) return
+    log.debug('PrSyncEngine: sync started', { repositoryUrl, kind })
     report({ status: 'running', synced: 0 })
     try {
       const sync = kind === 'full' ? runFullSync : runIncrementalSync

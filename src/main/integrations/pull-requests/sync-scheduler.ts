@@ -83,6 +83,7 @@ export class PrSyncScheduler {
     await storeRemotes(projectId)
     if (this.#projects.get(projectId) !== followed) return
     const repositoryUrls = readRepositories(projectId)
+    log.debug('PrSyncScheduler: found GitHub remotes', { projectId, repositoryUrls })
     const sync = () => {
       for (const url of repositoryUrls) prSyncEngine.sync(url)
     }
