@@ -115,5 +115,5 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
     return { body: { sha: 'merged', merged: true, message: 'Pull Request successfully merged' } }
   })
 
-  return { requests: requests as ReadonlyMap<number, PullRequestNode>, checks, add, change }
+  return { requests, checks, add, change }
 }

@@ -1,4 +1,3 @@
-import { errorMessage } from '#shared/error-message.ts'
 import type {
   CreatePullRequestParams,
   InvalidRepository,
@@ -16,6 +15,7 @@ import { createRPCController } from '#shared/rpc.ts'
 import { all, db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import { githubMessage } from './github-message.ts'
 import { createPullRequest, getPullRequestFiles, markReadyForReview, mergePullRequest } from './mutations.ts'
 import { prQueryService } from './query-service.ts'
 import { prSyncEngine } from './sync-engine.ts'
@@ -186,15 +186,4 @@ async function attempt<Type extends string, Answer>(
     log.error(failure, message)
     return err({ type, message })
   }
-}
-
-/** GitHub's own words where there are some: the most exact first. */
-function githubMessage(error: unknown): string {
-  const { data } = (error as { response?: { data?: GitHubFailure } }).response ?? {}
-  return data?.errors?.[0]?.message ?? data?.message ?? errorMessage(error)
-}
-
-interface GitHubFailure {
-  message?: string
-  errors?: { message?: string }[]
 }

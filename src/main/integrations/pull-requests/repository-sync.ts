@@ -116,7 +116,11 @@ async function readUnreached(run: SyncRun, lastPage: PullRequestNode[]): Promise
   const numbers = findOpenNumbers(run.repositoryUrl, oldest).filter(number => !reached.has(number))
   const found: PullRequestNode[] = []
   for (const number of numbers) {
-    const node = await readPullRequestNode(run, number, run.signal)
+    const node = await readPullRequestNode(run, number, run.signal).catch((error: unknown) => {
+      // One that is gone must not keep the rest from being stored.
+      if ((error as { data?: PullRequestAnswer }).data?.repository) return undefined
+      throw error
+    })
     if (node) found.push(node)
   }
   return found

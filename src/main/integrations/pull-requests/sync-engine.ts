@@ -1,4 +1,3 @@
-import { errorMessage } from '#shared/error-message.ts'
 import { type PrSyncProgress, prSyncProgressChannel, prUpdatedChannel } from '#shared/events.ts'
 import { parseGitHubRepository } from '#shared/github-repository.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
@@ -8,6 +7,7 @@ import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { getGitHubClient } from '../github/index.ts'
 import { readChecks } from './checks.ts'
+import { githubMessage } from './github-message.ts'
 import { fetchRelated } from './records.ts'
 import { readPullRequestNode, runFullSync, runIncrementalSync } from './repository-sync.ts'
 import { forgetCursors, storePullRequests, syncCursors } from './store.ts'
@@ -28,7 +28,7 @@ export class PrSyncEngine {
     const run = new AbortController()
     this.#runs.set(repositoryUrl, run)
     void this.#run(repositoryUrl, run.signal)
-      .catch((error: unknown) => log.warn('PrSyncEngine: sync failed', { repositoryUrl, error: errorMessage(error) }))
+      .catch((error: unknown) => log.warn('PrSyncEngine: sync failed', { repositoryUrl, error: githubMessage(error) }))
       .finally(() => {
         if (this.#runs.get(repositoryUrl) === run) this.#runs.delete(repositoryUrl)
       })
@@ -69,7 +69,7 @@ export class PrSyncEngine {
       report({ status: 'done', synced })
     } catch (error) {
       if (!signal.aborted) {
-        report({ status: 'error', error: errorMessage(error) })
+        report({ status: 'error', error: githubMessage(error) })
         throw error
       }
       // It would pass for the end of the sync that has taken its place.
@@ -117,7 +117,7 @@ export class PrSyncEngine {
     }
     const started = refresh()
       .catch((error: unknown) => {
-        log.warn(`PrSyncEngine: ${name} failed`, { key, error: errorMessage(error) })
+        log.warn(`PrSyncEngine: ${name} failed`, { key, error: githubMessage(error) })
         return undefined
       })
       .finally(() => this.#refreshes.delete(key))

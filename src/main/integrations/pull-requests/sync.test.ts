@@ -56,9 +56,11 @@ test('of a large repository the newest are read, and the open ones that are stor
   expect([asked('syncPullRequests'), stored().length]).toEqual([12, 300])
   expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
 
-  // While nobody looked, two were merged, and then all others changed.
+  // While nobody looked, one went, two were merged, and then all others changed.
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  app.requests.delete(398)
   for (const number of [399, 400]) app.change(number, { state: 'MERGED' })
-  for (let number = 1; number <= 398; number++) app.change(number)
+  for (let number = 1; number < 398; number++) app.change(number)
   expect(await sync()).toEqual(['0', '50', '100', '150', '200', '250', 'incremental done 300'])
   expect(cursors()).toEqual({})
   expect(await sync()).toEqual(['0', ...pages, 'full done 300'])
@@ -90,7 +92,8 @@ test('a sync that was interrupted goes on where it was', async () => {
   await vi.waitFor(() => expect(github.requests).toHaveLength(2))
   engine.cancel(APP)
   expect(await told()).toEqual(['0', '25/60', 'full cancelled'])
-  github.disturb('POST /graphql', { status: 401, body: { message: 'Bad credentials' } })
+  const documentation_url = 'https://docs.github.com'
+  github.disturb('POST /graphql', { status: 401, body: { message: 'Bad credentials', documentation_url } })
   expect(await sync()).toEqual(['0', 'full error Bad credentials'])
   expect(await sync()).toEqual(['0', '25/60', '35/60', 'full done 35'])
   expect(stored()).toHaveLength(60)
