@@ -10,6 +10,7 @@ const PROGRAMS = [
   { names: ['tmux'], debian: 'tmux' },
   { names: ['ps'], debian: 'procps' },
   { names: ['curl'], debian: 'curl' },
+  { names: ['openssl'], debian: 'openssl' },
   { names: ['ssh'], debian: 'openssh-client' },
   { names: ['sshd'], debian: 'openssh-server' },
   {

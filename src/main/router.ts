@@ -11,6 +11,7 @@ import { filesController } from './host/files/index.ts'
 import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
 import { githubController } from './integrations/github/index.ts'
+import { forgejoController, gitlabController } from './integrations/hosted-trackers/index.ts'
 import { issueController } from './integrations/issues/index.ts'
 import { pullRequestController } from './integrations/pull-requests/index.ts'
 import { promptLibraryController } from './library/prompts/index.ts'
@@ -38,6 +39,8 @@ export const rpcRouter = createRPCRouter({
   telemetry: telemetryController,
   github: githubController,
   issues: issueController,
+  gitlab: gitlabController,
+  forgejo: forgejoController,
   pullRequests: pullRequestController,
   viewState: viewStateController,
   search: searchController,

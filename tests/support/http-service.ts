@@ -1,5 +1,6 @@
 import { EventEmitter, once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 
@@ -16,16 +17,23 @@ export interface ServiceRequest {
 export interface ServiceReply {
   status?: number
   headers?: Record<string, string>
+  /** Sent as JSON. */
   body?: unknown
+  /** Sent as it is, in place of a body. */
+  text?: string
 }
 /** "cut" ends the line without a reply. A promise keeps the caller waiting, for ever if it never settles. */
 export type ServiceAnswer = ServiceReply | 'cut' | Promise<ServiceReply | 'cut'>
 
 /**
  * Stands in for an outside service that speaks JSON over HTTP: it keeps what it is sent and answers as it is told. A
- * service with a life of its own answers by `respond` wherever a test says nothing else.
+ * service with a life of its own answers by `respond` wherever a test says nothing else. With a certificate it speaks
+ * HTTPS.
  */
-export async function startHttpService(respond?: (request: ServiceRequest) => ServiceAnswer) {
+export async function startHttpService(
+  respond?: (request: ServiceRequest) => ServiceAnswer,
+  certificate?: { key: string; cert: string },
+) {
   const requests: ServiceRequest[] = []
   const answers = new Map<string, (request: ServiceRequest) => ServiceAnswer>()
   const arrivals = new EventEmitter()
@@ -46,14 +54,15 @@ export async function startHttpService(respond?: (request: ServiceRequest) => Se
       return
     }
     outgoing.writeHead(answer.status ?? 200, { 'Content-Type': 'application/json', ...answer.headers })
-    outgoing.end(JSON.stringify(answer.body ?? {}))
+    outgoing.end(answer.text ?? JSON.stringify(answer.body ?? {}))
   }
-  const server = createServer((incoming, outgoing) => void handle(incoming, outgoing))
+  const listener = (incoming: IncomingMessage, outgoing: ServerResponse) => void handle(incoming, outgoing)
+  const server = certificate ? createSecureServer(certificate, listener) : createServer(listener)
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
 
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http${certificate ? 's' : ''}://127.0.0.1:${(server.address() as AddressInfo).port}`,
     /** All that came, in that order. */
     requests: requests as readonly ServiceRequest[],
     /** What a path answers from now on; until then it is 200 and an empty object. */

@@ -7,15 +7,13 @@ import type { IssueProvider } from '../trackers/index.ts'
 const CONNECTION_CHECK_TIMEOUT_MS = 8000
 
 /** Answers in time, whatever the tracker does. */
-export async function checkProviderConnection({
-  capabilities,
-  checkConnection,
-}: IssueProvider): Promise<IssueConnectionStatus> {
+export async function checkProviderConnection(provider: IssueProvider): Promise<IssueConnectionStatus> {
+  const { capabilities } = provider
   const { promise: tooLate, resolve } = Promise.withResolvers<IssueConnectionStatus>()
   const error = `Connection check timed out after ${CONNECTION_CHECK_TIMEOUT_MS}ms.`
   const timer = setTimeout(() => resolve({ connected: false, error, capabilities }), CONNECTION_CHECK_TIMEOUT_MS)
   try {
-    return await Promise.race([checkConnection(), tooLate])
+    return await Promise.race([provider.checkConnection(), tooLate])
   } catch (failure) {
     return { connected: false, error: errorMessage(failure), capabilities }
   } finally {

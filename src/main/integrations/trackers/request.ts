@@ -40,10 +40,8 @@ export async function requestJson<T>(address: string, { headers, body, ...reques
   const location = response.headers.get('location')
   if (status >= 300 && status < 400 && location) {
     const target = new URL(location, address)
-    throw new TrackerRequestError(
-      `${host} redirects to ${target.origin}${target.pathname}. Enter the address that it has now.`,
-      status,
-    )
+    const place = target.host === host ? target.pathname : target.origin
+    throw new TrackerRequestError(`${host} sends requests on to ${place}. Check the address.`, status)
   }
   const text = await response.text()
   if (!response.ok) {

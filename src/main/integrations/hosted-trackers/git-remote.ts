@@ -1,0 +1,36 @@
+import { DEFAULT_REMOTE_NAME, type GitRemote } from '#shared/git.ts'
+
+export interface ParsedGitRemote {
+  /** In small letters, without a port. */
+  host: string
+  /** The repository's path there, such as "group/app". */
+  slug: string
+  /** Its path is that of a web page, and so begins with the path of an instance that has one. */
+  isWeb: boolean
+}
+
+/** Reads what git takes for a remote on another machine. Gives nothing for a folder on this one. */
+export function parseGitRemoteUrl(address: string): ParsedGitRemote | undefined {
+  // The short form of SSH: "git@host:group/app.git". "C:" is a drive, and "ext::" a program.
+  const [, host, path] = /^(?:[^/:@]+@)?([^/:@]{2,}|\[[^\]]+\]):(?!:|\/\/)(.+)$/.exec(address) ?? []
+  if (host && path) return toRemote(host, path, false)
+  const url = URL.parse(address)
+  if (!url?.hostname || !/^(?:https?|git|ssh|git\+ssh|ssh\+git):$/.test(url.protocol)) return undefined
+  return toRemote(url.hostname, url.pathname, url.protocol.startsWith('http'))
+}
+
+function toRemote(host: string, path: string, isWeb: boolean): ParsedGitRemote {
+  return { host: host.toLowerCase(), slug: path.replace(/^\/+|\/+$/g, '').replace(/\.git$/, ''), isWeb }
+}
+
+/** The remote that the person chose for the project, or "origin" when the other one is no address. */
+export function resolvePreferredRemote(remotes: readonly GitRemote[], configured: string): ParsedGitRemote {
+  const find = (name: string) => remotes.find(remote => remote.name === name)
+  const chosen = parseGitRemoteUrl(find(configured)?.url ?? '')
+  if (chosen) return chosen
+  const origin = find(DEFAULT_REMOTE_NAME)
+  if (!origin) throw new Error('The project has no git remote.')
+  const parsed = parseGitRemoteUrl(origin.url)
+  if (!parsed) throw new Error(`Unable to parse git remote URL from ${DEFAULT_REMOTE_NAME}.`)
+  return parsed
+}
