@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
@@ -17,6 +18,7 @@ const ctx = new LocalExecutionContext()
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'tolvan-tmux-'))
   vi.stubEnv('TMUX_TMPDIR', folder)
+  vi.stubEnv('TMPDIR', folder)
 })
 afterAll(() => {
   // It ends by itself with its last session, unless a test failed.
@@ -69,6 +71,19 @@ test('each session has its own variables, and is joined, left and ended alone', 
   await killTmuxSession(ctx, 'tolvan-a')
   await killTmuxSession(ctx, 'tolvan-ab')
   await again.ended
+})
+
+test('a session that is ended while it starts leaves no file with its variables', async () => {
+  const sessions = Array.from({ length: 25 }, (_, index) => `tolvan-${index}-at-once`)
+  const startAndEnd = async (name: string, index: number) => {
+    const { client, ended } = attach(name, 'exec cat', { SECRET: 'key' })
+    await sleep(index * 8)
+    client.kill()
+    await ended
+    await killTmuxSession(ctx, name)
+  }
+  await Promise.all(sessions.map(startAndEnd))
+  expect(readdirSync(folder).filter(name => name.startsWith('tolvan.'))).toEqual([])
 })
 
 test('what a program writes at its end is there when its session has ended', async () => {
