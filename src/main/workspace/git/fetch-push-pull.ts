@@ -3,6 +3,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 
 import { ExecError, type ExecResult } from '../../host/exec/index.ts'
 import { failureText, includesAny, networkFailure } from './failure.ts'
+import { findBarred } from './in-the-way.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
 import { splitNul, type GitRunner } from './runner.ts'
@@ -134,6 +135,11 @@ function pushFailure(error: unknown): Result<Output, PushError> {
 
 export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<Output, PullError>> {
   try {
+    const overwritten = await findOverwritten(git, authGit)
+    if (overwritten.length > 0) {
+      const message = `These files are ignored here and would be overwritten: ${overwritten.join(', ')}. Move them away first.`
+      return err({ type: 'error', message })
+    }
     const { stdout } = await despiteOtherGits(() => authGit(['pull']))
     return ok({ output: stdout.trim() })
   } catch (error) {
@@ -148,6 +154,30 @@ export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<O
     }
     return err({ type: networkFailure(message) ?? 'error', message })
   }
+}
+
+/**
+ * Ignored files, such as a `.env`, of whose names somebody has committed others meanwhile. Git keeps what it does not
+ * track, but takes ignored files for worthless.
+ */
+async function findOverwritten(git: GitRunner, authGit: GitRunner): Promise<string[]> {
+  const upstream = await git(['rev-parse', '--verify', '--quiet', '@{upstream}']).catch(() => undefined)
+  // The pull will say why there is none.
+  if (!upstream) return []
+  await despiteOtherGits(() => authGit(['fetch'], { timeout: FETCH_LIMIT_MS }))
+  // A rebase begins with the other side's files, a merge only adds what is new there.
+  const range = (await isRebasing(git)) ? ['HEAD', '@{upstream}'] : ['HEAD...@{upstream}']
+  const { stdout } = await git(['diff', '--name-only', '-z', '--no-renames', '--diff-filter=A', ...range, '--'])
+  return findBarred(git, splitNul(stdout), ['--ignored', '--exclude-standard'])
+}
+
+/** Whether a pull puts the own commits on top of the others. */
+async function isRebasing(git: GitRunner): Promise<boolean> {
+  const read = async (key: string) =>
+    (await git(['config', '--get', key]).catch(() => ({ stdout: '' }))).stdout.trim().toLowerCase()
+  const branch = (await git(['branch', '--show-current'])).stdout.trim()
+  const setting = (await read(`branch.${branch}.rebase`)) || (await read('pull.rebase'))
+  return !['', 'false', 'no', 'off', '0'].includes(setting)
 }
 
 async function readConflictedFiles(git: GitRunner): Promise<string[]> {

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -80,6 +80,24 @@ test('discarding everything leaves alone what a new line of .gitignore hid', asy
   await revertAllFiles(git)
   expect([read('.gitignore'), read('.env'), exists('new')]).toEqual(['dist\n', 'KEY=1\n', false])
   expect(status()).toEqual(['?? .env'])
+})
+
+test('discarding one file clears nothing new out of its way', async () => {
+  const { repository, git, status, read, exists } = open()
+  const names = ['file', 'folder/inside.txt', 'repository', 'free', 'empty']
+  repository.commit('first', { '.gitignore': 'data\n', ...Object.fromEntries(names.map(name => [name, 'a\n'])) })
+  for (const name of names) rmSync(join(repository.path, name))
+  rmSync(join(repository.path, 'folder'), { recursive: true })
+  repository.write({ 'file/data': 'new', folder: 'new' })
+  TestRepository.create(join(repository.path, 'repository')).commit('new')
+  mkdirSync(join(repository.path, 'empty'))
+
+  const refusal = /in the place of these, which stay as they are: file, folder\/inside\.txt, repository$/
+  await expect(revertFiles(git, names)).rejects.toThrow(refusal)
+  expect([read('file/data'), read('folder'), read('free'), read('empty')]).toEqual(['new', 'new', 'a\n', 'a\n'])
+  expect(exists('repository/.git')).toBe(true)
+  await revertFiles(git, ['folder', 'folder/inside.txt'])
+  expect(status()).toEqual([' D file', ' T repository'])
 })
 
 test('discarding a conflict goes back to the own side, and the merge goes on', async () => {

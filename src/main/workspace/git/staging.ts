@@ -1,5 +1,6 @@
 import { mapStatus } from './changes.ts'
-import { inBatches, splitNul, type GitRunner } from './runner.ts'
+import { findBarred } from './in-the-way.ts'
+import { inBatches, LITERAL, onPaths, splitNul, type GitRunner } from './runner.ts'
 import { isUntracked, StatusParser, TooManyFilesChangedError, type StatusEntry } from './status.ts'
 
 export async function stageFiles(git: GitRunner, paths: string[]): Promise<void> {
@@ -53,7 +54,10 @@ async function readChanges(git: GitRunner, paths: string[]): Promise<StatusEntry
   return parser.status
 }
 
-async function restoreTracked(git: GitRunner, entries: StatusEntry[]): Promise<void> {
+/** Leaves a file as it is that has made room for something new, and says so once the others are done. */
+async function restoreTracked(git: GitRunner, changes: StatusEntry[]): Promise<void> {
+  const replaced = await findReplaced(git, changes)
+  const entries = changes.filter(({ path }) => !replaced.has(path))
   await onPaths(git, ['checkout', '-q'], pathsOf(entries, isChanged))
 
   const conflicted = pathsOf(entries, isConflicted)
@@ -61,17 +65,17 @@ async function restoreTracked(git: GitRunner, entries: StatusEntry[]): Promise<v
   const withoutText = [...conflicted.filter(path => !inHead.has(path)), ...pathsOf(entries, isAnnounced)]
   await onPaths(git, ['checkout', '-q', 'HEAD'], [...inHead])
   await onPaths(git, ['rm', '-q', '-f'], withoutText)
+  if (replaced.size > 0) {
+    throw new Error(`New files are in the place of these, which stay as they are: ${[...replaced].join(', ')}`)
+  }
 }
 
-/** Takes every path as it is: "app/[id]/page.tsx" is one file and no pattern. */
-const LITERAL = ['--literal-pathspecs']
-
-/** Runs a command on paths, as often as their number asks for; never without any. Gives what it printed. */
-async function onPaths(git: GitRunner, command: string[], paths: string[]): Promise<string> {
-  let printed = ''
-  for (const batch of inBatches(paths)) {
-    const { stdout } = await git([...LITERAL, ...command, '--', ...batch])
-    printed += stdout
-  }
-  return printed
+/** The files that gave way to a folder with something new in it, or with their own folder to a new file. */
+async function findReplaced(git: GitRunner, entries: StatusEntry[]): Promise<Set<string>> {
+  const gone = pathsOf(entries, ({ y }) => y === 'D')
+  const changed = pathsOf(entries, ({ y }) => y === 'T')
+  const [barred, raw] = await Promise.all([findBarred(git, gone), onPaths(git, ['diff-files', '--raw', '-z'], changed)])
+  // Another repository lies there.
+  const repositories = splitNul(raw).filter((_, index, items) => /^:\d+ 160000 /.test(items[index - 1] ?? ''))
+  return new Set([...barred, ...repositories])
 }
