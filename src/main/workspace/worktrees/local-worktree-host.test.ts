@@ -55,3 +55,19 @@ test('a link is removed as a link, a root never, and a missing path is said to b
   await expect(LocalWorktreeHost.create({ allowedRoots: [] })).rejects.toThrow('At least one allowed root is required')
   await expect(LocalWorktreeHost.create({ allowedRoots: [join(root, 'nothing')] })).rejects.toThrow('ENOENT')
 })
+
+test('many write to one file at once, which appears while they look for it', async () => {
+  const host = await LocalWorktreeHost.create({ allowedRoots: [root] })
+  for (let round = 0; round < 20; round++) {
+    const file = join(root, 'lists', `${round}`)
+    const lines = Array.from({ length: 50 }, (_, index) => `${index}`)
+    const writing: Promise<void>[] = []
+    for (const line of lines) {
+      writing.push(host.appendLinesAbsolute(file, [line]))
+      await new Promise(setImmediate)
+    }
+    await Promise.all(writing)
+    const written = readFileSync(file, 'utf8').split('\n').filter(Boolean)
+    expect(written.toSorted()).toEqual(lines.toSorted())
+  }
+})

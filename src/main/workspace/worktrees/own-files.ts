@@ -1,5 +1,6 @@
 import { inBatches, splitNul, type GitRunner } from '../git/index.ts'
 import type { Tools } from './file-lookup.ts'
+import { inTurn } from './turns.ts'
 
 export interface OwnFile {
   /** Relative to the worktree, with "/" between names. */
@@ -37,10 +38,14 @@ export class OwnFiles {
     this.#list = tools.files.paths.join(pool, LIST)
   }
 
-  async add(files: OwnFile[]): Promise<void> {
-    const known = new Set(await this.#tools.host.readLinesAbsolute(this.#list))
-    const lines = files.map(lineOf).filter(line => !known.has(line))
-    if (lines.length > 0) await this.#tools.host.appendLinesAbsolute(this.#list, lines)
+  add(files: OwnFile[]): Promise<void> {
+    const { host } = this.#tools
+    // On an SSH host the whole list is written each time, and agents of several worktrees may start at once.
+    return inTurn(`${host.machine}:${this.#list}`, async () => {
+      const known = new Set(await host.readLinesAbsolute(this.#list))
+      const lines = files.map(lineOf).filter(line => !known.has(line))
+      if (lines.length > 0) await host.appendLinesAbsolute(this.#list, lines)
+    })
   }
 
   /** The files of a worktree as they are now. Fails when one is missing. */
