@@ -1,2 +1,2 @@
 export { KeyboardBindings } from './keyboard-bindings.tsx'
-export { readFirstSettings, useAppSettingsKey, type AppSetting } from './use-app-settings-key.ts'
+export { readAppSetting, readFirstSettings, useAppSettingsKey, type AppSetting } from './use-app-settings-key.ts'

@@ -22,6 +22,11 @@ export async function readFirstSettings(): Promise<void> {
   await Promise.all(keys.map(key => queryClient.prefetchQuery(settingQuery(key))))
 }
 
+/** For code outside of components. What a screen changes counts at once. */
+export async function readAppSetting<K extends AppSettingsKey>(key: K): Promise<AppSettings[K]> {
+  return (await queryClient.fetchQuery(settingQuery(key))).value
+}
+
 /** What changes in a setting: some fields of a record, or another value. */
 type Change<T> = T extends object ? Partial<T> : T
 

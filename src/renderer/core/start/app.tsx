@@ -1,7 +1,8 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 
 import { createMenuButton } from '../../../shell/page/index.ts'
+import { disposeAllPtys } from '../../stores/pty/index.ts'
 import { useDeepLink } from '../deep-links/index.ts'
 import { KeyboardShortcuts } from '../keyboard/index.ts'
 import {
@@ -27,6 +28,7 @@ function MenuButton() {
 
 function Workspace() {
   useDeepLink()
+  useEffect(() => disposeAllPtys, [])
   const { LeftSidebar } = workspaceParts
   const content = <WorkspaceViewContent dialogs={<ModalRenderer />} />
   return (

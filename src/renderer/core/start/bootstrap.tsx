@@ -1,5 +1,7 @@
 import { createRoot } from 'react-dom/client'
 
+import { initSoundPlayer } from '../../stores/conversations/index.ts'
+import { followLiveTasks } from '../../stores/live-tasks/index.ts'
 import { setupCommands } from '../app-commands/index.ts'
 import { appState } from '../app-state/index.ts'
 import { ErrorBoundary, ErrorFallback } from '../errors/index.ts'
@@ -29,6 +31,7 @@ async function restore(): Promise<void> {
 export async function bootstrap(): Promise<void> {
   const root = createRoot(document.getElementById('root')!)
   wireQueryInvalidation()
+  followLiveTasks()
   try {
     await restore()
   } catch (error) {
@@ -44,4 +47,6 @@ export async function bootstrap(): Promise<void> {
       <App />
     </ErrorBoundary>,
   )
+  // What the first frame can do without.
+  requestIdleCallback(initSoundPlayer)
 }

@@ -1,89 +1,158 @@
-import { makeAutoObservable, runInAction } from 'mobx'
+import { makeAutoObservable, observable, onBecomeObserved, runInAction } from 'mobx'
 
+import type { AgentStatus } from '#shared/agent-state.ts'
 import type { Conversation, CreateConversationParams } from '#shared/conversations.ts'
 import { conversationCreatedChannel } from '#shared/events.ts'
 
+import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
-import { ConversationStore, type ConversationStatus } from './conversation-store.ts'
+import { toastFailure } from '../../core/toast/index.ts'
+import { ConversationStore } from './conversation-store.ts'
 
-/** The agents of a task. */
+/** From what needs the person most to what needs them least. */
+const PRIORITY = ['awaiting-input', 'working', 'error', 'completed'] as const
+
+/** The agents of a live task. */
 export class ConversationManagerStore {
   readonly projectId: string
   readonly taskId: string
-  readonly conversations = new Map<string, ConversationStore>()
-  /** Conversations that are being created, by their id. Their tabs are open already. */
+  readonly conversations = observable.map<string, ConversationStore>({}, { deep: false })
+  /** Ids of those that are being created. Their tabs may be open already. */
   readonly creating = new Set<string>()
+  #loading: Promise<void> | undefined
   #onRemoteConversationCreated: ((conversationId: string) => void) | undefined
+  #isDisposed = false
   readonly #stopListening: () => void
 
+  /** Without conversations it reads the list as soon as somebody looks at it. */
   constructor(projectId: string, taskId: string, conversations: Conversation[] = []) {
     this.projectId = projectId
     this.taskId = taskId
-    for (const conversation of conversations) {
-      this.conversations.set(conversation.id, new ConversationStore(conversation))
+    makeAutoObservable(this, { projectId: false, taskId: false, conversations: false })
+    if (conversations.length > 0) {
+      this.#add(conversations)
+      this.#loading = Promise.resolve()
     }
-    makeAutoObservable(this, { projectId: false, taskId: false })
-    this.#stopListening = events.on(conversationCreatedChannel, ({ conversation }) => this.#adopt(conversation))
+    onBecomeObserved(this.conversations, () => queueMicrotask(() => void this.load().catch(() => {})))
+    this.#stopListening = events.on(conversationCreatedChannel, ({ conversation }) => {
+      if (conversation.taskId !== this.taskId || this.conversations.has(conversation.id)) return
+      this.#add([conversation])
+      this.conversations.get(conversation.id)?.connect()
+      this.#onRemoteConversationCreated?.(conversation.id)
+    })
   }
 
   /** The one thing to say of all agents together. */
-  get taskStatus(): Exclude<ConversationStatus, 'idle'> | null {
+  get taskStatus(): Exclude<AgentStatus, 'idle'> | null {
     const statuses = new Set([...this.conversations.values()].map(({ indicatorStatus }) => indicatorStatus))
-    return (['awaiting-input', 'working', 'error', 'completed'] as const).find(status => statuses.has(status)) ?? null
+    return PRIORITY.find(status => statuses.has(status)) ?? null
   }
 
-  async load(): Promise<void> {
-    const list = await rpc.conversations.getConversationsForTask(this.projectId, this.taskId)
+  /** Once. After a failure the next call tries again. */
+  load(): Promise<void> {
+    this.#loading ??= rpc.conversations.getConversationsForTask(this.projectId, this.taskId).then(
+      list => this.#add(list),
+      (error: unknown) => {
+        this.#loading = undefined
+        throw error
+      },
+    )
+    return this.#loading
+  }
+
+  /** Done when its agent runs. If that cannot be, the person is told why, and nothing is left of it. */
+  async createConversation(params: CreateConversationParams): Promise<Conversation> {
+    const { projectId, taskId } = this
+    const { id = crypto.randomUUID() } = params
+    runInAction(() => this.creating.add(id))
+    try {
+      const data = await rpc.conversations.createConversation({ ...params, id })
+      // In one step: a tab whose conversation is neither there nor on its way is closed.
+      runInAction(() => {
+        this.#add([data])
+        this.creating.delete(id)
+      })
+      this.conversations.get(id)?.connect()
+      return data
+    } catch (error) {
+      toastFailure('Failed to start the agent', error)
+      runInAction(() => this.creating.delete(id))
+      rpc.conversations.deleteConversation(projectId, taskId, id).catch((cause: unknown) => {
+        log.warn('Failed to remove a conversation that never began:', cause)
+      })
+      throw error
+    }
+  }
+
+  async deleteConversation(conversationId: string): Promise<void> {
+    const store = this.conversations.get(conversationId)
+    if (!store) return
+    this.conversations.delete(conversationId)
+    try {
+      await rpc.conversations.deleteConversation(this.projectId, this.taskId, conversationId)
+      store.dispose()
+    } catch (error) {
+      runInAction(() => this.conversations.set(conversationId, store))
+      toastFailure('Failed to delete the conversation', error)
+      throw error
+    }
+  }
+
+  async renameConversation(conversationId: string, name: string): Promise<void> {
+    const data = this.conversations.get(conversationId)?.data
+    if (!data) return
+    const { title } = data
+    data.title = name
+    try {
+      await rpc.conversations.renameConversation(conversationId, name)
+    } catch (error) {
+      runInAction(() => {
+        data.title = title
+      })
+      toastFailure('Failed to rename the conversation', error)
+      throw error
+    }
+  }
+
+  /** The person has just used it. */
+  async touchConversation(conversationId: string): Promise<void> {
+    const data = this.conversations.get(conversationId)?.data
+    if (!data) return
+    data.lastInteractedAt = new Date().toISOString()
+    await rpc.conversations.touchConversation(conversationId, data.lastInteractedAt)
+  }
+
+  /** For an agent that was started with a prompt: it works until it says something else, which it may have done already. */
+  async markConversationWorking(conversationId: string): Promise<void> {
+    await this.load()
+    const { projectId, taskId } = this
+    const store = this.conversations.get(conversationId)
+    if (!store) {
+      const message = `ConversationManagerStore: conversation ${conversationId} not found after load`
+      log.warn(message, { projectId, taskId })
+    } else if (!store.hasReported) {
+      store.setWorking()
+    }
+  }
+
+  /** Called with each conversation that the main process has begun by itself. */
+  setOnRemoteConversationCreated(callback: (conversationId: string) => void): void {
+    this.#onRemoteConversationCreated = callback
+  }
+
+  /** The agents go on. */
+  dispose(): void {
+    this.#isDisposed = true
+    this.#stopListening()
+    for (const store of this.conversations.values()) store.dispose()
+  }
+
+  #add(list: Conversation[]): void {
+    if (this.#isDisposed) return
     runInAction(() => {
       for (const data of list) {
         if (!this.conversations.has(data.id)) this.conversations.set(data.id, new ConversationStore(data))
       }
     })
-  }
-
-  /** The caller makes the id, so that it can open the tab at once. */
-  async createConversation(params: CreateConversationParams & { id: string }): Promise<Conversation> {
-    const data = await rpc.conversations.createConversation(params)
-    this.#add(data)
-    return data
-  }
-
-  async deleteConversation(conversationId: string): Promise<void> {
-    await rpc.conversations.deleteConversation(this.projectId, this.taskId, conversationId)
-  }
-
-  async renameConversation(conversationId: string, name: string): Promise<void> {
-    await rpc.conversations.renameConversation(conversationId, name)
-  }
-
-  async touchConversation(conversationId: string): Promise<void> {
-    await rpc.conversations.touchConversation(conversationId, new Date().toISOString())
-  }
-
-  async markConversationWorking(conversationId: string): Promise<void> {
-    await this.load()
-    this.conversations.get(conversationId)?.setWorking()
-  }
-
-  /** Called with each conversation that somebody else has started in this task. */
-  setOnRemoteConversationCreated(callback: (conversationId: string) => void): void {
-    this.#onRemoteConversationCreated = callback
-  }
-
-  dispose(): void {
-    this.#stopListening()
-    for (const store of this.conversations.values()) store.dispose()
-  }
-
-  #add(data: Conversation): void {
-    const store = new ConversationStore(data)
-    runInAction(() => this.conversations.set(data.id, store))
-    void store.session.connect()
-  }
-
-  #adopt(data: Conversation): void {
-    if (data.taskId !== this.taskId || this.conversations.has(data.id)) return
-    this.#add(data)
-    this.#onRemoteConversationCreated?.(data.id)
   }
 }

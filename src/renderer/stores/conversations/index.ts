@@ -1,5 +1,7 @@
+export { agentReports } from './agent-reports.ts'
 export { ConversationManagerStore } from './conversation-manager-store.ts'
-export { type ConversationStatus, ConversationStore } from './conversation-store.ts'
+export { ConversationStore } from './conversation-store.ts'
+export { initSoundPlayer } from './sound-player.ts'
 export {
   capitalizeProviderId,
   formatConversationTitleForDisplay,

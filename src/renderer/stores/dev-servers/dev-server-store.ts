@@ -1,17 +1,42 @@
-import { makeAutoObservable } from 'mobx'
+import { makeAutoObservable, observable, runInAction } from 'mobx'
 
-/** The addresses of the development servers that run in a task's terminals and scripts. */
+import { hostPreviewEventChannel } from '#shared/events.ts'
+import type { DevServer } from '#shared/terminals.ts'
+
+import { events } from '../../core/rpc/index.ts'
+
+/** All that run, in the order in which they were announced. */
+const running = observable.map<string, DevServer>({}, { deep: false })
+
+const keyOf = ({ scopeId, terminalId }: Omit<DevServer, 'url'>) => `${scopeId}:${terminalId}`
+
+/** Once, at the start of the window: each server is announced only once, perhaps before the window has its task. */
+export function followDevServers(): () => void {
+  return events.on(hostPreviewEventChannel, event => {
+    const { taskId: scopeId, terminalId } = event
+    if (event.type === 'url') recallDevServers([{ scopeId, terminalId, url: event.url }])
+    else runInAction(() => running.delete(keyOf({ scopeId, terminalId })))
+  })
+}
+
+/** Takes over what the main process knows from before this window. */
+export function recallDevServers(servers: DevServer[]): void {
+  runInAction(() => {
+    for (const server of servers) if (server.url && server.terminalId) running.set(keyOf(server), server)
+  })
+}
+
+/** The development servers in a task's terminals, and in the scripts of its folder. */
 export class DevServerStore {
-  readonly #scopes: string[]
+  readonly #scopeIds: ReadonlySet<string>
 
   constructor(taskId: string, workspaceId: string) {
-    this.#scopes = [taskId, workspaceId]
+    this.#scopeIds = new Set([taskId, workspaceId])
     makeAutoObservable(this)
   }
 
+  /** One a terminal, so an address can stand here twice. */
   get urls(): string[] {
-    return this.#scopes.flatMap(() => [])
+    return [...running.values()].filter(({ scopeId }) => this.#scopeIds.has(scopeId)).map(({ url }) => url)
   }
-
-  dispose(): void {}
 }

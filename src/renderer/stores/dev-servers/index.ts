@@ -1,1 +1,1 @@
-export { DevServerStore } from './dev-server-store.ts'
+export { DevServerStore, followDevServers, recallDevServers } from './dev-server-store.ts'

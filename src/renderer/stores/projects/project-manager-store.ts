@@ -9,6 +9,7 @@ import { navigation } from '../../core/navigation/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
 import { viewStateCache } from '../../core/view-state/index.ts'
+import { recallLiveTasks } from '../live-tasks/index.ts'
 import { addProject, FIRST_PHASE, folderOf, type ProjectCreationRequest, type ProjectKind } from './add-project.ts'
 import { createUnmountedProject, createUnregisteredProject, type ProjectStore } from './project-store.ts'
 import type { ProjectViewSnapshot } from './project-view-store.ts'
@@ -138,12 +139,13 @@ export class ProjectManagerStore {
     await this.#openTasks(project)
   }
 
-  /** The task that the person sees comes to life without being asked. */
+  /** The task that the person sees comes to life without being asked, and those whose agents run anyway. */
   async #openTasks(project: ProjectStore): Promise<void> {
     const tasks = project.mountedProject?.taskManager
     await tasks?.loadTasks()
     const shown = navigation.shownTask
     if (shown?.projectId === project.id) tasks?.provisionTask(shown.taskId).catch(() => {})
+    for (const taskId of await recallLiveTasks(project.id)) tasks?.provisionTask(taskId).catch(() => {})
   }
 
   #mountInBackground(projectId: string): void {

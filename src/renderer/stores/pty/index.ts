@@ -1,3 +1,11 @@
+export {
+  applyThemeToAll,
+  buildTheme,
+  defaultFontFamily,
+  disposeAllPtys,
+  resizeSession,
+  type TerminalTheme,
+  type ThemeRequest,
+} from './emulators.ts'
 export type { FrontendPty } from './frontend-pty.ts'
 export { PtySession, type PtySessionStatus } from './pty-session.ts'
-export { applyThemeToAll, buildTheme, type TerminalTheme, type ThemeRequest } from './themes.ts'

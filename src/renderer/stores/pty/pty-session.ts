@@ -1,14 +1,26 @@
 import { makeObservable, observable, onBecomeObserved, runInAction } from 'mobx'
 
+import { errorMessage } from '#shared/error-message.ts'
+
+import { defaultFontFamily, FONT_SIZE } from './emulators.ts'
 import type { FrontendPty } from './frontend-pty.ts'
 
 export type PtySessionStatus = 'disconnected' | 'connecting' | 'ready'
+
+/** The emulator is large, so it comes with the first terminal, and its font, by which it measures its cells. */
+async function loadEmulator(): Promise<typeof FrontendPty> {
+  const font = `${FONT_SIZE}px ${defaultFontFamily()}`
+  const [module] = await Promise.all([import('./frontend-pty.ts'), document.fonts.load(font).catch(() => {})])
+  return module.FrontendPty
+}
 
 /** A session as the window knows it. It connects by itself as soon as a screen reads its status. */
 export class PtySession {
   readonly sessionId: string
   status: PtySessionStatus = 'disconnected'
-  /** Set once the status is "ready". */
+  /** Why the last attempt to connect failed. */
+  error: string | undefined = undefined
+  /** Set when the status is "ready". */
   pty: FrontendPty | null = null
   readonly #beforeConnect: (() => Promise<unknown>) | undefined
   #attempt: Promise<void> | null = null
@@ -17,39 +29,61 @@ export class PtySession {
   constructor(sessionId: string, beforeConnect?: () => Promise<unknown>) {
     this.sessionId = sessionId
     this.#beforeConnect = beforeConnect
-    makeObservable(this, { status: observable })
+    makeObservable(this, { status: observable, error: observable })
     onBecomeObserved(this, 'status', () => {
+      // Whoever looks is just drawing, and nothing may change under a drawing hand.
       if (this.status === 'disconnected') queueMicrotask(() => void this.connect().catch(() => {}))
     })
   }
 
+  /** Joins an attempt that is under way. */
   connect(): Promise<void> {
+    if (this.#attempt) return this.#attempt
     if (this.pty) return Promise.resolve()
-    this.#attempt ??= this.#connect().finally(() => {
-      this.#attempt = null
-    })
-    return this.#attempt
+    const attempt = this.#connect(() => this.#attempt === attempt)
+    this.#attempt = attempt
+    return attempt
   }
 
+  /** The program goes on, and the session can connect again. */
   dispose(): void {
-    this.pty?.dispose()
-    this.pty = null
     this.#attempt = null
-    this.#setStatus('disconnected')
+    const { pty } = this
+    this.pty = null
+    pty?.dispose()
+    this.#set('disconnected')
   }
 
-  async #connect(): Promise<void> {
-    this.#setStatus('connecting')
-    await this.#beforeConnect?.()
-    const { FrontendPty } = await import('./frontend-pty.ts')
-    this.pty = new FrontendPty(this.sessionId)
-    await this.pty.connect()
-    this.#setStatus('ready')
+  /** Does nothing more once it is no longer wanted. */
+  async #connect(isWanted: () => boolean): Promise<void> {
+    this.#set('connecting')
+    // `isWanted` knows this attempt only from the next turn on.
+    await Promise.resolve()
+    try {
+      await this.#beforeConnect?.()
+      const Emulator = await loadEmulator()
+      if (!isWanted()) return
+      const pty = new Emulator(this.sessionId)
+      pty.onDisposed = () => {
+        if (this.pty === pty) this.dispose()
+      }
+      this.pty = pty
+      await pty.connect()
+      if (isWanted()) this.#set('ready')
+    } catch (error) {
+      if (!isWanted()) return
+      this.dispose()
+      this.#set('disconnected', errorMessage(error))
+      throw error
+    } finally {
+      if (isWanted()) this.#attempt = null
+    }
   }
 
-  #setStatus(status: PtySessionStatus): void {
+  #set(status: PtySessionStatus, error?: string): void {
     runInAction(() => {
       this.status = status
+      this.error = error
     })
   }
 }

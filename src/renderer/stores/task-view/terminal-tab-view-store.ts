@@ -1,6 +1,5 @@
 import { compareStructural, makeAutoObservable, reaction } from 'mobx'
 
-import { toastFailure } from '../../core/toast/index.ts'
 import * as strip from '../tabs/index.ts'
 import type { TerminalManagerStore, TerminalStore } from '../terminals/index.ts'
 
@@ -66,22 +65,15 @@ export class TerminalTabViewStore implements strip.TabStripState {
 
   /** Ends the terminal. A new one takes the place of the last. */
   async removeTab(id: string): Promise<void> {
-    try {
-      await this.resource.deleteTerminal(id)
-    } catch (error) {
-      toastFailure('Failed to close the terminal', error)
-      return
-    }
-    if (this.resource.terminals.size === 0) await this.addDefaultTerminal()
+    const isGone = await this.resource.deleteTerminal(id).then(
+      () => true,
+      () => false,
+    )
+    if (isGone && this.resource.terminals.size === 0) await this.addDefaultTerminal()
   }
 
-  /** A failure is shown. */
   async addDefaultTerminal(): Promise<void> {
-    try {
-      await this.resource.createDefaultTerminal()
-    } catch (error) {
-      toastFailure('Failed to open a terminal', error)
-    }
+    await this.resource.createDefaultTerminal().catch(() => {})
   }
 
   closeActiveTab(): void {

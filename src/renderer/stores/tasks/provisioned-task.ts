@@ -89,7 +89,6 @@ export class ProvisionedTask {
   dispose(): void {
     this.#stopSaving()
     workspaceRegistry.release(this.projectId, this.workspaceId, this.#task)
-    this.devServers.dispose()
     this.draftComments.dispose()
     this.taskView.dispose()
     this.conversations.dispose()

@@ -1,7 +1,7 @@
 import type { TerminalSize } from '#shared/terminals.ts'
 
-const MINIMUM_COLS = 2
-const MINIMUM_ROWS = 1
+/** Programs draw nothing sensible in less. */
+export const MINIMUM_SIZE: TerminalSize = { cols: 2, rows: 1 }
 
 /** How many cells fit, or null where that cannot be told: the container is not laid out, or the cell not measured. */
 export function measureDimensions(
@@ -16,7 +16,7 @@ export function measureDimensions(
   const height = Number.parseInt(style.height, 10)
   if (Number.isNaN(width) || !(height > 0)) return null
   return {
-    cols: Math.max(MINIMUM_COLS, Math.floor((width - scrollbarWidth) / cellWidth)),
-    rows: Math.max(MINIMUM_ROWS, Math.floor(height / cellHeight)),
+    cols: Math.max(MINIMUM_SIZE.cols, Math.floor((width - scrollbarWidth) / cellWidth)),
+    rows: Math.max(MINIMUM_SIZE.rows, Math.floor(height / cellHeight)),
   }
 }

@@ -1,12 +1,12 @@
-import { createContext, use, useEffect, useMemo, useRef, type ReactNode, type RefObject } from 'react'
+import { createContext, use, useEffect, useMemo, useRef, useState, type ReactNode, type RefObject } from 'react'
 
 import type { TerminalSize } from '#shared/terminals.ts'
 
-import { rpc } from '../../core/rpc/index.ts'
 import { measureDimensions } from './measure.ts'
+import { PaneSizer } from './pane-sizer.ts'
 
 export interface PaneSizing {
-  /** Tells what fits into the pane that is shown. All its sessions get that size, shown or not. */
+  /** Tells what fits into the pane. All its sessions get that size, shown or not. */
   reportDimensions(cols: number, rows: number): void
   /** The size that the sessions were given last. */
   getCurrentDimensions(): TerminalSize | null
@@ -15,29 +15,35 @@ export interface PaneSizing {
 }
 
 const PaneSizingContext = createContext<PaneSizing | null>(null)
+
+/** The containers of all panes, by the panes' ids. */
 const paneRegistry = new Map<string, HTMLElement>()
 
+/** An area in which several sessions take turns. `sessionIds` are all that it can show. */
 export function PaneSizingProvider(props: { paneId: string; sessionIds: string[]; children: ReactNode }) {
   const { paneId, sessionIds, children } = props
   const containerRef = useRef<HTMLDivElement>(null)
-  const size = useRef<TerminalSize>(null)
+  const [sizer] = useState(() => new PaneSizer())
+
   useEffect(() => {
     const container = containerRef.current!
     paneRegistry.set(paneId, container)
-    return () => void paneRegistry.delete(paneId)
+    return () => {
+      if (paneRegistry.get(paneId) === container) paneRegistry.delete(paneId)
+    }
   }, [paneId])
+  useEffect(() => sizer.setSessions(sessionIds), [sizer, sessionIds])
+  useEffect(() => () => sizer.dispose(), [sizer])
+
   const context = useMemo<PaneSizing>(
     () => ({
-      reportDimensions: (cols, rows) => {
-        size.current = { cols, rows }
-        for (const id of sessionIds) void rpc.pty.resize(id, cols, rows)
-      },
-      getCurrentDimensions: () => size.current,
+      reportDimensions: (cols, rows) => sizer.report(cols, rows),
+      getCurrentDimensions: () => sizer.size,
       containerRef,
-      measureCurrentDimensions: (width, height) =>
-        containerRef.current && measureDimensions(containerRef.current, width, height),
+      measureCurrentDimensions: (cellWidth, cellHeight) =>
+        containerRef.current && measureDimensions(containerRef.current, cellWidth, cellHeight),
     }),
-    [sessionIds],
+    [sizer],
   )
   return (
     <div ref={containerRef} className="size-full overflow-hidden">
@@ -54,8 +60,11 @@ export function getPaneContainer(paneId: string): HTMLElement | null {
   return paneRegistry.get(paneId) ?? null
 }
 
-/** About how large a new terminal of the drawer will be, before any has been drawn. */
+/** About the size of a character, before an emulator has measured one. */
+const USUAL_CELL = { width: 8, height: 16 }
+
+/** About how large a new terminal in the drawer will be, so that its shell starts so. */
 export function getTerminalsPaneSize(): TerminalSize | undefined {
   const container = getPaneContainer('terminal-drawer')
-  return (container && measureDimensions(container, 8, 16)) ?? undefined
+  return (container && measureDimensions(container, USUAL_CELL.width, USUAL_CELL.height)) ?? undefined
 }

@@ -1,34 +1,69 @@
-import { makeAutoObservable, runInAction } from 'mobx'
+import { makeAutoObservable, observable, onBecomeObserved, runInAction } from 'mobx'
 
 import type { CreateTerminalParams, TerminalRecord } from '#shared/terminals.ts'
 
+import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
 import { TerminalStore } from './terminal-store.ts'
 
-/** The shells that the person has opened in a task. */
+/** The shells that the person has opened in a live task. */
 export class TerminalManagerStore {
   readonly projectId: string
   readonly taskId: string
-  readonly terminals = new Map<string, TerminalStore>()
+  readonly terminals = observable.map<string, TerminalStore>({}, { deep: false })
   /** Until then an empty list does not say that there is no terminal. */
   isLoaded = false
+  #loading: Promise<void> | undefined
+  #isDisposed = false
+  /** Requests that are under way, by the terminal's id: it can be deleted only when it is there. */
+  readonly #creating = new Map<string, Promise<unknown>>()
 
+  /** Reads the list as soon as somebody looks at it. */
   constructor(projectId: string, taskId: string) {
     this.projectId = projectId
     this.taskId = taskId
-    makeAutoObservable(this, { projectId: false, taskId: false })
+    makeAutoObservable(this, { projectId: false, taskId: false, terminals: false })
+    onBecomeObserved(this.terminals, () => queueMicrotask(() => void this.load().catch(() => {})))
   }
 
-  async load(): Promise<void> {
-    const list = await rpc.terminals.getTerminalsForTask(this.projectId, this.taskId)
-    runInAction(() => {
-      for (const data of list) this.terminals.set(data.id, new TerminalStore(data))
-      this.isLoaded = true
-    })
+  /** Once. After a failure the next call tries again. */
+  load(): Promise<void> {
+    this.#loading ??= rpc.terminals.getTerminalsForTask(this.projectId, this.taskId).then(
+      list =>
+        runInAction(() => {
+          for (const data of list) if (!this.terminals.has(data.id)) this.#add(data)
+          this.isLoaded = true
+        }),
+      (error: unknown) => {
+        this.#loading = undefined
+        throw error
+      },
+    )
+    return this.#loading
   }
 
-  createTerminal(params: CreateTerminalParams): Promise<TerminalRecord> {
-    return rpc.terminals.createTerminal(params)
+  /** It is there at once. If its shell cannot start, the person is told why, and nothing is left of it. */
+  async createTerminal(params: CreateTerminalParams): Promise<TerminalRecord> {
+    const { id, projectId, taskId, name } = params
+    // It follows the session before there is one, so that it misses nothing.
+    const store = this.#add({ id, projectId, taskId, name })
+    const request = rpc.terminals.createTerminal(params)
+    const settled = request.catch(() => {}).finally(() => this.#creating.delete(id))
+    this.#creating.set(id, settled)
+    try {
+      const record = await request
+      if (this.terminals.get(id) === store) runInAction(() => Object.assign(store.data, record))
+      return record
+    } catch (error) {
+      toastFailure('Failed to open a terminal', error)
+      store.dispose()
+      if (this.terminals.get(id) === store) runInAction(() => this.terminals.delete(id))
+      rpc.terminals.deleteTerminal({ projectId, taskId, terminalId: id }).catch((cause: unknown) => {
+        log.warn('Failed to remove a terminal that never began:', cause)
+      })
+      throw error
+    }
   }
 
   /** With the first free name, "Terminal 2". */
@@ -39,19 +74,52 @@ export class TerminalManagerStore {
   }
 
   async deleteTerminal(terminalId: string): Promise<void> {
+    const store = this.terminals.get(terminalId)
+    if (!store) return
+    this.terminals.delete(terminalId)
     const { projectId, taskId } = this
-    await rpc.terminals.deleteTerminal({ projectId, taskId, terminalId })
+    try {
+      await this.#creating.get(terminalId)
+      await rpc.terminals.deleteTerminal({ projectId, taskId, terminalId })
+      store.dispose()
+    } catch (error) {
+      runInAction(() => this.terminals.set(terminalId, store))
+      toastFailure('Failed to close the terminal', error)
+      throw error
+    }
   }
 
   async renameTerminal(terminalId: string, name: string): Promise<void> {
-    await rpc.terminals.renameTerminal(terminalId, name)
+    const data = this.terminals.get(terminalId)?.data
+    if (!data) return
+    const before = data.name
+    data.name = name
+    try {
+      await rpc.terminals.renameTerminal(terminalId, name)
+    } catch (error) {
+      runInAction(() => {
+        data.name = before
+      })
+      toastFailure('Failed to rename the terminal', error)
+      throw error
+    }
   }
 
+  /** The shells go on. */
   dispose(): void {
+    this.#isDisposed = true
     for (const store of this.terminals.values()) store.dispose()
+  }
+
+  #add(data: TerminalStore['data']): TerminalStore {
+    const store = new TerminalStore(data)
+    this.terminals.set(data.id, store)
+    if (!this.#isDisposed) store.session.connect().catch(() => {})
+    return store
   }
 }
 
+/** "Terminal 1", or the first number that no other has. */
 export function nextTerminalName(names: string[]): string {
   const taken = new Set(names.map(name => Number(/^Terminal (\d+)$/.exec(name)?.[1])))
   let number = 1

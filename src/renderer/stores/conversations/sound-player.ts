@@ -1,0 +1,64 @@
+import { readAppSetting } from '../../core/settings/index.ts'
+
+type Cue = 'needs_attention' | 'task_complete'
+
+interface Tone {
+  frequency: number
+  /** Seconds. */
+  start: number
+  duration: number
+}
+
+const CUES: Record<Cue, { level: number; tones: Tone[] }> = {
+  needs_attention: {
+    level: 0.15,
+    tones: [
+      { frequency: 880, start: 0, duration: 0.12 },
+      { frequency: 1100, start: 0.15, duration: 0.12 },
+    ],
+  },
+  task_complete: {
+    level: 0.12,
+    tones: [
+      { frequency: 523.25, start: 0, duration: 0.15 },
+      { frequency: 659.25, start: 0.18, duration: 0.15 },
+      { frequency: 783.99, start: 0.36, duration: 0.2 },
+    ],
+  },
+}
+
+let context: AudioContext | undefined
+
+function playTone({ frequency, start, duration }: Tone, level: number, now: number, audio: AudioContext): void {
+  const oscillator = new OscillatorNode(audio, { type: 'triangle', frequency })
+  const gain = new GainNode(audio)
+  gain.gain.setValueAtTime(level, now + start)
+  gain.gain.exponentialRampToValueAtTime(0.001, now + start + duration)
+  oscillator.connect(gain).connect(audio.destination)
+  oscillator.start(now + start)
+  oscillator.stop(now + start + duration)
+}
+
+/** Tells the person by ear that an agent waits or is done, as the settings for notifications allow. */
+export const soundPlayer = {
+  async play(cue: Cue, appFocused: boolean): Promise<void> {
+    try {
+      const { enabled, sound, soundFocusMode } = await readAppSetting('notifications')
+      if (!enabled || !sound || (soundFocusMode === 'unfocused' && appFocused)) return
+      context ??= new AudioContext()
+      const asked = Date.now()
+      // Waits until the person has touched the page, which browsers want. Then it is late for this cue.
+      await context.resume()
+      if (Date.now() - asked > 1000) return
+      const { level, tones } = CUES[cue]
+      for (const tone of tones) playTone(tone, level, context.currentTime, context)
+    } catch {
+      // There may be no way to make a sound.
+    }
+  },
+}
+
+/** Reads the setting ahead, so that the first cue comes at once. */
+export function initSoundPlayer(): void {
+  readAppSetting('notifications').catch(() => {})
+}

@@ -1,0 +1,179 @@
+import { autorun } from 'mobx'
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import type { TerminalSize } from '#shared/terminals.ts'
+
+import { all, applyThemeToAll, disposeAllPtys, ensureXtermHost, resizeSession } from './emulators.ts'
+import type { FrontendPty } from './frontend-pty.ts'
+import { normalizeExternalHttpUrl } from './links.ts'
+import { PtySession } from './pty-session.ts'
+
+let listeners: Map<string, (data: unknown) => unknown>
+let start: { buffer: string; isFirstLook: boolean; size?: TerminalSize }
+const invoke = vi.fn((channel: string, ..._args: unknown[]): Promise<unknown> =>
+  Promise.resolve(channel === 'pty.subscribe' ? { success: true, data: start } : undefined),
+)
+const sent = vi.fn()
+const asked = (channel: string) => invoke.mock.calls.filter(([name]) => name === channel).map(([, ...args]) => args)
+
+beforeEach(() => {
+  listeners = new Map()
+  start = { buffer: '', isFirstLook: true }
+  invoke.mockClear()
+  sent.mockClear()
+  Object.defineProperty(document, 'fonts', { value: { load: () => Promise.resolve() }, configurable: true })
+  vi.stubGlobal('tolvan', {
+    invoke,
+    eventSend: sent,
+    eventOn: (channel: string, callback: () => void) => {
+      listeners.set(channel, callback)
+      return () => listeners.delete(channel)
+    },
+  })
+  return disposeAllPtys
+})
+
+const print = (sessionId: string, text: string) => listeners.get(`pty:data.${sessionId}`)?.(text)
+const answers = () => sent.mock.calls.map(([channel, text]) => [channel, text])
+async function connect(sessionId = 'p:t:a') {
+  const session = new PtySession(sessionId)
+  await session.connect()
+  return { session, pty: session.pty! }
+}
+const screen = ({ terminal }: FrontendPty) =>
+  Array.from({ length: terminal.buffer.active.length }, (_, row) =>
+    terminal.buffer.active.getLine(row)?.translateToString(true),
+  )
+    .join('\n')
+    .trimEnd()
+
+test('a session connects once, when a screen looks at it', async () => {
+  const ensure = vi.fn(() => Promise.resolve())
+  const session = new PtySession('p:t:a', ensure)
+  expect(ensure).not.toHaveBeenCalled()
+  const stop = autorun(() => session.status)
+  await vi.waitFor(() => expect(session.status).toBe('connecting'))
+  await Promise.all([session.connect(), session.connect()])
+  await session.connect()
+  expect([session.status, ensure.mock.calls.length, asked('pty.subscribe')]).toEqual(['ready', 1, [['p:t:a']]])
+  stop()
+})
+
+test('the latest output stands before what comes after it, in the size for which it was drawn', async () => {
+  start = { buffer: 'one\r\n', isFirstLook: true, size: { cols: 90, rows: 20 } }
+  const { pty } = await connect()
+  await print('p:t:a', 'two\n  three')
+  // A program that draws knows where a line feed leaves the cursor.
+  expect(screen(pty)).toBe('one\ntwo\n     three')
+  expect([pty.terminal.cols, pty.terminal.rows]).toEqual([90, 20])
+  resizeSession('p:t:a', { cols: 50, rows: 10 })
+  expect([pty.terminal.cols, asked('pty.resize')]).toEqual([50, [['p:t:a', 50, 10]]])
+})
+
+test('a program gets its answers from a terminal that nobody sees, and the screen only what is typed', async () => {
+  const { pty } = await connect()
+  const typed = vi.fn()
+  const listening = pty.onInput(typed)
+  await print('p:t:a', '\x1b[c\x1b[6n\x1b[?1004h')
+  expect(answers()).toEqual(['\x1b[?1;2c', '\x1b[1;1R', '\x1b[O'].map(text => ['pty:input.p:t:a', text]))
+  pty.terminal.input('\x1b[1;1R')
+  expect(typed.mock.calls).toEqual([['\x1b[1;1R']])
+  listening.dispose()
+  pty.terminal.input('x')
+  expect([typed.mock.calls.length, sent.mock.calls.length]).toEqual([1, 3])
+})
+
+test.each([true, false])('what a program asked before is answered only at the first look (%s)', async isFirstLook => {
+  start = { buffer: '\x1b[?2004h\x1b[?1004h$ \x1b[>c', isFirstLook }
+  const { pty } = await connect()
+  expect(answers().map(([, text]) => text)).toEqual(isFirstLook ? ['\x1b[O', '\x1b[>0;276;0c'] : [])
+  expect(pty.terminal.modes.bracketedPasteMode).toBe(true)
+  await print('p:t:a', '\x1b[5n')
+  expect(answers().at(-1)).toEqual(['pty:input.p:t:a', '\x1b[0n'])
+})
+
+test('a program that cannot be started is said to be so, and tried again', async () => {
+  const ensure = vi.fn(() => Promise.resolve()).mockRejectedValueOnce(new Error('no such agent'))
+  const session = new PtySession('p:t:a', ensure)
+  await expect(session.connect()).rejects.toThrow('no such agent')
+  expect([session.status, session.error, session.pty, asked('pty.subscribe')]).toEqual([
+    'disconnected',
+    'no such agent',
+    null,
+    [],
+  ])
+  await session.connect()
+  expect([session.status, session.error]).toEqual(['ready', undefined])
+})
+
+test('a session that ends while it connects leaves nothing, and can connect again', async () => {
+  const session = new PtySession('p:t:a')
+  let answer = () => {}
+  invoke.mockImplementationOnce(
+    () =>
+      new Promise(resolve => (answer = () => resolve({ success: true, data: { buffer: 'old', isFirstLook: true } }))),
+  )
+  const first = session.connect()
+  await vi.waitFor(() => expect(asked('pty.subscribe')).toHaveLength(1))
+  session.dispose()
+  answer()
+  await first
+  expect([session.status, all.size, listeners.size]).toEqual(['disconnected', 0, 0])
+
+  start = { buffer: 'new', isFirstLook: false }
+  await session.connect()
+  expect([session.status, all.size, screen(session.pty!)]).toEqual(['ready', 1, 'new'])
+})
+
+test('when all emulators end, a program that waits for one goes on, and sessions can connect again', async () => {
+  const { session } = await connect()
+  const taken = print('p:t:a', 'text')
+  disposeAllPtys()
+  await taken
+  expect([session.status, session.pty, all.size, asked('pty.unsubscribe')]).toEqual([
+    'disconnected',
+    null,
+    0,
+    [['p:t:a']],
+  ])
+  await session.connect()
+  expect(session.status).toBe('ready')
+})
+
+test('an emulator moves between its panes and a place out of sight', async () => {
+  const { pty } = await connect()
+  const host = ensureXtermHost()
+  const pane = document.body.appendChild(document.createElement('div'))
+  expect(pty.ownedContainer.parentElement).toBe(host)
+  pty.mount(pane, { cols: 70, rows: 30 })
+  expect([pty.ownedContainer.parentElement, pty.terminal.cols]).toEqual([pane, 70])
+  pty.mount(pane)
+  expect(pty.terminal.cols).toBe(70)
+  pty.unmount()
+  expect(pty.ownedContainer.parentElement).toBe(host)
+  expect(asked('pty.setShown')).toEqual([true, true, false].map(isShown => ['p:t:a', isShown]))
+  await new Promise(requestAnimationFrame)
+})
+
+test('all emulators take the page’s colours, or those of a pane', async () => {
+  const { pty } = await connect()
+  document.documentElement.style.cssText = '--xterm-bg: #111111; --xterm-fg: #eeeeee; --xterm-bright-red: #ff0000'
+  applyThemeToAll()
+  expect(pty.terminal.options.theme).toMatchObject({
+    background: '#111111',
+    foreground: '#eeeeee',
+    brightRed: '#ff0000',
+  })
+  applyThemeToAll({ override: { background: '#222222' } })
+  expect(pty.terminal.options.theme).toMatchObject({ background: '#222222', foreground: '#eeeeee' })
+})
+
+test.each([
+  [' https://a.b/c ', 'https://a.b/c'],
+  ['https://a.b/c).', 'https://a.b/c'],
+  ['https://a.b/c.)', 'https://a.b/c.'],
+  ['https://a.b/x_(y)', 'https://a.b/x_(y)'],
+  ['https://a.b/x]}', 'https://a.b/x'],
+  ['https://a.b and more', 'https://a.b'],
+  ['  ', ''],
+])('the address in "%s" is "%s"', (text, url) => expect(normalizeExternalHttpUrl(text)).toBe(url))
