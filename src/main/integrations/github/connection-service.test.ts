@@ -183,6 +183,13 @@ describe('the sign-in by a code', () => {
     expect(emitted.at(-1)).toEqual(['github:auth:error', { error: 'device_flow_error', message }])
   })
 
+  test('does not begin where GitHub refuses it', async () => {
+    const error_description = 'Device Flow must be explicitly enabled for this App'
+    github.disturb('POST /login/device/code', { body: { error: 'device_flow_disabled', error_description } })
+    expect(await service.startDeviceFlowAuth()).toEqual({ success: false, error: error_description })
+    expect(emitted.map(([name]) => name)).toEqual(['github:auth:error'])
+  })
+
   test('needs a client id, without which gh is the way', async () => {
     vi.stubEnv('TOLVAN_GITHUB_CLIENT_ID', '')
     ghSays('exit 1')

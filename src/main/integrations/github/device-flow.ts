@@ -33,6 +33,8 @@ const SLOW_DOWN = 5
 export async function requestDeviceToken({ clientId, scopes, onCode, signal }: DeviceFlow): Promise<string> {
   const grant = await post<CodeAnswer>('/login/device/code', { client_id: clientId, scope: scopes.join(' ') }, signal)
   const { device_code, user_code, verification_uri, expires_in } = grant
+  // A refusal can come as a success, too.
+  if (!device_code) throw refusal(grant)
   let { interval = SLOW_DOWN } = grant
   onCode({ userCode: user_code, verificationUri: verification_uri, expiresIn: expires_in, interval })
 

@@ -158,7 +158,7 @@ export class HostedTracker implements IssueProvider {
 
   #explain(error: unknown): string {
     const { name, resource } = this.#api
-    if (error instanceof TrackerRequestError) {
+    if (error instanceof TrackerRequestError && error.status) {
       const { status } = error
       if (status === 401 || status === 403) return `${name} authentication failed. Check your token permissions.`
       if (status === 404) return `${name} ${resource} or resource not found.`

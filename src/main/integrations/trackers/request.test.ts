@@ -20,6 +20,7 @@ test('an answer of any size is read, and what is no answer is explained', async 
   const server = await start(({ path, body }): ServiceReply => {
     if (path === '/large') return { body: { large, body } }
     if (path === '/page') return { headers: { 'Content-Type': 'text/html' }, text: '<html>Sign in</html>' }
+    if (path === '/nothing') return { status: 404, text: '<html>No such page</html>' }
     if (path === '/away') return { status: 302, headers: { Location: `${elsewhere.url}/large` } }
     if (path === '/near') return { status: 301, headers: { Location: '/sign-in' } }
     return path === '/words' ? { status: 400, text: `No: ${large}` } : { status: 503, text: '<html>Busy</html>' }
@@ -28,7 +29,9 @@ test('an answer of any size is read, and what is no answer is explained', async 
   const ask = (path: string) => requestJson(server.url + path, { headers: { Token: 'secret' } })
   const post = { method: 'POST', headers: {}, body: { a: 1 } }
   expect(await requestJson(`${server.url}/large`, post)).toEqual({ large, body: { a: 1 } })
-  await expect(ask('/page')).rejects.toThrow(`${host} answered with a web page instead of data. Check the address.`)
+  for (const path of ['/page', '/nothing']) {
+    await expect(ask(path)).rejects.toThrow(`${host} answered with a web page instead of data. Check the address.`)
+  }
   await expect(ask('/away')).rejects.toThrow(`${host} sends requests on to ${elsewhere.url}. Check the address.`)
   await expect(ask('/near')).rejects.toThrow(`${host} sends requests on to /sign-in.`)
   await expect(ask('/words')).rejects.toMatchObject({

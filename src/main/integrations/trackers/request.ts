@@ -2,9 +2,10 @@ import { httpRequest, type HttpRequest } from '../../core/http/index.ts'
 
 /** An answer, but not the one that was asked for. */
 export class TrackerRequestError extends Error {
-  readonly status: number
+  /** Absent when something else than the tracker answered. */
+  readonly status?: number
 
-  constructor(message: string, status: number) {
+  constructor(message: string, status?: number) {
     super(message)
     this.name = 'TrackerRequestError'
     this.status = status
@@ -41,16 +42,17 @@ export async function requestJson<T>(address: string, { headers, body, ...reques
   if (status >= 300 && status < 400 && location) {
     const target = new URL(location, address)
     const place = target.host === host ? target.pathname : target.origin
-    throw new TrackerRequestError(`${host} sends requests on to ${place}. Check the address.`, status)
+    throw new TrackerRequestError(`${host} sends requests on to ${place}. Check the address.`)
   }
   const text = await response.text()
-  if (!response.ok) {
-    const words = text.trim().startsWith('<') ? '' : text.trim().slice(0, MAX_WORDS)
+  const isPage = text.trimStart().startsWith('<')
+  if (!response.ok && !(isPage && status === 404)) {
+    const words = isPage ? '' : text.trim().slice(0, MAX_WORDS)
     throw new TrackerRequestError(`${host} answered with status ${status}${words && `: ${words}`}`, status)
   }
   try {
     return JSON.parse(text) as T
   } catch {
-    throw new TrackerRequestError(`${host} answered with a web page instead of data. Check the address.`, status)
+    throw new TrackerRequestError(`${host} answered with a web page instead of data. Check the address.`)
   }
 }
