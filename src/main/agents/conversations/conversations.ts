@@ -80,7 +80,7 @@ export async function deleteConversation(projectId: string, taskId: string, conv
       .where('task_id', '=', taskId),
   )
   agentEventReporter.states.delete(conversationId)
-  conversationEvents._emit('conversation:deleted', conversationId)
+  conversationEvents._emit('conversation:deleted', conversationId, projectId, taskId)
   await resolveTask(projectId, taskId)?.conversations.stopSession(conversationId)
   telemetryService.capture('conversation_deleted', telemetryIds(projectId, taskId, conversationId))
 }

@@ -2,6 +2,7 @@ import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { quoteShellArg } from '../../host/ssh/index.ts'
+import { killTmuxSession, makeTmuxSessionName } from './tmux.ts'
 
 // A host may notice only after hours that a connection is lost. Until then the programs that ran over it go on, unseen.
 
@@ -30,4 +31,10 @@ export async function endLostPrograms(ctx: IExecutionContext, projectId: string,
   if (ctx.supportsLocalSpawn) return
   const name = NAME_START + encodeURIComponent(makePtySessionId(projectId, scopeId, ''))
   await ctx.exec('/bin/sh', ['-c', endProgramsNamed(name)])
+}
+
+/** Ends a program that nobody is connected with. Fails when its host can't be reached. */
+export async function endUnseenSession(ctx: IExecutionContext, sessionId: string): Promise<void> {
+  await killTmuxSession(ctx, makeTmuxSessionName(sessionId))
+  if (!ctx.supportsLocalSpawn) await ctx.exec('/bin/sh', ['-c', endProgramsNamed(nameForHost(sessionId))])
 }

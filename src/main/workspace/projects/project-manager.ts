@@ -2,11 +2,12 @@ import type { BootstrapStatus, LifecycleError } from '#shared/lifecycle.ts'
 import type { Project } from '#shared/projects.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
+import { conversationEvents } from '../../agents/conversations/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { LifecycleMap, RequestQueue, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
-import { taskManager, taskRemovals } from '../tasks/index.ts'
+import { sessionRemovals, taskManager, taskRemovals } from '../tasks/index.ts'
 import { workspaceRegistry, type ReleaseMode } from '../workspaces/index.ts'
 import { createProvider } from './open-provider.ts'
 import type { ProjectProvider } from './project-provider.ts'
@@ -29,6 +30,7 @@ export class ProjectManager {
       this.#hooks._emit('projectOpened', projectId, provider)
       // Left undone when the program ended or the project was closed.
       void taskRemovals.carryOut(provider)
+      void sessionRemovals.carryOut(provider)
     },
     postTeardown: projectId => this.#hooks._emit('projectClosed', projectId),
   })
@@ -43,9 +45,18 @@ export class ProjectManager {
         const machine = provider?.defaultWorkspaceType
         if (!provider || machine?.kind !== 'ssh' || machine.connectionId !== connectionId) continue
         void taskRemovals.endPrograms(provider)
+        void sessionRemovals.carryOut(provider)
         void provider.fetch()
       }
     })
+    conversationEvents.on('conversation:deleted', (id, projectId, taskId) => this.endSession(projectId, taskId, id))
+  }
+
+  /** Ends the program of a conversation or a terminal that was deleted, now or when its machine can be reached. */
+  endSession(projectId: string, taskId: string, id: string): void {
+    sessionRemovals.remember(projectId, taskId, id)
+    const provider = this.#projects.get(projectId)
+    if (provider) void sessionRemovals.carryOut(provider)
   }
 
   on<K extends keyof ProjectManagerHooks>(name: K, handler: ProjectManagerHooks[K]): () => void {

@@ -84,7 +84,7 @@ test('conversations are found in their own task only, under their present title'
   expect([find('plan'), find('plan', { taskId: 't1' })]).toEqual([[], ['c1']])
   conversationEvents._emit('conversation:renamed', 'c1', 'p', 't1', 'Write it')
   expect([find('plan', { taskId: 't1' }), find('write', { taskId: 't1' })]).toEqual([[], ['c1']])
-  conversationEvents._emit('conversation:deleted', 'c1')
+  conversationEvents._emit('conversation:deleted', 'c1', 'p', 't')
   expect(find('write', { taskId: 't1' })).toEqual([])
 })
 

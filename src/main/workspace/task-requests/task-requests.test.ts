@@ -504,6 +504,23 @@ test('terminals are stored, and start again with their task', async () => {
   expect(terminals.getTerminalsForTask(project.id, 'task')).toEqual([{ ...record, id: 'later' }])
 })
 
+test('conversations and terminals that are deleted while their task rests do not go on in tmux', async () => {
+  repository.commit('tmux', { '.tolvan.json': '{"tmux": true}' })
+  const ids = { projectId: project.id, taskId: 'task' }
+  await create('task', { initialConversation: { ...ids, id: 'talk', provider: 'devin', title: 'Talk' } })
+  await terminals.createTerminal({ ...ids, id: 'shell', name: 'Shell' })
+  const sessions = () => tracesOf(root, project).filter(trace => trace.startsWith('tmux'))
+  await vi.waitFor(() => expect(sessions()).toHaveLength(2))
+  await projectManager.closeProject(project.id)
+  projectManager.initialize()
+  await conversations.deleteConversation(project.id, 'task', 'talk')
+  expect(sessions()).toHaveLength(2)
+  await open(project)
+  await vi.waitFor(() => expect(sessions()).toEqual([`tmux ${project.id}:task:shell`]))
+  await terminals.deleteTerminal({ ...ids, terminalId: 'shell' })
+  await vi.waitFor(() => expect(sessions()).toEqual([]))
+})
+
 test('scripts run in the task’s folder when they are asked for', async () => {
   await create('task')
   const { path, workspaceId } = await tasks.provisionTask('task')

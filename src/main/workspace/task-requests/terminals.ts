@@ -4,6 +4,7 @@ import type { CreateTerminalParams, TerminalRecord } from '#shared/terminals.ts'
 
 import { all, db, first, NOW, run, type Row } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import { projectManager } from '../projects/index.ts'
 import { resolveTask } from '../tasks/index.ts'
 
 /** In the order in which they were made. */
@@ -36,6 +37,7 @@ export async function deleteTerminal(terminal: {
   const { projectId, taskId, terminalId } = terminal
   const ofTask = db.deleteFrom('terminals').where('project_id', '=', projectId).where('task_id', '=', taskId)
   run(ofTask.where('id', '=', terminalId))
+  projectManager.endSession(projectId, taskId, terminalId)
   await resolveTask(projectId, taskId)?.terminals.killTerminal(terminalId)
   telemetryService.capture('terminal_deleted', telemetryIds({ ...terminal, id: terminalId }))
 }

@@ -1,4 +1,5 @@
 import type { TaskProvider } from './provisioning.ts'
+import { SessionRemovals } from './session-removals.ts'
 import { TaskManager } from './task-manager.ts'
 import { TaskRemovals } from './task-removals.ts'
 
@@ -12,6 +13,7 @@ export { deleteTask, findTask, getTasks, storeTask, updateTask } from './task-re
 
 export const taskManager = new TaskManager()
 export const taskRemovals = new TaskRemovals(taskManager)
+export const sessionRemovals = new SessionRemovals()
 
 /** Gives nothing for a task that is not live. */
 export function resolveTask(_projectId: string, taskId: string): TaskProvider | null {

@@ -25,6 +25,7 @@ import {
   tracesOf,
 } from '../../../../tests/support/tasks.ts'
 import { waitFor } from '../../../../tests/support/wait-for.ts'
+import { conversationController } from '../../agents/conversations/index.ts'
 import { initializeDatabase } from '../../core/db/index.ts'
 import { MIGRATIONS } from '../../core/db/testing.ts'
 import { log } from '../../core/log/index.ts'
@@ -96,17 +97,20 @@ test('what is on a host that is out of reach goes when it is back', async () => 
   const sshd = await startSshd({ env: prepareHome(root) })
   const settings = { tmux: true, scripts: { setup: 'sleep 100' } }
   const project = makeProject(root, 'app', settings, saveConnection(sshd))
+  projectManager.initialize()
   const provider = await open(project)
   const tasks = [storeTask(project.id, 'with-branch'), storeTask(project.id, 'without', { branch: null })]
-  await Promise.all(tasks.map(task => create(provider, task)))
-  await waitFor('all sessions', () => tracesOf(root, project).filter(trace => trace.startsWith('tmux')).length === 6)
+  const kept = storeTask(project.id, 'kept')
+  await Promise.all([...tasks, kept].map(task => create(provider, task)))
+  await waitFor('all sessions', () => tracesOf(root, project).filter(trace => trace.startsWith('tmux')).length === 9)
   await sshd.stop()
   await Promise.all(tasks.map(task => remove(task, 'deleted')))
+  await conversationController.deleteConversation(project.id, 'kept', 'talk-kept')
   expect(tracesOf(root, project)).toContain('branch with-branch')
 
-  projectManager.initialize()
   sshd.start()
   await waitFor('the agents to end', () => !tracesOf(root, project).some(trace => trace.includes(':talk-')))
+  await remove(kept, 'deleted')
   await projectManager.closeProject(project.id)
   await taskRemovals.carryOut(await open(project))
   await expectNoTraces(project)

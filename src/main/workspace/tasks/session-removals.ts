@@ -1,0 +1,31 @@
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+
+import { endUnseenSession } from '../../agents/sessions/index.ts'
+import { KV } from '../../core/kv/index.ts'
+import { log } from '../../core/log/index.ts'
+import { openMachine, type OpenProject } from '../workspaces/index.ts'
+
+/**
+ * Ends the programs of deleted conversations and terminals. Their task may be at rest, and their host away: then tmux
+ * still runs them, and nobody would ever see them again.
+ */
+export class SessionRemovals {
+  readonly #due = new KV<Record<string, { projectId: string }>>('session-removal')
+
+  /** `id` is the conversation's or the terminal's. */
+  remember(projectId: string, taskId: string, id: string): void {
+    this.#due.set(makePtySessionId(projectId, taskId, id), { projectId })
+  }
+
+  /** Never fails: what can't be ended now stays due until the project opens next, or its host is back. */
+  async carryOut({ projectId, defaultWorkspaceType }: OpenProject): Promise<void> {
+    const due = Object.entries(this.#due.getAll()).filter(([, removal]) => removal?.projectId === projectId)
+    const machine = openMachine(defaultWorkspaceType)
+    const end = async (sessionId: string) => {
+      await endUnseenSession(machine, sessionId)
+      this.#due.del(sessionId)
+    }
+    const report = (error: unknown) => log.warn('Failed to end a deleted session', { error: String(error) })
+    await Promise.all(due.map(([sessionId]) => end(sessionId).catch(report)))
+  }
+}
