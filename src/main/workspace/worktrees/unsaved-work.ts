@@ -80,7 +80,10 @@ async function findSubmoduleCommit({ git, files, host }: Tools, gitDir: string):
   if (!(await files.exists(files.paths.join(gitDir, 'modules')))) return undefined
   for (const pattern of SUBMODULES) {
     for (const objects of await host.globAbsolute(pattern, { cwd: gitDir })) {
-      const commit = await unpushedCommit(git, files.paths.dirname(files.paths.join(gitDir, objects)))
+      const repository = files.paths.dirname(files.paths.join(gitDir, objects))
+      // Git takes a folder without files of its own for a repository only when it is told.
+      const ofSubmodule: GitRunner = (args, options) => git([`--git-dir=${repository}`, ...args], options)
+      const commit = await unpushedCommit(ofSubmodule, repository)
       if (commit !== undefined) return commit
     }
   }
