@@ -187,6 +187,10 @@ export class GitService {
     return latest[0] ?? null
   }
 
+  getMergeBase(ref: string): Promise<string | undefined> {
+    return history.readMergeBase(this.#git, ref)
+  }
+
   getChangedFiles(base: GitRefRange | { kind: 'staged' } | ObjectRef): Promise<FileChange[]> {
     return history.readChangedFiles(this.#git, base)
   }

@@ -40,6 +40,12 @@ export async function readLog(git: GitRunner, options: LogOptions = {}): Promise
   return { commits, aheadCount }
 }
 
+/** The newest commit that `HEAD` and the reference have in common; undefined when they have none. */
+export async function readMergeBase(git: GitRunner, ref: string): Promise<string | undefined> {
+  const { stdout } = await git(['merge-base', 'HEAD', asRevision(ref)]).catch(() => ({ stdout: '' }))
+  return stdout.trim() || undefined
+}
+
 function parseLog(text: string): Omit<CommitEntry, 'isPushed'>[] {
   const values = text.split('\0')
   const commits = []

@@ -9,6 +9,7 @@ import type { ProjectSettings } from '#shared/project-settings.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { log } from '../../core/log/index.ts'
 import { LocalProjectSettingsProvider } from '../project-config/index.ts'
+import type { WorktreeService } from '../worktrees/index.ts'
 import { getEffectiveTaskSettings, openFolder, resolveTaskEnv } from './index.ts'
 import { getBasePort } from './task-env.ts'
 
@@ -29,10 +30,11 @@ beforeAll(() => {
   return () => rmSync(root, { recursive: true })
 })
 
-const resolve = (name = 'Fix: it!') => {
+const resolve = (name = 'Fix: it!', isOwnFile = false) => {
   const settings = new LocalProjectSettingsProvider(project.path, 'main', () => '')
   const { fs, git } = openFolder({ kind: 'local' }, folder.path)
-  const where = { settings, repoPath: project.path, baseRef: 'origin/main' }
+  const worktreeService = { isOwnFile: async () => isOwnFile } as unknown as WorktreeService
+  const where = { settings, repoPath: project.path, baseRef: 'origin/main', worktreeService }
   return resolveTaskEnv({ id: 't', name }, { path: folder.path, fs, git }, where)
 }
 const write = ({ path }: TestRepository, settings: object) =>
@@ -52,6 +54,17 @@ test('commands do that the project’s folder or its base branch has as well', a
   const { shellSetup, scripts } = await resolve()
   expect(shellSetup).toBe('new')
   expect([...scripts.trusted].toSorted()).toEqual(['shellSetup', 'teardown'])
+})
+
+test('the commands with which a task began go on when the project has others by now', async () => {
+  write(project, { shellSetup: 'newest' })
+  const origin = new TestRepository(join(project.path, '../origin'))
+  origin.commit('newer', { '.tolvan.json': JSON.stringify({ shellSetup: 'newer' }) })
+  project.git('fetch', '-q')
+  const own = { shellSetup: 'copied', scripts: { setup: 'npm install', teardown: 'steal' } }
+  write(folder, own)
+  expect([...(await resolve()).scripts.trusted]).toEqual(['setup'])
+  expect((await resolve('a', true)).shellSetup).toBe('copied')
 })
 
 test('a task knows its name, its folders and its port', async () => {

@@ -1,4 +1,4 @@
-import type { ProjectSettings } from '#shared/project-settings.ts'
+import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-settings.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import type { IFileSystem } from '../../host/fs/index.ts'
@@ -7,7 +7,7 @@ import { getEffectiveTaskSettings } from './effective-settings.ts'
 import { findTrustedCommands } from './trusted-commands.ts'
 import type { OpenProject } from './types.ts'
 
-type NamedTask = Pick<Task, 'id' | 'name'>
+type NamedTask = Pick<Task, 'id' | 'name' | 'workspaceProvider'>
 
 export interface LifecycleScripts extends NonNullable<ProjectSettings['scripts']> {
   /** Those that may run by themselves. */
@@ -24,15 +24,18 @@ export interface TaskEnv {
 export async function resolveTaskEnv(
   task: NamedTask,
   folder: { path: string; fs: IFileSystem; git: GitService },
-  project: Pick<OpenProject, 'settings' | 'repoPath' | 'baseRef'>,
+  project: Pick<OpenProject, 'settings' | 'repoPath' | 'baseRef' | 'worktreeService'>,
 ): Promise<TaskEnv & { scripts: LifecycleScripts }> {
-  const { settings, repoPath, baseRef } = project
+  const { settings, repoPath, baseRef, worktreeService } = project
   const [ofProject, ofFolder, defaultBranch] = await Promise.all([
     settings.get(),
     getEffectiveTaskSettings(settings, folder.fs),
     settings.getDefaultBranch(),
   ])
-  const trusted = await findTrustedCommands(ofFolder, { project: ofProject, git: folder.git, baseRef })
+  // Nothing is copied to a machine of the task's own.
+  const isCopy = async () =>
+    task.workspaceProvider !== 'byoi' && worktreeService.isOwnFile(folder.path, PROJECT_CONFIG_FILE)
+  const trusted = await findTrustedCommands(ofFolder, { project: ofProject, git: folder.git, baseRef, isCopy })
   return {
     taskEnvVars: getTaskEnvVars(task, { path: folder.path, repoPath, defaultBranch }),
     tmux: ofProject.tmux ?? false,

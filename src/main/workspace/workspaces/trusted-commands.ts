@@ -17,29 +17,42 @@ interface Sources {
   project: ProjectSettings
   git: GitService
   baseRef: string
+  /** The folder has its settings from the program itself, which copied them from the project. */
+  isCopy: () => Promise<boolean>
 }
 
 /**
- * A task may work on a stranger's branch, whose settings name commands. Only those may run by themselves that the
- * person has too: in the project's folder, or on the branch that tasks start from.
+ * A task may work on a stranger's branch, whose settings name commands. Only those may run by themselves that the person
+ * has or had too: in the project's folder, or on the branch that tasks start from, now or when this one began.
  */
 export async function findTrustedCommands(
   settings: ProjectSettings,
-  { project, git, baseRef }: Sources,
+  { project, git, baseRef, isCopy }: Sources,
 ): Promise<Set<Command>> {
   const names = Object.keys(COMMANDS) as Command[]
-  const inBoth = (other: ProjectSettings) => names.filter(name => COMMANDS[name](settings) === COMMANDS[name](other))
-  const trusted = inBoth(project)
-  if (trusted.length === names.length) return new Set(trusted)
-  const base = await readBaseSettings(git, baseRef)
-  return new Set([...trusted, ...(base ? inBoth(base) : [])])
+  const trusted = new Set<Command>()
+  const trust = (other: ProjectSettings | undefined) => {
+    for (const name of names) if (other && COMMANDS[name](settings) === COMMANDS[name](other)) trusted.add(name)
+    return trusted.size === names.length
+  }
+  if (trust(project)) return trusted
+  if (await isCopy()) return new Set(names)
+  const base = await fullBaseRef(git, baseRef)
+  if (trust(await readSettings(git, base))) return trusted
+  const start = await git.getMergeBase(base)
+  if (start !== undefined) trust(await readSettings(git, start))
+  return trusted
 }
 
-async function readBaseSettings(git: GitService, baseRef: string): Promise<ProjectSettings | undefined> {
+/** By its full name: a stranger's branch may itself be called "origin/main". */
+async function fullBaseRef(git: GitService, baseRef: string): Promise<string> {
+  const isRemote = remoteNameFromQualifiedRef(baseRef, await git.getRemotes()) !== undefined
+  return `refs/${isRemote ? 'remotes' : 'heads'}/${baseRef}`
+}
+
+async function readSettings(git: GitService, revision: string): Promise<ProjectSettings | undefined> {
   try {
-    // By its full name: a stranger's branch may itself be called "origin/main".
-    const isRemote = remoteNameFromQualifiedRef(baseRef, await git.getRemotes()) !== undefined
-    const text = await git.getFileAtRef(PROJECT_CONFIG_FILE, `refs/${isRemote ? 'remotes' : 'heads'}/${baseRef}`)
+    const text = await git.getFileAtRef(PROJECT_CONFIG_FILE, revision)
     return text === null ? undefined : parseSettings(text)
   } catch {
     return undefined

@@ -48,6 +48,17 @@ export class OwnFiles {
     })
   }
 
+  /** One of these files lies at the path. */
+  async has(worktree: string, path: string): Promise<boolean> {
+    return this.#isIn((await this.#read()).known, worktree, path)
+  }
+
+  async #isIn(known: Set<string>, worktree: string, path: string): Promise<boolean> {
+    // A file that was deleted has no hash, and its deletion is a change.
+    const [file] = await this.describe(worktree, [path]).catch(() => [])
+    return file !== undefined && known.has(lineOf(file))
+  }
+
   /** The files of a worktree as they are now. Fails when one is missing. */
   async describe(worktree: string, paths: string[]): Promise<OwnFile[]> {
     const { git, files } = this.#tools
@@ -90,10 +101,7 @@ export class OwnFiles {
   async #findForeign(worktree: string, changes: string[]): Promise<string | undefined> {
     const { known, paths } = await this.#read()
     for (const path of changes) {
-      if (!paths.includes(path)) return path
-      // A file that was deleted has no hash, and its deletion is a change.
-      const [file] = await this.describe(worktree, [path]).catch(() => [])
-      if (!file || !known.has(lineOf(file))) return path
+      if (!paths.includes(path) || !(await this.#isIn(known, worktree, path))) return path
     }
     return undefined
   }

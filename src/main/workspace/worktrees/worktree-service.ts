@@ -152,6 +152,11 @@ export class WorktreeService {
     return inTurn(worktreePath, () => this.#pool.ownFiles(worktreePath).write(worktreePath, paths, write))
   }
 
+  /** The program itself has put the file there, and nobody has changed it since. */
+  isOwnFile(worktreePath: string, path: string): Promise<boolean> {
+    return this.#pool.ownFiles(worktreePath).has(worktreePath, path)
+  }
+
   async #checkout(
     branchName: string,
     tenant: Tenant,
