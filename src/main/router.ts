@@ -13,6 +13,8 @@ import { sshController } from './host/ssh/index.ts'
 import { githubController } from './integrations/github/index.ts'
 import { forgejoController, gitlabController } from './integrations/hosted-trackers/index.ts'
 import { issueController } from './integrations/issues/index.ts'
+import { jiraController } from './integrations/jira/index.ts'
+import { featurebaseController, linearController, plainController } from './integrations/keyed-trackers/index.ts'
 import { pullRequestController } from './integrations/pull-requests/index.ts'
 import { promptLibraryController } from './library/prompts/index.ts'
 import { gitController, repositoryController } from './workspace/git-requests/index.ts'
@@ -41,6 +43,10 @@ export const rpcRouter = createRPCRouter({
   issues: issueController,
   gitlab: gitlabController,
   forgejo: forgejoController,
+  jira: jiraController,
+  linear: linearController,
+  plain: plainController,
+  featurebase: featurebaseController,
   pullRequests: pullRequestController,
   viewState: viewStateController,
   search: searchController,

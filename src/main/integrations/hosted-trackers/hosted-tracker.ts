@@ -18,6 +18,7 @@ import {
   SEARCH_LIMIT,
   TrackerCredentials,
   TrackerRequestError,
+  type ClearResult,
   type IssueProvider,
 } from '../trackers/index.ts'
 import { resolvePreferredRemote } from './git-remote.ts'
@@ -50,7 +51,6 @@ export interface HostedApi {
 }
 
 export type SaveResult = ({ success: true } & Account) | { success: false; error: string }
-export type ClearResult = { success: true } | { success: false; error: string }
 
 const MAX_LIMIT = 100
 /** No way leads to the server: what a person can check is the address and the network. */

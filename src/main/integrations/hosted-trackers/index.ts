@@ -1,9 +1,10 @@
 import type { IssueConnectionStatus } from '#shared/issues.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
+import type { ClearResult } from '../trackers/index.ts'
 import { forgejoApi } from './forgejo.ts'
 import { gitlabApi } from './gitlab.ts'
-import { HostedTracker, type ClearResult, type SaveResult } from './hosted-tracker.ts'
+import { HostedTracker, type SaveResult } from './hosted-tracker.ts'
 
 export const gitlabIssueProvider = new HostedTracker(gitlabApi)
 export const forgejoIssueProvider = new HostedTracker(forgejoApi)

@@ -46,7 +46,7 @@ test('a tracker that never answers delays the others by 8 seconds at most', asyn
     forgejo: { connected: true, displayName: 'ada' },
   })
   const order = ['linear', 'github', 'jira', 'gitlab', 'forgejo', 'featurebase', 'plain']
-  expect(Object.keys(statuses)).toEqual(order.filter(type => type in statuses))
+  expect(Object.keys(statuses)).toEqual(order)
 })
 
 test('an unknown tracker is said to be one', async () => {

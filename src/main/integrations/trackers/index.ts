@@ -1,3 +1,10 @@
-export { clampIssueLimit, LIST_LIMIT, normalizeSearchTerm, SEARCH_LIMIT, type IssueProvider } from './issue-provider.ts'
+export {
+  clampIssueLimit,
+  LIST_LIMIT,
+  normalizeSearchTerm,
+  SEARCH_LIMIT,
+  type ClearResult,
+  type IssueProvider,
+} from './issue-provider.ts'
 export { requestJson, TrackerRequestError } from './request.ts'
 export { TrackerCredentials } from './tracker-credentials.ts'

@@ -17,6 +17,9 @@ export interface IssueProvider {
   searchIssues(options: IssueSearchOptions): Promise<IssueListResult>
 }
 
+/** How a tracker answers who disconnects it. */
+export type ClearResult = { success: true } | { success: false; error: string }
+
 /** How many issues are asked for where nobody says it. */
 export const LIST_LIMIT = 50
 export const SEARCH_LIMIT = 20

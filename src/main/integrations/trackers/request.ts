@@ -4,11 +4,14 @@ import { httpRequest, type HttpRequest } from '../../core/http/index.ts'
 export class TrackerRequestError extends Error {
   /** Absent when something else than the tracker answered. */
   readonly status?: number
+  /** The server's own, where it had some. */
+  readonly words: string
 
-  constructor(message: string, status?: number) {
+  constructor(message: string, status?: number, words = '') {
     super(message)
     this.name = 'TrackerRequestError'
     this.status = status
+    this.words = words
   }
 }
 
@@ -47,12 +50,23 @@ export async function requestJson<T>(address: string, { headers, body, ...reques
   const text = await response.text()
   const isPage = text.trimStart().startsWith('<')
   if (!response.ok && !(isPage && status === 404)) {
-    const words = isPage ? '' : text.trim().slice(0, MAX_WORDS)
-    throw new TrackerRequestError(`${host} answered with status ${status}${words && `: ${words}`}`, status)
+    const words = isPage ? '' : readWords(text.trim())
+    throw new TrackerRequestError(`${host} answered with status ${status}${words && `: ${words}`}`, status, words)
   }
   try {
     return JSON.parse(text) as T
   } catch {
     throw new TrackerRequestError(`${host} answered with a web page instead of data. Check the address.`)
+  }
+}
+
+/** What a refusal says to people: a line of text, or one of the usual places in JSON. */
+function readWords(text: string): string {
+  try {
+    const { message, error, errors, errorMessages } = JSON.parse(text)
+    const places: unknown[] = [errors?.[0]?.message, error?.message, errorMessages?.[0], message]
+    return (places.find(words => typeof words === 'string') ?? text).slice(0, MAX_WORDS)
+  } catch {
+    return text.slice(0, MAX_WORDS)
   }
 }

@@ -1,0 +1,71 @@
+import { requestJson, TrackerRequestError } from '../trackers/index.ts'
+import type { JiraIssue } from './jira-issue.ts'
+
+const FIELDS = ['summary', 'description', 'updated', 'project', 'status', 'assignee']
+/** Jira reads no more in one request. */
+const MAX_ISSUES = 100
+
+export interface JiraAccount {
+  /** Such as "https://acme.atlassian.net". */
+  siteUrl: string
+  email: string
+}
+
+/** Version 3 of Jira's REST interface, as one person sees it. */
+export class JiraApi {
+  readonly #siteUrl: string
+  readonly #authorization: string
+
+  constructor({ siteUrl, email }: JiraAccount, token: string) {
+    this.#siteUrl = siteUrl
+    this.#authorization = `Basic ${Buffer.from(`${email}:${token}`).toString('base64')}`
+  }
+
+  async readDisplayName(): Promise<string> {
+    const answer = await this.#ask<{ displayName: string; errorMessages?: string[] }>('myself')
+    if (answer.errorMessages) throw new Error('Failed to verify Jira token.')
+    return answer.displayName
+  }
+
+  async search(jql: string, limit: number): Promise<JiraIssue[]> {
+    const body = { jql, maxResults: Math.min(Math.max(limit, 1), MAX_ISSUES), fields: FIELDS }
+    return (await this.#ask<{ issues?: JiraIssue[] }>('search/jql', body)).issues ?? []
+  }
+
+  /** In the order of their keys; those that the person may not see, or that do not exist, are left out. */
+  async readIssues(keys: readonly string[]): Promise<JiraIssue[]> {
+    const parts = Array.from({ length: Math.ceil(keys.length / MAX_ISSUES) }, (_, index) =>
+      keys.slice(index * MAX_ISSUES, (index + 1) * MAX_ISSUES),
+    )
+    const answers = await Promise.all(
+      parts.map(issueIdsOrKeys =>
+        this.#ask<{ issues?: JiraIssue[] }>('issue/bulkfetch', { issueIdsOrKeys, fields: FIELDS }),
+      ),
+    )
+    const found = new Map(answers.flatMap(({ issues }) => issues ?? []).map(issue => [issue.key, issue]))
+    return keys.flatMap(key => found.get(key) ?? [])
+  }
+
+  /** What the person looked at last, whoever works on it. */
+  async readRecentKeys(): Promise<string[]> {
+    type Answer = { sections?: { issues?: { key: string }[] }[] }
+    const { sections = [] } = await this.#ask<Answer>('issue/picker?query=&currentJQL=')
+    return [...new Set(sections.flatMap(({ issues }) => issues ?? []).map(({ key }) => key))]
+  }
+
+  async readProjectKeys(): Promise<string[]> {
+    return (await this.#ask<{ key: string }[]>('project')).map(({ key }) => key)
+  }
+
+  async #ask<Answer>(path: string, body?: unknown): Promise<Answer> {
+    const headers = { Authorization: this.#authorization }
+    const method = body === undefined ? 'GET' : 'POST'
+    try {
+      return await requestJson(`${this.#siteUrl}/rest/api/3/${path}`, { method, headers, body })
+    } catch (error) {
+      if (!(error instanceof TrackerRequestError) || error.status === undefined) throw error
+      const { status, words } = error
+      throw new Error(`Jira API error ${status}${words && `: ${words}`}`, { cause: error })
+    }
+  }
+}

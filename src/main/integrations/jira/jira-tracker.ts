@@ -1,0 +1,132 @@
+import { errorMessage } from '#shared/error-message.ts'
+import {
+  ISSUE_PROVIDER_CAPABILITIES,
+  type IssueConnectionStatus,
+  type IssueListOptions,
+  type IssueListResult,
+  type IssueSearchOptions,
+} from '#shared/issues.ts'
+
+import {
+  LIST_LIMIT,
+  normalizeSearchTerm,
+  SEARCH_LIMIT,
+  TrackerCredentials,
+  type ClearResult,
+  type IssueProvider,
+} from '../trackers/index.ts'
+import { type JiraAccount, JiraApi } from './jira-api.ts'
+import { type JiraIssue, normalizeIssues } from './jira-issue.ts'
+
+export type SaveResult = { success: true; displayName: string } | { success: false; error: string }
+
+/** The first that finds something counts. Jira refuses a query that could give all issues there are. */
+const LISTS = [
+  'assignee = currentUser() ORDER BY updated DESC',
+  'reporter = currentUser() ORDER BY updated DESC',
+  'updated >= -365d ORDER BY updated DESC',
+]
+
+const capabilities = ISSUE_PROVIDER_CAPABILITIES.jira
+
+/** Issues of one Jira site, of any of its projects. */
+export class JiraTracker implements IssueProvider {
+  readonly type = 'jira'
+  readonly capabilities = capabilities
+  readonly #credentials = new TrackerCredentials<JiraAccount>({
+    secretKey: 'tolvan-jira-token',
+    namespace: 'jira',
+    detailsKey: 'creds',
+  })
+  /** Of all projects that the account can see; empty until a search needs them. */
+  #projectKeys: string[] = []
+
+  /** Stores only what the site has accepted. */
+  async saveCredentials({ siteUrl, email, token }: JiraAccount & { token: string }): Promise<SaveResult> {
+    try {
+      const account = { siteUrl: toSiteUrl(siteUrl), email }
+      const displayName = await new JiraApi(account, token).readDisplayName()
+      await this.#credentials.store(token, account)
+      this.#projectKeys = []
+      return { success: true, displayName }
+    } catch (error) {
+      return { success: false, error: errorMessage(error) }
+    }
+  }
+
+  clearCredentials(): ClearResult {
+    try {
+      this.#credentials.clear()
+      this.#projectKeys = []
+      return { success: true }
+    } catch (error) {
+      return { success: false, error: errorMessage(error) }
+    }
+  }
+
+  async checkConnection(): Promise<IssueConnectionStatus> {
+    try {
+      const connection = await this.#connect()
+      if (!connection) return { connected: false, capabilities }
+      return { connected: true, displayName: await connection.api.readDisplayName(), capabilities }
+    } catch (error) {
+      return { connected: false, error: errorMessage(error), capabilities }
+    }
+  }
+
+  listIssues({ limit = LIST_LIMIT }: IssueListOptions): Promise<IssueListResult> {
+    return this.#find(async api => {
+      for (const jql of LISTS) {
+        const issues = await api.search(jql, limit).catch(() => [])
+        if (issues.length > 0) return issues
+      }
+      const keys = await api.readRecentKeys()
+      return api.readIssues(keys.slice(0, limit))
+    })
+  }
+
+  async searchIssues({ searchTerm, limit = SEARCH_LIMIT }: IssueSearchOptions): Promise<IssueListResult> {
+    const term = normalizeSearchTerm(searchTerm)
+    if (term === '') return { success: true, issues: [] }
+    return this.#find(async api => {
+      const isKey = /^[a-z][a-z\d_]*-\d+$/i.test(term)
+      const named = isKey ? await api.readIssues([term.toUpperCase()]).catch(() => []) : []
+      if (named.length > 0) return named
+      const numbered = /^\d+$/.test(term) ? await this.#findByNumber(api, term).catch(() => []) : []
+      const found = await api.search(`text ~ "${term.replace(/["\\]/g, '\\$&')}"`, limit)
+      const known = new Set(numbered.map(({ key }) => key))
+      return [...numbered, ...found.filter(({ key }) => !known.has(key))].slice(0, limit)
+    })
+  }
+
+  /** The issues of that number, of all projects. */
+  async #findByNumber(api: JiraApi, number: string): Promise<JiraIssue[]> {
+    if (this.#projectKeys.length === 0) this.#projectKeys = await api.readProjectKeys()
+    return api.readIssues(this.#projectKeys.map(project => `${project}-${number}`))
+  }
+
+  async #find(read: (api: JiraApi) => Promise<JiraIssue[]>): Promise<IssueListResult> {
+    try {
+      const connection = await this.#connect()
+      if (!connection) return { success: false, error: 'Jira credentials not set.' }
+      return { success: true, issues: normalizeIssues(connection.siteUrl, await read(connection.api)) }
+    } catch (error) {
+      return { success: false, error: errorMessage(error) }
+    }
+  }
+
+  /** Gives nothing when nobody has connected Jira. */
+  async #connect(): Promise<{ siteUrl: string; api: JiraApi } | undefined> {
+    const stored = await this.#credentials.read()
+    if (!stored) return undefined
+    const account = { ...stored.details, siteUrl: toSiteUrl(stored.details.siteUrl) }
+    return { siteUrl: account.siteUrl, api: new JiraApi(account, stored.token) }
+  }
+}
+
+/** People enter "acme.atlassian.net", or copy the address of some page. */
+function toSiteUrl(input: string): string {
+  const site = URL.parse(input.includes('://') ? input : `https://${input}`)
+  if (!site?.host) throw new Error('A valid Jira site URL is required.')
+  return `https://${site.host}`
+}

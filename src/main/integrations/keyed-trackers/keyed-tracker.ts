@@ -1,0 +1,118 @@
+import {
+  ISSUE_PROVIDER_CAPABILITIES,
+  type Issue,
+  type IssueConnectionStatus,
+  type IssueListOptions,
+  type IssueListResult,
+  type IssueSearchOptions,
+} from '#shared/issues.ts'
+
+import { log } from '../../core/log/index.ts'
+import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
+import {
+  clampIssueLimit,
+  LIST_LIMIT,
+  normalizeSearchTerm,
+  SEARCH_LIMIT,
+  type ClearResult,
+  type IssueProvider,
+} from '../trackers/index.ts'
+
+export interface IssueQuery {
+  limit: number
+  searchTerm?: string
+}
+
+/** What one of these services does in its own way. */
+export interface KeyedApi {
+  type: 'linear' | 'plain' | 'featurebase'
+  /** What its key is called. */
+  keyName: string
+  keyRequired: string
+  maxLimit: number
+  shortestTerm: number
+  notConnected: string
+  /** Asks something with the key, and gives the name of the workspace where the service tells it. */
+  verify(key: string): Promise<string | undefined>
+  readIssues(key: string, query: IssueQuery): Promise<Issue[]>
+  explain(error: unknown): string
+}
+
+export type SaveResult = { success: true; workspaceName?: string } | { success: false; error: string }
+
+/** A tracker that runs in one place for everybody: a key is all that it needs. */
+export class KeyedTracker implements IssueProvider {
+  readonly type
+  readonly capabilities
+  readonly #api: KeyedApi
+  readonly #secretKey: string
+
+  constructor(api: KeyedApi) {
+    this.#api = api
+    this.type = api.type
+    this.capabilities = ISSUE_PROVIDER_CAPABILITIES[api.type]
+    this.#secretKey = `tolvan-${api.type}-token`
+  }
+
+  /** Stores only what the service has accepted. */
+  async saveToken(input: string): Promise<SaveResult> {
+    const { keyName, keyRequired, explain } = this.#api
+    if (!input) return { success: false, error: keyRequired }
+    const key = input.trim()
+    if (key === '') return { success: false, error: `${keyName} cannot be empty.` }
+    try {
+      const workspaceName = await this.#api.verify(key)
+      await encryptedAppSecretsStore.setSecret(this.#secretKey, key)
+      return { success: true, workspaceName }
+    } catch (error) {
+      return { success: false, error: explain(error) }
+    }
+  }
+
+  clearToken(): ClearResult {
+    try {
+      encryptedAppSecretsStore.deleteSecret(this.#secretKey)
+      return { success: true }
+    } catch (error) {
+      return { success: false, error: this.#api.explain(error) }
+    }
+  }
+
+  async checkConnection(): Promise<IssueConnectionStatus> {
+    const { capabilities } = this
+    try {
+      const key = await this.#readKey()
+      if (!key) return { connected: false, capabilities }
+      return { connected: true, displayName: await this.#api.verify(key), capabilities }
+    } catch (error) {
+      return { connected: false, error: this.#api.explain(error), capabilities }
+    }
+  }
+
+  listIssues({ limit }: IssueListOptions): Promise<IssueListResult> {
+    return this.#find({ limit: clampIssueLimit(limit, LIST_LIMIT, this.#api.maxLimit) })
+  }
+
+  async searchIssues({ limit, searchTerm: term }: IssueSearchOptions): Promise<IssueListResult> {
+    const searchTerm = normalizeSearchTerm(term)
+    if (searchTerm.length < this.#api.shortestTerm) return { success: true, issues: [] }
+    return this.#find({ limit: clampIssueLimit(limit, SEARCH_LIMIT, this.#api.maxLimit), searchTerm })
+  }
+
+  async #find(query: IssueQuery): Promise<IssueListResult> {
+    const { type, notConnected, explain } = this.#api
+    try {
+      const key = await this.#readKey()
+      if (!key) return { success: false, error: notConnected }
+      return { success: true, issues: await this.#api.readIssues(key, query) }
+    } catch (error) {
+      const reason = explain(error)
+      log.warn('Failed to read the issues of a tracker', { type, reason })
+      return { success: false, error: reason }
+    }
+  }
+
+  #readKey(): Promise<string | null> {
+    return encryptedAppSecretsStore.getSecret(this.#secretKey)
+  }
+}
