@@ -1,4 +1,4 @@
-import { Octokit } from '@octokit/rest'
+import type { Octokit } from '@octokit/rest'
 
 import { PRODUCT_NAME } from '#shared/product.ts'
 
@@ -8,7 +8,9 @@ import { log } from '../../core/log/index.ts'
 export type GitHubClient = Octokit
 
 /** Speaks to GitHub's REST and GraphQL services. It repeats nothing by itself: only callers know what may be repeated. */
-export function createGitHubClient(token: string): GitHubClient {
+export async function createGitHubClient(token: string): Promise<GitHubClient> {
+  // It is large, and many people never need it.
+  const { Octokit } = await import('@octokit/rest')
   // Failures reach the caller, who knows whether they matter. What Octokit tells while it debugs holds the token.
   const quiet = { debug: () => {}, info: () => {}, warn: log.debug, error: log.debug }
   return new Octokit({

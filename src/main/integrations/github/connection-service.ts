@@ -35,7 +35,7 @@ export type GitHubAuthResult = { success: true } | { success: false; error: stri
 export class GitHubConnectionServiceImpl {
   readonly #notes = new KV<{ tokenSource: unknown }>('github')
   readonly #record = new TTLCache<GitHubTokenRecord>(TOKEN_CACHE_MS)
-  #client: { token: string; client: GitHubClient } | undefined
+  #client: { token: string; client: Promise<GitHubClient> } | undefined
   #deviceFlow: AbortController | undefined
 
   async getToken(): Promise<string | null> {
@@ -68,7 +68,8 @@ export class GitHubConnectionServiceImpl {
   /** Also gives nothing when GitHub rejects the token or is out of reach. */
   async getUserInfo(token: string): Promise<GitHubUser | null> {
     try {
-      const { data } = await createGitHubClient(token).rest.users.getAuthenticated()
+      const { rest } = await createGitHubClient(token)
+      const { data } = await rest.users.getAuthenticated()
       const { id, login, name, email, avatar_url } = data
       return { id, login, name: name ?? '', email: email ?? '', avatar_url }
     } catch {
