@@ -1,4 +1,6 @@
+import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -115,6 +117,27 @@ describe.skipIf(process.platform === 'win32')('a local session', () => {
     vi.advanceTimersByTime(5000)
     vi.useRealTimers()
     expect((await stubborn.exit).signal).toBe('SIGKILL')
+  })
+
+  test('ends a program that takes no notice also when its shell has gone, or this process', async () => {
+    const alive = (pid: string) => process.kill(Number(pid), 0)
+    const script = `sh -c 'trap "" HUP; echo $$ ready; while :; do sleep 0.1; done'; true`
+    const stubborn = start(script)
+    await stubborn.says('ready')
+    const pid = stubborn.seen.output.split(' ')[0]!
+    stubborn.session.kill()
+    await stubborn.exit
+    expect(alive(pid)).toBe(true)
+    await eventually(() => expect(() => alive(pid)).toThrow('ESRCH'))
+
+    const program = `
+      import { spawnLocalPty } from ${JSON.stringify(join(import.meta.dirname, 'local-pty-session.ts'))}
+      const options = { id: 'x', command: '/bin/sh', cwd: '/', env: process.env, cols: 80, rows: 24 }
+      spawnLocalPty({ ...options, args: ['-c', process.argv[1]] }).onData(text => process.stdout.write(text))`
+    const ours = spawn(process.execPath, ['--input-type=module', '-e', program, script])
+    const [line] = (await once(ours.stdout, 'data')) as [Buffer]
+    ours.kill('SIGKILL')
+    await eventually(() => expect(() => alive(line.toString().split(' ')[0]!)).toThrow('ESRCH'))
   })
 
   test('says what is missing', () => {

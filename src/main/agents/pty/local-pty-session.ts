@@ -7,6 +7,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import type { PtyExitInfo } from '#shared/events.ts'
 
 import { log } from '../../core/log/index.ts'
+import { endWithUs } from './end-with-us.ts'
 import { normalizeSignal } from './signals.ts'
 import type { IPtySession, TerminalSize } from './types.ts'
 import { mendUnixTerminal, type UnixTerminal } from './unix-terminal.ts'
@@ -82,15 +83,20 @@ function suppressExpectedNodePtyErrors(terminal: IPty): void {
 export class LocalPtySession implements IPtySession {
   readonly id: string
   readonly #terminal: IPty
+  readonly #letGo: () => void
   #killTimer: NodeJS.Timeout | undefined
   #ended = false
 
   constructor(id: string, terminal: IPty) {
     this.id = id
     this.#terminal = terminal
+    this.#letGo = process.platform === 'win32' ? () => {} : endWithUs(terminal.pid)
     terminal.onExit(() => {
       this.#ended = true
+      // The shell that started a program ends at once when it is told to, and the program perhaps not.
+      if (this.#killTimer && this.#signal(0)) return
       clearTimeout(this.#killTimer)
+      this.#letGo()
     })
   }
 
@@ -118,12 +124,18 @@ export class LocalPtySession implements IPtySession {
     if (process.platform === 'win32') return
     // A program that takes no notice would run on, unseen, in a folder that is about to be deleted.
     this.#killTimer ??= setTimeout(() => {
-      try {
-        process.kill(-this.#terminal.pid, 'SIGKILL')
-      } catch {
-        // It has just ended.
-      }
+      this.#signal('SIGKILL')
+      this.#letGo()
     }, KILL_GRACE_MS).unref()
+  }
+
+  /** Reaches all that still runs of the program's group. Answers no when nothing does. */
+  #signal(signal: NodeJS.Signals | 0): boolean {
+    try {
+      return process.kill(-this.#terminal.pid, signal)
+    } catch {
+      return false
+    }
   }
 
   pause(): void {
