@@ -99,8 +99,8 @@ test('a sync that was interrupted goes on where it was', async () => {
   expect(stored()).toHaveLength(60)
 
   for (let number = 1; number <= 60; number++) app.change(number, { state: 'CLOSED' })
-  github.disturb('POST /graphql', 'as usual', { status: 403, body: { message: 'No' } })
-  expect(await sync()).toEqual(['0', '50', 'incremental error No'])
+  github.disturb('POST /graphql', 'as usual', { status: 403, text: '<html>No</html>' })
+  expect(await sync()).toEqual(['0', '50', 'incremental error GitHub answered with status 403'])
   expect(await sync()).toEqual(['0', '10', 'incremental done 10'])
   expect(new Set(stored().map(({ status }) => status))).toEqual(new Set(['closed']))
 })
