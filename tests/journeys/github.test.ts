@@ -46,6 +46,11 @@ test('a person signs in to GitHub and begins a project there, and nobody gets to
   expect(await signedIn).toEqual({ success: true })
   expect(await tolvan.nextEvent('github:auth:success')).toMatchObject({ user: { login: 'eve' } })
 
+  expect(await tolvan.invoke('issues.checkAllConnections')).toMatchObject({
+    linear: { connected: false },
+    github: { connected: true, displayName: 'eve' },
+  })
+
   let processes = ''
   const look = setInterval(() => (processes += execFileSync('ps', ['axww', '-o', 'args='], { encoding: 'utf8' })), 20)
   onTestFinished(() => clearInterval(look))

@@ -18,11 +18,11 @@ export const issueController = createRPCController({
     return { connected: false, error: `Unknown provider: ${type}`, capabilities }
   },
 
-  async checkAllConnections(): Promise<Partial<Record<IssueProviderType, IssueConnectionStatus>>> {
-    const checks = issueProviders.map(
+  async checkAllConnections(): Promise<Record<IssueProviderType, IssueConnectionStatus>> {
+    const checks = Object.values(issueProviders).map(
       async provider => [provider.type, await checkProviderConnection(provider)] as const,
     )
-    return Object.fromEntries(await Promise.all(checks))
+    return Object.fromEntries(await Promise.all(checks)) as Record<IssueProviderType, IssueConnectionStatus>
   },
 
   async listIssues(type: IssueProviderType, options: IssueListOptions): Promise<IssueListResult> {

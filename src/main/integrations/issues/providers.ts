@@ -7,16 +7,16 @@ import { featurebaseIssueProvider, linearIssueProvider, plainIssueProvider } fro
 import type { IssueProvider } from '../trackers/index.ts'
 
 /** In the order in which people are offered them. */
-export const issueProviders: readonly IssueProvider[] = [
-  linearIssueProvider,
-  githubIssueProvider,
-  jiraIssueProvider,
-  gitlabIssueProvider,
-  forgejoIssueProvider,
-  featurebaseIssueProvider,
-  plainIssueProvider,
-]
+export const issueProviders: Readonly<Record<IssueProviderType, IssueProvider>> = {
+  linear: linearIssueProvider,
+  github: githubIssueProvider,
+  jira: jiraIssueProvider,
+  gitlab: gitlabIssueProvider,
+  forgejo: forgejoIssueProvider,
+  featurebase: featurebaseIssueProvider,
+  plain: plainIssueProvider,
+}
 
 export function getIssueProvider(type: IssueProviderType): IssueProvider | undefined {
-  return issueProviders.find(provider => provider.type === type)
+  return Object.hasOwn(issueProviders, type) ? issueProviders[type] : undefined
 }
