@@ -22,6 +22,11 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
+/** Many more than the window needs. Each that a stranger opens takes one of the files that the program may have open. */
+const MAX_CONNECTIONS = 100
+/** Our page asks at once. */
+const SILENT_MS = 5000
+
 /** What the page may load, and from where. Styles stay open because the code editor writes its colours inline. */
 function contentPolicy(host: string): string {
   return [
@@ -111,12 +116,14 @@ export async function servePages(
       response.end(content)
     }
   }
-  const server = createServer((request, response) => {
+  const limits = { headersTimeout: SILENT_MS, connectionsCheckingInterval: SILENT_MS }
+  const server = createServer(limits, (request, response) => {
     answer(request, response).catch(() => {
       if (response.headersSent) response.destroy()
       else response.writeHead(400).end()
     })
   })
+  server.maxConnections = MAX_CONNECTIONS
   server.on('upgrade', onUpgrade)
 
   await new Promise<void>((resolve, reject) => {

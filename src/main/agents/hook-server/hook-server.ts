@@ -14,6 +14,10 @@ export interface RawHook {
 export type HookHandler = (hook: RawHook) => Promise<void>
 
 const MAX_BODY_LENGTH = 1_000_000
+/** Many more than agents need. Each that a stranger opens takes one of the files that the program may have open. */
+const MAX_CONNECTIONS = 200
+/** A hook posts at once. */
+const SILENT_MS = 5000
 
 /** Hears the hooks of agents on this machine. Who knows the token may post; all others are turned away. */
 export class HookServer {
@@ -23,7 +27,9 @@ export class HookServer {
   async start(handler: HookHandler): Promise<void> {
     if (this.#server) return
     this.#token = randomUUID()
-    const server = createServer((request, response) => void this.#serve(request, response, handler))
+    const limits = { headersTimeout: SILENT_MS, connectionsCheckingInterval: SILENT_MS }
+    const server = createServer(limits, (request, response) => void this.#serve(request, response, handler))
+    server.maxConnections = MAX_CONNECTIONS
     this.#server = server
     try {
       await new Promise<void>((resolve, reject) => {

@@ -2,6 +2,7 @@ import { spawn, type ChildProcessByStdio } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { resolve as resolvePath } from 'node:path'
 import type { Readable } from 'node:stream'
+import { getSystemErrorMessage } from 'node:util'
 
 import { GIT_EXECUTABLE } from './git-executable.ts'
 import { GitOptions } from './git-options.ts'
@@ -91,7 +92,8 @@ export class LocalExecutionContext implements IExecutionContext {
 
     return new Promise((resolve, reject) => {
       const startFailed = (error: NodeJS.ErrnoException) => {
-        const reason = this.root && !existsSync(this.root) ? `no such folder: ${this.root}` : error.message
+        const why = error.errno === undefined ? error.message : getSystemErrorMessage(error.errno)
+        const reason = this.root && !existsSync(this.root) ? `no such folder: ${this.root}` : why
         reject(new ExecError(`Could not start ${command}: ${reason}`, { code: error.code }))
       }
       let child: Child
@@ -108,12 +110,14 @@ export class LocalExecutionContext implements IExecutionContext {
         startFailed(error as NodeJS.ErrnoException)
         return
       }
+      child.on('error', startFailed)
+      // It did not start, and may have no output to listen to.
+      if (child.pid === undefined) return
       const cancel = () => {
         terminate(child)
         reject(signal.reason)
       }
       signal.addEventListener('abort', cancel, { once: true })
-      child.on('error', startFailed)
       child.on('close', code => {
         signal.removeEventListener('abort', cancel)
         resolve(code)

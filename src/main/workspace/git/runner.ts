@@ -1,4 +1,4 @@
-import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process'
 
 import {
   GIT_EXECUTABLE,
@@ -32,12 +32,16 @@ export function unattended(git: GitRunner): GitRunner {
  * at which it could ask for a password when it has to fetch what is missing.
  */
 export function startGit(folder: string | undefined, args: string[]): ChildProcessWithoutNullStreams {
-  return spawn(GIT_EXECUTABLE, [...READING_GIT_OPTIONS, ...args], {
+  const child = spawn(GIT_EXECUTABLE, [...READING_GIT_OPTIONS, ...args], {
     cwd: folder || undefined,
     env: { ...process.env, ...ENVIRONMENT },
     detached: process.platform !== 'win32',
     windowsHide: true,
   })
+  if ('stdout' in child) return child
+  // The program has as many files open as the system allows it, so there was none left for git's output.
+  ;(child as ChildProcess).on('error', () => undefined)
+  throw new Error('Could not start git: too many open files')
 }
 
 /** Checks a revision that came from outside, which git would take for an option. */
