@@ -15,8 +15,9 @@ import {
 
 import { Bridge } from './bridge/bridge.ts'
 import { pageScript } from './bridge/page-script.ts'
-import { AppWindow, readIdentity } from './browser/app-window.ts'
+import { AppWindow } from './browser/app-window.ts'
 import { findBrowser, whyNoWindow } from './browser/find.ts'
+import { readIdentity } from './browser/profile.ts'
 import { servePages } from './page-server.ts'
 import { openExternal, openUrl } from './system/open-external.ts'
 import { pickFolder } from './system/pick-folder.ts'

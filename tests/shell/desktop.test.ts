@@ -192,3 +192,20 @@ test('a browser that ends before its window is there is started once more, as it
   removeFolder(own.userData)
   removeFolder(folder)
 })
+
+test('a damaged browser profile is made anew, with what the pages had stored', async () => {
+  const damaged = await openShell()
+  await damaged.page.evaluate(() => localStorage.setItem('kept', 'yes'))
+  await damaged.close()
+  // The browser's list of installed windows. It waits for ever for one that it cannot read.
+  const list = join(damaged.userData, 'browser/Default/Sync Data')
+  removeFolder(list)
+  writeFileSync(list, '')
+  removeFolder(join(damaged.userData, 'browser/DevToolsActivePort'))
+
+  const renewed = await openShell({ userData: damaged.userData })
+  expect(renewed.page.url()).toMatch(/^isolated-app:/)
+  expect(await renewed.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
+  await renewed.close()
+  removeFolder(renewed.userData)
+})

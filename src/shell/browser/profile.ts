@@ -1,0 +1,69 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+/** Names that only this profile's browser and the page server know. */
+export interface Identity {
+  /** The installed application's id, made by the browser's own rule for developer-mode applications. */
+  appId: string
+  /** The host under which the page server answers. Not on any command line. */
+  host: string
+}
+
+const IDENTITY = 'tolvan-window.json'
+/** Says that the window has been installed in this profile. */
+const INSTALLED = 'tolvan-installed'
+/** The cookies, logins and texts that embedded pages and our own have stored. */
+const STORAGE = ['Default', 'Storage']
+
+const BASE32 = 'abcdefghijklmnopqrstuvwxyz234567'
+
+function base32(bytes: Uint8Array): string {
+  const bits = Array.from(bytes, byte => byte.toString(2).padStart(8, '0')).join('')
+  return (bits.match(/.{1,5}/g) ?? []).map(five => BASE32[parseInt(five.padEnd(5, '0'), 2)]).join('')
+}
+
+export function readIdentity(profile: string): Identity {
+  const file = join(profile, IDENTITY)
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Identity
+  } catch {
+    const identity: Identity = {
+      // 32 random bytes and the mark of an application that is served, not signed.
+      appId: base32(Buffer.concat([randomBytes(32), Buffer.from([0, 0, 2])])),
+      host: `${randomBytes(16).toString('hex')}.tolvan.localhost`,
+    }
+    mkdirSync(profile, { recursive: true, mode: 0o700 })
+    writeFileSync(file, JSON.stringify(identity), { mode: 0o600 })
+    return identity
+  }
+}
+
+export function isInstalled(profile: string): boolean {
+  return readdirSync(profile).includes(INSTALLED)
+}
+
+export function noteInstalled(profile: string): void {
+  try {
+    if (!isInstalled(profile)) writeFileSync(join(profile, INSTALLED), '')
+  } catch {
+    // On a full disk the window opens all the same.
+  }
+}
+
+/** Removes what a browser made for itself, so that the next one makes it anew. What the person would miss stays. */
+export function renewProfile(profile: string): void {
+  const [folder = '', storage = ''] = STORAGE
+  removeAllBut([IDENTITY, folder], profile)
+  try {
+    removeAllBut([storage], join(profile, folder))
+  } catch {
+    rmSync(join(profile, folder), { recursive: true, force: true })
+  }
+}
+
+function removeAllBut(kept: string[], folder: string): void {
+  for (const name of readdirSync(folder)) {
+    if (!kept.includes(name)) rmSync(join(folder, name), { recursive: true, force: true, maxRetries: 3 })
+  }
+}
