@@ -1,5 +1,7 @@
 import { posix } from 'node:path'
 
+import { log } from '../../core/log/index.ts'
+import type { FileEntry } from '../../host/fs/index.ts'
 import { inBatches, splitNul, type GitRunner } from '../git/index.ts'
 import type { Tools } from './file-lookup.ts'
 import { hashFiles, type OwnFile } from './own-files.ts'
@@ -23,18 +25,35 @@ export async function findPreservedFiles({ git, files, host }: Tools, search: Se
     const path = files.paths.join(repoPath, match)
     return !poolFolders.some(pool => path.startsWith(pool + files.paths.sep))
   })
-  const isFile = await Promise.all(
-    inside.map(async match => {
-      const entry = await host.statAbsolute(files.paths.join(repoPath, match)).catch(() => undefined)
-      return entry?.type === 'file'
-    }),
+  const entries = await Promise.all(
+    inside.map(match => host.statAbsolute(files.paths.join(repoPath, match)).catch(() => undefined)),
   )
-  const matches = inside.filter((_, index) => isFile[index])
+  const matches = inside.filter((_, index) => isRegularFile(entries[index]))
   const [links, hashed] = await Promise.all([
     findLinks(git, commit, [...new Set(matches.flatMap(withParents))]),
-    hashFiles(git, repoPath, matches),
+    hashReadableFiles(git, repoPath, matches),
   ])
   return hashed.filter(({ path }) => !withParents(path).some(part => links.has(part)))
+}
+
+const FILE_KIND = 0o170000
+const REGULAR_FILE = 0o100000
+
+/** Who reads a named pipe waits for its writer, for ever if need be. */
+function isRegularFile(entry: FileEntry | undefined): boolean {
+  // Not every SSH host tells the kind here.
+  return entry?.type === 'file' && [REGULAR_FILE, 0].includes(entry.mode & FILE_KIND)
+}
+
+async function hashReadableFiles(git: GitRunner, folder: string, paths: string[]): Promise<OwnFile[]> {
+  try {
+    return await hashFiles(git, folder, paths)
+  } catch (error) {
+    // One that can't be read must not cost the others.
+    if (paths.length > 1) return (await Promise.all(paths.map(path => hashReadableFiles(git, folder, [path])))).flat()
+    log.warn('A file cannot be copied to new worktrees', { folder, path: paths[0], error: String(error) })
+    return []
+  }
 }
 
 /** What the patterns name in a working copy, and nothing around it. */
@@ -57,9 +76,13 @@ export async function copyPreservedFiles(
   const { preserved, repoPath, targetPath, onlyMissing } = copying
   for (const { path } of preserved) {
     const destination = files.paths.join(targetPath, path)
-    if (onlyMissing && (await files.exists(destination))) continue
-    await host.mkdirAbsolute(files.paths.dirname(destination), { recursive: true })
-    await host.copyFileAbsolute(files.paths.join(repoPath, path), destination)
+    try {
+      if (onlyMissing && (await files.exists(destination))) continue
+      await host.mkdirAbsolute(files.paths.dirname(destination), { recursive: true })
+      await host.copyFileAbsolute(files.paths.join(repoPath, path), destination)
+    } catch (error) {
+      log.warn('Failed to copy a file to a worktree', { destination, error: String(error) })
+    }
   }
 }
 

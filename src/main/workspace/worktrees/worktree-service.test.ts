@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   cpSync,
@@ -514,6 +515,26 @@ describe('what went wrong half-way', () => {
 })
 
 describe('files that a new worktree gets', () => {
+  test('are those that can be read and have a place', async () => {
+    repository.commit('folder', { '.gitignore': '', '.env.folder/a.txt': '' })
+    rmSync(join(repository.path, '.env.folder'), { recursive: true })
+    repository.write({ '.env': 'KEY=1', '.env.folder': '', '.env.secret': '', '.env.z': '' })
+    repository.write({ '.tolvan.json': '{ "preservePatterns": [".env*"] }' })
+    execFileSync('mkfifo', [join(repository.path, '.env.pipe')])
+    // Tests may run as a user who reads everything.
+    const around: Options['around'] = exec => async (command, args, options) => {
+      if (args?.includes('hash-object') && args.includes('.env.secret')) throw new Error('Permission denied')
+      return exec(command, args, options)
+    }
+    const { worktrees: careful } = await open('app', repository, undefined, { around })
+    const folder = await make('fix', careful)
+    expect(
+      readdirSync(folder, { recursive: true, encoding: 'utf8' })
+        .filter(name => name.includes('.env'))
+        .toSorted(),
+    ).toEqual(['.env', '.env.folder', '.env.folder/a.txt', '.env.z'])
+  })
+
   test('none leads out of the repository or the worktree, and worktrees inside are left out', async () => {
     const own = await openProject(repository, {
       id: '12345678',
