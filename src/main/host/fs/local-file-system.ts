@@ -11,6 +11,7 @@ import { alreadyExists, assertFile, leadsIntoGit, leadsOut } from './checks.ts'
 import { globFolder } from './glob.ts'
 import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
 import { listFolder, toFileEntry } from './list.ts'
+import { makeFolders } from './make-folders.ts'
 import { overwrite } from './overwrite.ts'
 import { getProjectConfig, saveProjectConfig } from './project-config.ts'
 import { DEFAULT_MAX_BYTES, toReadResult } from './read-result.ts'
@@ -119,7 +120,7 @@ export class LocalFileSystem implements IFileSystem {
     const folder = dirname(file)
     const bytes = Buffer.from(content)
     await inTurn(file, async () => {
-      await mkdir(folder, { recursive: true }).catch((error: unknown) => {
+      await makeFolders(folder).catch((error: unknown) => {
         log.error('Failed to create directory', folder, error)
         throw new FileSystemError(`Failed to create directory: ${folder}`, 'PERMISSION_DENIED', path)
       })
@@ -182,7 +183,7 @@ export class LocalFileSystem implements IFileSystem {
       if (!ALLOWED_ATTACHMENT_EXTENSIONS.includes(ext.toLowerCase()))
         return { success: false, error: 'Unsupported attachment type' }
       const folder = await this.#target(`.tolvan/${subFolder}`)
-      await mkdir(folder, { recursive: true })
+      await makeFolders(folder)
       const absPath = await copyToFreeName(sourcePath, n => join(folder, n === 0 ? name + ext : `${name}-${n}${ext}`))
       return { success: true, absPath, relPath: this.#relativePath(absPath), fileName: basename(absPath) }
     } catch (error) {
@@ -211,7 +212,8 @@ export class LocalFileSystem implements IFileSystem {
   }
 
   async mkdir(path: string, { recursive = false } = {}): Promise<void> {
-    await mkdir(await this.#target(path), { recursive })
+    const folder = await this.#target(path)
+    await (recursive ? makeFolders(folder) : mkdir(folder))
   }
 
   async rename(oldPath: string, newPath: string): Promise<void> {

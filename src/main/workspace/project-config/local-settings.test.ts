@@ -109,6 +109,7 @@ test('a worktree directory is made when it is saved, and written as its real pat
   writeFileSync(join(root, 'taken'), '')
   for (const [change, type] of [
     [{ worktreeDirectory: '../taken/x' }, 'invalid-worktree-directory'],
+    [{ worktreeDirectory: '/proc/missing/x' }, 'invalid-worktree-directory'],
     [{ tmux: 'yes' }, 'invalid-settings'],
   ] as const) {
     expect(await settings.update(change)).toEqual({ success: false, error: { type } })

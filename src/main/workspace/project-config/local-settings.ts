@@ -1,4 +1,4 @@
-import { constants, copyFile, mkdir, readFile, realpath } from 'node:fs/promises'
+import { constants, copyFile, readFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 
@@ -6,7 +6,7 @@ import { PROJECT_CONFIG_FILE } from '#shared/project-settings.ts'
 
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
-import { LocalFileSystem } from '../../host/fs/index.ts'
+import { LocalFileSystem, makeFolders } from '../../host/fs/index.ts'
 import { SettingsFileProvider } from './settings-provider.ts'
 import {
   normalizeWorktreeDirectory,
@@ -60,7 +60,7 @@ export class LocalProjectSettingsProvider extends SettingsFileProvider {
   }
 
   protected validateWorktreeDirectory(directory: string | undefined) {
-    return resolveAndValidateWorktreeDirectory(directory, this.#rules, { mkdir, realPath: realpath })
+    return resolveAndValidateWorktreeDirectory(directory, this.#rules, { mkdir: makeFolders, realPath: realpath })
   }
 }
 

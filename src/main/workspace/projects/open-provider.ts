@@ -1,4 +1,3 @@
-import { mkdir } from 'node:fs/promises'
 import { join, posix, resolve } from 'node:path'
 
 import { errorMessage } from '#shared/error-message.ts'
@@ -7,7 +6,7 @@ import type { LocalProject, Project, SshProject } from '#shared/projects.ts'
 
 import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
-import { SshFileSystem } from '../../host/fs/index.ts'
+import { makeFolders, SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import type { GitService } from '../git/index.ts'
 import { LocalProjectSettingsProvider, SshProjectSettingsProvider } from '../project-config/index.ts'
@@ -26,7 +25,7 @@ async function createLocalProvider(project: LocalProject): Promise<ProjectProvid
   const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), endLeftScripts(project, type)])
   const settings = new LocalProjectSettingsProvider(project.path, defaultBranch)
   const worktreeDirectory = await settings.getWorktreeDirectory()
-  await mkdir(worktreeDirectory, { recursive: true })
+  await makeFolders(worktreeDirectory)
   // Elsewhere when the project is itself a worktree or a submodule.
   const { stdout: gitFolder } = await folder.ctx.exec('git', ['rev-parse', '--git-common-dir'])
   const allowedRoots = [project.path, resolve(project.path, gitFolder.trimEnd()), worktreeDirectory]

@@ -8,6 +8,7 @@ import {
   orMissing,
   realEntry,
   realTarget,
+  makeFolders,
   type FileEntry,
   type RemoveResult,
 } from '../../host/fs/index.ts'
@@ -34,7 +35,8 @@ export class LocalWorktreeHost implements WorktreeHost {
   }
 
   async mkdirAbsolute(folder: string, { recursive = false } = {}): Promise<void> {
-    await mkdir(await this.#target(folder), { recursive })
+    const target = await this.#target(folder)
+    await (recursive ? makeFolders(target) : mkdir(target))
   }
 
   async removeAbsolute(path: string, { recursive = false } = {}): Promise<RemoveResult> {
@@ -92,7 +94,7 @@ export class LocalWorktreeHost implements WorktreeHost {
 
   async appendLinesAbsolute(file: string, lines: string[]): Promise<void> {
     const target = await this.#target(file)
-    await mkdir(dirname(target), { recursive: true })
+    await makeFolders(dirname(target))
     const text = (await orMissing(readFile(target, 'utf8'))) ?? ''
     const separator = text === '' || text.endsWith('\n') ? '' : '\n'
     await appendFile(target, `${separator}${lines.join('\n')}\n`)
