@@ -59,7 +59,7 @@ test('requests reach the files of an open workspace and say what failed', async 
   })
   const notFound = { success: false, error: { type: 'not_found', entity: 'filesystem' } }
   expect(await files.readFile('p', 'closed', 'a')).toEqual(notFound)
-  expect(files.watchSetPaths('p', 'closed', [''])).toEqual(notFound)
+  expect(await files.watchSetPaths('p', 'closed', [''])).toEqual(notFound)
   expect(await files.saveAttachment('p', 'remote', '/a.png')).toEqual({
     success: false,
     error: { type: 'fs_error', message: 'saveAttachment not supported by this filesystem' },
@@ -122,11 +122,11 @@ test('files are copied or linked into a project on this machine only', async () 
 test('a workspace has one watcher, as long as somebody wants it and the workspace stays the same', async () => {
   const { fs } = open.get('t1')!
   const watch = vi.spyOn(fs, 'watch')
-  files.watchSetPaths('p', 't1', ['', 'src'], 'filetree')
-  expect(files.watchSetPaths('p', 't1', [''], 'git')).toEqual({ success: true, data: { supported: true } })
+  await files.watchSetPaths('p', 't1', ['', 'src'], 'filetree')
+  expect(await files.watchSetPaths('p', 't1', [''], 'git')).toEqual({ success: true, data: { supported: true } })
   const watcher = watch.mock.results[0]!.value as ReturnType<NonNullable<IFileSystem['watch']>>
   const [update, close] = [vi.spyOn(watcher, 'update'), vi.spyOn(watcher, 'close')]
-  files.watchSetPaths('p', 't1', ['', 'docs'], 'filetree')
+  await files.watchSetPaths('p', 't1', ['', 'docs'], 'filetree')
   expect(update).toHaveBeenLastCalledWith(['', 'docs'])
   files.watchStop('p', 't1', 'filetree')
   expect(update).toHaveBeenLastCalledWith([''])
@@ -139,7 +139,7 @@ test('a workspace has one watcher, as long as somebody wants it and the workspac
     ]),
   )
   open.set('t1', { path: join(root, 't1'), fs: new LocalFileSystem(join(root, 't1')) })
-  files.watchSetPaths('p', 't1', [''])
+  await files.watchSetPaths('p', 't1', [''])
   expect(close).toHaveBeenCalledOnce()
   await writeFile(join(root, 't1/newer'), '')
   await vi.waitFor(() => expect(sentOn('fs:watch-event')).toHaveLength(2))

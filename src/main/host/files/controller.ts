@@ -164,16 +164,19 @@ export const filesController = createRPCController({
     })
   },
 
-  /** Has the window hear of files that change. `label` names who wants to, and `paths` the folders shown there. */
-  watchSetPaths(
+  /**
+   * Has the window hear of files that change, from the answer on of all of them. `label` names who wants to, and `paths`
+   * the folders shown there.
+   */
+  async watchSetPaths(
     projectId: string,
     workspaceId: string,
     paths: string[],
     label = 'default',
-  ): Result<{ supported: boolean }, FilesError> {
+  ): Promise<Result<{ supported: boolean }, FilesError>> {
     const workspace = workspaces().resolveWorkspace(projectId, workspaceId)
     if (!workspace) return notFound()
-    return ok({ supported: setWatchPaths(projectId, workspaceId, workspace.fs, paths, label) })
+    return ok({ supported: await setWatchPaths(projectId, workspaceId, workspace.fs, paths, label) })
   },
 
   watchStop(projectId: string, workspaceId: string, label = 'default'): Result<Record<string, never>, FilesError> {

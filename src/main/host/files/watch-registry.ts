@@ -15,14 +15,14 @@ const watches = new Map<string, Watch>()
 
 const watchKey = (projectId: string, workspaceId: string) => `${projectId}::${workspaceId}`
 
-/** Answers false when the file system can't be watched. */
-export function setWatchPaths(
+/** Answers once every change in these folders is told, and false when the file system can't be watched. */
+export async function setWatchPaths(
   projectId: string,
   workspaceId: string,
   fs: IFileSystem,
   paths: string[],
   label: string,
-): boolean {
+): Promise<boolean> {
   if (!fs.watch) return false
   const key = watchKey(projectId, workspaceId)
   let watch = watches.get(key)
@@ -34,7 +34,7 @@ export function setWatchPaths(
     watches.set(key, watch)
   }
   watch.labels.set(label, paths)
-  updateWatcher(watch)
+  await updateWatcher(watch)
   return true
 }
 
@@ -44,13 +44,13 @@ export function stopWatching(projectId: string, workspaceId: string, label: stri
   if (!watch) return
   watch.labels.delete(label)
   if (watch.labels.size > 0) {
-    updateWatcher(watch)
+    void updateWatcher(watch)
     return
   }
   watches.delete(key)
   watch.watcher.close()
 }
 
-function updateWatcher({ watcher, labels }: Watch): void {
-  watcher.update([...new Set([...labels.values()].flat())])
+function updateWatcher({ watcher, labels }: Watch): Promise<unknown> {
+  return watcher.update([...new Set([...labels.values()].flat())])
 }

@@ -249,14 +249,14 @@ export class LocalFileSystem implements IFileSystem {
   }
 
   watch(callback: (events: WatchEvent[]) => void, { debounceMs = 200 }: WatchOptions = {}): FileWatcher {
-    const { close } = watchFolder(this.#root, {
+    const { ready, close } = watchFolder(this.#root, {
       ignoredNames: WATCH_IGNORED_NAMES,
       quietMs: debounceMs,
       onChanges: callback,
       onError: error => log.warn('LocalFileSystem: changes of files may be missed', { root: this.#root, error }),
     })
     // The whole root is covered already.
-    return { update: () => {}, close }
+    return { update: () => ready.catch(() => {}), close }
   }
 
   /** The absolute path of `path`, which never leads out of the root; a leading "/" means the root. */

@@ -48,7 +48,7 @@ export function pollFolders(
       const known = snapshots
       snapshots = new Map(paths.map(path => [path, known.get(path)]))
       // At once, since what comes before the first look at a folder is never told.
-      void checkAll(paths.filter(path => !known.has(path)))
+      return checkAll(paths.filter(path => !known.has(path)))
     },
     close() {
       isClosed = true

@@ -163,9 +163,7 @@ test('watched folders tell what comes and goes, from the first look on', async (
   const events: WatchEvent[] = []
   const watcher = fs.watch(batch => events.push(...batch), { debounceMs: 20 })
   onTestFinished(() => watcher.close())
-  const look = vi.spyOn(fs, 'list')
-  watcher.update(['', 'missing'])
-  await vi.waitFor(() => expect(look.mock.settledResults.length).toBeGreaterThan(1))
+  await watcher.update(['', 'missing'])
 
   await rm(join(root, 'old'))
   await writeFile(join(root, 'in/unseen'), '')

@@ -112,8 +112,8 @@ export interface WatchOptions {
 }
 
 export interface FileWatcher {
-  /** Folders, relative to the root, that the caller wants covered. */
-  update(paths: string[]): void
+  /** Folders, relative to the root, that the caller wants covered. Settles once every change in them will be seen. */
+  update(paths: string[]): Promise<unknown>
   close(): void
 }
 
