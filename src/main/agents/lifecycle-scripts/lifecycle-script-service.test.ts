@@ -82,6 +82,31 @@ test.each([{ tmux: false }, { tmux: true }])('a script can be run again and agai
   expect(new Set(lines('custom')).size).toBe(1)
 })
 
+test.each([{ tmux: false }, { tmux: true }])('a script that runs is not typed into itself (%o)', async how => {
+  service = makeService(how)
+  const setup = { type: 'setup', script: 'echo ran >>out; cat >typed' }
+  const { terminalId, sessionId } = await service.resolveIds(setup)
+  await service.prepareAndRunLifecycleScript(setup)
+  await eventually(() => expect(existsSync(file('typed'))).toBe(true))
+  const press = (key: string) => registry.get(sessionId)!.write(key)
+  const isRunning = async () => (await service.getRunningTerminals()).includes(terminalId)
+  // Also once it is too late for the shell to be only starting.
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000)
+  expect(await isRunning()).toBe(true)
+  await service.runLifecycleScript(setup, { exit: true })
+
+  // Its shell stays when the person interrupts it.
+  press('\x03')
+  await vi.waitFor(async () => expect(await isRunning()).toBe(false))
+  expect([lines('out'), lines('typed')]).toEqual([['ran'], []])
+  await service.runLifecycleScript(setup, { exit: true })
+  await eventually(() => expect(lines('out')).toEqual(['ran', 'ran']))
+  press('\x04')
+  await eventually(() => expect(window.on(`pty:exit.${sessionId}`)).toHaveLength(1))
+  vi.restoreAllMocks()
+  expect(await isRunning()).toBe(false)
+})
+
 test('a script may take its own folder away', async () => {
   const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
   await service.runLifecycleScript({ type: 'run', script: 'rm -r "$PWD"' }, { exit: true })

@@ -23,6 +23,9 @@ interface RunOptions extends PrepareOptions {
   waitForExit?: boolean
 }
 
+/** A shell that is just starting needs this long until it has run what was typed. */
+const START_MS = 1000
+
 interface Options {
   projectId: string
   workspaceId: string
@@ -33,6 +36,8 @@ interface Options {
 export class LifecycleScriptService {
   readonly #options: Options
   readonly #registry: Pick<typeof ptySessionRegistry, 'get'>
+  /** By terminal, for as long as its shell lives. */
+  readonly #typed = new Map<string, { at: number; exit: boolean }>()
   #isDisposed = false
 
   constructor(options: Options, registry = ptySessionRegistry) {
@@ -58,23 +63,41 @@ export class LifecycleScriptService {
     })
   }
 
+  /** The terminals whose script runs. Where nobody can tell, it runs until its shell has ended, if it is to end that. */
+  async getRunningTerminals(): Promise<string[]> {
+    const typed = [...this.#typed]
+    const running = await Promise.all(typed.map(async ([id, { exit }]) => (await this.#isRunning(id)) ?? exit))
+    return typed.filter((_, index) => running[index]).map(([id]) => id)
+  }
+
+  /** With `exit`, a script that still runs is not typed into itself. */
   async runLifecycleScript(
     script: LifecycleScript,
     { waitForExit = false, exit = false, initialSize }: RunOptions = {},
   ): Promise<void> {
     const { workspaceId, terminals } = this.#options
-    const { sessionId } = await this.resolveIds(script)
+    const { terminalId, sessionId } = await this.resolveIds(script)
+    const isRunning = exit && (await this.#isRunning(terminalId)) === true
     if (!this.#registry.get(sessionId)) await this.prepareLifecycleScript(script, { initialSize })
     const session = this.#registry.get(sessionId)
     if (!session) {
       throw new Error(`Lifecycle script session unavailable for ${script.type} in workspace ${workspaceId}`)
     }
-    session.write(typedLine(script.script, { exit, syntax: terminals.shellSyntax }))
-    // The same shell may run a script any number of times: only who waits for its end listens for it.
-    if (!exit && !waitForExit) return
-    const ended = new Promise<void>(resolve => session.onExit(() => resolve()))
-    if (waitForExit) await ended
-    else void ended.then(() => this.#prepareNextRun(script, session.size))
+    if (!isRunning) {
+      // The same shell may run a script any number of times.
+      if (!this.#typed.has(terminalId)) session.onExit(() => this.#typed.delete(terminalId))
+      this.#typed.set(terminalId, { at: performance.now(), exit })
+      session.write(typedLine(script.script, { exit, syntax: terminals.shellSyntax }))
+    }
+    const ended = () => new Promise<void>(resolve => session.onExit(() => resolve()))
+    if (waitForExit) await ended()
+    else if (exit && !isRunning) void ended().then(() => this.#prepareNextRun(script, session.size))
+  }
+
+  async #isRunning(terminalId: string): Promise<boolean | undefined> {
+    const typed = this.#typed.get(terminalId)
+    if (!typed) return false
+    return performance.now() - typed.at < START_MS || this.#options.terminals.isBusy(terminalId)
   }
 
   /** A fresh shell stands ready, in the size that the window has by now. Nobody waits who could be told of a failure. */

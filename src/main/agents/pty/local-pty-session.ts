@@ -100,6 +100,10 @@ export class LocalPtySession implements IPtySession {
     })
   }
 
+  get pid(): number {
+    return this.#terminal.pid
+  }
+
   get size(): TerminalSize {
     return { cols: this.#terminal.cols, rows: this.#terminal.rows }
   }

@@ -9,6 +9,8 @@ export const DEFAULT_SIZE: TerminalSize = { cols: 80, rows: 24 }
 /** A program in a pseudo-terminal, on this machine or on an SSH host. Handlers are called in the order they came. */
 export interface IPtySession {
   readonly id: string
+  /** Of a program on this machine. */
+  readonly pid?: number
   /** As it was last set. */
   readonly size: TerminalSize
   write(data: string): void

@@ -1,7 +1,7 @@
 export { buildAgentCommand, resolveProviderEnv } from './agent-command.ts'
 export { buildTerminalEnv } from './session-env.ts'
 export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } from './spawn.ts'
-export { buildTmuxShellLine, killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName } from './tmux.ts'
+export { buildTmuxShellLine, killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName, readTmuxPid } from './tmux.ts'
 export { endLostPrograms, endUnseenSession } from './lost-programs.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { SessionGroup, type EndedRun } from './session-group.ts'

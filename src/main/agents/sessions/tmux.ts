@@ -74,6 +74,12 @@ export async function hasTmuxSession(ctx: IExecutionContext, sessionName: string
   )
 }
 
+/** The program that the session was started with. Fails when there is none. */
+export async function readTmuxPid(ctx: IExecutionContext, sessionName: string): Promise<number> {
+  const question = ['display-message', '-p', '-t', `${exactly(sessionName)}:`, '#{pane_pid}']
+  return Number((await ctx.exec('tmux', question, USUAL_SERVER)).stdout)
+}
+
 /**
  * Tmux only tells the programs to end. They may still write something, so they get two seconds for that. Those that take
  * no notice are killed later, as outside tmux.

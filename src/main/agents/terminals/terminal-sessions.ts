@@ -11,8 +11,9 @@ import {
   type PtySessionRegistry,
   type TerminalSize,
 } from '../pty/index.ts'
-import { SessionGroup, type EndedRun, type SpawnCommand } from '../sessions/index.ts'
+import { makeTmuxSessionName, readTmuxPid, SessionGroup, type EndedRun, type SpawnCommand } from '../sessions/index.ts'
 import { wireTerminalDevServerWatcher } from './dev-server-watcher.ts'
+import { isShellBusy } from './shell-activity.ts'
 import type {
   ITerminalProvider,
   ScriptTerminal,
@@ -50,11 +51,13 @@ export abstract class TerminalSessions implements ITerminalProvider {
   /** Servers on another machine cannot be asked from here whether they still run. */
   protected abstract readonly probesDevServers: boolean
   readonly #owner: string
+  readonly #registry: PtySessionRegistry
   readonly #group: SessionGroup<TerminalRun>
 
   constructor(place: 'Local' | 'Ssh', options: TerminalProviderOptions, support: TerminalSupport) {
     this.#owner = `${place}TerminalProvider`
     this.options = options
+    this.#registry = support.registry
     this.#group = new SessionGroup<TerminalRun>({
       registry: support.registry,
       tmux: options.tmux ? options.ctx : undefined,
@@ -101,6 +104,19 @@ export abstract class TerminalSessions implements ITerminalProvider {
     policy: TerminalSpawnPolicy,
   ): Promise<void> {
     await this.#group.start(this.#sessionId(terminal.id), { terminal, size, command, policy, respawns: 0 })
+  }
+
+  async isBusy(terminalId: string): Promise<boolean | undefined> {
+    const { ctx, tmux } = this.options
+    const sessionId = this.#sessionId(terminalId)
+    const session = this.#registry.get(sessionId)
+    if (!session) return false
+    try {
+      const pid = tmux ? await readTmuxPid(ctx, makeTmuxSessionName(sessionId)) : session.pid
+      return pid === undefined ? undefined : await isShellBusy(ctx, pid)
+    } catch {
+      return undefined
+    }
   }
 
   async killTerminal(terminalId: string): Promise<void> {

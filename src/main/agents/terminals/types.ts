@@ -32,6 +32,11 @@ export interface ITerminalProvider {
     command?: { command: string; args: string[] },
   ): Promise<void>
   spawnLifecycleScript(options: ScriptTerminal): Promise<void>
+  /**
+   * Whether the shell has another program run in its terminal. Nobody can tell on Windows, nor on an SSH host without
+   * tmux.
+   */
+  isBusy(terminalId: string): Promise<boolean | undefined>
   killTerminal(terminalId: string): Promise<void>
   /** Ends all terminals, also those that tmux keeps. */
   destroyAll(): Promise<void>

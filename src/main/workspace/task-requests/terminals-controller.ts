@@ -32,6 +32,10 @@ export const terminalsController = createRPCController({
     const script = (await getEffectiveTaskSettings(settings, fs)).scripts?.[type]
     if (script) await lifecycleService.runLifecycleScript({ type, script }, { exit: true })
   },
+
+  /** The terminals of the scripts that run, whoever started them. */
+  getRunningScripts: async (place: WorkspaceScript): Promise<string[]> =>
+    requireWorkspace(place).lifecycleService.getRunningTerminals(),
 })
 
 function requireWorkspace({ projectId, workspaceId }: WorkspaceScript): TaskWorkspace {

@@ -5,6 +5,7 @@ import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import { events } from '../../core/rpc/index.ts'
 import { PtySession } from '../pty/index.ts'
+import type { RunningScripts } from './running-scripts.ts'
 
 export interface ScriptData {
   id: string
@@ -17,23 +18,28 @@ export interface ScriptData {
 export class LifecycleScriptStore {
   readonly data: ScriptData
   readonly session: PtySession
-  isRunning: boolean
+  readonly #running: RunningScripts
   readonly #stopListening: () => void
 
-  constructor(data: ScriptData, projectId: string, workspaceId: string, isRunning = false) {
+  constructor(data: ScriptData, projectId: string, workspaceId: string, running: RunningScripts) {
     this.data = data
     this.session = new PtySession(makePtySessionId(projectId, workspaceId, data.id))
-    this.isRunning = isRunning
+    this.#running = running
     makeAutoObservable(this, { session: false })
     this.#stopListening = events.on(ptyExitChannel, () => this.markExited(), this.session.sessionId)
   }
 
+  get isRunning(): boolean {
+    return this.#running.has(this.data.id)
+  }
+
+  /** Called before the main process is asked to run it. */
   markRunning(): void {
-    this.isRunning = true
+    this.#running.add(this.data.id)
   }
 
   markExited(): void {
-    this.isRunning = false
+    this.#running.delete(this.data.id)
   }
 
   dispose(): void {

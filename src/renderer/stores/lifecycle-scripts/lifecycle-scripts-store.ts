@@ -3,9 +3,11 @@ import { makeAutoObservable, onBecomeObserved, runInAction } from 'mobx'
 import type { ProjectSettings } from '#shared/project-settings.ts'
 import { createScriptTerminalId } from '#shared/script-terminal-id.ts'
 
+import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { setNextTabActive, setPreviousTabActive, setTabActive, setTabActiveIndex } from '../tabs/index.ts'
 import { LifecycleScriptStore, type ScriptData } from './lifecycle-script-store.ts'
+import { RunningScripts } from './running-scripts.ts'
 
 /** The scripts of one workspace as a row of tabs, which the person can neither open, move nor close. */
 export class LifecycleScriptsStore {
@@ -14,12 +16,16 @@ export class LifecycleScriptsStore {
   activeTabId: string | undefined = undefined
   readonly #projectId: string
   readonly #workspaceId: string
-  /** The load whose list counts: the latest. */
+  readonly #running: RunningScripts
+  /** Absent when the next call has to load. */
   #loading: Promise<void> | undefined
+  /** Only what the latest load brings is shown. */
+  #latestLoad = 0
 
   constructor(projectId: string, workspaceId: string) {
     this.#projectId = projectId
     this.#workspaceId = workspaceId
+    this.#running = new RunningScripts(() => rpc.terminals.getRunningScripts({ projectId, workspaceId }))
     makeAutoObservable(this)
     onBecomeObserved(this, 'tabOrder', () => queueMicrotask(() => void this.load()))
   }
@@ -34,14 +40,14 @@ export class LifecycleScriptsStore {
 
   /** Does nothing when the list is loaded or on its way. */
   load(): Promise<void> {
-    this.#loading ??= this.#read()
+    this.#loading ??= this.#load()
     return this.#loading
   }
 
-  /** The settings have changed. */
-  async reload(): Promise<void> {
+  /** For settings that have changed. Scripts that are still the same keep their terminals. */
+  reload(): Promise<void> {
     this.#loading = undefined
-    await this.load()
+    return this.load()
   }
 
   setActiveTab(id: string): void {
@@ -68,28 +74,49 @@ export class LifecycleScriptsStore {
 
   /** For good. */
   dispose(): void {
+    this.#latestLoad++
     this.#loading = Promise.resolve()
     this.#show([])
   }
 
-  async #read(): Promise<void> {
+  async #load(): Promise<void> {
+    const load = ++this.#latestLoad
+    try {
+      const data = await this.#read()
+      if (load !== this.#latestLoad) return
+      runInAction(() => this.#show(data))
+    } catch (error) {
+      log.warn('Failed to load the scripts of a workspace:', error)
+      if (load === this.#latestLoad) this.#loading = undefined
+    }
+  }
+
+  async #read(): Promise<ScriptData[]> {
     const [projectId, scopeId] = [this.#projectId, this.#workspaceId]
     const scripts = listScripts(await rpc.tasks.getWorkspaceSettings(projectId, scopeId))
-    const data = await Promise.all(
+    return Promise.all(
       scripts.map(async script => {
         const type = script.type === 'custom' ? script.label : script.type
         return { ...script, id: await createScriptTerminalId({ projectId, scopeId, type, script: script.command }) }
       }),
     )
-    runInAction(() => this.#show(data.map(each => new LifecycleScriptStore(each, projectId, scopeId))))
   }
 
-  #show(scripts: LifecycleScriptStore[]): void {
-    for (const script of this.scripts.values()) script.dispose()
-    this.scripts.clear()
-    for (const script of scripts) this.scripts.set(script.data.id, script)
-    this.tabOrder = [...this.scripts.keys()]
-    this.activeTabId = this.tabOrder[0]
+  #show(scripts: ScriptData[]): void {
+    const ids = new Set(scripts.map(({ id }) => id))
+    for (const [id, script] of this.scripts) {
+      if (ids.has(id)) continue
+      script.dispose()
+      this.scripts.delete(id)
+    }
+    for (const data of scripts) {
+      if (this.scripts.has(data.id)) continue
+      const script = new LifecycleScriptStore(data, this.#projectId, this.#workspaceId, this.#running)
+      this.scripts.set(data.id, script)
+      script.session.connect().catch(() => {})
+    }
+    this.tabOrder = [...ids]
+    if (!this.activeTab) this.activeTabId = this.tabOrder[0]
   }
 }
 
