@@ -24,6 +24,8 @@ export class FilesStore {
   readonly #queue = new FolderQueue(folder => this.#read(folder))
   readonly #place: readonly [projectId: string, workspaceId: string]
   #openedFolders: ReadonlySet<string> = new Set()
+  /** Empty until the first are watched. */
+  #watchedFolders: ReadonlySet<string> = new Set()
   #rootError: string | undefined
   #isDisposed = false
   #bumpTimer: ReturnType<typeof setTimeout> | undefined
@@ -97,7 +99,7 @@ export class FilesStore {
     this.#openedFolders = new Set(paths)
     for (const path of this.#openedFolders) if (!before.has(path)) void this.#queue.hurry(path)
     clearTimeout(this.#watchTimer)
-    this.#watchTimer = setTimeout(() => this.#setWatchPaths(), WATCH_PATHS_MS)
+    this.#watchTimer = setTimeout(() => void this.#watchFolders(), WATCH_PATHS_MS)
   }
 
   dispose(): void {
@@ -126,12 +128,13 @@ export class FilesStore {
     // It may have gone while it was read.
     if (this.#isDisposed || (folder !== '' && this.#files.nodes.get(folder)?.type !== 'directory')) return undefined
     const { entries, truncated } = result.data
+    const isWatched = this.#watchedFolders.size > 0
     const known = new Set(truncated ? [] : this.#files.childrenOf(folder || null))
     for (const { path, type, mtime } of entries) {
       known.delete(path)
       if (isExcluded(path)) continue
       this.#files.add(path, type === 'dir' ? 'directory' : 'file', mtime)
-      if (type === 'dir' && !this.loadedPaths.has(path)) void this.#queue.add(path)
+      if (type === 'dir' && isWatched && !this.loadedPaths.has(path)) void this.#queue.add(path)
     }
     for (const path of known) this.#files.remove(path)
     this.#files.loadedPaths.add(folder)
@@ -147,7 +150,7 @@ export class FilesStore {
   }
 
   readonly #watch = (handler: (changes: WatchEvent[]) => void) => {
-    this.#setWatchPaths()
+    void this.#watchFolders()
     const stop = events.on(fsWatchEventChannel, ({ workspaceId, events: changes }) => {
       if (workspaceId === this.#place[1]) handler(changes)
     })
@@ -157,8 +160,15 @@ export class FilesStore {
     }
   }
 
-  #setWatchPaths(): void {
-    rpc.fs.watchSetPaths(...this.#place, ['', ...this.#openedFolders], WATCH_LABEL).catch(() => {})
+  /** What came into a folder before it was watched is told by nobody: it is read again then. */
+  async #watchFolders(): Promise<void> {
+    const folders = ['', ...this.#openedFolders]
+    await rpc.fs.watchSetPaths(...this.#place, folders, WATCH_LABEL).catch(() => {})
+    if (this.#isDisposed) return
+    const before = this.#watchedFolders
+    this.#watchedFolders = new Set(folders)
+    const unseen = before.size === 0 ? [...folders, ...this.loadedPaths] : folders.filter(path => !before.has(path))
+    for (const folder of unseen) void this.#queue.add(folder)
   }
 
   #apply(changes: WatchEvent[]): void {

@@ -201,8 +201,9 @@ export class GitStore {
     const result = await rpc.git.getFullStatus(this.#projectId, this.#workspaceId)
     if (shown !== this.#shown) return this.#readStatus()
     if (result.success) return result.data
-    const { type } = result.error
-    throw new Error(type === 'too_many_files' ? 'Too many files changed to display' : type)
+    const { error } = result
+    if (error.type === 'too_many_files') throw new Error('Too many files changed to display')
+    throw new Error('message' in error ? error.message : error.type)
   }
 
   /** Until `request` is answered, no status is read. */
@@ -245,12 +246,18 @@ export class GitStore {
 
   readonly #onFileChange = (changed: () => void) => {
     const place = [this.#projectId, this.#workspaceId] as const
-    rpc.fs.watchSetPaths(...place, [''], WATCH_LABEL).catch(() => {})
+    let isStopped = false
+    const isFile = ({ path, oldPath = '' }: WatchEvent) => !isInsideGitFolder(path) && !isInsideGitFolder(oldPath)
     const stop = events.on(fsWatchEventChannel, ({ workspaceId, events: changes }) => {
-      const isFile = ({ path, oldPath = '' }: WatchEvent) => !isInsideGitFolder(path) && !isInsideGitFolder(oldPath)
       if (workspaceId === this.#workspaceId && changes.some(isFile)) changed()
     })
+    // Nobody tells of what has changed before the files are watched.
+    rpc.fs.watchSetPaths(...place, [''], WATCH_LABEL).then(
+      () => isStopped || changed(),
+      () => {},
+    )
     return () => {
+      isStopped = true
       stop()
       rpc.fs.watchStop(...place, WATCH_LABEL).catch(() => {})
     }

@@ -1,0 +1,245 @@
+import { mkdtempSync, readdirSync, realpathSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, relative } from 'node:path'
+
+import { autorun, observable, runInAction } from 'mobx'
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import type { Project } from '#shared/projects.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
+
+import { ptySessionRegistry } from '../../src/main/agents/pty/index.ts'
+import { freshDatabase } from '../../src/main/core/db/testing.ts'
+import { appSettingsService } from '../../src/main/core/settings/index.ts'
+import { setWorkspaceLookup } from '../../src/main/host/files/index.ts'
+import { gitWatcherRegistry } from '../../src/main/workspace/git-watcher/index.ts'
+import { projectManager } from '../../src/main/workspace/projects/index.ts'
+import { taskController, terminalsController } from '../../src/main/workspace/task-requests/index.ts'
+import { taskManager } from '../../src/main/workspace/tasks/index.ts'
+import { resolveWorkspace } from '../../src/main/workspace/workspaces/index.ts'
+import { toastManager } from '../../src/renderer/core/toast/toast.ts'
+import { buildVisibleRows } from '../../src/renderer/stores/files/index.ts'
+import { ProjectSettingsStore } from '../../src/renderer/stores/project-settings/index.ts'
+import { workspaceRegistry } from '../../src/renderer/stores/workspaces/index.ts'
+import { createRandom } from '../support/random.ts'
+import { TestRepository } from '../support/repositories.ts'
+import { makeProject, open, prepareHome, removeHome, storeTask } from '../support/tasks.ts'
+import { connectWindow } from '../support/window-in-process.ts'
+
+const APP = 'https://github.com/acme/app'
+const openPr = {
+  url: `${APP}/pull/7`,
+  repositoryUrl: APP,
+  headRepositoryUrl: APP,
+  baseRefName: 'main',
+  identifier: '#7',
+  status: 'open',
+  createdAt: '2026-01-01T00:00:00Z',
+} as PullRequest
+
+let root: string
+let project: Project
+let repository: TestRepository
+let release: () => void
+/** The toasts. */
+let told: unknown[][]
+
+connectWindow()
+gitWatcherRegistry.initialize()
+setWorkspaceLookup({
+  resolveWorkspace,
+  getActiveTaskIds: projectId => taskManager.getActiveTaskIds(projectId),
+  getWorkspaceId: taskId => taskManager.getWorkspaceId(taskId),
+})
+
+beforeEach(async () => {
+  const close = freshDatabase()
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-workspace-stores-')))
+  for (const [name, value] of Object.entries(prepareHome(root))) vi.stubEnv(name, value)
+  // The one of an earlier test names that one's home folder.
+  appSettingsService.reset('localProject')
+  told = []
+  vi.spyOn(toastManager, 'add').mockImplementation(({ title, description }) => {
+    told.push([title, description])
+    return ''
+  })
+  project = makeProject(root, 'app', { scripts: { run: 'sleep 60' } })
+  repository = new TestRepository(project.path)
+  return async () => {
+    release()
+    await projectManager.dispose()
+    vi.restoreAllMocks()
+    vi.unstubAllEnvs()
+    close()
+    removeHome(root)
+  }
+})
+
+function addRemote(): TestRepository {
+  const remote = TestRepository.create(join(root, 'projects/remote'), '--bare')
+  repository.git('remote', 'add', 'origin', remote.path)
+  repository.git('push', '-q', 'origin', 'main')
+  return remote
+}
+
+/** A live task as the window has it, on screen. Gives its folder too. */
+async function openTask(id: string) {
+  await open(project)
+  storeTask(project.id, id)
+  const { workspaceId, path } = await taskController.provisionTask(id)
+  const task = observable({ data: { id, prs: [] as PullRequest[] } })
+  const settingsStore = new ProjectSettingsStore(project.id)
+  const workspace = workspaceRegistry.acquire(project.id, workspaceId, task, { settingsStore, baseRef: 'main' })
+  workspaceRegistry.activate(project.id, workspaceId)
+  release = () => workspaceRegistry.release(project.id, workspaceId, task)
+  return { task, workspace, workspaceId, folder: new TestRepository(path) }
+}
+
+test('the way to and from the remote is counted, whoever commits, fetches and pushes', async () => {
+  const remote = addRemote()
+  repository.git('push', '-q', 'origin', 'main:fix')
+  repository.git('branch', 'fix')
+  const { workspace, folder } = await openTask('fix')
+  const { git } = workspace
+  const counts = (ahead: number, behind: number) =>
+    vi.waitFor(() => expect([git.aheadCount, git.behindCount]).toEqual([ahead, behind]))
+  await vi.waitFor(() => expect(git.branchName).toBe('fix'))
+  folder.git('branch', '-q', '-u', 'origin/fix')
+  folder.commit('work', { 'b.txt': 'b\n' })
+  await counts(1, 0)
+
+  const colleague = TestRepository.clone(remote.path, join(root, 'projects/colleague'), '-b', 'fix')
+  colleague.commit('more')
+  colleague.git('push', '-q')
+  expect(await git.fetchRemote()).toMatchObject({ success: true })
+  await counts(1, 1)
+  folder.git('config', 'pull.rebase', 'true')
+  await git.pull()
+  await counts(1, 0)
+  await git.push()
+  await counts(0, 0)
+  await git.resetToCommit('HEAD~2')
+  await counts(0, 2)
+})
+
+test('changes are shown before git has answered, and a refusal takes them back and says why', async () => {
+  const { workspace, folder } = await openTask('fix')
+  const { git } = workspace
+  const lists = () => [git.unstagedFileChanges, git.stagedFileChanges].map(list => list.map(({ path }) => path).join())
+  const soon = (...expected: string[]) => vi.waitFor(() => expect(lists()).toEqual(expected))
+  folder.write({ 'a.txt': 'b\n', '.gitignore': 'x\n' })
+  await soon('a.txt,.gitignore', '')
+
+  const request = git.stageFiles(['a.txt'])
+  expect(lists()).toEqual(['.gitignore', 'a.txt'])
+  expect(git).toMatchObject({ totalLinesAdded: 2, totalLinesDeleted: 1 })
+  await request
+  // Nothing that was read before comes back in between.
+  const seen = new Set<string>()
+  const stop = autorun(() => seen.add(lists().join(' | ')))
+  await git.unstageAllFiles()
+  await git.stageAllFiles()
+  await vi.waitFor(() => expect([git.isLoading, ...lists()]).toEqual([false, '', '.gitignore,a.txt']))
+  stop()
+  expect([...seen]).toEqual(['.gitignore | a.txt', 'a.txt,.gitignore | ', ' | .gitignore,a.txt'])
+
+  repository.hook('pre-commit', 'echo "Not on a Friday" >&2; exit 1')
+  expect(await git.commit('done')).toMatchObject({ success: false, error: { type: 'hook_failed' } })
+  expect(told).toEqual([['Failed to commit changes: hook_failed', expect.stringContaining('Not on a Friday')]])
+})
+
+/** All that lies in a folder, as the file tree names it. */
+function listed(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .map(entry => `${join(relative(folder, entry.parentPath), entry.name)}${entry.isDirectory() ? '/' : ''}`)
+    .filter(path => !path.split('/').some(name => ['.git', 'node_modules'].includes(name)))
+    .toSorted()
+}
+
+test('the file tree is that of the disk, whatever happens there', async () => {
+  const random = createRandom(Number(process.env.SEED ?? 1))
+  const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)]!
+  const { workspace, folder } = await openTask('fix')
+  const { files } = workspace
+  const shown = () =>
+    buildVisibleRows(files.nodes, files.childIndex, new Set(files.nodes.keys()))
+      .map(({ path, type }) => (type === 'file' ? path : `${path}/`))
+      .toSorted()
+  const names = ['a', 'b', 'c', 'node_modules']
+  for (let round = 0; round < 12; round++) {
+    for (let step = 0; step < 10; step++) {
+      const depth = 1 + Math.floor(random() * 4)
+      const path = join(folder.path, ...Array.from({ length: depth }, () => pick(names)))
+      const other = join(folder.path, pick(names), pick(names))
+      try {
+        const action = random()
+        if (action < 0.5) folder.write({ [relative(folder.path, join(path, pick(names)))]: 'x' })
+        else if (action < 0.75) rmSync(path, { recursive: true })
+        else renameSync(path, other)
+      } catch {
+        // There was nothing to move, or something in the way.
+      }
+      if (random() < 0.2) await new Promise(resolve => setTimeout(resolve, random() * 300))
+    }
+    await vi.waitFor(() => expect(shown()).toEqual(listed(folder.path)))
+  }
+})
+
+test('a pull request’s files are shown as soon as its commits and its base are here, and no branch is made of it', async () => {
+  const remote = addRemote()
+  const colleague = TestRepository.clone(remote.path, join(root, 'projects/colleague'))
+  const { workspace, task } = await openTask('fix')
+  // The base goes on, and the request starts from there: from here it seems to change all of that.
+  colleague.commit('others', { 'b.txt': 'b\n', 'c.txt': 'c\n', 'd.txt': 'd\n' })
+  colleague.git('push', '-q')
+  colleague.commit('proposed', { 'a.txt': 'new\n' })
+  colleague.git('push', '-q', 'origin', 'HEAD:refs/heads/topic', 'HEAD:refs/pull/7/head')
+  const pr = { ...openPr, headRefOid: colleague.head, headRefName: 'topic', changedFiles: 1 }
+  runInAction(() => task.data.prs.push(pr))
+  const { currentPr } = workspace.pr
+  expect(currentPr?.url).toBe(pr.url)
+
+  const files = () => workspace.pr.getFiles(workspace.pr.currentPr!)
+  const first = files()
+  const change = { path: 'a.txt', status: 'modified', additions: 1, deletions: 1 }
+  await vi.waitFor(() => expect(files().data).toEqual([change]))
+  expect(repository.git('branch', '--list', 'topic')).toBe('')
+
+  colleague.commit('more', { 'e.txt': 'e\n' })
+  colleague.git('push', '-q', 'origin', 'HEAD:refs/pull/7/head')
+  runInAction(() => Object.assign(task.data.prs[0]!, { headRefOid: colleague.head, changedFiles: 2 }))
+  expect(files()).not.toBe(first)
+  await vi.waitFor(() => expect(files().data).toHaveLength(2))
+})
+
+test('the scripts of a workspace have their terminals and say which of them run, whoever began it', async () => {
+  const settings = (scripts: object) => {
+    const customScripts = [{ name: 'lint', command: 'true' }]
+    repository.commit('scripts', { '.tolvan.json': JSON.stringify({ scripts, customScripts }) })
+  }
+  settings({ setup: 'cat', run: 'cat', teardown: '' })
+  const { workspace, workspaceId, folder } = await openTask('fix')
+  const { lifecycleScripts: scripts } = workspace
+  const shown = observable.box<string[]>([])
+  const stop = autorun(() => shown.set(scripts.tabs.map(({ data, isRunning }) => `${data.label} ${isRunning}`)))
+  const soon = (...expected: string[]) => vi.waitFor(() => expect(shown.get()).toEqual(expected))
+  await soon('Setup true', 'Run false', 'lint false')
+  expect(scripts.activeTab?.data.type).toBe('setup')
+
+  const place = { projectId: project.id, workspaceId }
+  const [setup, run] = scripts.tabs
+  run!.markRunning()
+  await terminalsController.runLifecycleScript({ ...place, type: 'run' })
+  await soon('Setup true', 'Run true', 'lint false')
+  // Ctrl+C leaves its shell as it is, and Ctrl+D ends it.
+  ptySessionRegistry.get(setup!.session.sessionId)!.write('\x03')
+  ptySessionRegistry.get(run!.session.sessionId)!.write('\x04')
+  await soon('Setup false', 'Run false', 'lint false')
+
+  scripts.setActiveTab(run!.data.id)
+  folder.write({ '.tolvan.json': JSON.stringify({ scripts: { setup: 'true', run: 'cat' } }) })
+  workspaceRegistry.reloadLifecycleScripts(project.id)
+  await vi.waitFor(() => expect(scripts.tabs[0]!.data.command).toBe('true'))
+  expect(scripts.activeTab).toBe(run)
+  stop()
+})
