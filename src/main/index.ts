@@ -44,13 +44,14 @@ async function main(): Promise<void> {
   }
 
   let quitting = false
+  const explainWait = setTimeout(() => console.error(`${PRODUCT_NAME} waits for its last run to end.`), 1000)
   const instance = await claimInstance(userData, process.argv.slice(2), args => {
     if (quitting) return false
     if (shell.hasWindow) void shell.focusWindow().catch(() => {})
     else void shell.openWindow(options).catch((error: unknown) => log.error('Failed to open the window:', error))
     deliverDeepLink(args)
     return true
-  })
+  }).finally(() => clearTimeout(explainWait))
   if (!instance) return
   deliverDeepLink(process.argv.slice(2))
 

@@ -18,6 +18,7 @@ import { editorBufferService } from './host/editor-buffers/index.ts'
 import { setWorkspaceLookup } from './host/files/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
+import { sshConnectionManager } from './host/ssh/index.ts'
 import { githubConnectionService } from './integrations/github/index.ts'
 import { prQueryService, prSyncScheduler } from './integrations/pull-requests/index.ts'
 import { rpcRouter } from './router.ts'
@@ -105,6 +106,7 @@ const STOP: Step[] = [
   { run: () => agentHookService.dispose() },
   { run: () => prSyncScheduler.dispose() },
   { run: () => gitWatcherRegistry.dispose() },
+  { run: () => sshConnectionManager.cutSilentHosts(), background: true, warning: 'Failed to ask the SSH hosts:' },
   {
     run: () => withTimeout(projectManager.dispose(), QUIT_PATIENCE_MS),
     warning: 'Failed to shutdown project manager:',

@@ -41,6 +41,10 @@ export class SshClientProxy {
     this.#sftp = undefined
   }
 
+  async cutIfSilent(patienceMs: number): Promise<void> {
+    await this.#sessions?.cutIfSilent(patienceMs)
+  }
+
   /** The person's shell and environment on the host, asked for once a connection. */
   async getRemoteShellProfile(): Promise<RemoteShellProfile> {
     const sessions = this.#sessions

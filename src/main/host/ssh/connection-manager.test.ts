@@ -9,7 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { createServer, type AddressInfo } from 'node:net'
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -212,6 +212,33 @@ test('a host that hangs up before the login fails the attempt', async () => {
   expect(types()).toEqual(['connecting', 'error'])
   server.close()
   await expect(manager.connect('gone')).rejects.toThrow("SSH connection 'gone' not found")
+})
+
+test('before the program ends it gives up hosts that do not answer, and no others', async () => {
+  const sockets: Socket[] = []
+  const between = createServer(socket => {
+    const host = connect(sshd.port, '127.0.0.1')
+    sockets.push(
+      socket.on('error', () => {}),
+      host.on('error', () => {}),
+    )
+    socket.pipe(host).pipe(socket)
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => {
+    for (const socket of sockets) socket.destroy()
+    between.close()
+  })
+  await eventually(() => expect(between.listening).toBe(true))
+  save()
+  save({ id: 'frozen', name: 'Frozen', port: (between.address() as AddressInfo).port })
+  const [healthy, frozen] = await Promise.all([manager.connect('box'), manager.connect('frozen')])
+  await frozen.exec('true')
+  for (const socket of sockets) socket.unpipe().pause()
+  const waiting = expect(frozen.exec('true')).rejects.toThrow('connection was lost')
+  await manager.cutSilentHosts(2000)
+  await waiting
+  await expect(healthy.exec('true')).resolves.toMatchObject({ exitCode: 0 })
+  expect([healthy.isConnected, frozen.isConnected]).toEqual([true, false])
 })
 
 test('a connection of a task is not opened again', async () => {

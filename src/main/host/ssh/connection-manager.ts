@@ -24,6 +24,8 @@ export type SshPoolEvent = { connectionId: string } & (
 /** Soon after a hiccup, and long enough for a host that restarts. */
 const RECONNECT_DELAYS_MS = [1000, 2000, 5000, 10_000, 20_000]
 const DISCONNECT_TIMEOUT_MS = 5000
+/** The slowest line brings an answer sooner. */
+const SILENCE_MS = 3000
 
 interface Connection {
   /** Stays the same for good: many hold it, over any number of disconnects. */
@@ -123,6 +125,15 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     connection.ending = ending
     await ending
     if (connection.ending === ending) connection.ending = undefined
+  }
+
+  /** Before the program ends: a host that is frozen would keep it waiting for each command. */
+  async cutSilentHosts(patienceMs = SILENCE_MS): Promise<void> {
+    const cut = async (connection: Connection) => {
+      connection.reconnects = false
+      await connection.proxy.cutIfSilent(patienceMs)
+    }
+    await Promise.all([...this.#connections.values()].map(cut))
   }
 
   async disconnectAll(): Promise<void> {

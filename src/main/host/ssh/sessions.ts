@@ -1,3 +1,5 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
 import type { Client } from 'ssh2'
 
 import { SshConnectionError } from './errors.ts'
@@ -64,6 +66,16 @@ export class SshSessions {
       settled()
     }
     return this.open(open)
+  }
+
+  /** Cuts all connections when the host says nothing for so long. What runs over them fails then, and waits no more. */
+  async cutIfSilent(patienceMs: number): Promise<void> {
+    const { client } = this.#main
+    // Each host answers this, if only that it has no such thing to undo.
+    const answer = new Promise<boolean>(resolve => client.unforwardIn('', 0, () => resolve(true)))
+    const silence = delay(patienceMs, false, { ref: false })
+    if (await Promise.race([answer, silence]).catch(() => false)) return
+    for (const line of [this.#main, ...this.#further]) line.client.destroy()
   }
 
   /** The first connection is its owner's to end. */
