@@ -1,0 +1,1 @@
+export type { FileAddress, ModelHandle, TextModels } from './types.ts'
