@@ -4,7 +4,7 @@ import { defineEvent } from './event-emitter.ts'
 import type { ObjectRef } from './git.ts'
 import type { GitHubDeviceCode, GitHubUser } from './github.ts'
 import type { PullRequest } from './pull-requests.ts'
-import type { ProvisionProgress } from './tasks.ts'
+import type { CreateTaskWarning, ProvisionProgress } from './tasks.ts'
 
 // Every event that travels between the main process and the window. The main process sends them
 // unless a comment says otherwise; a topic, where there is one, is named behind the event.
@@ -67,6 +67,10 @@ export const ptyExitChannel = defineEvent<PtyExitInfo>('pty:exit')
 export const ptyInputChannel = defineEvent<string>('pty:input')
 
 export const taskProvisionProgressChannel = defineEvent<ProvisionProgress>('task:provision-progress')
+/** For what goes wrong with a new task once its creation was answered. */
+export const taskCreationWarningChannel = defineEvent<{ projectId: string; warning: CreateTaskWarning }>(
+  'task:creation-warning',
+)
 
 export const dependencyStatusUpdatedChannel = defineEvent<{
   id: string

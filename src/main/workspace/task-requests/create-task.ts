@@ -1,9 +1,11 @@
+import { taskCreationWarningChannel } from '#shared/events.ts'
 import type { CreateBranchError } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 import type { CreateTaskError, CreateTaskParams, CreateTaskWarning, ProvisionError, Task } from '#shared/tasks.ts'
 
 import { createConversation } from '../../agents/conversations/index.ts'
 import { NOW } from '../../core/db/index.ts'
+import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
@@ -20,7 +22,7 @@ const expected = new Set<string>()
 
 /**
  * The window shows a new task when its creation is answered, but a remote can be out of reach and a hook can run for
- * minutes. What fails later is logged, and shows in a branch that is still to be published.
+ * minutes. It hears of a failure later then.
  */
 const PUBLISH_PATIENCE_MS = 10_000
 
@@ -75,8 +77,20 @@ async function createPlannedTask(
   await startInitialConversation(task, params.initialConversation)
   telemetryService.capture('task_created', { ...describeCreation(params), ...ids })
   recordLinkedIssue(task)
-  const warning = await withTimeout(Promise.resolve(publishing), PUBLISH_PATIENCE_MS).catch(() => undefined)
+  const warning = publishing && (await waitForWarning(task.projectId, publishing))
   return ok({ task: { ...task, prs: await findReviewed(params) }, warning })
+}
+
+async function waitForWarning(
+  projectId: string,
+  publishing: Promise<CreateTaskWarning | undefined>,
+): Promise<CreateTaskWarning | undefined> {
+  try {
+    return await withTimeout(publishing, PUBLISH_PATIENCE_MS)
+  } catch {
+    void publishing.then(warning => warning && events.emit(taskCreationWarningChannel, { projectId, warning }))
+    return undefined
+  }
 }
 
 function storeNewTask(params: CreateTaskParams, { sourceBranch, taskBranch }: BranchPlan): Task {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 
+import { taskCreationWarningChannel } from '#shared/events.ts'
 import type { Issue } from '#shared/issues.ts'
 import type { Project } from '#shared/projects.ts'
 import type { CreateTaskParams, Task } from '#shared/tasks.ts'
@@ -13,6 +14,7 @@ import { makeProject, open, prepareHome, tracesOf } from '../../../../tests/supp
 import { conversationController as conversations, setTaskResolver } from '../../agents/conversations/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
+import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { editorBufferService } from '../../host/editor-buffers/index.ts'
@@ -145,6 +147,29 @@ test('a task is created although its branch cannot be published', async () => {
   const strategy = { kind: 'new-branch', taskBranch: 'fix', pushBranch: true } as const
   const warning = { type: 'branch-publish-failed', remote: 'origin', error: { type: 'no_remote' } }
   expect(await tasks.createTask(newTask('fix', { strategy }))).toMatchObject({ success: true, data: { warning } })
+})
+
+test('a remote that takes its time to refuse a branch keeps nobody waiting, and its answer is told later', async () => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  const emit = vi.spyOn(events, 'emit')
+  const refusal = { success: false, error: { type: 'hook_rejected', message: 'too late' } } as const
+  let refuse = () => {}
+  const { repository: remotes } = projectManager.getProject(project.id)!
+  vi.spyOn(remotes, 'publishBranch').mockReturnValue(new Promise(resolve => (refuse = () => resolve(refusal))))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const answered = vi.fn()
+  const strategy = { kind: 'new-branch', taskBranch: 'fix', pushBranch: true } as const
+  void tasks.createTask(newTask('fix', { strategy })).then(answered)
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(1000)
+    expect(answered).toHaveBeenCalledWith({ success: true, data: { task: expect.anything(), warning: undefined } })
+  })
+  vi.useRealTimers()
+  refuse()
+  const warning = { type: 'branch-publish-failed', branch: branches()[1], remote: 'origin', error: refusal.error }
+  await vi.waitFor(() =>
+    expect(emit).toHaveBeenCalledWith(taskCreationWarningChannel, { projectId: project.id, warning }),
+  )
 })
 
 test('pull requests are reviewed on their own branch or on a new one from there', async () => {

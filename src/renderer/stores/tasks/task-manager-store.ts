@@ -2,9 +2,14 @@ import { compareStructural, makeAutoObservable, observableShallow, reaction, run
 
 import type { Conversation } from '#shared/conversations.ts'
 import { errorMessage } from '#shared/error-message.ts'
-import { prSyncProgressChannel, prUpdatedChannel, taskProvisionProgressChannel } from '#shared/events.ts'
+import {
+  prSyncProgressChannel,
+  prUpdatedChannel,
+  taskCreationWarningChannel,
+  taskProvisionProgressChannel,
+} from '#shared/events.ts'
 import { isRequestOfBranch, type PullRequest } from '#shared/pull-requests.ts'
-import type { CreateTaskParams, Task } from '#shared/tasks.ts'
+import type { CreateTaskParams, CreateTaskWarning, Task } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
@@ -31,6 +36,10 @@ interface LifeRequest {
   done: Promise<void>
 }
 
+function showWarning(warning: CreateTaskWarning): void {
+  toast({ title: formatCreateTaskWarning(warning), variant: 'destructive' })
+}
+
 /** The tasks of an open project. */
 export class TaskManagerStore {
   readonly projectId: string
@@ -49,6 +58,9 @@ export class TaskManagerStore {
     makeAutoObservable(this, { projectId: false, tasks: observableShallow }, { autoBind: true })
     this.#stops = [
       events.on(taskProvisionProgressChannel, ({ taskId, message }) => this.#showProgress(taskId, message)),
+      events.on(taskCreationWarningChannel, ({ projectId, warning }) => {
+        if (projectId === this.projectId) showWarning(warning)
+      }),
       events.on(prUpdatedChannel, ({ prs }) => this.#takeOver(prs)),
       events.on(prSyncProgressChannel, ({ kind, status, remoteUrl }) => {
         if (kind !== 'single' && status === 'done' && remoteUrl === this.#repositoryUrl) void this.#loadPullRequests()
@@ -77,7 +89,7 @@ export class TaskManagerStore {
       if (!result.success) throw new Error(formatCreateTaskError(result.error))
       const { warning } = result.data
       runInAction(() => task.transitionToUnprovisioned(result.data.task, 'provision'))
-      if (warning) toast({ title: formatCreateTaskWarning(warning), variant: 'destructive' })
+      if (warning) showWarning(warning)
     } catch (error) {
       runInAction(() => {
         task.phase = 'create-error'
