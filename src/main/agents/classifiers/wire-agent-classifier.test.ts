@@ -116,13 +116,19 @@ test('an agent that has ended is not reported', async () => {
   expect(agent.reported).toEqual([])
 })
 
-test('a pause that a hook has told of is not told again', async () => {
-  const agent = start('opencode')
+test.each([
+  ['opencode', ['permission_prompt']],
+  // Its hook would have told of that, too.
+  ['claude', []],
+])('a pause that a hook of %s has told of is not told again', async (providerId, later) => {
+  const agent = start(providerId)
   const hookTime = performance.now()
-  agent.reporter.hasHookSpoken.mockImplementation((ptyId, since) => ptyId === 'opencode-conv-c' && hookTime >= since)
+  agent.reporter.hasHookSpoken.mockImplementation(
+    (ptyId, since) => ptyId === `${providerId}-conv-c` && hookTime >= since,
+  )
   await vi.advanceTimersByTimeAsync(300)
   await agent.say('Ready', 20_000)
   expect(agent.reported).toEqual([])
-  await agent.say('Allow this command?')
-  expect(agent.kinds()).toEqual(['permission_prompt'])
+  await agent.say('Do you want to allow this command?')
+  expect(agent.kinds()).toEqual(later)
 })

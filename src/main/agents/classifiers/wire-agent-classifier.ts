@@ -11,6 +11,8 @@ import { isSubstantiveOutput, stripAnsi } from './strip-ansi.ts'
 const IDLE_THRESHOLD_MS = 2500
 /** An agent may still draw its prompt after its hook has told that it is done. */
 const DRAWS_AFTER_HOOK_MS = 1000
+/** Their hooks tell of each question and each pause. Where one has arrived, the others will, too. */
+const TELLING_ALL = new Set(['claude'])
 /** Puts the cursor in one place of the screen. */
 // oxlint-disable-next-line no-control-regex
 const PLACED = /\x1b\[[\d;]*H/
@@ -50,7 +52,8 @@ export function wireAgentClassifier(
       if (result && cooldown > 0) checkIn(cooldown)
       return
     }
-    if (!result || reporter.hasHookSpoken(ptyId, lastOutput - DRAWS_AFTER_HOOK_MS)) return
+    const since = TELLING_ALL.has(identity.providerId) ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
+    if (!result || reporter.hasHookSpoken(ptyId, since)) return
     const { type, ...payload } = result
     await reporter.report({ ...identity, type, source: 'classifier', ptyId, timestamp: Date.now(), payload })
   }
