@@ -32,6 +32,8 @@ export interface ProjectMeta {
 export interface ProjectPathStatus {
   isDirectory: boolean
   isGitRepo: boolean
+  /** What git said where it could not tell: that the folder belongs to somebody else, say. */
+  problem?: string
 }
 
 export type OpenProjectError =

@@ -110,6 +110,8 @@ export async function servePages(
         'content-type': type,
         'content-security-policy': policy,
         'x-content-type-options': 'nosniff',
+        // In a plain window the page's address holds the secret name, and pictures come from anywhere.
+        'referrer-policy': 'no-referrer',
         // Hashed names change with their content; the rest must be asked for anew.
         'cache-control': url.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
       })

@@ -1,8 +1,9 @@
 // Plain JavaScript that runs on any Node.js: the start script uses it before anything is installed.
 import { createHash } from 'node:crypto'
+import { lstatSync } from 'node:fs'
 import { connect } from 'node:net'
 import { homedir, tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 
 /** Longer socket paths are refused by the system. */
 const LONGEST_SOCKET_PATH = 100
@@ -35,6 +36,17 @@ export function instanceAddress(userData) {
 }
 
 /**
+ * Everybody may make folders in the one for temporary files: who has made that of the socket listens there.
+ * @param {string} address
+ * @returns {boolean}
+ */
+export function isTakenByOthers(address) {
+  if (process.platform === 'win32') return false
+  const folder = lstatSync(dirname(address), { throwIfNoEntry: false })
+  return folder !== undefined && dirname(dirname(address)) === tmpdir() && folder.uid !== process.getuid?.()
+}
+
+/**
  * Hands the arguments of this start to the program that runs already. One that is about to end or stuck does not
  * take them.
  * @param {string} userData
@@ -42,10 +54,12 @@ export function instanceAddress(userData) {
  * @returns {Promise<'taken' | 'refused' | 'nobody there'>}
  */
 export function handOver(userData, args) {
+  const address = instanceAddress(userData)
+  if (isTakenByOthers(address)) return Promise.resolve('nobody there')
   return new Promise(done => {
     let isThere = false
     let answer = ''
-    const socket = connect(instanceAddress(userData), () => {
+    const socket = connect(address, () => {
       isThere = true
       socket.end(JSON.stringify(args))
     })

@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
+import { chownSync, existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -82,4 +82,17 @@ test('a start waits for a program that is about to end, and then takes its place
   expect(await claimInstance(folder, ['y'], () => true)).toBeUndefined()
   instance!.release()
   expect(existsSync(join(folder, 'instance.sock'))).toBe(false)
+})
+
+// Only root can make folders that belong to somebody else.
+test.runIf(process.getuid?.() === 0)('a start hands nothing to another user, however long its path is', async () => {
+  vi.stubEnv('TMPDIR', folder)
+  const userData = join(folder, 'long'.repeat(30))
+  const place = join(folder, `tolvan-${process.getuid?.()}`)
+  const instance = await claimInstance(userData, [], () => true)
+  expect(await claimInstance(userData, ['x'], () => true)).toBeUndefined()
+  chownSync(place, 65_534, 65_534)
+  await expect(claimInstance(userData, ['secret'], () => true)).rejects.toThrow(`another user of this machine`)
+  instance!.release()
+  vi.unstubAllEnvs()
 })

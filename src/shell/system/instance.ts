@@ -3,7 +3,7 @@ import { createServer, type Server } from 'node:net'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-import { handOver, instanceAddress } from './hand-over.js'
+import { handOver, instanceAddress, isTakenByOthers } from './hand-over.js'
 
 /** Claiming takes milliseconds; a gate this old was left by a start that was killed. */
 const STALE_GATE_MS = 5000
@@ -29,6 +29,7 @@ export async function claimInstance(
   const gate = join(userData, 'starting')
   mkdirSync(userData, { recursive: true, mode: 0o700 })
   if (process.platform !== 'win32') mkdirSync(dirname(address), { recursive: true, mode: 0o700 })
+  if (isTakenByOthers(address)) throw new Error(`another user of this machine has made ${dirname(address)}`)
 
   for (const end = performance.now() + PATIENCE_MS; performance.now() < end; await sleep(25)) {
     const early = await handOver(userData, args)

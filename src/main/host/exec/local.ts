@@ -92,8 +92,14 @@ export class LocalExecutionContext implements IExecutionContext {
 
     return new Promise((resolve, reject) => {
       const startFailed = (error: NodeJS.ErrnoException) => {
-        const why = error.errno === undefined ? error.message : getSystemErrorMessage(error.errno)
-        const reason = this.root && !existsSync(this.root) ? `no such folder: ${this.root}` : why
+        const reason =
+          this.root && !existsSync(this.root)
+            ? `no such folder: ${this.root}`
+            : error.code === 'ENOENT'
+              ? 'it is not installed'
+              : error.errno === undefined
+                ? error.message
+                : getSystemErrorMessage(error.errno)
         reject(new ExecError(`Could not start ${command}: ${reason}`, { code: error.code }))
       }
       let child: Child

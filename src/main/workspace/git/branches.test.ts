@@ -122,6 +122,16 @@ test('a branch is renamed with its settings while another git writes there', asy
   expect(repository.git('rev-parse', '--abbrev-ref', 'new@{upstream}')).toBe('main')
 })
 
+test('a branch keeps its name where its folder could not follow it to another', async () => {
+  const { repository, git } = openClone()
+  repository.git('checkout', '-q', '-b', 'old')
+  // It stops git as a full disk does.
+  writeFileSync(join(repository.path, '.git/HEAD.lock'), '')
+  expect(await git.renameBranch('old', 'new')).toMatchObject(fails({ type: 'error' }))
+  expect(repository.git('for-each-ref', '--format=%(refname:short)', 'refs/heads')).toBe('main\nold')
+  expect(repository.git('rev-parse', '--abbrev-ref', 'HEAD')).toBe('old')
+})
+
 test('a branch that is in use, unmerged or missing is not deleted', async () => {
   const { repository, git } = openClone()
   repository.git('branch', 'side')

@@ -159,7 +159,9 @@ export async function renameBranch(
   } catch (error) {
     const message = failureText(error)
     if (message.includes('already exists')) return err({ type: 'already_exists', name: newBranch })
-    if (!message.includes('Branch is renamed, but')) return err({ type: 'error', message })
+    // On a full disk, say. The folder of the branch would stand there without a commit.
+    if (message.includes('HEAD is not updated')) await git(['branch', '-m', '--', newBranch, oldBranch])
+    if (!/branch is renamed, but/i.test(message)) return err({ type: 'error', message })
     // Only its settings have the old name still, since another git was writing there.
     const rename = ['config', '--rename-section', `branch.${oldBranch}`, `branch.${newBranch}`]
     await despiteOtherGits(() => git(rename)).catch(() => undefined)

@@ -7,6 +7,7 @@ import {
 } from '#shared/git.ts'
 
 import { readHeadName } from './branches.ts'
+import { failureText } from './failure.ts'
 import { askDefaultBranch, readRemotes } from './remotes.ts'
 import type { GitRunner } from './runner.ts'
 
@@ -18,13 +19,20 @@ export interface RepositoryDetection {
   rootPath: string
 }
 
-/** What a folder is that is about to become a project. */
+/** Git's words for a folder in which nobody can work. Anything else that it says is for the person. */
+const NO_WORKING_COPY = /not a git repository|cannot use bare repository|must be run in a work tree/
+
+/** What a folder is that is about to become a project. Fails with git's words where it cannot tell. */
 export async function detectRepository(
   git: GitRunner,
   authGit: GitRunner,
   folder: string,
 ): Promise<RepositoryDetection> {
-  const { stdout } = await git(['rev-parse', '--is-inside-work-tree', '--show-toplevel']).catch(() => ({ stdout: '' }))
+  const { stdout } = await git(['rev-parse', '--is-inside-work-tree', '--show-toplevel']).catch((error: unknown) => {
+    const message = failureText(error)
+    if (NO_WORKING_COPY.test(message)) return { stdout: '' }
+    throw new Error(message, { cause: error })
+  })
   const [isInside, rootPath = folder] = stdout.split('\n')
   if (isInside !== 'true') return { isGitRepo: false, baseRef: 'main', rootPath: folder }
 

@@ -65,6 +65,17 @@ test('a folder in a repository becomes an open project that starts from the remo
   await expect(projects.createLocalProject({ name: 'Again', path })).rejects.toThrow('is already the project "Odd"')
 })
 
+test('a repository that git refuses is not taken for a plain folder, and git says why', async () => {
+  const repository = TestRepository.create(join(folder, 'refused'))
+  repository.write({ '.git/config': 'nonsense' })
+  const why = expect.stringContaining('bad config line 1')
+  const { path } = repository
+  expect(await projects.getLocalProjectPathStatus(path)).toEqual({ isDirectory: true, isGitRepo: false, problem: why })
+  await expect(projects.createLocalProject({ name: 'Refused', path, initGitRepository: true })).rejects.toMatchObject({
+    message: why,
+  })
+})
+
 test('a folder without a repository gets one only when asked', async () => {
   const path = join(folder, 'new')
   const status = () => projects.getLocalProjectPathStatus(path)

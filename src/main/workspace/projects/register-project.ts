@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { isAbsolute } from 'node:path'
 
+import { errorMessage } from '#shared/error-message.ts'
 import { remoteNameFromQualifiedRef } from '#shared/git.ts'
 import type { NewProject, Project, ProjectPathStatus } from '#shared/projects.ts'
 
@@ -37,7 +38,12 @@ export async function getSshProjectPathStatus(path: string, connectionId: string
 
 async function readPathStatus(machine: WorkspaceType, path: string): Promise<ProjectPathStatus> {
   const git = await openRepository(machine, path)
-  return { isDirectory: git !== undefined, isGitRepo: git !== undefined && (await git.detectInfo()).isGitRepo }
+  if (!git) return { isDirectory: false, isGitRepo: false }
+  try {
+    return { isDirectory: true, isGitRepo: (await git.detectInfo()).isGitRepo }
+  } catch (error) {
+    return { isDirectory: true, isGitRepo: false, problem: errorMessage(error) }
+  }
 }
 
 /** Gives nothing when there is no such folder. */
