@@ -66,7 +66,6 @@ test('a folder in a repository becomes an open project that starts from the remo
 })
 
 test('a repository that git refuses is not taken for a plain folder, and git says why', async () => {
-  const repository = TestRepository.create(join(folder, 'refused'))
   repository.write({ '.git/config': 'nonsense' })
   const why = expect.stringContaining('bad config line 1')
   const { path } = repository
