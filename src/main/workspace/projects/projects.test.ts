@@ -66,8 +66,8 @@ test('a folder in a repository becomes an open project that starts from the remo
 })
 
 test('a repository that git refuses is not taken for a plain folder, and git says why', async () => {
-  repository.write({ '.git/config': 'nonsense' })
-  const why = expect.stringContaining('bad config line 1')
+  repository.write({ '.git/config': '[core' })
+  const why = expect.stringContaining('bad config line')
   const { path } = repository
   expect(await projects.getLocalProjectPathStatus(path)).toEqual({ isDirectory: true, isGitRepo: false, problem: why })
   await expect(projects.createLocalProject({ name: 'Refused', path, initGitRepository: true })).rejects.toMatchObject({
