@@ -9,9 +9,15 @@ import type { EventDescriptor } from '#shared/event-emitter.ts'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
-import { LocalFileSystem, SshFileSystem, type IFileSystem } from '../fs/index.ts'
+import { LocalFileSystem, SshFileSystem, type FileWatcher, type IFileSystem } from '../fs/index.ts'
 import { SshClientProxy } from '../ssh/index.ts'
-import { filesController as files, setWorkspaceLookup } from './index.ts'
+import { endWatching, filesController as files, setWorkspaceLookup } from './index.ts'
+
+const pageGone = vi.hoisted(() => [] as (() => void)[])
+vi.mock(import('../../core/events/index.ts'), async original => ({
+  ...(await original()),
+  onPageGone: callback => void pageGone.push(callback),
+}))
 
 let root = ''
 /** The open workspaces by their ids. A task's workspace has the task's id. */
@@ -117,6 +123,19 @@ test('files are copied or linked into a project on this machine only', async () 
   expect(await files.copyToProject('p', 'remote', ['in'], 'local', false)).toMatchObject({
     error: { message: 'Error: Files on an SSH host cannot be copied to another project' },
   })
+})
+
+test.each([
+  ['its workspace', () => endWatching('p', 't1')],
+  ['the page that wanted it', () => pageGone.forEach(callback => callback())],
+])('a watcher ends with %s', async (_, end) => {
+  const watch = vi.spyOn(open.get('t1')!.fs, 'watch')
+  await files.watchSetPaths('p', 't1', [''], 'filetree')
+  const close = vi.spyOn(watch.mock.results[0]!.value as FileWatcher, 'close')
+  end()
+  expect(close).toHaveBeenCalledOnce()
+  expect(files.watchStop('p', 't1', 'filetree')).toEqual({ success: true, data: {} })
+  expect(close).toHaveBeenCalledOnce()
 })
 
 test('a workspace has one watcher, as long as somebody wants it and the workspace stays the same', async () => {

@@ -1,2 +1,3 @@
 export { filesController } from './controller.ts'
+export { endWatching } from './watch-registry.ts'
 export { setWorkspaceLookup, workspaces, type WorkspaceLookup } from './workspaces.ts'

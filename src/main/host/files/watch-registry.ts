@@ -1,6 +1,6 @@
 import { fsWatchEventChannel } from '#shared/events.ts'
 
-import { events } from '../../core/events/index.ts'
+import { events, onPageGone } from '../../core/events/index.ts'
 import type { FileWatcher, IFileSystem } from '../fs/index.ts'
 
 interface Watch {
@@ -47,8 +47,22 @@ export function stopWatching(projectId: string, workspaceId: string, label: stri
     void updateWatcher(watch)
     return
   }
+  endWatch(key)
+}
+
+/** For a workspace that ends, whoever still watches it. */
+export function endWatching(projectId: string, workspaceId: string): void {
+  endWatch(watchKey(projectId, workspaceId))
+}
+
+// A page that is loaded anew asks for what it wants to hear of.
+onPageGone(() => {
+  for (const key of watches.keys()) endWatch(key)
+})
+
+function endWatch(key: string): void {
+  watches.get(key)?.watcher.close()
   watches.delete(key)
-  watch.watcher.close()
 }
 
 function updateWatcher({ watcher, labels }: Watch): Promise<unknown> {

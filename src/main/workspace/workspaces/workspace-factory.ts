@@ -1,6 +1,7 @@
 import type { Task } from '#shared/tasks.ts'
 
 import { LifecycleScriptService } from '../../agents/lifecycle-scripts/index.ts'
+import { endWatching } from '../../host/files/index.ts'
 import { runAll } from '../lifecycle/index.ts'
 import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
 import { openFolder, openMachine, type WorkspaceType } from './folder.ts'
@@ -53,6 +54,7 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
         runAll([
           () => ownFetchService?.stop(),
           () => mode === 'terminate' && runTeardownScript(ownScripts),
+          () => endWatching(projectId, id),
           () => git.dispose(),
           () => service.dispose(),
         ]),
