@@ -47,21 +47,22 @@ export function withForeignKeysDisabled<T>(work: () => T): T {
   }
 }
 
-/** Raised when the columns of `search_index` change: each database then gets an empty table, which search fills. */
+/** Raised when the columns of `search_index` change. */
 const SEARCH_INDEX_VERSION = '2'
+/** The first letters that somebody types have lists of their own: they stand in nearly every entry. */
+const SEARCH_INDEX = `CREATE VIRTUAL TABLE search_index USING fts5(
+  item_type, item_id UNINDEXED, project_id UNINDEXED, task_id UNINDEXED, title, keywords,
+  tokenize = 'unicode61 remove_diacritics 1', prefix = '1 2'
+)`
 
+/** A database in which the table was made in another way gets an empty one, which search fills. */
 export function ensureSearchIndex(): void {
   const database = sqlite()
   const version = database.prepare("SELECT value FROM kv WHERE key = 'fts_version'").get()?.value
-  if (version === SEARCH_INDEX_VERSION) return
+  const madeBy = database.prepare("SELECT sql FROM sqlite_master WHERE name = 'search_index'").get()?.sql
+  if (version === SEARCH_INDEX_VERSION && madeBy === SEARCH_INDEX) return
   transaction(() => {
-    database.exec(`
-      DROP TABLE IF EXISTS search_index;
-      CREATE VIRTUAL TABLE search_index USING fts5(
-        item_type, item_id UNINDEXED, project_id UNINDEXED, task_id UNINDEXED, title, keywords,
-        tokenize = 'unicode61 remove_diacritics 1'
-      );
-    `)
+    database.exec(`DROP TABLE IF EXISTS search_index; ${SEARCH_INDEX}`)
     database
       .prepare("INSERT OR REPLACE INTO kv (key, value, updated_at) VALUES ('fts_version', ?, unixepoch())")
       .run(SEARCH_INDEX_VERSION)

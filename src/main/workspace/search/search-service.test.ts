@@ -78,6 +78,19 @@ test('the better hit comes first, with all that the window needs to open it', ()
   expect(others).toEqual([])
 })
 
+test('a letter that nearly everything has finds what is new', () => {
+  projectEvents._emit('project:created', project('p', 'shop'))
+  conversationEvents._emit('conversation:created', conversation('c1', 't1', 'Sort'))
+  conversationEvents._emit('conversation:created', conversation('c2', 't2', 'Sort'))
+  const insert = sqlite().prepare("INSERT INTO search_index (item_type, item_id, title) VALUES ('task', ?, 'sort')")
+  sqlite().exec('BEGIN')
+  for (let n = 0; n < 6000; n++) insert.run(`${n}`)
+  sqlite().exec('COMMIT')
+  const hits = searchService.search({ query: 's', context: { taskId: 't1' } })
+  expect(hits.map(hit => hit.id)).toEqual(['p', 'c1', ...Array.from({ length: 28 }, (_, n) => `${5999 - n}`)])
+  expect(hits.map(hit => hit.score)).toEqual(hits.map((_, n) => n - 30))
+})
+
 test('conversations are found in their own task only, under their present title', () => {
   conversationEvents._emit('conversation:created', conversation('c1', 't1', 'Plan the parser'))
   conversationEvents._emit('conversation:created', conversation('c2', 't2', 'Plan the tests'))
