@@ -130,6 +130,8 @@ export type ChangeStatus = 'added' | 'modified' | 'deleted' | 'renamed' | 'confl
 export interface FileChange {
   /** Relative to the working copy's top folder, with "/" between names. */
   path: string
+  /** Of a renamed file. */
+  oldPath?: string
   status: ChangeStatus
   /** Lines; 0 when they can't be counted. */
   additions: number
@@ -145,6 +147,14 @@ export interface FullGitStatus {
   /** Lines of the staged changes. */
   totalAdded: number
   totalDeleted: number
+}
+
+/** A file's text as git has it. */
+export interface GitText {
+  /** Null when there is no such file, and when the text is too long for an editor. */
+  content: string | null
+  /** Of a text that is too long, in bytes. */
+  totalSize?: number
 }
 
 export type GitImageResult =

@@ -1,4 +1,5 @@
-import { all, db, run } from '../../core/db/index.ts'
+import { all, db, run, sqlite, transaction } from '../../core/db/index.ts'
+import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
 
 /** Seven days. */
@@ -6,41 +7,72 @@ const BUFFER_STALE_MS = 604_800_000
 
 const bufferId = (projectId: string, workspaceId: string, filePath: string) => `${projectId}:${workspaceId}:${filePath}`
 
+/** Which text of the file each kept text was typed over, by a hash that only the window reads. */
+const typedOver = new KV<Record<string, string>>('editor-buffer-base')
+
+export interface EditorBuffer {
+  filePath: string
+  content: string
+  /** Null when it is not known. */
+  typedOver: string | null
+}
+
 /** Keeps what a person typed and has not saved yet, so that a restart does not lose it. */
 export const editorBufferService = {
-  saveBuffer(projectId: string, workspaceId: string, filePath: string, content: string): void {
+  saveBuffer(projectId: string, workspaceId: string, filePath: string, content: string, base: string): void {
     const id = bufferId(projectId, workspaceId, filePath)
     const saved = { content, updated_at: Date.now() }
-    run(
-      db
-        .insertInto('editor_buffers')
-        .values({ id, project_id: projectId, workspace_id: workspaceId, file_path: filePath, ...saved })
-        .onConflict(row => row.column('id').doUpdateSet(saved)),
-    )
+    transaction(() => {
+      run(
+        db
+          .insertInto('editor_buffers')
+          .values({ id, project_id: projectId, workspace_id: workspaceId, file_path: filePath, ...saved })
+          .onConflict(row => row.column('id').doUpdateSet(saved)),
+      )
+      typedOver.setOrThrow(id, base)
+    })
   },
 
   clearBuffer(projectId: string, workspaceId: string, filePath: string): void {
-    run(db.deleteFrom('editor_buffers').where('id', '=', bufferId(projectId, workspaceId, filePath)))
+    const id = bufferId(projectId, workspaceId, filePath)
+    run(db.deleteFrom('editor_buffers').where('id', '=', id))
+    typedOver.del(id)
   },
 
   clearAllForWorkspace(workspaceId: string): void {
     run(db.deleteFrom('editor_buffers').where('workspace_id', '=', workspaceId))
   },
 
-  listBuffers(projectId: string, workspaceId: string): { filePath: string; content: string }[] {
+  listBuffers(projectId: string, workspaceId: string): EditorBuffer[] {
     return all(
       db
         .selectFrom('editor_buffers')
-        .select(['file_path as filePath', 'content'])
+        .select(['id', 'file_path as filePath', 'content'])
         .where('workspace_id', '=', workspaceId)
         .where('project_id', '=', projectId),
-    )
+    ).map(({ id, ...buffer }) => ({ ...buffer, typedOver: typedOver.get(id) }))
   },
 
-  /** Forgets what nobody touched for a week. */
+  /**
+   * Forgets texts of working copies that no task has any more, a week after they were typed. A project's own folder has
+   * no need of a task, and all other texts wait for their person.
+   */
   pruneStale(): void {
     try {
-      run(db.deleteFrom('editor_buffers').where('updated_at', '<', Date.now() - BUFFER_STALE_MS))
+      transaction(() => {
+        sqlite()
+          .prepare(
+            `DELETE FROM editor_buffers WHERE updated_at < ? AND workspace_id NOT LIKE '%:root'
+             AND workspace_id NOT IN (SELECT workspace_id FROM tasks WHERE workspace_id IS NOT NULL)`,
+          )
+          .run(Date.now() - BUFFER_STALE_MS)
+        sqlite()
+          .prepare(
+            `DELETE FROM kv WHERE key LIKE 'editor-buffer-base:%'
+             AND substr(key, length('editor-buffer-base:') + 1) NOT IN (SELECT id FROM editor_buffers)`,
+          )
+          .run()
+      })
     } catch (error) {
       log.error('Failed to prune stale editor buffers:', error)
     }

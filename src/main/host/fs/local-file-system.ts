@@ -14,7 +14,7 @@ import { listFolder, toFileEntry } from './list.ts'
 import { makeFolders } from './make-folders.ts'
 import { overwrite } from './overwrite.ts'
 import { getProjectConfig, saveProjectConfig } from './project-config.ts'
-import { DEFAULT_MAX_BYTES, toReadResult } from './read-result.ts'
+import { MAX_TEXT_BYTES, toReadResult } from './read-result.ts'
 import { isPathInsideRoot, realEntry, realTarget } from './real-paths.ts'
 import { searchFolder } from './search.ts'
 import {
@@ -98,7 +98,7 @@ export class LocalFileSystem implements IFileSystem {
     this.#listing = undefined
   }
 
-  async read(path: string, maxBytes = DEFAULT_MAX_BYTES): Promise<ReadResult> {
+  async read(path: string, maxBytes = MAX_TEXT_BYTES): Promise<ReadResult> {
     const file = this.resolvePath(path)
     const stats = await stat(file).catch((error: unknown) => {
       log.error('Failed to stat file', path, error)

@@ -2,8 +2,8 @@ import { isUtf8 } from 'node:buffer'
 
 import type { ReadResult } from './types.ts'
 
-/** How much of a file is read when the caller names no limit. */
-export const DEFAULT_MAX_BYTES = 200 * 1024
+/** How much of a file is read when the caller names no limit: what an editor can show without a wait. */
+export const MAX_TEXT_BYTES = 200 * 1024
 
 /** A byte-order mark stays in the text, so that saving keeps it. */
 export function toReadResult(bytes: Buffer, totalSize: number, truncated: boolean): ReadResult {

@@ -14,7 +14,7 @@ import { alreadyExists, assertFile, leadsIntoGit, leadsOut } from './checks.ts'
 import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
 import { attempt } from './list.ts'
 import { getProjectConfig, saveProjectConfig } from './project-config.ts'
-import { DEFAULT_MAX_BYTES, toReadResult } from './read-result.ts'
+import { MAX_TEXT_BYTES, toReadResult } from './read-result.ts'
 import { globRemoteFolder } from './remote-glob.ts'
 import { searchRemoteFolder } from './remote-search.ts'
 import { listRemoteTree, type RecursiveListResult } from './remote-tree.ts'
@@ -107,7 +107,7 @@ export class SshFileSystem implements IFileSystem {
     return listRemoteTree(this.#context, this.#root, options).catch(() => ({ items: [], truncated: false }))
   }
 
-  async read(path: string, maxBytes = DEFAULT_MAX_BYTES): Promise<ReadResult> {
+  async read(path: string, maxBytes = MAX_TEXT_BYTES): Promise<ReadResult> {
     const { sftp, full } = await this.#locate(path)
     const stats = await sftp.stat(full)
     assertFile(stats, path)

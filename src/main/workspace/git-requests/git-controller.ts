@@ -1,10 +1,11 @@
-import type { GitRef, GitRefRange, ObjectRef } from '#shared/git.ts'
+import type { GitRef, GitRefRange, GitText, ObjectRef } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import { TooManyFilesChangedError, type GitService } from '../git/index.ts'
+import { MAX_TEXT_BYTES } from '../../host/fs/index.ts'
+import { TextTooLongError, TooManyFilesChangedError, type GitService } from '../git/index.ts'
 import { taskManager } from '../tasks/index.ts'
 import { resolveWorkspace } from '../workspaces/index.ts'
 
@@ -25,14 +26,18 @@ export const gitController = createRPCController({
       changes: await git.getChangedFiles(base),
     }),
   ),
-  getFileAtHead: attempt('getFileAtHead', ['filePath'], async ({ git }, filePath: string) => ({
-    content: await git.getFileAtHead(filePath),
-  })),
-  getFileAtRef: attempt('getFileAtRef', ['filePath', 'ref'], async ({ git }, filePath: string, ref: string) => ({
-    content: await git.getFileAtRef(filePath, ref),
-  })),
-  getFileAtIndex: attempt('getFileAtIndex', ['filePath'], async ({ git }, filePath: string) => ({
-    content: await git.getFileAtIndex(filePath),
+  getFileAtHead: attempt('getFileAtHead', ['filePath'], ({ git }, filePath: string) =>
+    ofShortText(git.getFileAtRef(filePath, 'HEAD', MAX_TEXT_BYTES)),
+  ),
+  getFileAtRef: attempt('getFileAtRef', ['filePath', 'ref'], ({ git }, filePath: string, ref: string) =>
+    ofShortText(git.getFileAtRef(filePath, ref, MAX_TEXT_BYTES)),
+  ),
+  getFileAtIndex: attempt('getFileAtIndex', ['filePath'], ({ git }, filePath: string) =>
+    ofShortText(git.getFileAtIndex(filePath, MAX_TEXT_BYTES)),
+  ),
+  /** Null when the two have no commit in common. */
+  getMergeBase: attempt('getMergeBase', ['ref', 'other'], async ({ git }, ref: string, other: string) => ({
+    commit: (await git.getMergeBase(ref, other)) ?? null,
   })),
   getImageAtRef: attempt('getImageAtRef', ['filePath', 'ref'], async ({ git }, filePath: string, ref: string) => ({
     result: await git.getImageAtRef(filePath, ref),
@@ -175,6 +180,16 @@ function attempt<Args extends unknown[], T>(method: string, names: string[], run
       return err({ type: 'git_error', message: String(error) })
     }
   })
+}
+
+/** With the size in place of a text that is too long for an editor. */
+async function ofShortText(reading: Promise<string | null>): Promise<GitText> {
+  try {
+    return { content: await reading }
+  } catch (error) {
+    if (error instanceof TextTooLongError) return { content: null, totalSize: error.size }
+    throw error
+  }
 }
 
 function readStatus<T>(method: string, read: (git: GitService) => Promise<T>) {

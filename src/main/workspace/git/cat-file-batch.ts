@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 
 import { startGit } from './runner.ts'
+import { TextTooLongError } from './text-too-long.ts'
 
 /** Git answers in milliseconds. Beyond it hangs, perhaps on a network drive. */
 const REQUEST_TIMEOUT_MS = 5000
@@ -20,8 +21,8 @@ export class CatFileBatch {
    * The text of a file named "revision:path", or null when there is none. A name must not hold a line break, which
    * would make it two requests. Requests wait for each other.
    */
-  read(query: string): Promise<string | null> {
-    const answer = this.#last.then(() => this.#serve(query))
+  read(query: string, maxBytes = Infinity): Promise<string | null> {
+    const answer = this.#last.then(() => this.#serve(query, maxBytes))
     this.#last = answer.catch(() => undefined)
     return answer
   }
@@ -31,11 +32,11 @@ export class CatFileBatch {
     this.#session?.end()
   }
 
-  async #serve(query: string): Promise<string | null> {
+  async #serve(query: string, maxBytes: number): Promise<string | null> {
     try {
       if (this.#disposed) throw new Error('CatFileBatch disposed')
       this.#session ??= new Session(this.#folder)
-      return await this.#session.ask(query)
+      return await this.#session.ask(query, maxBytes)
     } catch (error) {
       // Whatever it still sends would be taken for the next answer.
       this.#session?.end()
@@ -59,13 +60,14 @@ class Session {
     this.#output = this.#child.stdout[Symbol.asyncIterator]()
   }
 
-  async ask(query: string): Promise<string | null> {
+  async ask(query: string, maxBytes: number): Promise<string | null> {
     this.#child.stdin.write(`${query}\n`)
     const timer = setTimeout(() => this.end(), REQUEST_TIMEOUT_MS)
     const header = await this.#readLine().finally(() => clearTimeout(timer))
     if (/(missing|ambiguous|submodule)$/.test(header)) return null
     const [, type, size] = /^\S+ (\w+) (\d+)$/.exec(header) ?? []
     if (size === undefined) throw new Error(`Unexpected cat-file header: ${header}`)
+    if (Number(size) > maxBytes) throw new TextTooLongError(Number(size))
     const content = await this.#readBytes(Number(size) + 1)
     return type === 'blob' ? content.toString('utf8', 0, Number(size)) : null
   }

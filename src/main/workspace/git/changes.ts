@@ -40,16 +40,18 @@ function countLines(items: string[]): Map<string, LineCounts> {
 /** Reads `--raw --numstat -z`: all files with their status first, then all line counts. */
 export function parseChanges(text: string): FileChange[] {
   const items = splitNul(text)
-  const statuses = new Map<string, ChangeStatus>()
+  const changes = new Map<string, Pick<FileChange, 'status' | 'oldPath'>>()
   let i = 0
   while (items[i]?.startsWith(':')) {
-    const code = items[i]?.split(' ').at(-1) ?? ''
+    const code = items[i++]?.split(' ').at(-1) ?? ''
     // Renames and copies name the old path first.
-    i += /^[RC]/.test(code) ? 2 : 1
+    const source = /^[RC]/.test(code) ? items[i++] : undefined
     const path = items[i++]
+    const status = mapStatus(code)
     // A file in conflict is listed once more, as modified.
-    if (path !== undefined && !statuses.has(path)) statuses.set(path, mapStatus(code))
+    if (path !== undefined && !changes.has(path))
+      changes.set(path, { status, oldPath: status === 'renamed' ? source : undefined })
   }
   const counts = countLines(items.slice(i))
-  return [...statuses].map(([path, status]) => ({ path, status, additions: 0, deletions: 0, ...counts.get(path) }))
+  return [...changes].map(([path, change]) => ({ path, ...change, additions: 0, deletions: 0, ...counts.get(path) }))
 }

@@ -42,6 +42,22 @@ test('texts are whole, missing files are null, and what cannot be read fails', a
   await expect(git.getFileAtRef('a.txt', '--filters')).rejects.toThrow('Not a revision')
 })
 
+test('of a text that is too long only the size is told', async () => {
+  const tooLong = { name: 'TextTooLongError', size: 8 }
+  const readings = [
+    () => git.getFileAtRef('a.txt', first, 7),
+    () => git.getFileAtRef('line\nbreak.txt', first, 5),
+    () => git.getFileAtIndex('a.txt', 7),
+  ]
+  await expect(readings[0]!()).rejects.toMatchObject(tooLong)
+  await expect(readings[1]!()).rejects.toMatchObject({ size: 6 })
+  await expect(readings[2]!()).rejects.toMatchObject(tooLong)
+  expect(await Promise.all([git.getFileAtRef('a.txt', first, 8), git.getFileAtIndex('a.txt', 8)])).toEqual([
+    'one\ntwo\n',
+    'one\ntwo\n',
+  ])
+})
+
 test('staged texts are those of the moment', async () => {
   for (const text of ['second\n', 'third\n']) {
     repository.write({ 'a.txt': text })

@@ -1,6 +1,7 @@
 import type { CatFileBatch } from './cat-file-batch.ts'
 import { failureText } from './failure.ts'
 import { asRevision, type GitRunner } from './runner.ts'
+import { TextTooLongError } from './text-too-long.ts'
 
 /** The text of a file at a revision, or null when there is no such file. Fails when it can't be read. */
 export async function readFileAtRef(
@@ -8,16 +9,34 @@ export async function readFileAtRef(
   batch: CatFileBatch | undefined,
   path: string,
   ref: string,
+  maxBytes?: number,
 ): Promise<string | null> {
   const query = `${asRevision(ref)}:${path}`
-  const text = batch && !query.includes('\n') ? await batch.read(query).catch(() => null) : null
+  const tryBatch = async () => {
+    if (!batch || query.includes('\n')) return null
+    return batch.read(query, maxBytes).catch((error: unknown) => {
+      if (error instanceof TextTooLongError) throw error
+      return null
+    })
+  }
   // The batch does not say whether the file is missing or the revision.
-  return text ?? readBlob(git, query)
+  return (await tryBatch()) ?? readShortBlob(git, query, maxBytes)
 }
 
 /** The staged text. A git that stays open would answer with the index of its first answer, so each has its own. */
-export function readFileAtIndex(git: GitRunner, path: string): Promise<string | null> {
-  return readBlob(git, `:0:${path}`)
+export function readFileAtIndex(git: GitRunner, path: string, maxBytes?: number): Promise<string | null> {
+  return readShortBlob(git, `:0:${path}`, maxBytes)
+}
+
+async function readShortBlob(git: GitRunner, query: string, maxBytes = Infinity): Promise<string | null> {
+  try {
+    return await readBlob(git, query, maxBytes)
+  } catch (error) {
+    // However the reading was ended, its length tells whether that was why.
+    const { stdout } = await git(['cat-file', '-s', query]).catch(() => ({ stdout: '0' }))
+    if (Number(stdout) > maxBytes) throw new TextTooLongError(Number(stdout))
+    throw error
+  }
 }
 
 export async function readBlob(git: GitRunner, query: string, maxBuffer?: number): Promise<string | null> {

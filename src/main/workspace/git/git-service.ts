@@ -146,18 +146,18 @@ export class GitService {
 
   // Contents and differences
 
-  /** Null when the revision has no such file. */
-  getFileAtRef(path: string, ref: string): Promise<string | null> {
+  /** Null when the revision has no such file. Fails with a `TextTooLongError` for a text of more than `maxBytes`. */
+  getFileAtRef(path: string, ref: string, maxBytes?: number): Promise<string | null> {
     if (this.#ctx.supportsLocalSpawn) this.#catFile ??= new CatFileBatch(this.#ctx.root)
-    return contents.readFileAtRef(this.#git, this.#catFile, path, ref)
+    return contents.readFileAtRef(this.#git, this.#catFile, path, ref, maxBytes)
   }
 
   getFileAtHead(path: string): Promise<string | null> {
     return this.getFileAtRef(path, 'HEAD')
   }
 
-  getFileAtIndex(path: string): Promise<string | null> {
-    return contents.readFileAtIndex(this.#git, path)
+  getFileAtIndex(path: string, maxBytes?: number): Promise<string | null> {
+    return contents.readFileAtIndex(this.#git, path, maxBytes)
   }
 
   async getImageAtRef(path: string, ref: string): Promise<GitImageResult> {
@@ -187,8 +187,8 @@ export class GitService {
     return latest[0] ?? null
   }
 
-  getMergeBase(ref: string): Promise<string | undefined> {
-    return history.readMergeBase(this.#git, ref)
+  getMergeBase(ref: string, other?: string): Promise<string | undefined> {
+    return history.readMergeBase(this.#git, ref, other)
   }
 
   getChangedFiles(base: GitRefRange | { kind: 'staged' } | ObjectRef): Promise<FileChange[]> {

@@ -7,7 +7,7 @@ import { afterAll, expect, test } from 'vitest'
 import { openRepository, TestRepository, type RepositoryState } from '../../../../tests/support/repositories.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { commit, resetToCommit, softReset } from './commits.ts'
-import { readChangedFiles, readCommitFiles, readLog } from './history.ts'
+import { readChangedFiles, readCommitFiles, readLog, readMergeBase } from './history.ts'
 import { createGitRunner } from './runner.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-history-'))
@@ -59,7 +59,7 @@ test('changed files are named as they are now, whatever they are compared with',
   const first = repository.head
   repository.git('mv', 'alt für.md', 'neu für.md')
   repository.commit('second', { 'neu für.md': `${text}more\n`, 'kept.txt': 'b\n' })
-  const renamed = { path: 'neu für.md', status: 'renamed', additions: 1, deletions: 0 }
+  const renamed = { path: 'neu für.md', oldPath: 'alt für.md', status: 'renamed', additions: 1, deletions: 0 }
   const kept = { path: 'kept.txt', status: 'modified', additions: 1, deletions: 1 }
   const ref = (sha: string) => ({ kind: 'commit', sha }) as const
   expect(await readChangedFiles(git, { base: ref(first), head: ref(repository.head) })).toEqual([kept, renamed])
@@ -69,6 +69,7 @@ test('changed files are named as they are now, whatever they are compared with',
 
   repository.git('checkout', '-q', '-b', 'side', first)
   repository.commit('side', { 'side.txt': 'a\n' })
+  expect(await readMergeBase(git, 'main', 'side')).toBe(first)
   repository.git('merge', '-q', '--no-edit', 'main')
   // Against the first parent, the side branch: what the merge brought there.
   expect((await readCommitFiles(git, 'HEAD')).map(({ path, status }) => `${status} ${path}`)).toEqual([

@@ -40,9 +40,9 @@ export async function readLog(git: GitRunner, options: LogOptions = {}): Promise
   return { commits, aheadCount }
 }
 
-/** The newest commit that `HEAD` and the reference have in common; undefined when they have none. */
-export async function readMergeBase(git: GitRunner, ref: string): Promise<string | undefined> {
-  const { stdout } = await git(['merge-base', 'HEAD', asRevision(ref)]).catch(() => ({ stdout: '' }))
+/** The newest commit that both references have in common; undefined when they have none. */
+export async function readMergeBase(git: GitRunner, ref: string, other = 'HEAD'): Promise<string | undefined> {
+  const { stdout } = await git(['merge-base', asRevision(other), asRevision(ref)]).catch(() => ({ stdout: '' }))
   return stdout.trim() || undefined
 }
 

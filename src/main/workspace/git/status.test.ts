@@ -29,7 +29,7 @@ test('10,000 changes are listed, one more is too many', () => {
 test('renamed and conflicting files stand once, with their counts', () => {
   const raw = ':100644 100644 1 2 R090\0old\0new\0:000000 000000 0 0 U\0both\0:100644 100644 1 0 M\0both\0'
   expect(parseChanges(`${raw}3\t1\t\0old\0new\x000\t0\tboth\x004\t-\tboth\0`)).toEqual([
-    { path: 'new', status: 'renamed', additions: 3, deletions: 1 },
+    { path: 'new', oldPath: 'old', status: 'renamed', additions: 3, deletions: 1 },
     { path: 'both', status: 'conflicted', additions: 4, deletions: 0 },
   ])
   expect(parseChanges('')).toEqual([])

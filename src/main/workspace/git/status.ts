@@ -103,8 +103,8 @@ function listChanges(
   let totalAdded = 0
   let totalDeleted = 0
   for (const entry of entries) {
-    const { x, y, path } = entry
-    const change = { path, status: mapStatus(x + y), additions: 0, deletions: 0 }
+    const { x, y, path, rename: oldPath } = entry
+    const change = { path, oldPath, status: mapStatus(x + y), additions: 0, deletions: 0 }
     if (isUntracked(entry)) {
       unstaged.push({ ...change, additions: untrackedLines.get(path) ?? 0 })
       continue

@@ -399,7 +399,7 @@ describe('a folder stays with whoever works there', () => {
   ])('when its task was renamed and an agent has left %s there', async (_, leave) => {
     await create('task')
     const { path, workspaceId } = await tasks.provisionTask('task')
-    editorBufferService.saveBuffer(project.id, workspaceId, 'a.txt', 'typed')
+    editorBufferService.saveBuffer(project.id, workspaceId, 'a.txt', 'typed', '')
     await tasks.renameTask(project.id, 'task', 'better')
     leave(new TestRepository(path))
     await tasks.teardownTask(project.id, 'task')
