@@ -4,6 +4,7 @@ import { useEffect, useLayoutEffect, useRef } from 'react'
 import { createMenuButton } from '../../../shell/page/index.ts'
 import { disposeAllPtys } from '../../stores/pty/index.ts'
 import { useDeepLink } from '../deep-links/index.ts'
+import { FeatureFlagProvider } from '../feature-flags/index.ts'
 import { KeyboardShortcuts } from '../keyboard/index.ts'
 import {
   WorkspaceLayout,
@@ -44,16 +45,18 @@ function Workspace() {
 export function App() {
   return (
     <QueryClientProvider client={queryClient}>
-      <KeyboardBindings>
-        <ThemeProvider>
-          <TooltipProvider delay={300}>
-            <WorkspaceLayoutContextProvider>
-              <AppMenuEvents />
-              <Workspace />
-            </WorkspaceLayoutContextProvider>
-          </TooltipProvider>
-        </ThemeProvider>
-      </KeyboardBindings>
+      <FeatureFlagProvider>
+        <KeyboardBindings>
+          <ThemeProvider>
+            <TooltipProvider delay={300}>
+              <WorkspaceLayoutContextProvider>
+                <AppMenuEvents />
+                <Workspace />
+              </WorkspaceLayoutContextProvider>
+            </TooltipProvider>
+          </ThemeProvider>
+        </KeyboardBindings>
+      </FeatureFlagProvider>
     </QueryClientProvider>
   )
 }

@@ -1,0 +1,1 @@
+export { FeatureFlagContext, FeatureFlagProvider, useFeatureFlag, useFeatureFlags } from './feature-flags.tsx'
