@@ -1,0 +1,52 @@
+import { File, Image } from 'lucide-react'
+
+import { cn } from '../../core/ui/index.ts'
+import { EXTENSION_MAP, FILENAME_MAP, IMAGE_ICON_META } from './logos.ts'
+
+interface FileIconProps {
+  filename: string
+  /** For pictures and for files of no known kind; the logos of languages keep their look. */
+  className?: string
+  /** In pixels. */
+  size?: number
+}
+
+/** Smaller than this, nobody could read the kind of a picture on its icon. */
+const SIZE_WITH_BADGE = 16
+
+/** What kind of file it is, from its name. It stands beside the name, so screen readers pass over it. */
+export function FileIcon({ filename, className, size = 12 }: FileIconProps) {
+  const dot = filename.lastIndexOf('.')
+  const extension = dot === -1 ? '' : filename.slice(dot + 1).toLowerCase()
+  const logo = FILENAME_MAP.get(filename) ?? EXTENSION_MAP.get(extension)
+  if (logo) {
+    return (
+      <svg
+        viewBox="0 0 24 24"
+        width={size}
+        height={size}
+        fill={logo.colour ?? 'currentColor'}
+        className="shrink-0"
+        aria-hidden
+      >
+        <path d={logo.path} />
+      </svg>
+    )
+  }
+  const picture = IMAGE_ICON_META.get(extension)
+  if (!picture)
+    return <File size={size} className={cn('shrink-0', className ?? 'text-foreground-passive')} aria-hidden />
+  return (
+    <span title={`${picture.label} image`} style={{ color: picture.colour }} className="relative inline-flex shrink-0">
+      <Image size={size} className={className} aria-hidden />
+      {size >= SIZE_WITH_BADGE && (
+        <span
+          aria-hidden
+          className="absolute -right-1 -bottom-1 rounded-[2px] bg-background-1 px-px text-[6px] leading-none font-medium"
+        >
+          {picture.label.slice(0, 3)}
+        </span>
+      )}
+    </span>
+  )
+}

@@ -1,0 +1,2 @@
+export { FileIcon } from './file-icon.tsx'
+export { GitChangeStatusIcon } from './git-change-status-icon.tsx'

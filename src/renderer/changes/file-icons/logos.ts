@@ -1,0 +1,97 @@
+import c from 'simple-icons/icons/c.svg?raw'
+import cplusplus from 'simple-icons/icons/cplusplus.svg?raw'
+import css from 'simple-icons/icons/css.svg?raw'
+import docker from 'simple-icons/icons/docker.svg?raw'
+import git from 'simple-icons/icons/git.svg?raw'
+import gnubash from 'simple-icons/icons/gnubash.svg?raw'
+import go from 'simple-icons/icons/go.svg?raw'
+import html5 from 'simple-icons/icons/html5.svg?raw'
+import javascript from 'simple-icons/icons/javascript.svg?raw'
+import json from 'simple-icons/icons/json.svg?raw'
+import markdown from 'simple-icons/icons/markdown.svg?raw'
+import openjdk from 'simple-icons/icons/openjdk.svg?raw'
+import php from 'simple-icons/icons/php.svg?raw'
+import python from 'simple-icons/icons/python.svg?raw'
+import react from 'simple-icons/icons/react.svg?raw'
+import ruby from 'simple-icons/icons/ruby.svg?raw'
+import rust from 'simple-icons/icons/rust.svg?raw'
+import sass from 'simple-icons/icons/sass.svg?raw'
+import svelte from 'simple-icons/icons/svelte.svg?raw'
+import typescript from 'simple-icons/icons/typescript.svg?raw'
+import vuedotjs from 'simple-icons/icons/vuedotjs.svg?raw'
+import yaml from 'simple-icons/icons/yaml.svg?raw'
+
+export interface Logo {
+  /** What is drawn in a square of 24. */
+  path: string
+  /** A shade of the language's own that is seen on white and on black alike; without one, the colour of the text. */
+  colour?: string
+}
+
+const logo = (icon: string, colour?: string): Logo => ({ path: /<path d="([^"]+)"/.exec(icon)?.[1] ?? '', colour })
+
+const REACT = logo(react, '#0c8fb8')
+const JAVASCRIPT = logo(javascript, '#a88a10')
+const SASS = logo(sass, '#c9598f')
+const YAML = logo(yaml, '#d0453f')
+const MARKDOWN = logo(markdown)
+const CPLUSPLUS = logo(cplusplus, '#3b82c4')
+const BASH = logo(gnubash, '#3f9a1f')
+const DOCKER = logo(docker, '#2387d8')
+const GIT = logo(git, '#e5502f')
+
+/** Files that are known by their whole name. */
+export const FILENAME_MAP = new Map([
+  ['Dockerfile', DOCKER],
+  ['dockerfile', DOCKER],
+  ['.gitignore', GIT],
+  ['.gitattributes', GIT],
+  ['.gitmodules', GIT],
+])
+
+export const EXTENSION_MAP = new Map([
+  ['ts', logo(typescript, '#3178c6')],
+  ['tsx', REACT],
+  ['jsx', REACT],
+  ['js', JAVASCRIPT],
+  ['mjs', JAVASCRIPT],
+  ['cjs', JAVASCRIPT],
+  ['html', logo(html5, '#e34f26')],
+  ['css', logo(css, '#8f63c9')],
+  ['scss', SASS],
+  ['sass', SASS],
+  ['json', logo(json)],
+  ['yaml', YAML],
+  ['yml', YAML],
+  ['md', MARKDOWN],
+  ['mdx', MARKDOWN],
+  ['py', logo(python, '#3f7fb5')],
+  ['go', logo(go, '#0c90b0')],
+  ['rs', logo(rust)],
+  ['php', logo(php, '#7377b3')],
+  ['rb', logo(ruby, '#d5423b')],
+  ['java', logo(openjdk, '#cf6f14')],
+  ['c', logo(c, '#6f86a3')],
+  ['cpp', CPLUSPLUS],
+  ['cc', CPLUSPLUS],
+  ['cxx', CPLUSPLUS],
+  // The icon set has none of its own for this one.
+  ['cs', logo(c, '#9a5fc4')],
+  ['sh', BASH],
+  ['bash', BASH],
+  ['zsh', BASH],
+  ['vue', logo(vuedotjs, '#2f9e6c')],
+  ['svelte', logo(svelte, '#f0502a')],
+])
+
+/** Pictures, told apart by colour. */
+export const IMAGE_ICON_META = new Map([
+  ['png', { label: 'PNG', colour: '#0284c7' }],
+  ['jpg', { label: 'JPG', colour: '#059669' }],
+  ['jpeg', { label: 'JPG', colour: '#059669' }],
+  ['gif', { label: 'GIF', colour: '#c04bd1' }],
+  ['webp', { label: 'WEBP', colour: '#8b5cf6' }],
+  ['svg', { label: 'SVG', colour: '#ea580c' }],
+  ['bmp', { label: 'BMP', colour: '#0891b2' }],
+  ['ico', { label: 'ICO', colour: '#b9770c' }],
+])

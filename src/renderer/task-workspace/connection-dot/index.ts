@@ -1,0 +1,1 @@
+export { ConnectionStatusDot } from './connection-status-dot.tsx'
