@@ -32,6 +32,7 @@ const POPUPS: Array<[open: (page: Page) => Promise<void>, popup: string]> = [
   [page => page.getByText('Press the right button').click({ button: 'right' }), '[data-slot=context-menu-content]'],
   [page => button(page, 'Task details').click(), '[data-slot=popover-content]'],
   [page => button(page, 'Create task').click(), '[data-slot=dialog-content]'],
+  [page => button(page, 'Delete file').click(), '[data-slot=dialog-content]'],
   [page => picker(page, 'Terminal font').click(), '[data-slot=select-content]'],
   [page => picker(page, 'Branch').click(), '[data-slot=combobox-content]'],
   [page => picker(page, 'Agent').click(), '[data-slot=combobox-content]'],
@@ -172,5 +173,21 @@ test('popups take their places', async () => {
   await picker(page, 'Agent').click()
   expect((await place(page.getByRole('listbox'))).height).toBeLessThanOrEqual(252)
   expect((await place(button(page, 'Open'))).height).toBe(28)
+  await page.close()
+})
+
+test('a question is answered by its buttons, and one about two versions of a file by nothing else', async () => {
+  const page = await openPage()
+  await button(page, 'Delete file').click()
+  await page.getByRole('dialog', { name: 'Delete file' }).waitFor()
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('Deleted', { exact: true }).waitFor()
+
+  await button(page, 'Save file').click()
+  const dialog = page.getByRole('dialog', { name: 'File Modified Externally' })
+  await dialog.getByText('guide/intro.md', { exact: true }).waitFor()
+  await page.keyboard.press('Escape')
+  await button(page, 'Accept Incoming').click()
+  await page.getByText('Took theirs').waitFor()
   await page.close()
 })

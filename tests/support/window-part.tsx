@@ -88,19 +88,3 @@ function AddProjectDialog({ mode, onSuccess }: ModalProps<'addProjectModal'>) {
   )
 }
 modalRegistry.addProjectModal = createModal(AddProjectDialog)
-
-function ConfirmDialog({ title, onClose }: ModalProps<'confirmActionModal'>) {
-  return (
-    <>
-      <DialogHeader>
-        <DialogTitle>{title}</DialogTitle>
-      </DialogHeader>
-      <DialogFooter>
-        <Button data-autofocus onClick={onClose}>
-          Cancel
-        </Button>
-      </DialogFooter>
-    </>
-  )
-}
-modalRegistry.confirmActionModal = createModal(ConfirmDialog, { size: 'xs' })

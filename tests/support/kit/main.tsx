@@ -1,11 +1,14 @@
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 
+import { ModalRenderer } from '../../../src/renderer/core/modal-host/index.ts'
 import { Toaster } from '../../../src/renderer/core/toast/index.ts'
 import { TooltipProvider } from '../../../src/renderer/core/ui/index.ts'
 import { Buttons, Choices, Fields, Forms, Pickers } from './controls.tsx'
 import { Badges, Lists, Notices, Panels, Settings, Surfaces, Times } from './display.tsx'
+import { Changes } from './marks.tsx'
 import { Dialogs, Menus, Popups } from './overlays.tsx'
+import { Questions } from './questions.tsx'
 
 /** The whole kit on one page, for people to look at and for tests to try. `#volight` or `#vodark` picks the theme. */
 function Kit() {
@@ -18,6 +21,7 @@ function Kit() {
           <Buttons />
           <Choices />
           <Badges />
+          <Changes />
         </div>
         <div className="flex min-w-0 flex-col gap-7">
           <Fields />
@@ -28,6 +32,7 @@ function Kit() {
           <Menus />
           <Popups />
           <Dialogs />
+          <Questions />
           <Notices />
           <Panels />
         </div>
@@ -37,6 +42,7 @@ function Kit() {
           <Forms />
         </div>
       </main>
+      <ModalRenderer />
       <Toaster />
     </TooltipProvider>
   )

@@ -13,7 +13,7 @@ const VARIANTS = {
   ghost:
     'font-normal text-foreground-muted hover:bg-hover hover:text-foreground aria-expanded:bg-selected aria-expanded:text-foreground',
   destructive:
-    'border-destructive/40 bg-destructive-soft text-destructive hover:border-destructive **:data-[slot=kbd]:bg-destructive/15 **:data-[slot=kbd]:text-inherit',
+    'border-destructive/40 bg-destructive-soft text-destructive hover:border-destructive **:data-[slot=kbd]:bg-transparent **:data-[slot=kbd]:text-inherit **:data-[slot=kbd]:inset-ring **:data-[slot=kbd]:inset-ring-destructive/40',
   link: 'px-0 text-accent underline-offset-3 hover:underline',
 }
 
