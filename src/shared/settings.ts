@@ -2,6 +2,7 @@ import { z } from 'zod'
 
 import { AGENT_PROVIDER_IDS, type AgentProviderId } from './agent-catalog/index.ts'
 import { OPEN_IN_APP_IDS } from './open-in-apps.ts'
+import { SHORTCUT_KEYS, type ShortcutKey } from './shortcuts.ts'
 import { DARK_THEME, LIGHT_THEME } from './theme.ts'
 
 export const DEFAULT_AGENT_ID: AgentProviderId = 'claude'
@@ -10,6 +11,10 @@ export const DEFAULT_REVIEW_PROMPT =
 
 /** A key combination, or null where the person wants none. Without an entry the default holds. */
 const binding = z.string().nullable().optional()
+const keyboardBindings = Object.fromEntries(SHORTCUT_KEYS.map(key => [key, binding])) as Record<
+  ShortcutKey,
+  typeof binding
+>
 
 /** The program's settings, each with what it accepts. */
 export const appSettingsSchemas = {
@@ -24,40 +29,8 @@ export const appSettingsSchemas = {
   agentAutoApproveDefaults: z.partialRecord(z.enum(AGENT_PROVIDER_IDS), z.boolean()).default({}),
   defaultAgent: z.enum(AGENT_PROVIDER_IDS).default(DEFAULT_AGENT_ID),
   reviewPrompt: z.string().default(DEFAULT_REVIEW_PROMPT),
-  keyboard: z
-    .object({
-      commandPalette: binding,
-      settings: binding,
-      toggleLeftSidebar: binding,
-      toggleRightSidebar: binding,
-      toggleTheme: binding,
-      closeModal: binding,
-      newTask: binding,
-      newProject: binding,
-      openInEditor: binding,
-      sidebarChanges: binding,
-      sidebarConversations: binding,
-      sidebarFiles: binding,
-      tabNext: binding,
-      tabPrev: binding,
-      tabClose: binding,
-      tab1: binding,
-      tab2: binding,
-      tab3: binding,
-      tab4: binding,
-      tab5: binding,
-      tab6: binding,
-      tab7: binding,
-      tab8: binding,
-      tab9: binding,
-      newConversation: binding,
-      newTerminal: binding,
-      confirm: binding,
-      toggleTerminalDrawer: binding,
-      navigateBack: binding,
-      navigateForward: binding,
-    })
-    .default({}),
+  /** Binds the shortcuts anew that the person has changed. */
+  keyboard: z.object(keyboardBindings).default({}),
   notifications: z.object({
     enabled: z.boolean(),
     sound: z.boolean(),

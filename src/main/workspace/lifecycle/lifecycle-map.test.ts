@@ -29,15 +29,16 @@ test('requests at the same time share one run, and hooks hear of each run once',
   expect(hooks.postTeardown.mock.calls).toEqual([['a', 'up']])
 })
 
-test('a failure is remembered, and what was thrown is not', async () => {
+test('a failure is remembered until it works, and what was thrown is not', async () => {
   const map = new LifecycleMap<string, string, string>()
   const broken = () => Promise.reject(new Error('thrown'))
   await expect(map.provision('a', broken)).rejects.toThrow('thrown')
   expect(map.bootstrapStatus('a', String)).toEqual({ status: 'not-started' })
   await map.provision('a', async () => err('first'))
+  expect(map.bootstrapStatus('a', error => `${error}!`)).toEqual({ status: 'error', message: 'first!' })
   await map.provision('a', async () => ok('up'))
   await expect(map.teardown('a', broken)).rejects.toThrow('thrown')
-  expect(map.bootstrapStatus('a', error => `${error}!`)).toEqual({ status: 'error', message: 'first!' })
+  expect(map.bootstrapStatus('a', String)).toEqual({ status: 'not-started' })
 })
 
 test('requests are done in the order in which they came, and like ones in a row are one', async () => {

@@ -47,6 +47,7 @@ export class LifecycleMap<T, ProvisionError, TeardownError> {
       const result = await run()
       if (result.success) {
         this.#active.set(id, result.data)
+        this.#errors.delete(id)
         await this.#hooks.postProvision?.(id, result.data)
       } else {
         this.#errors.set(id, result.error)

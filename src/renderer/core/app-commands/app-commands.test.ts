@@ -29,6 +29,9 @@ test('commands follow the place, and exist only with what they lead to', () => {
   navigation.navigate('task', { projectId: 'p', taskId: 't2' })
   expect(ids()).toMatch(/^t2 settings/)
 
+  views.project = { MainPanel: Nothing, commandProvider: () => ({ ...provide({ taskId: 'p1' }), scopeId: 'project' }) }
+  navigation.navigate('project', { projectId: 'p' })
+  expect(ids()).toMatch(/^p1 settings/)
   expect(commandRegistry.dispatch('settings')).toBe(true)
   expect(ids()).toBe('settings newProject navigateBack navigateForward')
 })

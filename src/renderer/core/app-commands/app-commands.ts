@@ -68,12 +68,14 @@ export function createAppCommandProvider(): CommandProvider {
 
 /** Brings the commands of the view that is shown, and takes them away with it. */
 function followView(): void {
+  let shown: CommandProvider | undefined
   reaction(
     () => ({ viewId: navigation.currentViewId, params: navigation.viewParamsStore[navigation.currentViewId] ?? {} }),
     ({ viewId, params }) => {
-      commandRegistry.unregister('task')
+      if (shown) commandRegistry.unregister(shown.scopeId)
       const provide = views[viewId]?.commandProvider as ((told: object) => CommandProvider) | undefined
-      if (provide) commandRegistry.register(provide(params))
+      shown = provide?.(params)
+      if (shown) commandRegistry.register(shown)
     },
     { fireImmediately: true, equals: compareStructural },
   )

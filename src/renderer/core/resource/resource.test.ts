@@ -107,6 +107,15 @@ test('a gated poll runs only while somebody looks and the window can be seen', a
   stop()
   await vi.advanceTimersByTimeAsync(5000)
   expect(fetch).toHaveBeenCalledTimes(4)
+
+  autorun(() => resource.data)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(fetch).toHaveBeenCalledTimes(5)
+  // Somebody still looks, as a part of the window does that is about to go.
+  resource.dispose()
+  autorun(() => resource.data)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(fetch).toHaveBeenCalledTimes(5)
 })
 
 test('events reload once for each burst, or change the value in place, until it is disposed', async () => {

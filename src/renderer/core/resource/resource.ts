@@ -45,6 +45,7 @@ export class Resource<T> {
   readonly #strategies: ResourceStrategy<T>[]
   #inFlight: Promise<void> | undefined
   #isOutdated = false
+  /** What `start` has begun, and what follows whoever looks at the value. */
   #stops: (() => void)[] = []
 
   constructor(
@@ -103,6 +104,7 @@ export class Resource<T> {
     }
   }
 
+  /** For good: nothing loads by itself any more, whoever still looks at the value. */
   dispose(): void {
     this.#isOutdated = false
     for (const stop of this.#stops.splice(0)) stop()
@@ -129,20 +131,23 @@ export class Resource<T> {
 
   #followObservers(strategy: ResourceStrategy<T>): void {
     if (strategy.kind === 'demand') {
-      onBecomeObserved(this.#data, () => {
+      const forget = onBecomeObserved(this.#data, () => {
         // Whoever looks is just drawing, and nothing may change under a drawing hand.
         if (this.data === null) queueMicrotask(() => void this.load())
       })
+      this.#stops.push(forget)
     } else if (strategy.kind === 'poll' && strategy.demandGated) {
-      let stop: (() => void) | undefined
-      onBecomeObserved(this.#data, () => {
+      let stopPoll: (() => void) | undefined
+      const stop = () => {
+        stopPoll?.()
+        stopPoll = undefined
+      }
+      const forgetStart = onBecomeObserved(this.#data, () => {
         queueMicrotask(() => void this.load())
-        stop ??= this.#poll(strategy)
+        stopPoll ??= this.#poll(strategy)
       })
-      onBecomeUnobserved(this.#data, () => {
-        stop?.()
-        stop = undefined
-      })
+      const forgetEnd = onBecomeUnobserved(this.#data, stop)
+      this.#stops.push(forgetStart, forgetEnd, stop)
     }
   }
 

@@ -1,11 +1,4 @@
-export {
-  APP_SHORTCUTS,
-  defineShortcuts,
-  getEffectiveHotkey,
-  getHotkeyRegistration,
-  type KeyboardBindings,
-  type ShortcutDefinition,
-  type ShortcutKey,
-} from './app-shortcuts.ts'
+export { APP_SHORTCUTS, defineShortcuts, type ShortcutDefinition, type ShortcutKey } from '#shared/shortcuts.ts'
+export { getEffectiveHotkey, getHotkeyRegistration, type KeyboardBindings } from './bindings.ts'
 export { formatHotkey, hotkeyCaps } from './display.ts'
 export { KeyboardBindingsContext, useAriaShortcut, useEffectiveHotkey, useShortcut } from './use-shortcut.ts'

@@ -1,13 +1,9 @@
 import { formatHotkey, parseHotkey, useHotkey, type RegisterableHotkey } from '@tanstack/react-hotkeys'
 import { createContext, use } from 'react'
 
-import {
-  APP_SHORTCUTS,
-  getEffectiveHotkey,
-  getHotkeyRegistration,
-  type KeyboardBindings,
-  type ShortcutKey,
-} from './app-shortcuts.ts'
+import { APP_SHORTCUTS, type ShortcutKey } from '#shared/shortcuts.ts'
+
+import { getEffectiveHotkey, getHotkeyRegistration, type KeyboardBindings } from './bindings.ts'
 
 /** The person's `keyboard` setting, for the whole window. Without it, every shortcut has its default. */
 export const KeyboardBindingsContext = createContext<KeyboardBindings | undefined>(undefined)
