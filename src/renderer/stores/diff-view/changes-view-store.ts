@@ -78,6 +78,7 @@ export class ChangesViewStore {
   }
 
   toggleExpanded(section: ChangesSection): void {
+    this.#suppressed.delete(section)
     this.setExpanded(sections => ({ ...sections, [section]: !sections[section] }))
   }
 
@@ -87,10 +88,10 @@ export class ChangesViewStore {
 
   expandForActiveFileType(group: DiffGroup): void {
     const section = ({ disk: 'unstaged', staged: 'staged', pr: 'pullRequests', git: 'pullRequests' } as const)[group]
-    if (!this.expandedSections[section]) this.toggleExpanded(section)
+    if (!this.expandedSections[section] && !this.#suppressed.has(section)) this.toggleExpanded(section)
   }
 
-  /** For whoever fills a list without wanting it to open. Holds for one time. */
+  /** For whoever fills a list for a moment, and does not want it to open. Holds until it is empty again. */
   suppressNextAutoExpand(section: ChangesSection): void {
     this.#suppressed.add(section)
   }
@@ -122,8 +123,9 @@ export class ChangesViewStore {
     const sections = { ...this.expandedSections }
     for (const section of SECTIONS) {
       const [isFilled, wasFilled] = [counts[section] > 0, before[section] > 0]
-      if (isFilled === wasFilled || (isFilled && this.#suppressed.delete(section))) continue
-      sections[section] = isFilled
+      if (isFilled === wasFilled) continue
+      sections[section] = isFilled && !this.#suppressed.has(section)
+      if (!isFilled) this.#suppressed.delete(section)
     }
     this.expandedSections = sections
   }

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, reaction } from 'mobx'
+import { compareStructural, computed, makeAutoObservable, observableRef, reaction } from 'mobx'
 
 import { isValidGitObjectRef, type FileChange } from '#shared/git.ts'
 
@@ -33,17 +33,28 @@ export class DiffViewStore {
   readonly #pr: PrStore
   /** Where the chosen file stood in its list: when it leaves, the next one is shown. */
   #overrideIndex = -1
+  /** The first pull request to come is then the one for which it was chosen. */
+  #isPrTabRestored = false
   readonly #stops: (() => void)[]
 
   constructor(git: GitStore, pr: PrStore) {
     this.#git = git
     this.#pr = pr
     this.changesView = new ChangesViewStore(git, pr)
-    makeAutoObservable(this, { activeFileOverride: observableRef, viewMode: false, changesView: false })
+    makeAutoObservable(this, {
+      activeFileOverride: observableRef,
+      // A new status, without anything new for this file, is no change.
+      activeFile: computed({ equals: compareStructural }),
+      viewMode: false,
+      changesView: false,
+    })
     this.#stops = [
       reaction(
         () => pr.currentPr?.url,
-        () => this.setPrTab(pr.currentPr?.status === 'open' ? 'files' : 'commits'),
+        () => {
+          if (!this.#isPrTabRestored) this.setPrTab(pr.currentPr?.status === 'open' ? 'files' : 'commits')
+          this.#isPrTabRestored = false
+        },
       ),
       reaction(
         () => this.activeFile,
@@ -109,7 +120,10 @@ export class DiffViewStore {
       this.#overrideIndex = 0
     }
     if (commitAction) this.commitAction = commitAction
-    if (prTab) this.prTab = prTab
+    if (prTab) {
+      this.prTab = prTab
+      this.#isPrTabRestored = this.#pr.currentPr === undefined
+    }
   }
 
   dispose(): void {

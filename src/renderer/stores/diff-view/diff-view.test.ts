@@ -1,0 +1,226 @@
+import { observable, runInAction } from 'mobx'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+
+import { commitRef, HEAD_MODE, type FileChange } from '#shared/git.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
+
+import type { GitStore } from '../git/index.ts'
+import type { PrStore } from '../pull-requests/index.ts'
+import { DiffTabLifecycleStore, DiffViewStore, type DiffTabs, type DiffTarget } from './index.ts'
+
+const HEAD = commitRef('HEAD')
+
+/** What the two stores give, changed by `set` as git and the code host would. */
+function makeSources() {
+  const git = observable({
+    hasData: false,
+    isLoading: true,
+    error: undefined as string | undefined,
+    unstagedFileChanges: [] as FileChange[],
+    stagedFileChanges: [] as FileChange[],
+    isBranchPublished: false,
+  })
+  const pr = observable({
+    pullRequests: observable.array<PullRequest>(),
+    files: {} as Record<string, FileChange[]>,
+    get currentPr() {
+      return this.pullRequests[0]
+    },
+  })
+  const changes = (paths: string) =>
+    paths.split('').map((path): FileChange => ({ path, status: 'modified', additions: 1, deletions: 0 }))
+  return {
+    git: git as unknown as GitStore,
+    pr: Object.assign(pr, {
+      getFiles: ({ url }: PullRequest) => ({ data: pr.files[url] ?? null }),
+    }) as unknown as PrStore,
+    /** One letter stands for one file. */
+    status: (unstaged: string, staged: string) =>
+      runInAction(() =>
+        Object.assign(git, {
+          hasData: true,
+          isLoading: false,
+          unstagedFileChanges: changes(unstaged),
+          stagedFileChanges: changes(staged),
+        }),
+      ),
+    publish: () => runInAction(() => (git.isBranchPublished = true)),
+    request: (number: number, status: PullRequest['status'], files?: string) =>
+      runInAction(() => {
+        const url = `pull/${number}`
+        if (files !== undefined) pr.files[url] = changes(files)
+        pr.pullRequests.replace([{ url, identifier: `#${number}`, status } as PullRequest])
+      }),
+  }
+}
+
+let sources: ReturnType<typeof makeSources>
+let view: DiffViewStore
+beforeEach(() => {
+  sources = makeSources()
+  view = new DiffViewStore(sources.git, sources.pr)
+  return () => view.dispose()
+})
+
+const target = (path: string, group: DiffTarget['group']): DiffTarget => ({
+  path,
+  group,
+  type: group === 'disk' ? 'disk' : 'git',
+  originalRef: HEAD,
+})
+
+test('the file that is shown follows its changes, or gives way to the next one', () => {
+  const { status } = sources
+  const shown = () => view.activeFile && `${view.activeFile.group} ${view.activeFile.path}`
+  expect(shown()).toBeNull()
+  status('', 'x')
+  expect(shown()).toBe('staged x')
+  status('abc', 'x')
+  expect(shown()).toBe('disk a')
+  view.setActiveFile(target('b', 'disk'))
+  const steps: [unstaged: string, staged: string, shown: string | null][] = [
+    ['ac', 'bx', 'staged b'],
+    ['abc', 'x', 'disk b'],
+    ['ac', 'x', 'disk c'],
+    ['a', 'x', 'disk a'],
+    ['', 'x', 'staged x'],
+    ['', '', null],
+  ]
+  for (const [unstaged, staged, expected] of steps) {
+    status(unstaged, staged)
+    expect([unstaged, staged, shown()]).toEqual([unstaged, staged, expected])
+  }
+  view.setActiveFile(target('z', 'git'))
+  expect(shown()).toBe('git z')
+})
+
+test('the lists open and close as they fill and empty, unless somebody asks otherwise', () => {
+  const { status, request } = sources
+  const { changesView } = view
+  const open = () =>
+    Object.entries(changesView.expandedSections)
+      .flatMap(([section, isOpen]) => (isOpen ? section : []))
+      .join()
+  expect(open()).toBe('unstaged,staged,pullRequests')
+  status('', '')
+  expect(open()).toBe('unstaged')
+  status('a', '')
+  request(1, 'open')
+  expect(open()).toBe('unstaged,pullRequests')
+  changesView.suppressNextAutoExpand('staged')
+  status('', 'a')
+  expect(open()).toBe('pullRequests')
+  status('a', '')
+  status('', 'a')
+  expect(open()).toBe('staged,pullRequests')
+
+  changesView.toggleExpanded('staged')
+  view.setActiveFile(target('a', 'staged'))
+  status('', 'ab')
+  expect(open()).toBe('pullRequests')
+  view.setActiveFile(target('b', 'staged'))
+  expect(open()).toBe('staged,pullRequests')
+})
+
+test('files that leave a list are no longer ticked there', () => {
+  const { changesView } = view
+  sources.status('abc', 'x')
+  changesView.toggleUnstagedItem('a')
+  expect(changesView.unstagedSelectionState).toBe('partial')
+  changesView.toggleAllUnstaged()
+  expect(changesView.unstagedSelectionState).toBe('all')
+  changesView.toggleUnstagedItem('b')
+  sources.status('bc', 'ax')
+  expect([...changesView.unstagedSelection]).toEqual(['c'])
+  changesView.toggleAllStaged()
+  changesView.toggleAllStaged()
+  expect(changesView.stagedSelectionState).toBe('none')
+})
+
+test('choices of the person are kept, and what was not chosen goes on following the task', () => {
+  const { request, publish } = sources
+  expect([view.effectiveCommitAction, view.effectivePrTab]).toEqual(['commit', 'commits'])
+  request(1, 'open')
+  publish()
+  expect([view.effectiveCommitAction, view.effectivePrTab]).toEqual(['commit-push', 'files'])
+  view.setPrTab('checks')
+  request(1, 'merged')
+  expect(view.effectivePrTab).toBe('checks')
+  request(2, 'closed')
+  expect(view.prTab).toBe('commits')
+
+  view.setActiveFile(target('a', 'disk'))
+  const saved = JSON.parse(JSON.stringify(view.snapshot)) as typeof view.snapshot
+  expect(saved).toEqual({
+    diffStyle: 'unified',
+    viewMode: 'file',
+    activeFile: target('a', 'disk'),
+    commitAction: null,
+    prTab: 'commits',
+  })
+  // After a restart, the pull requests come later.
+  const later = makeSources()
+  const restored = new DiffViewStore(later.git, later.pr)
+  onTestFinished(() => restored.dispose())
+  restored.restoreSnapshot({ ...saved, diffStyle: 'split', commitAction: 'commit', prTab: 'checks' })
+  later.request(2, 'open')
+  expect(restored).toMatchObject({ diffStyle: 'split', effectiveCommitAction: 'commit', prTab: 'checks' })
+  later.request(3, 'open')
+  expect(restored.prTab).toBe('files')
+  restored.restoreSnapshot({ activeFile: { ...target('b', 'git'), originalRef: HEAD_MODE } })
+  expect(restored.activeFileOverride).toEqual(target('a', 'disk'))
+})
+
+/** Tabs as the task's strip keeps them, written as "group path". */
+function openTabs(...names: string[]) {
+  const entries = names.map((name, index) => {
+    const [diffGroup, path] = name.split(' ') as [DiffTarget['group'], string]
+    const tab = { kind: 'diff' as const, tabId: String(index), path, diffGroup, originalRef: HEAD }
+    return [tab.tabId, { ...tab, ...(diffGroup === 'pr' && { prNumber: 1 }) }] as const
+  })
+  const tabs = observable({
+    entries: observable.map(entries),
+    tabOrder: observable.array(entries.map(([id]) => id)),
+    activeTabId: '',
+    get activeDiffEntry() {
+      return this.entries.get(this.activeTabId)
+    },
+    transitionDiffTab(id: string, diffGroup: DiffTarget['group']) {
+      Object.assign(this.entries.get(id)!, { diffGroup })
+    },
+    closeTab(id: string) {
+      this.tabOrder.remove(id)
+      this.entries.delete(id)
+    },
+  })
+  const lifecycle = new DiffTabLifecycleStore(tabs as unknown as DiffTabs, sources.git, sources.pr, view)
+  onTestFinished(() => lifecycle.dispose())
+  return {
+    shown: () => tabs.tabOrder.map(id => `${id} ${tabs.entries.get(id)!.diffGroup} ${tabs.entries.get(id)!.path}`),
+    activate: (id: string) => runInAction(() => (tabs.activeTabId = id)),
+  }
+}
+
+test('a diff tab goes with its file, and closes when nothing is left to show', () => {
+  const { status, request } = sources
+  const { shown, activate } = openTabs('disk a', 'staged b', 'disk b', 'git z', 'pr p', 'pr q')
+  // After a restart nothing is known yet, and nothing may close for that.
+  expect(shown()).toHaveLength(6)
+  status('ab', 'b')
+  expect(shown()).toHaveLength(6)
+  status('b', 'ab')
+  expect(shown().slice(0, 3)).toEqual(['0 staged a', '1 staged b', '2 disk b'])
+  // Its other half is open already.
+  status('', 'ab')
+  expect(shown().slice(0, 3)).toEqual(['0 staged a', '1 staged b', '3 git z'])
+  status('a', '')
+  request(1, 'open')
+  expect(shown()).toEqual(['0 disk a', '3 git z', '4 pr p', '5 pr q'])
+  request(1, 'open', 'p')
+  expect(shown()).toEqual(['0 disk a', '3 git z', '4 pr p'])
+
+  activate('4')
+  expect(view.activeFile).toMatchObject({ group: 'pr', type: 'git', path: 'p', prNumber: 1 })
+  request(2, 'open')
+  expect(shown()).toEqual(['0 disk a', '3 git z'])
+})

@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { toastManager } from '../../core/toast/toast.ts'
+import { DraftCommentsStore } from './index.ts'
+
+beforeEach(() => void vi.useFakeTimers({ now: 0 }))
+afterEach(() => void vi.useRealTimers())
+
+let store: DraftCommentsStore
+beforeEach(() => (store = new DraftCommentsStore('task')))
+
+/** Each comment comes a millisecond after the one before, unless it is made at once. */
+function comment(filePath: string, lineNumber: number, content: string, { atOnce = false } = {}) {
+  if (!atOnce) vi.advanceTimersByTime(1)
+  return store.addComment({ filePath, lineNumber, content })!
+}
+
+test('the agent is told each file in turn, from its top, and then nothing is left', () => {
+  const first = comment('docs/setup.md', 12, 'Which port?')
+  comment('docs/setup.md', 3, 'a <b> & "c"\nsecond line')
+  comment('README.md', 1, 'Too long')
+  comment('README.md', 1, 'And too old', { atOnce: true })
+  vi.advanceTimersByTime(1)
+  expect(store.updateComment(first, 'Which one?')).toBe(true)
+  expect(store.comments.map(({ content }) => content)[0]).toBe('Which one?')
+  expect(store.getCommentsForFile('docs/setup.md').map(({ lineNumber }) => lineNumber)).toEqual([3, 12])
+  expect(store.consumeAll()).toBe(`<user_comments>
+  <file path="docs/setup.md">
+    <comment line="3">a <b> & "c"
+second line</comment>
+    <comment line="12">Which one?</comment>
+  </file>
+  <file path="README.md">
+    <comment line="1">Too long</comment>
+    <comment line="1">And too old</comment>
+  </file>
+</user_comments>`)
+  expect([store.count, store.formattedForAgent, store.updateComment(first, 'x'), store.deleteComment(first)]).toEqual([
+    0,
+    '',
+    false,
+    false,
+  ])
+})
+
+test('one comment too many is refused, so that its text is not lost', () => {
+  const add = vi.spyOn(toastManager, 'add').mockReturnValue('')
+  for (let line = 1; line <= 200; line++) comment('a', line, 'x')
+  expect(add).not.toHaveBeenCalled()
+  expect(comment('a', 201, 'x')).toBeUndefined()
+  expect([store.count, add.mock.calls.length]).toEqual([200, 1])
+})

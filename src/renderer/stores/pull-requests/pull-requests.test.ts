@@ -1,0 +1,56 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import type { PullRequest } from '#shared/pull-requests.ts'
+
+import type { RepositoryStore } from '../repository/index.ts'
+import { getPrNumber, PrStore, selectCurrentPr } from './index.ts'
+
+const invoke = vi.fn<(channel: string, ...args: unknown[]) => Promise<unknown>>()
+beforeEach(() => {
+  invoke.mockReset().mockResolvedValue({ success: true, status: {} })
+  vi.stubGlobal('tolvan', { invoke })
+})
+
+const request = (identifier: string | null, status: PullRequest['status'], createdAt = '2026-01-01T00:00:00Z') =>
+  ({ url: `url ${identifier}`, repositoryUrl: 'repo', identifier, status, createdAt }) as PullRequest
+
+test('a task is about its open request, else about the newest', () => {
+  const current = (...requests: PullRequest[]) => selectCurrentPr(requests)?.identifier
+  expect(current()).toBeUndefined()
+  expect(current(request('#3', 'merged', '2026-02-01T00:00:00Z'), request('#1', 'open'), request('#2', 'open'))).toBe(
+    '#1',
+  )
+  expect(current(request('#1', 'closed'), request('#2', 'merged', '2026-02-01T00:00:00Z'))).toBe('#2')
+  expect(current(request('#1', 'closed'), request('#2', 'merged'))).toBe('#1')
+})
+
+test('a number is read only from what begins with one', () => {
+  const identifiers = ['#42', '42', '#42 (draft)', '##42', 'x42', '', null]
+  expect(identifiers.map(identifier => getPrNumber({ identifier }))).toEqual([42, 42, 42, null, null, null, null])
+})
+
+test('a merge says why it failed', async () => {
+  const tasks = [{ data: { prs: [request('#7', 'open'), request(null, 'open')] } }, { data: {} }]
+  const store = new PrStore('p', 'w', {} as RepositoryStore, tasks)
+  const options = { strategy: 'squash', commitHeadOid: 'abc' } as const
+  const merge = (id: string) => store.mergePr(id, options)
+  const captured = async () => {
+    await vi.waitFor(() => expect(invoke.mock.lastCall?.[0]).toBe('telemetry.capture'))
+    return invoke.mock.lastCall?.[1]
+  }
+  const about = { strategy: 'squash' }
+
+  expect(await merge('url #7')).toEqual({ success: true })
+  expect(invoke).toHaveBeenCalledWith('pullRequests.mergePullRequest', 'repo', 7, options)
+  expect(await captured()).toMatchObject({ event: 'pr_merged', properties: { ...about, success: true } })
+  expect(await merge('url null')).toEqual({ success: false, error: 'Could not determine PR number' })
+  expect(await merge('gone')).toEqual({ success: false, error: 'Pull request not found' })
+  expect(await captured()).toMatchObject({ properties: { ...about, success: false, error_type: 'pr_not_found' } })
+  for (const [error, message] of [
+    [{ type: 'merge_failed', message: 'Head has moved' }, 'Head has moved'],
+    [{ type: 'invalid_repository', input: 'x' }, 'Invalid GitHub repository URL: "x"'],
+  ]) {
+    invoke.mockResolvedValueOnce({ success: false, error })
+    expect(await merge('url #7')).toEqual({ success: false, error: message })
+  }
+})
