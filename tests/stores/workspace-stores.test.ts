@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 
 import { autorun, observable, runInAction } from 'mobx'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { Project } from '#shared/projects.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
@@ -17,13 +17,15 @@ import { projectManager } from '../../src/main/workspace/projects/index.ts'
 import { taskController, terminalsController } from '../../src/main/workspace/task-requests/index.ts'
 import { taskManager } from '../../src/main/workspace/tasks/index.ts'
 import { resolveWorkspace } from '../../src/main/workspace/workspaces/index.ts'
+import { navigation } from '../../src/renderer/core/navigation/index.ts'
 import { toastManager } from '../../src/renderer/core/toast/toast.ts'
 import { buildVisibleRows } from '../../src/renderer/stores/files/index.ts'
 import { ProjectSettingsStore } from '../../src/renderer/stores/project-settings/index.ts'
 import { workspaceRegistry } from '../../src/renderer/stores/workspaces/index.ts'
 import { createRandom } from '../support/random.ts'
 import { TestRepository } from '../support/repositories.ts'
-import { makeProject, open, prepareHome, removeHome, storeTask } from '../support/tasks.ts'
+import { startSshd } from '../support/sshd.ts'
+import { makeProject, open, prepareHome, removeHome, saveConnection, storeTask } from '../support/tasks.ts'
 import { connectWindow } from '../support/window-in-process.ts'
 
 const APP = 'https://github.com/acme/app'
@@ -86,10 +88,14 @@ function addRemote(): TestRepository {
 async function openTask(id: string) {
   await open(project)
   storeTask(project.id, id)
-  const { workspaceId, path } = await taskController.provisionTask(id)
+  const { workspaceId, path, sshConnectionId } = await taskController.provisionTask(id)
   const task = observable({ data: { id, prs: [] as PullRequest[] } })
   const settingsStore = new ProjectSettingsStore(project.id)
-  const workspace = workspaceRegistry.acquire(project.id, workspaceId, task, { settingsStore, baseRef: 'main' })
+  const workspace = workspaceRegistry.acquire(project.id, workspaceId, task, {
+    settingsStore,
+    baseRef: 'main',
+    sshConnectionId,
+  })
   workspaceRegistry.activate(project.id, workspaceId)
   release = () => workspaceRegistry.release(project.id, workspaceId, task)
   return { task, workspace, workspaceId, folder: new TestRepository(path) }
@@ -242,4 +248,22 @@ test('the scripts of a workspace have their terminals and say which of them run,
   await vi.waitFor(() => expect(scripts.tabs[0]!.data.command).toBe('true'))
   expect(scripts.activeTab).toBe(run)
   stop()
+})
+
+test('on an SSH host, edits show while the task is on screen, and new files in folders that are open', async () => {
+  const sshd = await startSshd()
+  onTestFinished(() => sshd.close())
+  project = makeProject(root, 'remote', {}, saveConnection(sshd))
+  new TestRepository(project.path).commit('more', { 'in/old.ts': '' })
+  const { workspace, folder } = await openTask('fix')
+  const { git, files } = workspace
+  await vi.waitFor(() => expect(git.hasData).toBe(true))
+  navigation.navigate('task', { projectId: project.id, taskId: 'fix' })
+  folder.write({ 'a.txt': 'b\n' })
+  await vi.waitFor(() => expect(git.unstagedFileChanges).toMatchObject([{ path: 'a.txt' }]))
+
+  await vi.waitFor(() => expect(files.nodes.has('in')).toBe(true))
+  files.setOpenedFolders(['in'])
+  folder.write({ 'in/new/file.ts': '' })
+  await vi.waitFor(() => expect(files.nodes.has('in/new/file.ts')).toBe(true))
 })
