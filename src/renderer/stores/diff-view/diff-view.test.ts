@@ -6,7 +6,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 
 import type { GitStore } from '../git/index.ts'
 import type { PrStore } from '../pull-requests/index.ts'
-import { DiffTabLifecycleStore, DiffViewStore, type DiffTabs, type DiffTarget } from './index.ts'
+import { DiffTabLifecycleStore, DiffViewStore, type DiffTarget } from './index.ts'
 
 const HEAD = commitRef('HEAD')
 
@@ -22,7 +22,7 @@ function makeSources() {
   })
   const pr = observable({
     pullRequests: observable.array<PullRequest>(),
-    files: {} as Record<string, FileChange[]>,
+    files: observable.map<string, FileChange[]>(),
     get currentPr() {
       return this.pullRequests[0]
     },
@@ -32,7 +32,7 @@ function makeSources() {
   return {
     git: git as unknown as GitStore,
     pr: Object.assign(pr, {
-      getFiles: ({ url }: PullRequest) => ({ data: pr.files[url] ?? null }),
+      getFiles: ({ url }: PullRequest) => ({ data: pr.files.get(url) ?? null }),
     }) as unknown as PrStore,
     /** One letter stands for one file. */
     status: (unstaged: string, staged: string) =>
@@ -48,7 +48,7 @@ function makeSources() {
     request: (number: number, status: PullRequest['status'], files?: string) =>
       runInAction(() => {
         const url = `pull/${number}`
-        if (files !== undefined) pr.files[url] = changes(files)
+        if (files !== undefined) pr.files.set(url, changes(files))
         pr.pullRequests.replace([{ url, identifier: `#${number}`, status } as PullRequest])
       }),
   }
@@ -193,7 +193,7 @@ function openTabs(...names: string[]) {
       this.entries.delete(id)
     },
   })
-  const lifecycle = new DiffTabLifecycleStore(tabs as unknown as DiffTabs, sources.git, sources.pr, view)
+  const lifecycle = new DiffTabLifecycleStore(tabs, sources.git, sources.pr, view)
   onTestFinished(() => lifecycle.dispose())
   return {
     shown: () => tabs.tabOrder.map(id => `${id} ${tabs.entries.get(id)!.diffGroup} ${tabs.entries.get(id)!.path}`),

@@ -1,14 +1,15 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { PullRequest } from '#shared/pull-requests.ts'
 
-import type { RepositoryStore } from '../repository/index.ts'
+import { ProjectSettingsStore } from '../project-settings/index.ts'
+import { RepositoryStore } from '../repository/index.ts'
 import { getPrNumber, PrStore, selectCurrentPr } from './index.ts'
 
 const invoke = vi.fn<(channel: string, ...args: unknown[]) => Promise<unknown>>()
 beforeEach(() => {
   invoke.mockReset().mockResolvedValue({ success: true, status: {} })
-  vi.stubGlobal('tolvan', { invoke })
+  vi.stubGlobal('tolvan', { invoke, eventOn: () => () => {} })
 })
 
 const request = (identifier: string | null, status: PullRequest['status'], createdAt = '2026-01-01T00:00:00Z') =>
@@ -31,7 +32,9 @@ test('a number is read only from what begins with one', () => {
 
 test('a merge says why it failed', async () => {
   const tasks = [{ data: { prs: [request('#7', 'open'), request(null, 'open')] } }, { data: {} }]
-  const store = new PrStore('p', 'w', {} as RepositoryStore, tasks)
+  const repository = new RepositoryStore('p', new ProjectSettingsStore('p'))
+  onTestFinished(() => repository.dispose())
+  const store = new PrStore('p', 'w', repository, tasks)
   const options = { strategy: 'squash', commitHeadOid: 'abc' } as const
   const merge = (id: string) => store.mergePr(id, options)
   const captured = async () => {

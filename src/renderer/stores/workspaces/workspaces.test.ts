@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
 import { navigation } from '../../core/navigation/index.ts'
-import type { ProjectSettingsStore } from '../project-settings/index.ts'
+import { ProjectSettingsStore } from '../project-settings/index.ts'
 import { WorkspaceRegistryStore } from './workspace-registry.ts'
 
 /** The requests that were sent, by their channels. */
@@ -15,7 +15,7 @@ beforeEach(() => {
   vi.stubGlobal('tolvan', { invoke, eventOn: () => () => {} })
 })
 
-const settingsStore = { settings: null } as ProjectSettingsStore
+const settingsStore = new ProjectSettingsStore('p')
 const task = (id: string) => ({ data: { id } })
 
 test('tasks in one folder share its stores, until the last has gone', () => {
