@@ -13,7 +13,9 @@ function withSession(sessionId: string, act: (session: IPtySession) => void): Re
 }
 
 export const ptyController = createRPCController({
-  sendInput: (sessionId: string, data: string) => withSession(sessionId, session => session.write(data)),
+  sendInput(sessionId: string, data: string): Result<undefined, { type: 'not_found' }> {
+    return ptySessionRegistry.type(sessionId, data) ? ok() : err({ type: 'not_found' })
+  },
 
   resize: (sessionId: string, cols: number, rows: number) =>
     withSession(sessionId, session => session.resize(cols, rows)),

@@ -7,6 +7,7 @@ export { normalizeSignal } from './signals.ts'
 export { DEFAULT_SIZE, type IPtySession, type TerminalSize } from './types.ts'
 export { quoteWindowsArg } from './windows-command-line.ts'
 export { PtySessionRegistry }
+export type { SessionActivity } from './session-registry.ts'
 
 export const ptySessionRegistry = new PtySessionRegistry({
   ...events,

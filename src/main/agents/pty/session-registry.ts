@@ -2,6 +2,7 @@ import { ptyInputChannel } from '#shared/events.ts'
 
 import { SessionOutput, type WindowEvents } from './session-output.ts'
 import type { IPtySession, TerminalSize } from './types.ts'
+import { countUnsent, typedText } from './unsent-text.ts'
 
 interface RegisterOptions {
   /** Keeps the last output after the program's end for views that come later. */
@@ -16,6 +17,16 @@ interface Entry {
   stopInput: () => void
   /** The window has seen it from its start, or has looked at it since. */
   isKnown: boolean
+  activity: SessionActivity
+}
+
+/** How much a running session is in use. */
+export interface SessionActivity {
+  /** When it printed last. Milliseconds since 1970. */
+  printedAt: number
+  /** Whether the person has typed anything into it, and how many characters wait there to be sent. */
+  wasTypedInto: boolean
+  unsent: number
 }
 
 /** What a terminal begins with. */
@@ -53,10 +64,14 @@ export class PtySessionRegistry {
       state: 'live',
       session,
       output: new SessionOutput(this.#events, sessionId, session, this.#shown.has(sessionId)),
-      stopInput: this.#events.on(ptyInputChannel, data => session.write(data), sessionId),
+      stopInput: this.#events.on(ptyInputChannel, data => void this.type(sessionId, data), sessionId),
       isKnown: this.#followed.has(sessionId),
+      activity: { printedAt: Date.now(), wasTypedInto: false, unsent: 0 },
     }
     this.#entries.set(sessionId, entry)
+    session.onData(() => {
+      entry.activity.printedAt = Date.now()
+    })
 
     session.onExit(info => {
       entry.output.end(info)
@@ -78,6 +93,24 @@ export class PtySessionRegistry {
   get(sessionId: string): IPtySession | undefined {
     const entry = this.#entries.get(sessionId)
     return entry?.state === 'live' ? entry.session : undefined
+  }
+
+  /** Hands on what the person types. Gives false when there is no such session. */
+  type(sessionId: string, data: string): boolean {
+    const entry = this.#entries.get(sessionId)
+    if (entry?.state !== 'live') return false
+    entry.session.write(data)
+    const text = typedText(data)
+    entry.activity.wasTypedInto ||= text !== ''
+    entry.activity.unsent = countUnsent(entry.activity.unsent, text)
+    return true
+  }
+
+  /** Of the running sessions whose ids begin with this. */
+  getActivity(prefix: string): (SessionActivity & { sessionId: string })[] {
+    return [...this.#entries]
+      .filter(([sessionId, { state }]) => state === 'live' && sessionId.startsWith(prefix))
+      .map(([sessionId, { activity }]) => ({ sessionId, ...activity }))
   }
 
   subscribe(sessionId: string): SessionStart {

@@ -8,6 +8,7 @@ import { NOW } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { findTask, getTasks, taskManager, updateTask } from '../tasks/index.ts'
 import { getEffectiveTaskSettings, resolveWorkspace } from '../workspaces/index.ts'
+import { findTasksInUse } from './activity.ts'
 import { createTask, recordLinkedIssue } from './create-task.ts'
 import { getLiveTasks, getTaskPath, provisionTask } from './live-tasks.ts'
 import { archiveTask, deleteTask, restoreTask } from './remove-task.ts'
@@ -19,6 +20,7 @@ export const taskController = createRPCController({
   createTask,
   getTasks,
   getLiveTasks,
+  getActivity: findTasksInUse,
   getTaskPath,
   deleteTask,
   generateTaskName,

@@ -13,8 +13,8 @@ import { openMachine, workspaceRegistry } from '../workspaces/index.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 import { getTerminalsForTask } from './terminals.ts'
 
-/** Brings a stored task to life, unless it lives already. */
-export async function provisionTask(taskId: string): Promise<ProvisionTaskResult> {
+/** Brings a stored task to life, unless it lives already. With `isUsed` false, the person has not asked for it. */
+export async function provisionTask(taskId: string, isUsed = true): Promise<ProvisionTaskResult> {
   const task = requireTask(findTask(taskId), taskId)
   const project = requireProject(task)
   const live = findLiveTask(taskId)
@@ -25,7 +25,7 @@ export async function provisionTask(taskId: string): Promise<ProvisionTaskResult
   const { workspace, persistData } = result.data
   const { workspaceId, sshConnectionId, workspaceProviderData } = persistData
   updateTask(taskId, {
-    last_interacted_at: NOW,
+    ...(isUsed && { last_interacted_at: NOW }),
     workspace_id: workspaceId,
     workspace_provider_data: workspaceProviderData ? JSON.stringify(workspaceProviderData) : null,
   })

@@ -12,6 +12,7 @@ import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, tracesOf } from '../../../../tests/support/tasks.ts'
 import { conversationController as conversations, setTaskResolver } from '../../agents/conversations/index.ts'
+import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
@@ -419,7 +420,7 @@ test.each([
   const { taskBranch } = await create('task')
   const path = await tasks.getTaskPath('task')
   new TestRepository(path).git(...command)
-  await tasks.renameTask(project.id, 'task', 'login')
+  expect(await tasks.renameTask(project.id, 'task', 'login')).toMatchObject({ name: 'login' })
   await tasks.teardownTask(project.id, 'task')
   expect(await tasks.provisionTask('task')).toMatchObject({ path })
   tasks.deleteTask(project.id, 'task')
@@ -575,6 +576,34 @@ test('a task’s status, pin and issue can change', async () => {
   expect(tasks.getTasks()).toMatchObject([{ linkedIssue: undefined }])
   expect(() => tasks.setTaskPinned('gone', true)).toThrow('Task not found: gone')
   expect(() => tasks.updateTaskStatus('gone', 'x')).toThrow('Task not found: gone')
+})
+
+test.each([false, true])('a shell is in use while a program runs or a text waits in it (in tmux: %s)', async tmux => {
+  if (tmux) repository.commit('tmux', { '.tolvan.json': '{"tmux": true}' })
+  await create('task')
+  await terminals.createTerminal({ id: 'shell', projectId: project.id, taskId: 'task', name: 'Shell' })
+  const session = `${project.id}:task:shell`
+  const type = (text: string) => ptySessionRegistry.type(session, text)
+  await vi.waitFor(() => {
+    type('echo is"" there\r')
+    expect(ptySessionRegistry.subscribe(session).buffer).toContain('is there')
+  })
+  /** Once nothing has been printed since the question. */
+  const isInUse = (expected: boolean) =>
+    vi.waitFor(async () => {
+      const since = Date.now()
+      expect(await tasks.getActivity(['task', 'gone'], since + 1)).toEqual(expected ? ['task'] : [])
+    })
+  await isInUse(false)
+  expect(await tasks.getActivity(['task'], 0)).toEqual(['task'])
+  type('sleep 600\r')
+  await isInUse(true)
+  type('\x03')
+  await isInUse(false)
+  type('fix th')
+  await isInUse(true)
+  type('\x15')
+  await isInUse(false)
 })
 
 test('a window that opens hears which tasks live, also of those that only tmux has kept', async () => {
