@@ -2,13 +2,13 @@ import { createRoot } from 'react-dom/client'
 
 import { initSoundPlayer } from '../../stores/conversations/index.ts'
 import { followLiveTasks } from '../../stores/live-tasks/index.ts'
+import { taskReaper } from '../../stores/task-reaper/index.ts'
 import { setupCommands } from '../app-commands/index.ts'
 import { appState } from '../app-state/index.ts'
 import { ErrorBoundary, ErrorFallback } from '../errors/index.ts'
 import { wireQueryInvalidation } from '../invalidation/index.ts'
 import { preload } from '../lazy/index.ts'
 import { log } from '../log/index.ts'
-import { rpc } from '../rpc/index.ts'
 import { readFirstSettings } from '../settings/index.ts'
 import { viewStateCache } from '../view-state/index.ts'
 import { views } from '../views/index.ts'
@@ -18,11 +18,10 @@ import { followNavigation } from './follow-navigation.ts'
 /** Brings the stores to where the person left them. Projects open by themselves meanwhile; nothing waits for a host. */
 async function restore(): Promise<void> {
   const { projects, sidebar } = appState
-  const [saved] = await Promise.all([rpc.viewState.getAll(), projects?.load(), readFirstSettings()])
-  viewStateCache.populate(saved)
+  const [saved] = await Promise.all([viewStateCache.load(), projects.load(), readFirstSettings()])
   if (saved.navigation) appState.navigation.restoreSnapshot(saved.navigation)
-  if (saved.sidebar) sidebar?.restoreSnapshot(saved.sidebar)
-  else sidebar?.expandAllProjects()
+  if (saved.sidebar) sidebar.restoreSnapshot(saved.sidebar)
+  else sidebar.expandAllProjects()
   const view = views[appState.navigation.currentViewId]
   if (view) await preload(view.MainPanel)
 }
@@ -49,4 +48,5 @@ export async function bootstrap(): Promise<void> {
   )
   // What the first frame can do without.
   requestIdleCallback(initSoundPlayer)
+  taskReaper.start(appState.projects)
 }

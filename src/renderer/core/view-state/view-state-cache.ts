@@ -3,13 +3,19 @@ import { rpc } from '../rpc/index.ts'
 /** The saved snapshots, so that opening a project or a task need not ask for its own. */
 export class ViewStateCache {
   readonly #map = new Map<string, unknown>()
+  #loading: Promise<Record<string, unknown>> | undefined
 
-  populate(entries: Record<string, unknown>): void {
-    for (const [key, value] of Object.entries(entries)) this.#map.set(key, value)
+  /** Reads all at once, at the start of the window. Whoever asks for one meanwhile waits for that. */
+  async load(): Promise<Record<string, unknown>> {
+    this.#loading = rpc.viewState.getAll()
+    const saved = await this.#loading
+    for (const [key, value] of Object.entries(saved)) this.#map.set(key, value)
+    return saved
   }
 
   /** The saved snapshot, or null where there is none. What the caller makes of it is the caller's. */
   async get(key: string): Promise<unknown> {
+    await this.#loading?.catch(() => {})
     if (this.#map.has(key)) return this.#map.get(key)
     const value = (await rpc.viewState.get(key)) ?? null
     if (value !== null) this.#map.set(key, value)

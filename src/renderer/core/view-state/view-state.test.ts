@@ -63,10 +63,12 @@ test('a fresh start is not undone by a change that was about to be saved', async
 })
 
 test('a snapshot is asked for once, and as long as there is none', async () => {
-  viewStateCache.populate({ 'project:2': { tab: 'x' }, 'project:3': null })
+  invoke.mockResolvedValueOnce({ 'project:2': { tab: 'x' }, 'project:3': null })
+  void viewStateCache.load()
   expect(await viewStateCache.get('project:2')).toEqual({ tab: 'x' })
   expect(await viewStateCache.get('project:3')).toBeNull()
-  expect(invoke).not.toHaveBeenCalled()
+  expect(invoke.mock.calls).toEqual([['viewState.getAll']])
+  invoke.mockClear()
 
   for (const answer of [null, { tab: 'y' }, 'not asked for']) {
     invoke.mockResolvedValueOnce(answer)

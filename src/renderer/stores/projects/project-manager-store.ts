@@ -38,7 +38,11 @@ export class ProjectManagerStore {
   }
 
   /** Gives the project's id. A folder that is a project already stays the one that it is. */
-  async createProject(kind: ProjectKind, request: ProjectCreationRequest, id = crypto.randomUUID()): Promise<string> {
+  async createProject(
+    kind: ProjectKind,
+    request: ProjectCreationRequest,
+    id: string = crypto.randomUUID(),
+  ): Promise<string> {
     const known = this.#findByFolder(kind, folderOf(request))
     if (known) return known.id
     const project = createUnregisteredProject(id, request.name, FIRST_PHASE[request.mode], request.mode)
@@ -145,7 +149,9 @@ export class ProjectManagerStore {
     await tasks?.loadTasks()
     const shown = navigation.shownTask
     if (shown?.projectId === project.id) tasks?.provisionTask(shown.taskId).catch(() => {})
-    for (const taskId of await recallLiveTasks(project.id)) tasks?.provisionTask(taskId).catch(() => {})
+    for (const taskId of await recallLiveTasks(project.id)) {
+      tasks?.provisionTask(taskId, { isUsed: false }).catch(() => {})
+    }
   }
 
   #mountInBackground(projectId: string): void {

@@ -1,6 +1,6 @@
 export { formatCreateTaskError, formatCreateTaskWarning } from './creation-messages.ts'
 export { ProvisionedTask } from './provisioned-task.ts'
-export { TaskManagerStore } from './task-manager-store.ts'
+export { TaskManagerStore, type TaskManagerOptions } from './task-manager-store.ts'
 export {
   asProvisioned,
   createUnprovisionedTask,

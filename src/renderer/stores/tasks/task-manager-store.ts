@@ -23,7 +23,7 @@ import { createUnprovisionedTask, createUnregisteredTask, registeredTaskData, ty
 
 export interface TaskManagerOptions {
   projectId: string
-  repository: RepositoryStore
+  repository: Pick<RepositoryStore, 'repositoryUrl' | 'defaultBranch'>
   settingsStore: ProjectSettingsStore
   /** The branch that tasks start from. */
   baseRef: string
@@ -103,8 +103,8 @@ export class TaskManagerStore {
     await markInitialConversationWorkingAfterProvision(this.tasks.get(request.id), request.initialConversation)
   }
 
-  /** Brings a task that rests to life. */
-  async provisionTask(taskId: string): Promise<void> {
+  /** Brings a task that rests to life. With `isUsed` false, the person has not asked for it. */
+  async provisionTask(taskId: string, { isUsed = true } = {}): Promise<void> {
     await this.#options.mountProject()
     await this.loadTasks()
     const task = this.tasks.get(taskId)
@@ -115,7 +115,7 @@ export class TaskManagerStore {
       })
       try {
         const [live, savedView, conversations] = await Promise.all([
-          rpc.tasks.provisionTask(taskId),
+          rpc.tasks.provisionTask(taskId, isUsed),
           readSavedView(taskId),
           this.#readConversations(taskId),
         ])
@@ -127,7 +127,7 @@ export class TaskManagerStore {
             task.phase = 'idle'
             return
           }
-          data.lastInteractedAt = new Date().toISOString()
+          if (isUsed) data.lastInteractedAt = new Date().toISOString()
           task.transitionToProvisioned(data, { ...live, savedView, conversations, settingsStore, baseRef })
           task.activate()
         })

@@ -1,0 +1,48 @@
+import { vi } from 'vitest'
+
+type Answer = (...args: any[]) => unknown
+
+export type TestMainProcess = ReturnType<typeof connectMainProcess>
+
+/**
+ * For tests of the window: a main process that answers as the test says, and otherwise nothing. `answers` are functions
+ * by channels, such as "tasks.getTasks", and can be changed at any time.
+ */
+export function connectMainProcess(answers: Record<string, Answer> = {}) {
+  const listeners = new Map<string, Set<(data: unknown) => unknown>>()
+  const requests: [string, ...unknown[]][] = []
+  vi.stubGlobal('tolvan', {
+    invoke: async (channel: string, ...args: unknown[]) => {
+      requests.push([channel, ...args])
+      return answers[channel]?.(...args)
+    },
+    eventSend: () => {},
+    eventOn: (channel: string, listener: () => void) => {
+      const all = listeners.get(channel) ?? new Set()
+      listeners.set(channel, all.add(listener))
+      return () => all.delete(listener)
+    },
+  })
+  return {
+    answers,
+
+    /** The arguments of all requests on a channel. */
+    asked: (channel: string) => requests.filter(([name]) => name === channel).map(([, ...args]) => args),
+
+    tell(channel: string, data: unknown): void {
+      for (const listen of listeners.get(channel) ?? []) listen(data)
+    },
+
+    /** Has requests wait until the test lets them go on. */
+    hold(channel: string): { release: () => void } {
+      const answer = answers[channel]
+      let release = () => {}
+      const released = new Promise<void>(resolve => (release = resolve))
+      answers[channel] = async (...args) => {
+        await released
+        return answer?.(...args)
+      }
+      return { release }
+    },
+  }
+}

@@ -1,0 +1,167 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import type { Project } from '#shared/projects.ts'
+
+import { navigation } from '../../core/navigation/index.ts'
+import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
+import { ProjectManagerStore, projectViewKind, unmountedMountErrorMessage } from './index.ts'
+
+const stored = (id: string, path = `/work/${id}`) => ({ type: 'local', id, name: id, path, baseRef: 'main' }) as Project
+const onHost = (id: string, connectionId: string, path = `/work/${id}`) =>
+  ({ ...stored(id, path), type: 'ssh', connectionId }) as Project
+const LOCAL = { type: 'local' } as const
+
+let main: TestMainProcess
+let manager: ProjectManagerStore
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const create = (project: any) => ({ ...project, type: project.connectionId ? 'ssh' : 'local' })
+  main = connectMainProcess({
+    'projects.getProjects': () => [stored('a'), onHost('h', 'host')],
+    'projects.openProject': () => ({ success: true }),
+    'projects.createLocalProject': create,
+    'projects.createSshProject': create,
+    'tasks.getTasks': () => [],
+    'tasks.getLiveTasks': () => [],
+    'telemetry.getStatus': () => ({ status: {} }),
+    'github.cloneRepository': () => ({ success: true }),
+    'github.createRepository': () => ({ success: true, nameWithOwner: 'acme/new' }),
+    'github.initializeProject': () => ({ success: true }),
+  })
+  manager = new ProjectManagerStore()
+  navigation.navigate('home')
+})
+afterEach(async () => {
+  main.answers['projects.deleteProject'] = () => {}
+  await Promise.all([...manager.projects.keys()].map(id => manager.deleteProject(id)))
+})
+
+const kind = (id: string) => projectViewKind(manager.projects.get(id))
+const becomes = (id: string, expected: string) => vi.waitFor(() => expect(kind(id)).toBe(expected))
+const added = () =>
+  vi.waitFor(() => {
+    const events = main.asked('telemetry.capture').map(([event]) => event as { event: string; properties: object })
+    const additions = events.filter(({ event }) => event === 'project_added')
+    expect(additions).not.toEqual([])
+    return additions.map(({ properties }) => properties)
+  })
+
+test('the list does not wait for a host, which opens its projects when it is back', async () => {
+  const away = { success: false, error: { type: 'ssh-disconnected', connectionId: 'host' } }
+  main.answers['projects.openProject'] = id => (id === 'h' ? away : { success: true })
+  const { release } = main.hold('projects.openProject')
+  await manager.load()
+  expect([kind('a'), kind('h')]).toEqual(['bootstrapping', 'bootstrapping'])
+  release()
+  await becomes('a', 'ready')
+  await becomes('h', 'ssh_disconnected')
+  main.answers['projects.openProject'] = () => ({ success: true })
+  for (const [type, connectionId] of [
+    ['connecting', 'host'],
+    ['connected', 'other'],
+  ]) {
+    main.tell('ssh:connection-event', { type, connectionId })
+  }
+  expect(kind('h')).toBe('ssh_disconnected')
+  main.tell('ssh:connection-event', { type: 'reconnected', connectionId: 'host' })
+  await becomes('h', 'ready')
+  await Promise.all([manager.mountProject('a'), manager.mountProject('gone')])
+  expect(main.asked('projects.openProject')).toEqual([['a'], ['h'], ['h']])
+})
+
+test('a list that could not be read is read again', async () => {
+  const answer = main.answers['projects.getProjects']!
+  main.answers['projects.getProjects'] = () => Promise.reject(new Error('locked'))
+  await expect(manager.load()).rejects.toThrow('locked')
+  main.answers['projects.getProjects'] = answer
+  await manager.load()
+  await manager.load()
+  expect([...manager.projects.keys()]).toEqual(['a', 'h'])
+})
+
+test('a project that does not open says why', async () => {
+  main.answers['projects.openProject'] = id =>
+    id === 'a' ? { success: false, error: { type: 'path-not-found', path: '/work/a' } } : Promise.reject(new Error('x'))
+  await manager.load()
+  await becomes('a', 'path_not_found')
+  await becomes('h', 'mount_error')
+  const messages = ['a', 'h', 'gone'].map(id => unmountedMountErrorMessage(manager.projects.get(id)))
+  expect(messages).toEqual(['No project found at /work/a', 'x', 'Failed to open project'])
+})
+
+test('a project opens as it was left, with the task that is shown and those whose agents run', async () => {
+  main.answers['viewState.get'] = key => (key === 'project:a' ? { activeView: 'settings' } : null)
+  const tasks = ['shown', 'live', 'resting'].map(id => ({ id, projectId: 'a', name: id, prs: [] }))
+  main.answers['tasks.getTasks'] = id => (id === 'a' ? tasks : [])
+  main.answers['tasks.getLiveTasks'] = id => (id === 'a' ? [{ taskId: 'live', agents: [], devServers: [] }] : [])
+  main.answers['tasks.provisionTask'] = id => ({ path: '/', workspaceId: id })
+  main.answers['conversations.getConversationsForTask'] = () => []
+  navigation.navigate('task', { projectId: 'a', taskId: 'shown' })
+  await manager.load()
+  await becomes('a', 'ready')
+  const { view, taskManager } = manager.projects.get('a')!.mountedProject!
+  expect(view.snapshot).toEqual({ activeView: 'settings', taskViewTab: 'active' })
+  const states = () => [...taskManager.tasks.values()].map(({ state }) => state)
+  await vi.waitFor(() => expect(states()).toEqual(['provisioned', 'provisioned', 'unprovisioned']))
+  // The list can be sorted by the last use.
+  const used = [...taskManager.tasks.values()].map(({ data }) => data.lastInteractedAt !== undefined)
+  expect(used).toEqual([true, false, false])
+})
+
+test('a folder is one project on each machine', async () => {
+  await manager.load()
+  const pick = { mode: 'pick', name: 'x', path: '/work/h' } as const
+  expect(await manager.createProject({ type: 'ssh', connectionId: 'host' }, pick)).toBe('h')
+  expect(await manager.createProject(LOCAL, { ...pick, path: '/work/a' })).toBe('a')
+  expect(await manager.createProject(LOCAL, { mode: 'clone', name: 'a', path: '/work', repositoryUrl: 'url' })).toBe(
+    'a',
+  )
+  expect(manager.projects.size).toBe(2)
+  // The folder in which it is made is a project itself.
+  const clone = { mode: 'clone', name: 'new', path: '/work/a/', repositoryUrl: 'url' } as const
+  const id = await manager.createProject(LOCAL, clone)
+  expect(main.asked('github.cloneRepository')).toEqual([['url', '/work/a/new', undefined]])
+  expect(manager.projects.get(id)?.data).toMatchObject({ type: 'local', path: '/work/a/new' })
+  expect(await added()).toMatchObject([{ type: 'local', strategy: 'clone', success: true }])
+  await becomes(id, 'ready')
+})
+
+test('a new repository that cannot be cloned stays in the list, with the reason', async () => {
+  main.answers['github.cloneRepository'] = () => ({ success: false, error: 'no space left' })
+  const repository = { repositoryName: 'new', repositoryOwner: 'acme', repositoryVisibility: 'private' } as const
+  const adding = manager.createProject(LOCAL, { mode: 'new', name: 'new', path: '/work', ...repository }, 'n')
+  expect(manager.projects.get('n')).toMatchObject({ state: 'unregistered', phase: 'creating-repo', mode: 'new' })
+  await expect(adding).rejects.toThrow('no space left')
+  expect(main.asked('github.createRepository')).toEqual([[{ name: 'new', owner: 'acme', isPrivate: true }]])
+  expect(manager.projects.get('n')).toMatchObject({ phase: 'error', error: 'no space left' })
+  expect(await added()).toMatchObject([{ strategy: 'create', success: false }])
+  manager.removeUnregisteredProject('n')
+  expect(kind('n')).toBe('missing')
+})
+
+test('a deleted project is out of the list at once, and its stores go with it', async () => {
+  await manager.load()
+  await becomes('a', 'ready')
+  const { mountedProject } = manager.projects.get('a')!
+  main.answers['projects.deleteProject'] = () => Promise.reject(new Error('locked'))
+  const failing = manager.deleteProject('a')
+  expect(kind('a')).toBe('missing')
+  await expect(failing).rejects.toThrow('locked')
+  expect(manager.projects.get('a')?.mountedProject).toBe(mountedProject)
+  main.answers['projects.deleteProject'] = () => {}
+  const dispose = vi.spyOn(mountedProject!, 'dispose')
+  await manager.deleteProject('a')
+  expect([kind('a'), dispose.mock.calls.length]).toEqual(['missing', 1])
+})
+
+test('a project that moves to another host lets go of the old one', async () => {
+  await manager.load()
+  await becomes('h', 'ready')
+  const before = manager.projects.get('h')!.mountedProject!
+  const dispose = vi.spyOn(before, 'dispose')
+  await manager.updateProjectConnection('h', 'other')
+  expect([kind('h'), dispose.mock.calls.length]).toEqual(['bootstrapping', 1])
+  await becomes('h', 'ready')
+  expect(manager.projects.get('h')!.mountedProject!.data).toMatchObject({ connectionId: 'other' })
+})

@@ -1,0 +1,104 @@
+import { autorun, observable, runInAction } from 'mobx'
+import { beforeEach, expect, test } from 'vitest'
+
+import type { Project } from '#shared/projects.ts'
+import type { Task } from '#shared/tasks.ts'
+
+import { createUnmountedProject, createUnregisteredProject, ProjectManagerStore } from '../projects/index.ts'
+import { createUnprovisionedTask, createUnregisteredTask, type TaskStore } from '../tasks/index.ts'
+import { SidebarStore } from './index.ts'
+
+let projects: ProjectManagerStore
+let sidebar: SidebarStore
+
+beforeEach(() => {
+  projects = new ProjectManagerStore()
+  sidebar = new SidebarStore(projects)
+})
+
+/** `age` in hours, at a fixed time. */
+const time = (age: number) => new Date(1.7e12 - age * 3.6e6).toISOString()
+/** As the database writes it. */
+const databaseTime = (age: number) => time(age).slice(0, 19).replace('T', ' ')
+
+function task(id: string, createdAgo: number, more: Partial<Task> = {}): TaskStore {
+  const createdAt = databaseTime(createdAgo)
+  return createUnprovisionedTask({ id, name: id, createdAt, updatedAt: createdAt, isPinned: false, ...more } as Task)
+}
+
+/** An open project whose tasks are still being read, until `arrive` is called. */
+function addProject(id: string) {
+  const project = createUnmountedProject({ id, name: id } as Project)
+  const taskManager = observable({ isLoaded: false, tasks: observable.map<string, TaskStore>({}, { deep: false }) })
+  const arrive = (...tasks: TaskStore[]) =>
+    runInAction(() => {
+      for (const each of tasks) taskManager.tasks.set(each.data.id, each)
+      taskManager.isLoaded = true
+    })
+  runInAction(() => {
+    Object.assign(project, { state: 'mounted', phase: null, mountedProject: { taskManager } })
+    projects.projects.set(id, project)
+  })
+  return { arrive, tasks: taskManager.tasks }
+}
+
+/** "A a1 a2 B": projects in capitals, and their tasks. */
+const rows = () =>
+  sidebar.sidebarRows.map(row => (row.kind === 'project' ? row.projectId.toUpperCase() : row.taskId)).join(' ')
+
+test('a project opens with its first task, and not because its tasks have just been read', () => {
+  sidebar.restoreSnapshot({ expandedProjectIds: ['b'] })
+  const [a, b, c] = ['a', 'b', 'c'].map(addProject)
+  a!.arrive(task('a1', 1))
+  b!.arrive(task('b1', 1), task('b2', 2))
+  c!.arrive()
+  expect(rows()).toBe('A B b1 b2 C')
+  c!.arrive(task('c1', 0))
+  expect(rows()).toBe('A B b1 b2 C c1')
+  sidebar.collapseAllProjects()
+  c!.arrive(task('c2', 0))
+  expect(rows()).toBe('A B C')
+})
+
+test('projects and tasks stand as the person has put them, and what is new on top', () => {
+  for (const id of ['a', 'b', 'c']) addProject(id).arrive(task(`${id}1`, 1), task(`${id}2`, 2), task(`${id}3`, 3))
+  sidebar.expandAllProjects()
+  sidebar.setProjectOrder(['c', 'gone', 'a'])
+  sidebar.setTaskOrder('c', ['c3', 'gone', 'c1'])
+  runInAction(() => projects.projects.set('n', createUnregisteredProject('n', 'new', 'cloning')))
+  expect(rows()).toBe('N C c2 c3 c1 A a1 a2 a3 B b1 b2 b3')
+  sidebar.applySort('created-at')
+  sidebar.setProjectTagsMap({ a: ['work'], b: ['home', 'work'] })
+  sidebar.toggleTagFilter('home')
+  expect(rows()).toBe('B b1 b2 b3')
+})
+
+test('times count, however they are written', () => {
+  const { arrive } = addProject('a')
+  sidebar.expandAllProjects()
+  const used = { lastInteractedAt: time(0.5) }
+  arrive(task('old', 9, used), task('unused', 1), task('gone', 0, { archivedAt: time(0) }), task('same', 1))
+  const placeholder = { createdAt: time(0), lastInteractedAt: time(0), statusChangedAt: time(0), isPinned: false }
+  arrive(createUnregisteredTask({ id: 'new', name: 'new', status: 'in_progress', ...placeholder }))
+  expect(rows()).toBe('A new same unused old')
+  sidebar.applySort('updated-at')
+  expect(rows()).toBe('A new old same unused')
+  sidebar.restoreSnapshot({ taskSortBy: 'name' as 'created-at' })
+  expect(sidebar.taskSortBy).toBe('updated-at')
+})
+
+test('a change of one task that moves nothing leaves the lists as they are', () => {
+  const { arrive, tasks } = addProject('a')
+  arrive(task('a1', 1, { isPinned: true }), task('a2', 2))
+  sidebar.expandAllProjects()
+  let drawn = 0
+  const stop = autorun(() => {
+    drawn += sidebar.sidebarRows.length + sidebar.pinnedSidebarEntries.length > 0 ? 1 : 0
+  })
+  runInAction(() => Object.assign(tasks.get('a1')!.data, { lastInteractedAt: time(0), name: 'renamed' }))
+  expect(drawn).toBe(1)
+  runInAction(() => Object.assign(tasks.get('a2')!.data, { isPinned: true }))
+  expect(drawn).toBe(2)
+  expect(sidebar.pinnedSidebarEntries.map(({ taskId }) => taskId)).toEqual(['a1', 'a2'])
+  stop()
+})

@@ -1,0 +1,132 @@
+import { runInAction } from 'mobx'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+
+import type { Conversation } from '#shared/conversations.ts'
+import { HEAD_MODE } from '#shared/git.ts'
+
+import { navigation } from '../../core/navigation/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { modelStates } from '../../editor/model-states/index.ts'
+import { ConversationManagerStore, ConversationStore } from '../conversations/index.ts'
+import { TabManagerStore } from './index.ts'
+
+const talk = (id: string, isInitialConversation = false) =>
+  ({ id, taskId: 't', projectId: 'p', title: id, isInitialConversation }) as Conversation
+
+let conversations: ConversationManagerStore
+let tabs: TabManagerStore
+
+beforeEach(() => {
+  connectMainProcess()
+  modelStates.dirtyUris.clear()
+  navigation.navigate('home')
+  conversations = new ConversationManagerStore('p', 't', [talk('a'), talk('b', true), talk('c')])
+  tabs = new TabManagerStore(conversations, 'w')
+})
+afterEach(() => {
+  tabs.dispose()
+  conversations.dispose()
+})
+
+/** "a~ b*": a is only looked at, b is active. */
+const strip = () =>
+  tabs.tabOrder
+    .map(id => tabs.entries.get(id)!)
+    .map(tab => {
+      const name = tab.kind === 'conversation' ? tab.conversationId : tab.path
+      return `${name}${tab.isPreview ? '~' : ''}${tab.tabId === tabs.resolvedActiveTabId ? '*' : ''}`
+    })
+    .join(' ')
+const diff = (path: string, group: 'disk' | 'staged' = 'disk') =>
+  ({ path, type: 'git', group, originalRef: HEAD_MODE }) as const
+
+test('what is only looked at gives way to the next, each kind for itself', () => {
+  tabs.initializeDefault()
+  tabs.openConversationPreview('a')
+  tabs.openFilePreview('one.ts')
+  tabs.openDiffPreview(diff('one.ts'))
+  const [, conversation, file, change] = tabs.tabOrder
+  tabs.openConversationPreview('c')
+  tabs.openFilePreview('two.png')
+  tabs.openDiffPreview(diff('two.ts'))
+  expect(strip()).toBe('b c~ two.png~ two.ts~*')
+  expect(tabs.entries.get(file!)).toMatchObject({ renderer: { kind: 'image' }, isLoading: true })
+  expect([tabs.tabOrder[1], tabs.tabOrder[2]]).toEqual([conversation, file])
+  expect(tabs.tabOrder[3]).not.toBe(change)
+
+  tabs.openConversation('c')
+  tabs.openFile('two.png')
+  tabs.openDiff(diff('two.ts'), 'modified')
+  tabs.openFilePreview('two.png')
+  expect(strip()).toBe('b c two.png* two.ts')
+  tabs.openDiff(diff('two.ts', 'staged'))
+  expect(strip()).toBe('b c two.png two.ts two.ts*')
+})
+
+test('a file that is changed and not saved keeps its tab', () => {
+  tabs.openFilePreview('one.ts')
+  runInAction(() => modelStates.dirtyUris.add('file:///workspace%3Aw/one.ts'))
+  expect(tabs.resolvedTabs).toMatchObject([{ isDirty: true, isActive: true }])
+  tabs.openFilePreview('two.ts')
+  expect(strip()).toBe('one.ts two.ts~*')
+})
+
+test('a tab goes with its conversation, but not while that is being created', () => {
+  for (const id of ['a', 'b', 'new']) tabs.openConversation(id)
+  expect(tabs.resolvedTabs).toHaveLength(2)
+  runInAction(() => conversations.creating.add('new'))
+  runInAction(() => conversations.conversations.delete('b'))
+  expect(strip()).toBe('a new*')
+  runInAction(() => {
+    conversations.conversations.set('new', new ConversationStore(talk('new')))
+    conversations.creating.delete('new')
+  })
+  expect(tabs.resolvedTabs).toHaveLength(2)
+  runInAction(() => conversations.creating.add('failed'))
+  tabs.openConversation('failed')
+  runInAction(() => conversations.creating.delete('failed'))
+  expect(strip()).toBe('a new*')
+})
+
+test('an agent that the person sees has nothing unseen', () => {
+  tabs.openConversation('a')
+  const [a, b] = ['a', 'b'].map(id => conversations.conversations.get(id)!)
+  a!.setStatus('completed')
+  b!.setStatus('completed')
+  expect(a!.seen).toBe(false)
+  navigation.navigate('task', { projectId: 'p', taskId: 't' })
+  expect([a!.seen, b!.seen]).toEqual([true, false])
+  a!.setStatus('error')
+  expect(a!.seen).toBe(true)
+  tabs.openConversation('b')
+  expect(b!.seen).toBe(true)
+})
+
+test('tabs are found again as they were', () => {
+  tabs.openConversation('a')
+  tabs.openFilePreview('notes.md')
+  tabs.openDiff({ ...diff('one.ts'), prNumber: 7 }, 'added')
+  tabs.setActiveTab(tabs.tabOrder[1]!)
+  tabs.updateRenderer('notes.md', () => ({ kind: 'markdown-source' }))
+  const saved = JSON.parse(JSON.stringify(tabs.snapshot))
+  const before = strip()
+  const again = new TabManagerStore(conversations, 'w')
+  again.restoreSnapshot(saved)
+  tabs.dispose()
+  tabs = again
+  expect(strip()).toBe(before)
+  expect(tabs.activeFileEntry).toMatchObject({ renderer: { kind: 'markdown' }, isPreview: true })
+  expect(tabs.snapshot).toEqual(saved)
+  tabs.restoreSnapshot({ activeTabId: 'gone' })
+  expect(strip()).toBe('a* notes.md~ one.ts')
+  tabs.closeActiveTab()
+  expect(tabs.tabOrder).toHaveLength(3)
+})
+
+test('a renamed folder takes the tabs of its files along', () => {
+  for (const path of ['src/a.ts', 'src-old/b.ts', 'src/deep/c.png']) tabs.openFile(path)
+  tabs.moveFiles('src', 'lib')
+  expect(tabs.openFilePaths).toEqual(['lib/a.ts', 'src-old/b.ts', 'lib/deep/c.png'])
+  tabs.moveFiles('lib/a.ts', 'lib/a.md')
+  expect(tabs.entries.get(tabs.tabOrder[0]!)).toMatchObject({ renderer: { kind: 'markdown' } })
+})

@@ -1,0 +1,1 @@
+export { taskReaper } from './task-reaper.ts'

@@ -1,0 +1,50 @@
+import { runInAction } from 'mobx'
+import { expect, test, vi } from 'vitest'
+
+import type { Conversation } from '#shared/conversations.ts'
+
+import { navigation } from '../../core/navigation/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { ProjectManagerStore } from '../projects/index.ts'
+import { TaskReaper } from './task-reaper.ts'
+
+test('only tasks come to rest that show no sign of use', async () => {
+  const ids = ['shown', 'working', 'waiting', 'commented', 'machine', 'busy', 'quiet', 'finished']
+  const limits = { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 1 }
+  const main = connectMainProcess({
+    'projects.getProjects': () => [{ id: 'p', name: 'p', type: 'local', baseRef: 'main' }],
+    'projects.openProject': () => ({ success: true }),
+    'tasks.getTasks': () =>
+      ids.map(id => ({ id, projectId: 'p', prs: [], workspaceProvider: id === 'machine' ? 'byoi' : undefined })),
+    'tasks.getLiveTasks': () => ids.map(taskId => ({ taskId, agents: [], devServers: [] })),
+    'tasks.provisionTask': id => ({ path: '/', workspaceId: id }),
+    'tasks.teardownTask': () => ({ success: true }),
+    'tasks.getActivity': (asked: string[]) => asked.filter(id => id === 'busy'),
+    'conversations.getConversationsForTask': (_, taskId) => [{ id: taskId, taskId } as Conversation],
+    'terminals.getTerminalsForTask': () => [],
+    'appSettings.get': () => limits,
+  })
+  const projects = new ProjectManagerStore()
+  await projects.load()
+  const live = () =>
+    [...(projects.projects.get('p')?.mountedProject?.taskManager.tasks.values() ?? [])].flatMap(
+      ({ provisionedTask }) => provisionedTask ?? [],
+    )
+  await vi.waitFor(() => expect(live()).toHaveLength(ids.length))
+  const find = (id: string) => live().find(({ taskId }) => taskId === id)!
+  const agentOf = (id: string) => find(id).conversations.conversations.get(id)!
+  navigation.navigate('task', { projectId: 'p', taskId: 'shown' })
+  agentOf('working').setWorking()
+  agentOf('waiting').setAwaitingInput('permission_prompt')
+  agentOf('waiting').markSeen()
+  agentOf('finished').setStatus('completed')
+  find('commented').draftComments.addComment({ filePath: 'a', lineNumber: 1, content: 'Why?' })
+
+  const reaper = new TaskReaper()
+  reaper.start(projects)
+  await reaper.sweep()
+  reaper.stop()
+  expect(main.asked('tasks.getActivity')).toEqual([[['busy', 'quiet', 'finished'], expect.any(Number)]])
+  expect(live().map(({ taskId }) => taskId)).toEqual(ids.slice(0, -2))
+  runInAction(() => projects.projects.get('p')!.dispose())
+})

@@ -1,0 +1,89 @@
+import type { AppSettings } from '#shared/settings.ts'
+
+import { log } from '../../core/log/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import type { ProjectManagerStore } from '../projects/index.ts'
+import { registeredTaskData, type ProvisionedTask, type TaskStore } from '../tasks/index.ts'
+import { selectTasksToReap } from './select-tasks.ts'
+
+const SWEEP_INTERVAL_MS = 60_000
+
+/** Puts live tasks to rest that nobody uses: each holds programs, watchers and stores. */
+export class TaskReaper {
+  #projects: ProjectManagerStore | undefined
+  #timer: ReturnType<typeof setInterval> | undefined
+  #lastSweepAt = Date.now()
+
+  start(projects: ProjectManagerStore): void {
+    this.#projects = projects
+    this.#timer ??= setInterval(() => {
+      this.sweep().catch((error: unknown) => log.warn('TaskReaper: sweep failed', String(error)))
+    }, SWEEP_INTERVAL_MS)
+  }
+
+  stop(): void {
+    clearInterval(this.#timer)
+    this.#timer = undefined
+  }
+
+  /** Done when all that it puts to rest have come there. */
+  async sweep(): Promise<void> {
+    const since = this.#lastSweepAt
+    this.#lastSweepAt = Date.now()
+    const quiet = this.#findQuietTasks().map(({ taskId }) => taskId)
+    const [limits, inUse] = await Promise.all([
+      rpc.appSettings.get('resources') as Promise<AppSettings['resources']>,
+      quiet.length > 0 ? rpc.tasks.getActivity(quiet, since) : Promise.resolve<string[]>([]),
+    ])
+    // Looked at again: the person may have turned to one of them meanwhile.
+    const candidates = this.#findQuietTasks().filter(task => {
+      if (quiet.includes(task.taskId) && !inUse.includes(task.taskId)) return true
+      task.touch()
+      return false
+    })
+    const hasCurrentTask = navigation.shownTask !== undefined
+    const selected = selectTasksToReap(candidates, { ...limits, now: Date.now(), hasCurrentTask })
+    if (selected.size === 0) return
+    log.info('TaskReaper: tearing down idle tasks', [...selected])
+    await Promise.all(candidates.filter(({ taskId }) => selected.has(taskId)).map(task => this.#putToRest(task)))
+  }
+
+  /** The live tasks that show no sign of use in the window. The others are noted as used. */
+  #findQuietTasks(): ProvisionedTask[] {
+    const projects = [...(this.#projects?.projects.values() ?? [])]
+    return projects
+      .flatMap(({ mountedProject }) => [...(mountedProject?.taskManager.tasks.values() ?? [])])
+      .flatMap(task => {
+        const { provisionedTask } = task
+        if (provisionedTask && !isUsed(task, provisionedTask)) return [provisionedTask]
+        provisionedTask?.touch()
+        return []
+      })
+  }
+
+  async #putToRest({ projectId, taskId }: ProvisionedTask): Promise<void> {
+    try {
+      await this.#projects?.projects.get(projectId)?.mountedProject?.taskManager.teardownTask(taskId)
+    } catch (error) {
+      log.warn('TaskReaper: teardown failed', { taskId, error: String(error) })
+    }
+  }
+}
+
+function isUsed(task: TaskStore, { taskId, conversations, devServers, draftComments }: ProvisionedTask): boolean {
+  const isAgentBusy = [...conversations.conversations.values()].some(
+    ({ status }) => status === 'working' || status === 'awaiting-input',
+  )
+  return (
+    navigation.shownTask?.taskId === taskId ||
+    isAgentBusy ||
+    conversations.creating.size > 0 ||
+    devServers.urls.length > 0 ||
+    draftComments.count > 0 ||
+    // Its machine may go back to where it came from, with all that its agents remember.
+    registeredTaskData(task)?.workspaceProvider === 'byoi'
+  )
+}
+
+export const taskReaper = new TaskReaper()

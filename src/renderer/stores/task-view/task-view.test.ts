@@ -1,0 +1,113 @@
+import { runInAction } from 'mobx'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import type { Conversation } from '#shared/conversations.ts'
+import type { TerminalRecord } from '#shared/terminals.ts'
+
+import { navigation, navigationHistory } from '../../core/navigation/index.ts'
+import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
+import { ConversationManagerStore } from '../conversations/index.ts'
+import type { GitStore } from '../git/index.ts'
+import type { PrStore } from '../pull-requests/index.ts'
+import { TerminalManagerStore } from '../terminals/index.ts'
+import { TaskViewStore, type SavedTaskView } from './index.ts'
+
+const git = { stagedFileChanges: [], unstagedFileChanges: [], isLoading: true } as unknown as GitStore
+const pr = { pullRequests: [] } as unknown as PrStore
+const talk = (id: string, isInitialConversation = false) => ({ id, taskId: 't', isInitialConversation }) as Conversation
+const shell = (id: string) => ({ id, taskId: 't', projectId: 'p', name: id }) as TerminalRecord
+
+let main: TestMainProcess
+let stored: TerminalRecord[]
+let ends: (() => void)[]
+
+beforeEach(() => {
+  stored = []
+  ends = []
+  main = connectMainProcess({
+    'terminals.getTerminalsForTask': () => stored,
+    'terminals.createTerminal': terminal => terminal,
+    'pty.subscribe': () => ({ success: false }),
+  })
+  navigation.navigate('home')
+})
+afterEach(() => ends.forEach(end => end()))
+
+function open(saved?: SavedTaskView): TaskViewStore {
+  const conversations = new ConversationManagerStore('p', 't', [talk('a'), talk('first', true)])
+  const terminals = new TerminalManagerStore('p', 't')
+  const ids = { projectId: 'p', taskId: 't', workspaceId: 'w' }
+  const view = new TaskViewStore({ conversations, terminals, git, pr, ...ids }, saved)
+  ends.push(() => {
+    view.dispose()
+    terminals.dispose()
+    conversations.dispose()
+  })
+  return view
+}
+const conversationsOf = (view: TaskViewStore) =>
+  view.tabManager.resolvedTabs.map(tab => tab.kind === 'conversation' && tab.conversationId)
+const terminalsOf = ({ terminalTabs: { tabs, activeTabId } }: TaskViewStore) =>
+  tabs.map(({ data }) => (data.id === activeTabId ? `${data.id}*` : data.id)).join(' ')
+
+test('a task opens with its first agent, and later as it was left', () => {
+  const view = open()
+  expect(conversationsOf(view)).toEqual(['first'])
+  expect(view).toMatchObject({ sidebarTab: 'conversations', isSidebarCollapsed: true, activeRenderer: 'agents' })
+  view.tabManager.openFile('notes.md')
+  view.setSidebarTab('files')
+  view.setSidebarCollapsed(false)
+  view.setFocusedRegion('bottom')
+  view.openInBrowser('http://localhost:3000')
+  const saved = JSON.parse(JSON.stringify({ ...view.snapshot, editor: { expandedPaths: ['src'] } }))
+  const again = open(saved)
+  expect(again.snapshot).toEqual(saved)
+  expect(again).toMatchObject({ activeRenderer: 'markdown', focusedRegion: 'bottom', pendingBrowserUrl: null })
+  expect(again.browserTabs).toMatchObject([{ id: again.activeBrowserTabId, url: 'about:blank' }])
+
+  // Written by an earlier version.
+  const old = open({ conversations: { tabOrder: ['a', 'first'] }, focusedRegion: 'sidebar' as 'main' })
+  expect([conversationsOf(old), old.focusedRegion]).toEqual([['a', 'first'], 'main'])
+})
+
+test('terminals stand as they were left, and one is there when the drawer opens', async () => {
+  stored = [shell('a'), shell('b'), shell('c')]
+  const view = open({ terminals: { tabOrder: ['gone', 'b', 'a'], activeTabId: 'gone' } })
+  await vi.waitFor(() => expect(terminalsOf(view)).toBe('b* a c'))
+  view.setTerminalDrawerOpen(true)
+  await view.terminalTabs.removeTab('b')
+  expect(terminalsOf(view)).toBe('a* c')
+  expect(main.asked('terminals.createTerminal')).toEqual([])
+  await view.terminalTabs.removeTab('c')
+  await view.terminalTabs.removeTab('a')
+  expect(view.terminalTabs.tabs.map(({ data }) => data.name)).toEqual(['Terminal 1'])
+})
+
+test('a shell that cannot start is not started again and again', async () => {
+  main.answers['terminals.createTerminal'] = () => Promise.reject(new Error('no shell'))
+  const view = open()
+  const asked = (count: number) => vi.waitFor(() => expect(main.asked('terminals.createTerminal')).toHaveLength(count))
+  view.setTerminalDrawerOpen(true)
+  await asked(1)
+  view.setTerminalDrawerOpen(true)
+  await vi.waitFor(() => expect(main.asked('terminals.deleteTerminal')).toHaveLength(1))
+  expect(terminalsOf(view)).toBe('')
+  view.setTerminalDrawerOpen(false)
+  view.setTerminalDrawerOpen(true)
+  await asked(2)
+})
+
+test('only tabs that the person has seen are places to come back to', () => {
+  const places = () => navigationHistory.entries.filter(entry => entry.kind === 'tab')
+  const view = open()
+  view.tabManager.openFile('unseen.ts')
+  expect(places()).toEqual([])
+  navigation.navigate('task', { projectId: 'p', taskId: 't' })
+  const [first, file] = view.tabManager.tabOrder
+  view.tabManager.setActiveTab(first!)
+  runInAction(() => navigation.navigate('home'))
+  view.tabManager.setActiveTab(file!)
+  expect(places()).toMatchObject([{ tabId: file }, { tabId: first }])
+  view.dispose()
+  expect(places()).toEqual([])
+})

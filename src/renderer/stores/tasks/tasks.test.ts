@@ -1,0 +1,242 @@
+import { observable, runInAction } from 'mobx'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import type { PullRequest } from '#shared/pull-requests.ts'
+import type { CreateTaskParams, Task } from '#shared/tasks.ts'
+
+import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
+import { toastManager } from '../../core/toast/toast.ts'
+import { ProjectSettingsStore } from '../project-settings/index.ts'
+import { formatCreateTaskError, taskErrorMessage, TaskManagerStore, type TaskManagerOptions } from './index.ts'
+
+const URL = 'https://github.com/acme/app'
+const FORK = 'https://github.com/eve/app'
+
+const stored = (id: string, more: Partial<Task> = {}): Task => ({
+  id,
+  projectId: 'p',
+  name: id,
+  status: 'in_progress',
+  taskBranch: id,
+  createdAt: '2026-01-01 10:00:00',
+  updatedAt: '2026-01-01 10:00:00',
+  statusChangedAt: '2026-01-01 10:00:00',
+  prs: [],
+  conversations: { claude: 2 },
+  isPinned: false,
+  ...more,
+})
+const request = (id: string, more: Partial<CreateTaskParams> = {}): CreateTaskParams => ({
+  id,
+  projectId: 'p',
+  name: id,
+  sourceBranch: { type: 'local', branch: 'main' },
+  strategy: { kind: 'no-worktree' },
+  ...more,
+})
+const pullRequest = (number: number, headRefName: string, headRepositoryUrl = URL, more = {}) =>
+  ({ url: `${URL}/pull/${number}`, repositoryUrl: URL, headRefName, headRepositoryUrl, ...more }) as PullRequest
+
+let main: TestMainProcess
+let repository: { repositoryUrl: string | null; defaultBranch: { branch: string } }
+let manager: TaskManagerStore
+let mounts: number
+
+beforeEach(async () => {
+  main = connectMainProcess({
+    'tasks.getTasks': () => [stored('a'), stored('b')],
+    'tasks.createTask': ({ id }) => ({ success: true, data: { task: stored(id) } }),
+    'tasks.provisionTask': id => ({ path: `/${id}`, workspaceId: id }),
+    'tasks.teardownTask': () => ({ success: true }),
+    'conversations.getConversationsForTask': () => [],
+    'terminals.getTerminalsForTask': () => [],
+    'pullRequests.getPullRequestsForTasks': () => ({ success: true, data: {} }),
+  })
+  repository = observable({ repositoryUrl: null, defaultBranch: { branch: 'main' } })
+  mounts = 0
+  manager = new TaskManagerStore({
+    projectId: 'p',
+    repository: repository as TaskManagerOptions['repository'],
+    settingsStore: new ProjectSettingsStore('p'),
+    baseRef: 'main',
+    mountProject: () => Promise.resolve(void (mounts += 1)),
+  })
+  await manager.loadTasks()
+})
+afterEach(() => manager.dispose())
+
+const phase = (id: string) => {
+  const task = manager.tasks.get(id)
+  return task && (task.phase ?? task.state)
+}
+
+test('however often a task is brought to life at once, it is one request', async () => {
+  const { release } = main.hold('tasks.provisionTask')
+  const both = Promise.all([manager.provisionTask('a'), manager.provisionTask('a')])
+  await vi.waitFor(() => expect(phase('a')).toBe('provision'))
+  main.tell('task:provision-progress', { projectId: 'p', taskId: 'a', message: 'Resolving worktree…' })
+  expect(manager.tasks.get('a')).toMatchObject({
+    provisionProgressMessage: 'Resolving worktree…',
+    conversationStats: { claude: 2 },
+  })
+  release()
+  await both
+  await manager.provisionTask('a')
+  expect(main.asked('tasks.provisionTask')).toEqual([['a', true]])
+  expect(manager.tasks.get('a')).toMatchObject({
+    state: 'provisioned',
+    provisionProgressMessage: null,
+    provisionedTask: { path: '/a', workspaceId: 'a' },
+    conversationStats: {},
+  })
+  expect(mounts).toBe(3)
+})
+
+test('the answer to an older request changes nothing', async () => {
+  const provisioning = main.hold('tasks.provisionTask')
+  const teardown = main.hold('tasks.teardownTask')
+  const first = manager.provisionTask('a')
+  await vi.waitFor(() => expect(phase('a')).toBe('provision'))
+  const rest = manager.teardownTask('a')
+  provisioning.release()
+  await first
+  expect(phase('a')).toBe('teardown')
+  const second = manager.provisionTask('a')
+  await vi.waitFor(() => expect(phase('a')).toBe('provisioned'))
+  teardown.release()
+  await Promise.all([rest, second])
+  expect(phase('a')).toBe('provisioned')
+
+  // Archived while it came to life.
+  const late = main.hold('tasks.provisionTask')
+  const archiving = main.hold('tasks.archiveTask')
+  const third = manager.provisionTask('b')
+  await vi.waitFor(() => expect(phase('b')).toBe('provision'))
+  const archived = manager.archiveTask('b')
+  late.release()
+  await third
+  expect(phase('b')).toBe('idle')
+  archiving.release()
+  await archived
+})
+
+test('a new task shows at once, and says why it could not be made', async () => {
+  main.answers['tasks.createTask'] = () => ({ success: false, error: { type: 'project-not-found' } })
+  const failing = manager.createTask(request('new'))
+  expect(phase('new')).toBe('creating')
+  await expect(failing).rejects.toThrow('Project not found.')
+  expect(phase('new')).toBe('create-error')
+  expect(taskErrorMessage(manager.tasks.get('new'))).toBe('Project not found.')
+  await manager.deleteTask('new')
+  expect(main.asked('tasks.deleteTask')).toEqual([['p', 'new']])
+
+  const toasts = vi.spyOn(toastManager, 'add')
+  const warning = { type: 'branch-publish-failed', branch: 'x', remote: 'origin', error: { type: 'rejected' } }
+  main.answers['tasks.createTask'] = ({ id }) => ({ success: true, data: { task: stored(id), warning } })
+  await manager.createTask(request('new'))
+  expect(phase('new')).toBe('provisioned')
+  expect(toasts.mock.calls).toMatchObject([[{ title: 'Failed to publish branch "x" to "origin": rejected' }]])
+})
+
+test('a task that is deleted while it is made is no failure', async () => {
+  const error = { type: 'provision-failed', message: 'The task was deleted' }
+  main.answers['tasks.createTask'] = () => ({ success: false, error })
+  const { release } = main.hold('tasks.createTask')
+  const creating = manager.createTask(request('new'))
+  await manager.deleteTask('new')
+  release()
+  await creating
+  expect(phase('new')).toBeUndefined()
+})
+
+test('what fails is taken back', async () => {
+  await manager.provisionTask('a')
+  const task = manager.tasks.get('a')!
+  const fail = () => Promise.reject(new Error('locked'))
+  Object.assign(main.answers, {
+    'tasks.deleteTask': fail,
+    'tasks.archiveTask': fail,
+    'tasks.renameTask': fail,
+    'tasks.updateTaskStatus': fail,
+    'tasks.setTaskPinned': fail,
+  })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const before = JSON.stringify(task.data)
+  const attempts = [
+    () => manager.archiveTask('a'),
+    () => task.rename('new name'),
+    () => task.updateStatus('review'),
+    () => manager.setTaskPinned('a', true),
+  ]
+  for (const attempt of attempts) {
+    const result = attempt()
+    expect(JSON.stringify(task.data)).not.toBe(before)
+    await expect(result).rejects.toThrow('locked')
+    expect(JSON.parse(JSON.stringify(task.data))).toEqual(JSON.parse(before))
+  }
+  // Its live side is gone, and it can come back to life.
+  await expect(manager.deleteTask('a')).rejects.toThrow('locked')
+  expect(phase('a')).toBe('idle')
+  await manager.provisionTask('a')
+  expect(phase('a')).toBe('provisioned')
+})
+
+test('a task that rests can be renamed, and learns of its new branch', async () => {
+  main.answers['tasks.renameTask'] = (_, id, name) => stored(id, { name, taskBranch: `tolvan/${name}` })
+  await manager.tasks.get('b')!.rename('login')
+  expect(manager.tasks.get('b')!.data).toMatchObject({ name: 'login', taskBranch: 'tolvan/login' })
+})
+
+test('tasks learn of their pull requests', async () => {
+  const prsOf = (id: string) => (manager.tasks.get(id)!.data as Task).prs
+  main.answers['pullRequests.getPullRequestsForTasks'] = () => ({ success: true, data: { a: [pullRequest(1, 'a')] } })
+  expect(main.asked('pullRequests.getPullRequestsForTasks')).toEqual([])
+  runInAction(() => (repository.repositoryUrl = URL))
+  await vi.waitFor(() => expect(prsOf('a')).toHaveLength(1))
+
+  runInAction(() => (repository.defaultBranch = { branch: 'b' }))
+  const news = [
+    pullRequest(1, 'a', URL, { status: 'merged' }),
+    pullRequest(2, 'a', FORK),
+    pullRequest(3, 'b', FORK),
+    { ...pullRequest(4, 'b'), repositoryUrl: FORK },
+  ]
+  main.tell('pr:updated', { prs: news })
+  expect([prsOf('a'), prsOf('b')]).toEqual([news.slice(0, 2), []])
+
+  const reads = () => main.asked('pullRequests.getPullRequestsForTasks').length
+  for (const progress of [{ status: 'running' }, { kind: 'single' }, { remoteUrl: FORK }]) {
+    main.tell('pr:sync-progress', { remoteUrl: URL, kind: 'full', status: 'done', ...progress })
+  }
+  expect(reads()).toBe(1)
+  main.tell('pr:sync-progress', { remoteUrl: URL, kind: 'full', status: 'done' })
+  await vi.waitFor(() => expect(prsOf('a')).toEqual([pullRequest(1, 'a')]))
+  expect(reads()).toBe(2)
+})
+
+test('a view that cannot be read keeps no task from its work', async () => {
+  main.answers['viewState.get'] = () => Promise.reject(new Error('damaged'))
+  await manager.provisionTask('a')
+  expect(phase('a')).toBe('provisioned')
+})
+
+test.each([
+  [
+    { type: 'provision-timeout', timeoutMs: 600_000, step: null },
+    'Task setup timed out after 600s before any step started.',
+  ],
+  [
+    { type: 'provision-timeout', timeoutMs: 600_000, step: 'starting-sessions' },
+    'Task setup timed out after 600s while starting sessions.',
+  ],
+  [
+    { type: 'branch-create-failed', branch: 'x', error: { type: 'already_exists', name: 'tolvan/x' } },
+    'Branch "tolvan/x" already exists. Try a different task name.',
+  ],
+  [
+    { type: 'pr-fetch-failed', remote: 'up', error: { type: 'not_found', prNumber: 7 } },
+    'PR #7 was not found on remote "up".',
+  ],
+] as const)('%j is said as %s', (error, text) => {
+  expect(formatCreateTaskError(error)).toBe(text)
+})
