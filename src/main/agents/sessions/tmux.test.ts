@@ -18,7 +18,6 @@ const ctx = new LocalExecutionContext()
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'tolvan-tmux-'))
   vi.stubEnv('TMUX_TMPDIR', folder)
-  vi.stubEnv('TMPDIR', folder)
 })
 afterAll(() => {
   // It ends by itself with its last session, unless a test failed.

@@ -20,7 +20,10 @@ function exactly(sessionName: string): string {
   return `=${sessionName}`
 }
 
-/** The beginning of a session's files in the temporary folder, by which those are found whose script never ran. */
+/** Where tmux has its socket, too: another tmux can have a session of the same name. */
+const FOLDER = '${TMUX_TMPDIR:-${TMPDIR:-/tmp}}'
+
+/** The beginning of a session's files in that folder, by which those are found whose script never ran. */
 function filePrefix(sessionName: string): string {
   return `tolvan.${createHash('sha256').update(sessionName).digest('hex').slice(0, 16)}.`
 }
@@ -49,7 +52,7 @@ export function buildTmuxShellLine(
   // A shell that a person types into has to lead its terminal, and the keys that interrupt are the program's.
   const after = isInteractive ? [`exec ${run}`] : ['trap : INT QUIT', run, 'code=$?', sayWhy]
   const lines = (texts: string[]) => `printf '%s\\n' ${texts.map(quoteShellArg).join(' ')}`
-  const makeFile = `$(umask 077; mktemp "\${TMPDIR:-/tmp}/${filePrefix(sessionName)}XXXXXXXX")`
+  const makeFile = `$(umask 077; mktemp "${FOLDER}/${filePrefix(sessionName)}XXXXXXXX")`
   // Our terminal speaks UTF-8, also where no language is set: tmux would show "_" for most letters of the world.
   const attach = `tmux -u attach-session -t ${target}`
   // The clock in tmux's status line would pass for news of the program, again and again.
@@ -85,7 +88,7 @@ export async function readTmuxPid(ctx: IExecutionContext, sessionName: string): 
  * no notice are killed later, as outside tmux.
  */
 const KILL_SESSION = `
-  trap 'rm -f "\${TMPDIR:-/tmp}/$2"*' EXIT
+  trap 'rm -f "${FOLDER}/$2"*' EXIT
   groups=$(tmux list-panes -s -t "$1" -F '-#{pane_pid}') && tmux kill-session -t "$1" || exit
   isAnyAlive() { for group in $groups; do kill -0 "$group" 2>/dev/null && return; done; return 1; }
   for turn in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20; do
