@@ -56,7 +56,8 @@ export class PrStore {
   ): Promise<{ success: true } | { success: false; error: string }> {
     const { strategy } = options
     const capture = (outcome: object) =>
-      captureTelemetry('pr_merged', { strategy, ...outcome, project_id: this.#projectId, task_id: this.#workspaceId })
+      // The scope adds the task; the workspace's id would tell the branch's name.
+      captureTelemetry('pr_merged', { strategy, ...outcome })
     const pr = this.#find(id)
     if (!pr) {
       capture({ success: false, error_type: 'pr_not_found' })
