@@ -6,10 +6,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
 import type { AppState } from '../../src/renderer/core/app-state/index.ts'
-import { taskForAgent, writeAgent } from '../support/agent.ts'
-import { TestRepository } from '../support/repositories.ts'
+import { writeAgent } from '../support/agent.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'
+import { addProject, createTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
 
 declare const appState: AppState
 
@@ -22,7 +22,7 @@ beforeAll(async () => {
   writeFileSync(join(home, '.profile'), 'PATH="$HOME/bin:$PATH"\n')
   tolvan = await launchTolvan({
     home,
-    windowPart: join(import.meta.dirname, '../support/stores-part.ts'),
+    windowPart: STORES_PART,
     env: { PATH: `${home}/bin:${process.env.PATH}`, SHELL: '/bin/sh', TMUX_TMPDIR: folder },
   })
 })
@@ -37,26 +37,12 @@ afterAll(async () => {
 })
 
 /** A project with one task, made by the window itself. */
-async function openTask(name: string, settings: object = {}): Promise<{ projectId: string; taskId: string }> {
-  const repository = TestRepository.create(join(folder, name))
-  repository.commit('first', { '.tolvan.json': JSON.stringify(settings) })
-  const projectId = await tolvan.page.evaluate(
-    project => appState.projects.createProject({ type: 'local' }, { mode: 'pick', ...project }),
-    { name, path: repository.path },
-  )
-  const task = taskForAgent(projectId, name)
-  await waitFor('the project to open', () =>
-    tolvan.page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', projectId),
-  )
-  await tolvan.page.evaluate(
-    request => appState.projects.projects.get(request.projectId)!.mountedProject!.taskManager.createTask(request),
-    task,
-  )
-  return { projectId, taskId: name }
+async function openTask(name: string, settings?: object): Promise<TaskPlace> {
+  return createTask(tolvan, await addProject(tolvan, join(folder, name), name, settings), name)
 }
 
 /** What the task's agents are known to do, once the window has the task. */
-const statuses = ({ projectId, taskId }: { projectId: string; taskId: string }) =>
+const statuses = ({ projectId, taskId }: TaskPlace) =>
   tolvan.page.evaluate(
     ([project, task]) => {
       const live = appState.projects.projects.get(project)?.mountedProject?.taskManager.tasks.get(task)?.provisionedTask
@@ -68,7 +54,7 @@ const statuses = ({ projectId, taskId }: { projectId: string; taskId: string }) 
   )
 
 /** The lines of a terminal, also of one that no pane shows. */
-const lines = ({ projectId, taskId }: { projectId: string; taskId: string }) =>
+const lines = ({ projectId, taskId }: TaskPlace) =>
   tolvan.page.evaluate(
     ([project, task]) => {
       const live = appState.projects.projects.get(project)?.mountedProject?.taskManager.tasks.get(task)?.provisionedTask

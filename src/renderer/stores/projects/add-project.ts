@@ -3,17 +3,6 @@ import type { Project } from '#shared/projects.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import type { AdditionPhase } from './project-store.ts'
 
-type Answer<T = object> = Promise<({ success: true } & T) | { success: false; error: string }>
-
-/** What GitHub is asked. Its requests are on their way into the router. */
-const { github } = rpc as unknown as {
-  github: {
-    createRepository(repository: { name: string; owner: string; isPrivate: boolean }): Answer<{ nameWithOwner: string }>
-    cloneRepository(address: string, targetPath: string, connectionId?: string): Answer
-    initializeProject(folder: { targetPath: string; name: string; connectionId?: string }): Answer
-  }
-}
-
 /** Where a project's folder is. */
 export type ProjectKind = { type: 'local' } | { type: 'ssh'; connectionId: string }
 
@@ -48,10 +37,10 @@ export async function addProject(
   if (request.mode === 'new') {
     const repositoryUrl = await createRepository(request)
     enter('cloning')
-    require(await github.cloneRepository(repositoryUrl, path, connectionId))
-    require(await github.initializeProject({ targetPath: path, name, connectionId }))
+    orThrow(await rpc.github.cloneRepository(repositoryUrl, path, connectionId))
+    orThrow(await rpc.github.initializeProject({ targetPath: path, name, connectionId }))
   } else if (request.mode === 'clone') {
-    require(await github.cloneRepository(request.repositoryUrl, path, connectionId))
+    orThrow(await rpc.github.cloneRepository(request.repositoryUrl, path, connectionId))
   }
   enter('registering')
   const project = { id, path, name, initGitRepository: request.mode === 'pick' && request.initGitRepository }
@@ -63,11 +52,13 @@ export async function addProject(
 /** Gives the address to clone it from. */
 async function createRepository(request: ProjectCreationRequest & { mode: 'new' }): Promise<string> {
   const { repositoryName: name, repositoryOwner: owner, repositoryVisibility } = request
-  const created = require(await github.createRepository({ name, owner, isPrivate: repositoryVisibility === 'private' }))
+  const created = orThrow(
+    await rpc.github.createRepository({ name, owner, isPrivate: repositoryVisibility === 'private' }),
+  )
   return `https://github.com/${created.nameWithOwner}.git`
 }
 
-function require<T extends { success: true }>(answer: T | { success: false; error: string }): T {
+function orThrow<T extends { success: true }>(answer: T | { success: false; error: string }): T {
   if (answer.success) return answer
   throw new Error(answer.error)
 }

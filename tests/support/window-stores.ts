@@ -1,0 +1,47 @@
+import { join } from 'node:path'
+
+import type { CreateTaskParams } from '#shared/tasks.ts'
+
+import type { AppState } from '../../src/renderer/core/app-state/index.ts'
+import { taskForAgent } from './agent.ts'
+import { TestRepository } from './repositories.ts'
+import type { Tolvan } from './tolvan.ts'
+import { waitFor } from './wait-for.ts'
+
+declare const appState: AppState
+
+/** To be built into the window that is driven by the functions below. */
+export const STORES_PART = join(import.meta.dirname, 'stores-part.ts')
+
+export interface TaskPlace {
+  projectId: string
+  taskId: string
+}
+
+/** A project that the window itself adds, for a new repository. */
+export async function addProject({ page }: Tolvan, path: string, name: string, settings: object = {}): Promise<string> {
+  const repository = TestRepository.create(path)
+  repository.commit('first', { '.tolvan.json': JSON.stringify(settings) })
+  const projectId = await page.evaluate(
+    project => appState.projects.createProject({ type: 'local' }, { mode: 'pick', ...project }),
+    { name, path: repository.path },
+  )
+  await waitFor('the project to open', () =>
+    page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', projectId),
+  )
+  return projectId
+}
+
+/** Done when the task is live. */
+export async function createTask(
+  { page }: Tolvan,
+  projectId: string,
+  taskId: string,
+  params?: Partial<CreateTaskParams>,
+): Promise<TaskPlace> {
+  await page.evaluate(
+    request => appState.projects.projects.get(request.projectId)!.mountedProject!.taskManager.createTask(request),
+    taskForAgent(projectId, taskId, params),
+  )
+  return { projectId, taskId }
+}
