@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, realpathSync, renameSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -10,7 +10,7 @@ import type { Project } from '#shared/projects.ts'
 import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
 import { TestRepository } from '../../../../tests/support/repositories.ts'
-import { makeProject, open, prepareHome, tracesOf } from '../../../../tests/support/tasks.ts'
+import { makeProject, open, prepareHome, removeHome, tracesOf } from '../../../../tests/support/tasks.ts'
 import { conversationController as conversations, setTaskResolver } from '../../agents/conversations/index.ts'
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
@@ -51,7 +51,7 @@ beforeEach(async () => {
     vi.restoreAllMocks()
     vi.unstubAllEnvs()
     close()
-    rmSync(root, { recursive: true })
+    removeHome(root)
   }
 })
 
