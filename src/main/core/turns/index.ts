@@ -1,1 +1,2 @@
+export { createSharedRead } from './shared-read.ts'
 export { createTurns } from './turns.ts'

@@ -25,7 +25,7 @@ import {
 } from '#shared/git.ts'
 import type { Result } from '#shared/result.ts'
 
-import { createTurns } from '../../core/turns/index.ts'
+import { createSharedRead, createTurns } from '../../core/turns/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import * as branches from './branches.ts'
@@ -269,9 +269,8 @@ export class GitService {
     return branches.readWorktreeGitDir(this.#git, this.#folder)
   }
 
-  getBranches(): Promise<BranchInfo[]> {
-    return branches.readBranches(this.#git)
-  }
+  /** Git counts the commits between each branch and its upstream, and after a commit many want to know. */
+  readonly getBranches: () => Promise<BranchInfo[]> = createSharedRead(() => branches.readBranches(this.#git))
 
   /** There is such a branch here, whatever the remotes have. */
   hasBranch(name: string): Promise<boolean> {
