@@ -10,6 +10,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { ptySessionRegistry } from '../../src/main/agents/pty/index.ts'
 import { freshDatabase } from '../../src/main/core/db/testing.ts'
+import { log } from '../../src/main/core/log/index.ts'
 import { appSettingsService } from '../../src/main/core/settings/index.ts'
 import { setWorkspaceLookup } from '../../src/main/host/files/index.ts'
 import { gitWatcherRegistry } from '../../src/main/workspace/git-watcher/index.ts'
@@ -192,6 +193,8 @@ test('the file tree is that of the disk, whatever happens there', async () => {
 })
 
 test('a pull request’s files are shown as soon as its commits and its base are here, and no branch is made of it', async () => {
+  // That it does not know the commits yet.
+  vi.spyOn(log, 'error').mockImplementation(() => {})
   const remote = addRemote()
   const colleague = TestRepository.clone(remote.path, join(root, 'projects/colleague'))
   const { workspace, task } = await openTask('fix')

@@ -68,9 +68,9 @@ export class FilesStore {
     return this.tree.loading
   }
 
-  /** Why there is nothing to show. */
+  /** Why there is nothing to show. `loadDir('', true)` tries again. */
   get error(): string | undefined {
-    return this.tree.error
+    return this.tree.data ? undefined : this.tree.error
   }
 
   startWatching(): void {
@@ -172,26 +172,26 @@ export class FilesStore {
   }
 
   #apply(changes: WatchEvent[]): void {
-    const news = changes.filter(change => !isExcluded(change.path) && this.#applyOne(change))
-    if (news.length > 0) this.#bump()
+    const isNews = changes.map(({ type, path, oldPath, entryType }) => {
+      if (type === 'delete') return this.#files.remove(path)
+      if (type === 'modify') return this.#touch(path, entryType)
+      const isMoved = oldPath !== undefined && this.#files.remove(oldPath)
+      return this.#addNew(path, entryType) || isMoved
+    })
+    if (isNews.includes(true)) this.#bump()
   }
 
-  #applyOne({ type, path, oldPath, entryType }: WatchEvent): boolean {
-    if (type === 'delete') return this.#files.remove(path)
-    if (type === 'modify') {
-      const isKnown = this.#files.nodes.has(path)
-      if (isKnown) this.#files.add(path, entryType, Date.now())
-      return isKnown
-    }
-    const isMoved = oldPath !== undefined && this.#files.remove(oldPath)
-    return this.#addNew(path, entryType) || isMoved
+  #touch(path: string, entryType: WatchEvent['entryType']): boolean {
+    const isKnown = this.#files.nodes.has(path)
+    if (isKnown) this.#files.add(path, entryType, Date.now())
+    return isKnown
   }
 
   #addNew(path: string, entryType: WatchEvent['entryType']): boolean {
     const folder = path.slice(0, Math.max(path.lastIndexOf('/'), 0))
     // It may have come after that folder was read, and yet before the answer.
     if (this.#queue.isRunning(folder)) void this.#queue.add(folder)
-    if (!this.loadedPaths.has(folder)) return false
+    if (!this.loadedPaths.has(folder) || isExcluded(path)) return false
     // Another folder may have taken the place of one that is known.
     if (entryType === 'directory') void this.#queue.add(path)
     return this.#files.add(path, entryType)

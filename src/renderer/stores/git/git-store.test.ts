@@ -1,0 +1,69 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+
+import type { FileChange, FullGitStatus } from '#shared/git.ts'
+
+import { ProjectSettingsStore } from '../project-settings/index.ts'
+import { RepositoryStore } from '../repository/index.ts'
+import { GitStore } from './index.ts'
+
+const change = (path: string, additions: number, status: FileChange['status'] = 'modified') => ({
+  path,
+  status,
+  additions,
+  deletions: 1,
+})
+const status: FullGitStatus = {
+  staged: [change('both', 1, 'added')],
+  unstaged: [change('both', 2), change('other', 4)],
+  currentBranch: null,
+  totalAdded: 1,
+  totalDeleted: 1,
+}
+
+const answers: Record<string, () => Promise<unknown>> = {}
+beforeEach(() => {
+  for (const name of Object.keys(answers)) delete answers[name]
+  answers['git.getFullStatus'] = () => Promise.resolve({ success: true, data: status })
+  const invoke = (channel: string) => answers[channel]?.() ?? Promise.resolve({ success: true })
+  vi.stubGlobal('tolvan', { invoke, eventOn: () => () => {} })
+})
+
+async function openStore(): Promise<GitStore> {
+  const repository = new RepositoryStore('p', new ProjectSettingsStore('p'), undefined, 'w')
+  const git = new GitStore('p', 'w', repository)
+  onTestFinished(() => [repository, git].forEach(store => store.dispose()))
+  await git.fullStatus.load()
+  return git
+}
+
+test('a file with two kinds of changes counts once', async () => {
+  const git = await openStore()
+  expect(git.fileChanges).toEqual([{ ...change('both', 3), deletions: 2 }, change('other', 4)])
+  expect([git.totalLinesAdded, git.totalLinesDeleted]).toEqual([7, 3])
+  void git.stageFiles(['both'])
+  expect(git.stagedFileChanges).toEqual([{ ...change('both', 3, 'added'), deletions: 2 }])
+  expect(git.unstagedFileChanges).toEqual([change('other', 4)])
+})
+
+test('a request that does not get through changes nothing', async () => {
+  const git = await openStore()
+  answers['git.revertAllFiles'] = () => Promise.reject(new Error('no line'))
+  const discarded = git.discardAllFiles()
+  expect(git.unstagedFileChanges).toEqual([])
+  await expect(discarded).rejects.toThrow('no line')
+  expect(git.fullStatus.data).toBe(status)
+  expect(await git.publishBranch()).toMatchObject({ error: { message: 'No branch checked out' } })
+})
+
+test('a status that cannot be read leaves the last one, and says why', async () => {
+  const git = await openStore()
+  for (const [error, said] of [
+    [{ type: 'too_many_files' }, 'Too many files changed to display'],
+    [{ type: 'git_error', message: 'fatal: bad index' }, 'fatal: bad index'],
+    [{ type: 'not_found' }, 'not_found'],
+  ]) {
+    answers['git.getFullStatus'] = () => Promise.resolve({ success: false, error })
+    await git.fullStatus.load()
+    expect([git.error, git.hasData]).toEqual([said, true])
+  }
+})
