@@ -4,7 +4,7 @@ import { createContext, useContext, type ReactNode } from 'react'
 import { getTaskStore } from '../../core/app-state/index.ts'
 import { asProvisioned, type ProvisionedTask } from '../../stores/tasks/index.ts'
 
-const ProvisionedTaskContext = createContext<ProvisionedTask | null>(null)
+const ProvisionedTaskContext = createContext<ProvisionedTask | undefined>(undefined)
 
 interface ProvisionedTaskProviderProps {
   projectId: string
@@ -12,11 +12,10 @@ interface ProvisionedTaskProviderProps {
   children: ReactNode
 }
 
-/** Shows its children only while the task is live, and gives them its stores. */
-export const ProvisionedTaskProvider = observer(({ projectId, taskId, children }: ProvisionedTaskProviderProps) => {
-  const task = asProvisioned(getTaskStore(projectId, taskId))
-  return task && <ProvisionedTaskContext value={task}>{children}</ProvisionedTaskContext>
-})
+/** Gives its children the stores of the task while it is live. They stay when it comes to life, with an open dialog. */
+export const ProvisionedTaskProvider = observer(({ projectId, taskId, children }: ProvisionedTaskProviderProps) => (
+  <ProvisionedTaskContext value={asProvisioned(getTaskStore(projectId, taskId))}>{children}</ProvisionedTaskContext>
+))
 
 export function useProvisionedTask(): ProvisionedTask {
   const task = useContext(ProvisionedTaskContext)

@@ -1,0 +1,49 @@
+import { MessageSquare } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { Button, EmptyState, ShortcutHint } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import type { FileRendererKind } from '../../stores/task-view/index.ts'
+import { startNewConversation } from '../new-conversation/index.ts'
+import { taskParts } from '../task-parts/index.ts'
+import { KeepAlive } from './keep-alive.tsx'
+
+/** The tabs, and what the active one shows. */
+export const MainContent = observer(() => {
+  const { taskView } = useProvisionedTask()
+  if (taskView.tabManager.resolvedTabs.length === 0) return <NoTabs />
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <div className="relative min-h-0 flex-1">
+        {Object.entries(taskParts.main).map(([kind, Part]) => (
+          <KeepAlive key={kind} isShown={taskView.activeRenderer === (kind as FileRendererKind)}>
+            <div className="absolute inset-0">
+              <Part />
+            </div>
+          </KeepAlive>
+        ))}
+      </div>
+    </div>
+  )
+})
+
+function NoTabs() {
+  const { projectId, taskId } = useProvisionedTask()
+  return (
+    <EmptyState
+      label={
+        <>
+          <MessageSquare aria-hidden className="mx-auto mb-3 size-6 text-foreground-passive" />
+          No open tabs
+        </>
+      }
+      description="Open a conversation from the sidebar"
+      action={
+        <Button variant="outline" size="sm" onClick={() => startNewConversation(projectId, taskId)}>
+          New conversation
+          <ShortcutHint settingsKey="newConversation" />
+        </Button>
+      }
+    />
+  )
+}

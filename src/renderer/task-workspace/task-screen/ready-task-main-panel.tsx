@@ -1,0 +1,62 @@
+import { observer } from 'mobx-react-lite'
+
+import { PanelDivider, Titlebar } from '../../core/layout/index.ts'
+import { ResizablePanel, ResizablePanelGroup } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { taskParts } from '../task-parts/index.ts'
+import { MainContent } from './main-content.tsx'
+import { TaskSidebar } from './task-sidebar.tsx'
+import { useClosablePanel } from './use-closable-panel.ts'
+
+/** A live task: its tabs above the terminal drawer, and the right sidebar beside both. */
+export const ReadyTaskMainPanel = observer(() => {
+  const { taskView } = useProvisionedTask()
+  const { Titlebar: TaskTitlebar = Titlebar } = taskParts
+  const sidebar = useClosablePanel({
+    isOpen: !taskView.isSidebarCollapsed,
+    onChange: isOpen => taskView.setSidebarCollapsed(!isOpen),
+    defaultSize: '25%',
+  })
+  return (
+    <ResizablePanelGroup id="task-sidebar-layout" orientation="horizontal">
+      <ResizablePanel id="task-main-area">
+        <div className="flex h-full flex-col">
+          <TaskTitlebar />
+          <TaskMainColumn />
+        </div>
+      </ResizablePanel>
+      <PanelDivider
+        aria-label="Resize the right sidebar"
+        className={taskView.isSidebarCollapsed ? 'bg-transparent' : undefined}
+      />
+      <ResizablePanel id="task-sidebar" minSize="280px" maxSize="100%" collapsedSize="0px" {...sidebar}>
+        <TaskSidebar />
+      </ResizablePanel>
+    </ResizablePanelGroup>
+  )
+})
+
+const TaskMainColumn = observer(() => {
+  const { taskView } = useProvisionedTask()
+  const { TerminalDrawer } = taskParts
+  const drawer = useClosablePanel({
+    isOpen: taskView.isTerminalDrawerOpen,
+    onChange: taskView.setTerminalDrawerOpen,
+    defaultSize: '25%',
+  })
+  if (!TerminalDrawer) return <MainContent />
+  return (
+    <ResizablePanelGroup id="task-main-vertical" orientation="vertical" className="min-h-0 flex-1">
+      <ResizablePanel id="task-main-content" minSize="30%">
+        <MainContent />
+      </ResizablePanel>
+      <PanelDivider
+        aria-label="Resize the terminal drawer"
+        className={taskView.isTerminalDrawerOpen ? undefined : 'hidden'}
+      />
+      <ResizablePanel id="task-terminal-drawer" minSize="15%" collapsedSize="0%" {...drawer}>
+        <TerminalDrawer />
+      </ResizablePanel>
+    </ResizablePanelGroup>
+  )
+})

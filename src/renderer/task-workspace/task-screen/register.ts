@@ -1,0 +1,8 @@
+import { lazily } from '../../core/lazy/index.ts'
+import { views } from '../../core/views/index.ts'
+import { TaskViewWrapperWithProviders } from './task-view-wrapper.tsx'
+
+views.task = {
+  WrapView: TaskViewWrapperWithProviders,
+  MainPanel: lazily(() => import('./task-main-panel.tsx'), 'TaskMainPanel'),
+}

@@ -1,0 +1,56 @@
+import { observer } from 'mobx-react-lite'
+
+import { getTaskStore, taskViewKind } from '../../core/app-state/index.ts'
+import { Titlebar } from '../../core/layout/index.ts'
+import { Spinner } from '../../core/ui/index.ts'
+import { useTaskViewContext } from '../../projects/task-context/index.ts'
+import { taskErrorMessage } from '../../stores/tasks/index.ts'
+import { taskParts } from '../task-parts/index.ts'
+import { ReadyTaskMainPanel } from './ready-task-main-panel.tsx'
+
+const FAILURES = {
+  'create-error': 'Error creating task',
+  'provision-error': 'Failed to set up workspace',
+  'project-error': 'Failed to set up workspace',
+  'teardown-error': 'Failed to tear down workspace',
+}
+
+/** A task's screen, in whatever state the task is. */
+export const TaskMainPanel = observer(() => {
+  const { projectId, taskId } = useTaskViewContext()
+  const task = getTaskStore(projectId, taskId)
+  const kind = taskViewKind(task, projectId)
+  if (kind === 'missing') return null
+  if (kind === 'ready') {
+    const { EditorProvider } = taskParts
+    const screen = <ReadyTaskMainPanel key={taskId} />
+    return EditorProvider ? (
+      <EditorProvider key={taskId} projectId={projectId} taskId={taskId}>
+        {screen}
+      </EditorProvider>
+    ) : (
+      screen
+    )
+  }
+  const { Titlebar: TaskTitlebar = Titlebar } = taskParts
+  return (
+    <>
+      <TaskTitlebar />
+      <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-2 p-6 text-center">
+        {kind in FAILURES ? (
+          <div role="alert" className="flex max-h-full max-w-lg min-w-0 flex-col gap-1">
+            <h1 className="font-medium text-status-error">{FAILURES[kind as keyof typeof FAILURES]}</h1>
+            <p className="min-h-0 overflow-y-auto text-small wrap-anywhere whitespace-pre-wrap text-foreground-muted">
+              {taskErrorMessage(task)}
+            </p>
+          </div>
+        ) : (
+          <div role="status" className="flex animate-late items-center gap-2 text-foreground-muted">
+            <Spinner size="sm" />
+            {kind === 'creating' ? 'Creating task' : (task?.provisionProgressMessage ?? 'Setting up workspace…')}
+          </div>
+        )}
+      </div>
+    </>
+  )
+})

@@ -1,0 +1,34 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import type { OnPanelResize, PanelImperativeHandle } from 'react-resizable-panels'
+
+interface Options {
+  isOpen: boolean
+  /** The person has closed or opened the panel by its edge. */
+  onChange: (isOpen: boolean) => void
+  defaultSize: string
+}
+
+/** The properties of a panel that is as open as the task's screen says. */
+export function useClosablePanel({ isOpen, onChange, defaultSize }: Options) {
+  const panelRef = useRef<PanelImperativeHandle>(null)
+  const [wasOpen] = useState(isOpen)
+  const isNew = useRef(!wasOpen)
+  useLayoutEffect(() => {
+    const panel = panelRef.current
+    if (!panel || panel.isCollapsed() !== isOpen) return
+    if (!isOpen) {
+      panel.collapse()
+    } else if (isNew.current) {
+      // It has no earlier size to return to.
+      panel.resize(defaultSize)
+    } else {
+      panel.expand()
+    }
+    isNew.current &&= !isOpen
+  }, [isOpen, defaultSize])
+  const onResize: OnPanelResize = (_size, _id, previous) => {
+    // The first report tells only how the panel was made.
+    if (previous) onChange(!panelRef.current?.isCollapsed())
+  }
+  return { panelRef, collapsible: true, defaultSize: wasOpen ? defaultSize : '0px', onResize }
+}
