@@ -30,6 +30,15 @@ const hasFocus = (locator: Locator) =>
 const POPUPS: Array<[open: (page: Page) => Promise<void>, popup: string]> = [
   [page => button(page, 'Sort and filter').click(), '[data-slot=dropdown-menu-content]'],
   [page => page.getByText('Press the right button').click({ button: 'right' }), '[data-slot=context-menu-content]'],
+  [page => page.getByText('offline-drafts').first().click({ button: 'right' }), '[data-slot=context-menu-content]'],
+  [
+    page =>
+      page
+        .getByRole('button', { name: /^Pull request #238/ })
+        .last()
+        .hover(),
+    '[data-slot=popover-content]',
+  ],
   [page => button(page, 'Task details').click(), '[data-slot=popover-content]'],
   [page => button(page, 'Create task').click(), '[data-slot=dialog-content]'],
   [page => button(page, 'Delete file').click(), '[data-slot=dialog-content]'],

@@ -6,7 +6,7 @@ import { Toaster } from '../../../src/renderer/core/toast/index.ts'
 import { TooltipProvider } from '../../../src/renderer/core/ui/index.ts'
 import { Buttons, Choices, Fields, Forms, Pickers } from './controls.tsx'
 import { Badges, Lists, Notices, Panels, Settings, Surfaces, Times } from './display.tsx'
-import { Changes } from './marks.tsx'
+import { Changes, Tasks } from './marks.tsx'
 import { Dialogs, Menus, Popups } from './overlays.tsx'
 import { Questions } from './questions.tsx'
 
@@ -21,6 +21,7 @@ function Kit() {
           <Buttons />
           <Choices />
           <Badges />
+          <Tasks />
           <Changes />
         </div>
         <div className="flex min-w-0 flex-col gap-7">

@@ -1,5 +1,16 @@
+import type { PullRequest } from '#shared/pull-requests.ts'
+
 import { FileIcon, GitChangeStatusIcon } from '../../../src/renderer/changes/file-icons/index.ts'
 import { PrMergeLine, StatusIcon } from '../../../src/renderer/changes/pull-request-marks/index.ts'
+import { toast } from '../../../src/renderer/core/toast/index.ts'
+import {
+  AgentStatusIndicator,
+  CLISpinner,
+  PrBadge,
+  TaskContextMenu,
+  TaskGitDiffStats,
+} from '../../../src/renderer/projects/task-marks/index.ts'
+import type { TaskStore } from '../../../src/renderer/stores/tasks/index.ts'
 import { ConnectionStatusDot } from '../../../src/renderer/task-workspace/connection-dot/index.ts'
 import { Row, Section } from './section.tsx'
 
@@ -19,14 +30,34 @@ const FILES = [
   ['run.sh', 'App.vue', 'App.svelte', 'a.png', 'a.jpg', 'a.gif', 'a.webp', 'a.svg', 'a.bmp', 'a.ico', 'data.bin'],
 ].flat()
 
-const PULL_REQUEST = {
-  author: null,
+const PULL_REQUEST: PullRequest = {
+  url: 'https://github.com/lantern-team/lantern/pull/238',
+  provider: 'github',
+  identifier: '#238',
+  title: 'Keep drafts while there is no network',
+  description: null,
   status: 'open',
+  isDraft: false,
+  author: null,
+  labels: [],
+  assignees: [],
+  checks: [],
+  additions: 212,
+  deletions: 40,
+  changedFiles: 9,
+  commitCount: 3,
+  mergeableStatus: null,
+  mergeStateStatus: null,
+  reviewDecision: null,
+  createdAt: new Date(Date.now() - 3 * 3_600_000).toISOString(),
+  updatedAt: new Date().toISOString(),
+  baseRefOid: 'a'.repeat(40),
+  headRefOid: 'b'.repeat(40),
   repositoryUrl: 'https://github.com/lantern-team/lantern',
   baseRefName: 'main',
   headRepositoryUrl: 'https://github.com/mira/lantern',
   headRefName: 'offline-drafts',
-} as const
+}
 
 export function Changes() {
   return (
@@ -53,6 +84,49 @@ export function Changes() {
         ))}
       </Row>
       <PrMergeLine pr={PULL_REQUEST} />
+    </Section>
+  )
+}
+
+/** The little of a live task that its marks look at. */
+const TASK = {
+  provisionedTask: { workspace: { git: { totalLinesAdded: 212, totalLinesDeleted: 1040 } } },
+} as unknown as TaskStore
+
+const say = (title: string) => () => toast({ title })
+
+export function Tasks() {
+  return (
+    <Section title="Agents and tasks">
+      <Row>
+        <AgentStatusIndicator status="working" />
+        <AgentStatusIndicator status="awaiting-input" />
+        <AgentStatusIndicator status="error" />
+        <AgentStatusIndicator status="completed" />
+        <CLISpinner variant="2" />
+      </Row>
+      <TaskContextMenu
+        isPinned={false}
+        canPin
+        isArchived={false}
+        branchName="tolvan/offline-drafts"
+        worktreePath="/srv/worktrees/offline-drafts"
+        onPin={say('Pinned')}
+        onUnpin={say('Unpinned')}
+        onRename={say('Renamed')}
+        onArchive={say('Archived')}
+        onDelete={say('Deleted')}
+      >
+        <div className="flex h-8 items-center gap-2 rounded-control bg-hover pr-1 pl-2">
+          <span className="flex-1 truncate font-medium">offline-drafts</span>
+          <TaskGitDiffStats task={TASK} />
+          <PrBadge pr={PULL_REQUEST} variant="compact" />
+          <AgentStatusIndicator status="awaiting-input" />
+        </div>
+      </TaskContextMenu>
+      <Row>
+        <PrBadge pr={PULL_REQUEST} />
+      </Row>
     </Section>
   )
 }

@@ -43,6 +43,8 @@ for (const theme of ['volight', 'vodark']) {
     await step('popover', () => press('Task details'))
     await step('create-dialog', () => press('Create task'))
     await step('delete-dialog', () => press('Delete task'))
+    await step('task-menu', () => page.getByText('offline-drafts', { exact: true }).first().click({ button: 'right' }))
+    await step('pull-request', () => page.getByRole('button', { name: '#238' }).last().hover())
     await step('question', () => press('Delete file'))
     await step('conflict', () => press('Save file'))
     await press('Keep Mine')

@@ -38,10 +38,9 @@ export function PrBranchBadge({
         }
       >
         <GitBranch className="size-3 shrink-0" />
-        <span className="truncate">
-          <span className="text-foreground-passive">{owner}:</span>
-          {branch}
-        </span>
+        {/* The branch is what people look for, so its owner is cut first. */}
+        <span className="min-w-5 shrink-99999 truncate text-foreground-passive">{owner}:</span>
+        <span className="-ml-1 truncate">{branch}</span>
       </TooltipTrigger>
       <TooltipContent className="font-mono wrap-anywhere">
         {owner}:{branch}

@@ -1,0 +1,46 @@
+import type { AgentStatus } from '#shared/agent-state.ts'
+
+import { cn, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
+import { CLISpinner } from './cli-spinner.tsx'
+
+const STATUS_LABELS = {
+  working: 'Agent is working',
+  'awaiting-input': 'Agent is awaiting input',
+  error: 'Agent error',
+  completed: 'Agent completed',
+}
+
+const DOTS = {
+  // The halo is for the one that waits for the person.
+  'awaiting-input': 'bg-status-awaiting ring-3 ring-status-awaiting/22',
+  error: 'bg-status-error',
+  completed: 'bg-status-completed',
+}
+
+interface AgentStatusIndicatorProps {
+  status: AgentStatus | null
+  className?: string
+  disableTooltip?: boolean
+}
+
+/** What an agent is doing. The square is as large for every state, so that marks below each other line up. */
+export function AgentStatusIndicator({ status, className, disableTooltip = false }: AgentStatusIndicatorProps) {
+  if (!status || status === 'idle') return null
+  const label = STATUS_LABELS[status]
+  const mark = (
+    <span
+      role="img"
+      aria-label={label}
+      className={cn('inline-flex size-6 shrink-0 items-center justify-center', className)}
+    >
+      {status === 'working' ? <CLISpinner /> : <span className={cn('size-2 rounded-full', DOTS[status])} />}
+    </span>
+  )
+  if (disableTooltip) return mark
+  return (
+    <Tooltip>
+      <TooltipTrigger render={mark} />
+      <TooltipContent>{label}</TooltipContent>
+    </Tooltip>
+  )
+}

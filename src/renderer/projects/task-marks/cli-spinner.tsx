@@ -1,0 +1,54 @@
+import { useEffect, useRef } from 'react'
+
+import { cn } from '../../core/ui/index.ts'
+
+const FRAMES_1 = '⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏'
+/** A sweep out and back, which rests at the turns. */
+const FRAMES_2 = '⠈⠉⠋⠓⠒⠐⠐⠒⠖⠦⠤⠠⠠⠤⠦⠖⠒⠐⠐⠒⠓⠋⠉⠈'
+const FRAME_MS = 80
+
+/** One timer turns all spinners of the window: twenty agents at work must not cost twenty timers and renderings. */
+const spinners = new Set<() => void>()
+let timer: ReturnType<typeof setInterval> | undefined
+
+function turn(spinner: () => void): () => void {
+  spinners.add(spinner)
+  timer ??= setInterval(() => {
+    for (const next of spinners) next()
+  }, FRAME_MS)
+  return () => {
+    spinners.delete(spinner)
+    if (spinners.size > 0) return
+    clearInterval(timer)
+    timer = undefined
+  }
+}
+
+interface CLISpinnerProps {
+  /** "1" for an agent at work, "2" for what the program itself does. */
+  variant?: '1' | '2'
+  className?: string
+}
+
+/** A spinner as agents draw it in a terminal. It stands beside or below a text that says what is going on. */
+export function CLISpinner({ variant = '1', className }: CLISpinnerProps) {
+  const element = useRef<HTMLSpanElement>(null)
+  const frames = variant === '1' ? FRAMES_1 : FRAMES_2
+  useEffect(() => {
+    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return undefined
+    let frame = 0
+    return turn(() => {
+      frame = (frame + 1) % frames.length
+      if (element.current) element.current.textContent = frames[frame] ?? ''
+    })
+  }, [frames])
+  return (
+    <span
+      ref={element}
+      aria-hidden
+      className={cn('text-title leading-none text-status-working select-none', className)}
+    >
+      {frames[0]}
+    </span>
+  )
+}

@@ -1,0 +1,5 @@
+export { AgentStatusIndicator } from './agent-status-indicator.tsx'
+export { CLISpinner } from './cli-spinner.tsx'
+export { PrBadge } from './pr-badge.tsx'
+export { TaskContextMenu } from './task-context-menu.tsx'
+export { formatDiffLineCount, TaskGitDiffStats } from './task-git-diff-stats.tsx'

@@ -1,0 +1,102 @@
+import { Archive, Copy, Pencil, Pin, PinOff, RotateCcw, Trash2 } from 'lucide-react'
+import type { ReactElement } from 'react'
+
+import { toast } from '../../core/toast/index.ts'
+import {
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuSeparator,
+  ContextMenuTrigger,
+} from '../../core/ui/index.ts'
+
+async function copy(text: string, name: 'Branch name' | 'Path'): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text)
+    toast({ title: `${name} copied` })
+  } catch {
+    const description = `The ${name.toLowerCase()} could not be copied to the clipboard.`
+    toast({ title: 'Copy failed', description, variant: 'destructive' })
+  }
+}
+
+interface TaskContextMenuProps {
+  /** What the menu is opened on. It takes the properties and the reference that it is given. */
+  children: ReactElement
+  isPinned: boolean
+  canPin: boolean
+  isArchived: boolean
+  branchName?: string
+  worktreePath?: string
+  onPin: () => void
+  onUnpin: () => void
+  onRename: () => void
+  onArchive: () => void
+  onRestore?: () => void
+  /** For a task on a host. */
+  onReconnect?: () => void
+  /** It has to ask first; the menu does not. */
+  onDelete: () => void
+}
+
+/** What can be done with a task, wherever it is listed. */
+export function TaskContextMenu({
+  children,
+  isPinned,
+  canPin,
+  isArchived,
+  branchName,
+  worktreePath,
+  onPin,
+  onUnpin,
+  onRename,
+  onArchive,
+  onRestore,
+  onReconnect,
+  onDelete,
+}: TaskContextMenuProps) {
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger render={children} />
+      <ContextMenuContent>
+        {canPin && (
+          <ContextMenuItem onClick={isPinned ? onUnpin : onPin}>
+            {isPinned ? <PinOff /> : <Pin />} {isPinned ? 'Unpin task' : 'Pin task'}
+          </ContextMenuItem>
+        )}
+        <ContextMenuItem onClick={onRename}>
+          <Pencil /> Rename
+        </ContextMenuItem>
+        {onReconnect && (
+          <ContextMenuItem onClick={onReconnect}>
+            <RotateCcw /> Reconnect
+          </ContextMenuItem>
+        )}
+        {!isArchived && (
+          <ContextMenuItem onClick={onArchive}>
+            <Archive /> Archive
+          </ContextMenuItem>
+        )}
+        {isArchived && onRestore && (
+          <ContextMenuItem onClick={onRestore}>
+            <RotateCcw /> Restore
+          </ContextMenuItem>
+        )}
+        {branchName && (
+          <ContextMenuItem onClick={() => void copy(branchName, 'Branch name')}>
+            <Copy /> Copy branch name
+          </ContextMenuItem>
+        )}
+        {worktreePath && (
+          <ContextMenuItem onClick={() => void copy(worktreePath, 'Path')}>
+            <Copy /> Copy file path
+          </ContextMenuItem>
+        )}
+        <ContextMenuSeparator />
+        <ContextMenuItem variant="destructive" onClick={onDelete}>
+          <Trash2 /> Delete
+        </ContextMenuItem>
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+}

@@ -1,0 +1,40 @@
+import { act, cleanup, render, screen } from '@testing-library/react'
+import { observable, runInAction } from 'mobx'
+import { afterEach, expect, test, vi } from 'vitest'
+
+import type { TaskStore } from '../../stores/tasks/index.ts'
+import { AgentStatusIndicator, formatDiffLineCount, TaskGitDiffStats } from './index.ts'
+
+afterEach(cleanup)
+
+test('a state has its mark, and an agent at rest has none', () => {
+  vi.useFakeTimers()
+  const { container, rerender } = render(<AgentStatusIndicator status="working" />)
+  expect(screen.getByRole('img', { name: 'Agent is working' }).textContent).toBe('⠋')
+  vi.advanceTimersByTime(80)
+  expect(container.textContent).toBe('⠙')
+  vi.advanceTimersByTime(80 * 9)
+  expect(container.textContent).toBe('⠋')
+  rerender(<AgentStatusIndicator status="idle" />)
+  expect(container.childElementCount).toBe(0)
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
+})
+
+test('line counts are short, follow the working copy, and are not shown when they may be old', () => {
+  expect([0, 999, 1000, 1999, 25_400].map(formatDiffLineCount)).toEqual(['0', '999', '1k', '1k', '25k'])
+
+  const git = observable({ totalLinesAdded: 12, totalLinesDeleted: 0, error: undefined as string | undefined })
+  const task = { provisionedTask: { workspace: { git } } } as unknown as TaskStore
+  const { container } = render(<TaskGitDiffStats task={task} />)
+  const after = (change: Partial<typeof git>) => {
+    act(() => runInAction(() => void Object.assign(git, change)))
+    return container.textContent
+  }
+  expect(container.textContent).toBe('+12')
+  expect(after({ totalLinesDeleted: 1200 })).toBe('+12 -1k')
+  expect(screen.getByRole('img').getAttribute('aria-label')).toBe('12 lines added, 1200 lines removed')
+  expect(after({ totalLinesAdded: 0 })).toBe('-1k')
+  expect(after({ error: 'no repository' })).toBe('')
+  expect(after({ error: undefined, totalLinesDeleted: 0 })).toBe('')
+})
