@@ -20,3 +20,13 @@ const KINDS = new Map(
 export function getFileKind(filePath: string): FileKind {
   return KINDS.get(filePath.slice(filePath.lastIndexOf('.') + 1).toLowerCase()) ?? 'text'
 }
+
+/** Compared as pictures, side by side. */
+export function isImageForDiff(filePath: string): boolean {
+  return ['image', 'svg'].includes(getFileKind(filePath))
+}
+
+/** Not compared line by line. */
+export function isBinaryForDiff(filePath: string): boolean {
+  return getFileKind(filePath) === 'binary' || isImageForDiff(filePath)
+}

@@ -1,2 +1,3 @@
-export { getFileKind, type FileKind } from './file-kind.ts'
+export { getFileKind, isBinaryForDiff, isImageForDiff, type FileKind } from './file-kind.ts'
+export { getMonacoLanguageId } from './languages.ts'
 export { buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from './model-uris.ts'

@@ -1,1 +1,3 @@
-export type { FileAddress, ModelHandle, TextModels } from './types.ts'
+export { lookForChanges, modelRegistry, type MonacoModelRegistry } from './model-registry.ts'
+export type { Monaco, TextModel } from './text-buffer.ts'
+export type { FileAddress, ModelHandle, WorkingCopy } from './types.ts'

@@ -1,10 +1,12 @@
-import type { GitRef } from '#shared/git.ts'
-
-/** A file of a task's working copy. */
-export interface FileAddress {
+/** A working copy: the folder of a task. */
+export interface WorkingCopy {
   projectId: string
   workspaceId: string
-  /** Relative to the workspace's folder. */
+}
+
+/** A file of a working copy. */
+export interface FileAddress extends WorkingCopy {
+  /** Relative to the working copy's folder. */
   filePath: string
 }
 
@@ -16,15 +18,4 @@ export interface ModelHandle {
   readonly loaded: Promise<void>
   /** May be called twice. Text that is not saved stays, whoever lets go of it. */
   release(): void
-}
-
-/** The texts of all open files and diffs: `modelRegistry`. It does not need the code editor, which comes later. */
-export interface TextModels {
-  /** With a ref, the text is the one that git has there; without, the file's own, which can be edited. */
-  registerModel(file: FileAddress, ref?: GitRef): ModelHandle
-  /**
-   * The text as it is now, typed text included, without a byte-order mark and with "\n" at the end of lines. Nothing
-   * while there is none. Who observes it hears of each change.
-   */
-  getValue(uri: string): string | undefined
 }

@@ -1,0 +1,239 @@
+import { runInAction } from 'mobx'
+import type { editor } from 'monaco-editor/editor'
+
+import { errorMessage } from '#shared/error-message.ts'
+
+import { buildMonacoModelPath, getMonacoLanguageId, toDiskUri, workspaceModelRoot } from '../model-addresses/index.ts'
+import { modelStates } from '../model-states/index.ts'
+import { toEditorText, toFileText } from './file-form.ts'
+import { readFile, textOnDisk, writeFile, type FileOnDisk } from './file-on-disk.ts'
+import type { KeptText, KeptTexts } from './kept-texts.ts'
+import { replaceText, type Monaco, type TextModel } from './text-buffer.ts'
+import type { FileAddress } from './types.ts'
+
+/** So long after the last key, what was typed is kept for the next start. */
+const REST_MS = 300
+
+/**
+ * One file that can be edited: what it holds on the disk, which agents change at any time, and what the person makes of
+ * it. Neither ever takes the other's place unasked.
+ */
+export class FileModel {
+  readonly file: FileAddress
+  readonly uri: string
+  /** Where the person left it. */
+  viewState: editor.ICodeEditorViewState | null = null
+  readonly #diskUri: string
+  readonly #keptTexts: KeptTexts
+  #onDisk: FileOnDisk | undefined
+  /** What the file held when the text was last the same, or when the person last chose between the two. */
+  #base: { hash: string; text?: string } = { hash: '' }
+  /** Until an editor needs one, there is no `TextModel`. */
+  #text: string | undefined
+  #model: TextModel | undefined
+  /** The last text in its own form, for the line ends. */
+  #fileText = ''
+  /** Of what the person saved last. */
+  #ownBytes = 0
+  #kept: KeptText | undefined
+  #turn: Promise<unknown> = Promise.resolve()
+  #nextReading: Promise<void> | undefined
+  #restTimer: ReturnType<typeof setTimeout> | undefined
+  #isDisposed = false
+
+  constructor(file: FileAddress, keptTexts: KeptTexts) {
+    this.file = file
+    this.uri = buildMonacoModelPath(workspaceModelRoot(file.workspaceId), file.filePath)
+    this.#diskUri = toDiskUri(this.uri)
+    this.#keptTexts = keptTexts
+    runInAction(() => modelStates.status.set(this.#diskUri, 'loading'))
+  }
+
+  /** Nothing while there is none to show. */
+  get text(): string | undefined {
+    return this.#text === undefined ? undefined : (this.#model?.getValue() ?? this.#text)
+  }
+
+  /** The text holds something that is not on the disk, and that the person typed. */
+  get isTyped(): boolean {
+    const { text } = this
+    if (text === undefined) return false
+    return text !== this.#base.text && !(this.#onDisk?.kind === 'text' && text === this.#onDisk.text)
+  }
+
+  /** Others changed the file, too, and the person has not chosen yet. */
+  get hasConflict(): boolean {
+    return this.isTyped && this.#onDisk?.kind !== 'missing' && this.#onDisk?.hash !== this.#base.hash
+  }
+
+  /** Takes over what the file holds now. */
+  read(): Promise<void> {
+    // One that has begun may know an older text.
+    this.#nextReading ??= this.#inTurn(async () => {
+      this.#nextReading = undefined
+      try {
+        await this.#read()
+      } catch (error) {
+        // With something to show, the next try will do.
+        if (!this.#onDisk) this.#fail(errorMessage(error))
+      }
+    })
+    return this.#nextReading
+  }
+
+  /** Fails with the reason when the file can't be written. Nothing is written over a text that the person has not seen. */
+  save(): Promise<'saved' | 'conflict'> {
+    return this.#inTurn(async () => {
+      if (!this.isTyped && this.#onDisk?.kind === 'text') return 'saved'
+      await this.#read()
+      const { text } = this
+      if (this.hasConflict) return 'conflict'
+      if (text === undefined || (!this.isTyped && this.#onDisk?.kind !== 'missing')) return 'saved'
+      const fileText = toFileText(text, this.#fileText)
+      this.#ownBytes = await writeFile(this.file, fileText)
+      this.#fileText = fileText
+      this.#onDisk = this.#base = textOnDisk(fileText)
+      this.#publish()
+      this.rest()
+      return 'saved'
+    })
+  }
+
+  /** The person chose the file's text. Undoing that brings their own back. */
+  acceptIncoming(): void {
+    this.#takeOver()
+    this.#publish()
+    this.rest()
+  }
+
+  /** The person chose their own text, and has it written. */
+  keepOwn(): Promise<'saved' | 'conflict'> {
+    if (this.#onDisk) this.#base = this.#onDisk
+    return this.save()
+  }
+
+  /** Once typing pauses: what is not saved is kept for the next start, and where nothing is, the text is the file's. */
+  rest(): void {
+    clearTimeout(this.#restTimer)
+    if (this.#isDisposed) return
+    const { text } = this
+    if (text !== undefined && this.isTyped) {
+      const typedOver = this.#base.hash
+      if (text === this.#kept?.text && typedOver === this.#kept.typedOver) return
+      this.#kept = { text, typedOver }
+      this.#keptTexts.keep(this.file, this.#kept)
+    } else if (this.#onDisk) {
+      this.#follow()
+      if (this.#kept) this.#keptTexts.forget(this.file)
+      this.#kept = undefined
+    }
+  }
+
+  getTextModel(monaco: Monaco): TextModel | undefined {
+    const { text } = this
+    if (text === undefined || this.#model) return text === undefined ? undefined : this.#model
+    // What was typed before the last start can be undone, too.
+    const original = this.#onDisk?.kind === 'text' ? this.#onDisk.text : text
+    const language = getMonacoLanguageId(this.file.filePath)
+    this.#model = monaco.editor.createModel(original, language, monaco.Uri.parse(this.uri))
+    this.#model.setEOL(monaco.editor.EndOfLineSequence.LF)
+    replaceText(this.#model, text)
+    this.#model.onDidChangeContent(() => {
+      this.#countChange()
+      this.#publish()
+      clearTimeout(this.#restTimer)
+      this.#restTimer = setTimeout(() => this.rest(), REST_MS)
+    })
+    return this.#model
+  }
+
+  dispose(): void {
+    this.#isDisposed = true
+    clearTimeout(this.#restTimer)
+    this.#model?.dispose()
+    runInAction(() => {
+      const { status, totalSizes, failures, readOnlyReasons, dirtyUris, versions } = modelStates
+      for (const states of [status, totalSizes, failures]) states.delete(this.#diskUri)
+      for (const states of [readOnlyReasons, dirtyUris, versions]) states.delete(this.uri)
+    })
+  }
+
+  /** Reading and saving wait for each other, so that no answer is older than what is known. */
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const result = this.#turn.then(work)
+    this.#turn = result.catch(() => {})
+    return result
+  }
+
+  async #read(): Promise<void> {
+    const isFirst = !this.#onDisk
+    const [onDisk, kept] = await Promise.all([
+      readFile(this.file, this.#ownBytes),
+      isFirst ? this.#keptTexts.find(this.file) : undefined,
+    ])
+    if (this.#isDisposed) return
+    const wasTyped = this.isTyped
+    this.#onDisk = onDisk
+    if (onDisk.kind === 'text') this.#fileText = onDisk.fileText
+    if (!wasTyped) this.#follow()
+    if (kept) this.#putBack(kept)
+    this.#publish()
+  }
+
+  /** What was typed before the last start comes back. If the file has changed since, the person will have to choose. */
+  #putBack(kept: KeptText): void {
+    this.#kept = kept
+    if (kept.typedOver !== this.#base.hash) this.#base = { hash: kept.typedOver ?? '' }
+    this.#setText(toEditorText(kept.text))
+    this.rest()
+  }
+
+  #follow(): void {
+    if (this.#onDisk?.hash !== this.#base.hash) this.#takeOver()
+  }
+
+  #takeOver(): void {
+    const onDisk = this.#onDisk
+    // What was deleted can still be saved again.
+    if (!onDisk || onDisk.kind === 'missing') return
+    this.#base = onDisk
+    this.#setText(onDisk.kind === 'text' ? onDisk.text : undefined)
+  }
+
+  #setText(text: string | undefined): void {
+    this.#text = text
+    if (this.#model && text !== undefined) replaceText(this.#model, text)
+    else this.#countChange()
+  }
+
+  #countChange(): void {
+    const { versions } = modelStates
+    runInAction(() => versions.set(this.uri, (versions.get(this.uri) ?? 0) + 1))
+  }
+
+  #publish(): void {
+    if (this.#isDisposed) return
+    const { status, totalSizes, failures, readOnlyReasons, dirtyUris } = modelStates
+    const onDisk = this.#onDisk
+    const { isTyped } = this
+    runInAction(() => {
+      if (isTyped) dirtyUris.add(this.uri)
+      else dirtyUris.delete(this.uri)
+      if (!onDisk) return
+      failures.delete(this.#diskUri)
+      status.set(this.#diskUri, onDisk.kind === 'text' || isTyped ? 'ready' : onDisk.kind)
+      if (onDisk.kind === 'too-large') totalSizes.set(this.#diskUri, onDisk.totalSize)
+      else totalSizes.delete(this.#diskUri)
+      if (onDisk.kind === 'text' && onDisk.whyReadOnly) readOnlyReasons.set(this.uri, onDisk.whyReadOnly)
+      else readOnlyReasons.delete(this.uri)
+    })
+  }
+
+  #fail(reason: string): void {
+    if (this.#isDisposed) return
+    runInAction(() => {
+      modelStates.status.set(this.#diskUri, 'error')
+      modelStates.failures.set(this.#diskUri, reason)
+    })
+  }
+}

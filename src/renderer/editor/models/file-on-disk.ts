@@ -1,0 +1,67 @@
+import { rpc } from '../../core/rpc/index.ts'
+import { toEditorText } from './file-form.ts'
+import { hashText } from './kept-texts.ts'
+import type { FileAddress } from './types.ts'
+
+/** What an editor shows without a wait. The main process reads no more either, unless it is told to. */
+const MAX_BYTES = 200 * 1024
+
+export interface TextOnDisk {
+  kind: 'text'
+  /** As it stands there, with its byte-order mark and its own line ends. */
+  fileText: string
+  /** The same as the editor has it. */
+  text: string
+  hash: string
+  whyReadOnly?: string
+}
+
+/** A file, as it was when it was last looked at. */
+export type FileOnDisk =
+  | TextOnDisk
+  | { kind: 'missing'; hash: 'missing' }
+  | { kind: 'too-large'; hash: string; totalSize: number }
+
+const placeOf = ({ projectId, workspaceId, filePath }: FileAddress) => [projectId, workspaceId, filePath] as const
+
+/** Fails when nobody can tell, as with a host that is away. A person's own text may be longer than others. */
+export async function readFile(file: FileAddress, ownBytes: number): Promise<FileOnDisk> {
+  // Somebody may have added to it since.
+  const maxBytes = ownBytes > MAX_BYTES ? ownBytes + MAX_BYTES : MAX_BYTES
+  const result = await rpc.fs.readFile(...placeOf(file), maxBytes)
+  if (!result.success) {
+    const look = await rpc.fs.statFile(...placeOf(file))
+    if (look.success && look.data.entry === null) return { kind: 'missing', hash: 'missing' }
+    throw new Error(reasonOf(result.error))
+  }
+  const { content, truncated, totalSize, lossy, linkTarget } = result.data
+  if (truncated) return { kind: 'too-large', hash: `${totalSize} bytes`, totalSize }
+  return textOnDisk(content, lossy ? NOT_TEXT : linkTarget && leadsOut(linkTarget))
+}
+
+const NOT_TEXT = 'This file is not in UTF-8. Saving it would change what cannot be shown here, so it is read-only.'
+const leadsOut = (target: string) =>
+  `This file is a link to ${target}, outside of the task's folder, so it is read-only.`
+
+export function textOnDisk(fileText: string, whyReadOnly?: string): TextOnDisk {
+  return { kind: 'text', fileText, text: toEditorText(fileText), hash: hashText(fileText), whyReadOnly }
+}
+
+/** Gives the number of bytes. */
+export async function writeFile(file: FileAddress, fileText: string): Promise<number> {
+  const result = await rpc.fs.writeFile(...placeOf(file), fileText)
+  if (!result.success) throw new Error(reasonOf(result.error))
+  return result.data.bytesWritten
+}
+
+/** Something that changes with the file. Nothing when nobody can tell. */
+export async function readStamp(file: FileAddress): Promise<string | undefined> {
+  const result = await rpc.fs.statFile(...placeOf(file)).catch(() => undefined)
+  if (!result?.success) return undefined
+  const { entry } = result.data
+  return entry ? `${entry.mtime} ${entry.size}` : 'missing'
+}
+
+function reasonOf(error: { type: 'not_found' } | { type: 'fs_error'; message: string }): string {
+  return 'message' in error ? error.message.replace(/^\w*Error: /, '') : 'The task is not live'
+}

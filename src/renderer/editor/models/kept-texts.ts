@@ -1,0 +1,87 @@
+import { runInAction } from 'mobx'
+
+import { log } from '../../core/log/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { buildMonacoModelPath, workspaceModelRoot } from '../model-addresses/index.ts'
+import { modelStates } from '../model-states/index.ts'
+import type { FileAddress, WorkingCopy } from './types.ts'
+
+/** What was typed into a file and not saved. */
+export interface KeptText {
+  text: string
+  /** The `hashText` of the file when that was typed; null where it is not known. */
+  typedOver: string | null
+}
+
+type KeptTextsOfCopy = Map<string, KeptText>
+
+const placeOf = ({ projectId, workspaceId }: WorkingCopy) => [projectId, workspaceId] as const
+
+/** Texts that are not saved, as the main process keeps them for the next start, by the paths of their files. */
+export class KeptTexts {
+  /** Read once: from then on, only this window changes them. */
+  readonly #copies = new Map<string, Promise<KeptTextsOfCopy>>()
+
+  /** Marks the files of a working copy that have such text, whether they are open or not. */
+  load(copy: WorkingCopy): Promise<KeptTextsOfCopy> {
+    const key = placeOf(copy).join('\n')
+    const known = this.#copies.get(key)
+    if (known) return known
+    const reading = this.#read(copy)
+    this.#copies.set(key, reading)
+    // The next one who asks tries again.
+    reading.catch(() => this.#copies.delete(key))
+    return reading
+  }
+
+  async find(file: FileAddress): Promise<KeptText | undefined> {
+    return (await this.load(file)).get(file.filePath)
+  }
+
+  keep(file: FileAddress, kept: KeptText): void {
+    void this.load(file).then(texts => texts.set(file.filePath, kept))
+    rpc.editorBuffer
+      .saveBuffer(...placeOf(file), file.filePath, kept.text, kept.typedOver ?? '')
+      .catch((error: unknown) => log.error('Failed to keep what was typed', { ...file, error: String(error) }))
+  }
+
+  forget(file: FileAddress): void {
+    void this.load(file).then(texts => texts.delete(file.filePath))
+    rpc.editorBuffer
+      .clearBuffer(...placeOf(file), file.filePath)
+      .catch((error: unknown) => log.warn('Failed to forget what was typed', { ...file, error: String(error) }))
+  }
+
+  /** After a file or a folder was renamed. */
+  async move(copy: WorkingCopy, from: string, to: string): Promise<void> {
+    for (const [filePath, kept] of await this.load(copy)) {
+      if (!isWithin(filePath, from)) continue
+      this.keep({ ...copy, filePath: to + filePath.slice(from.length) }, kept)
+      this.forget({ ...copy, filePath })
+    }
+  }
+
+  async #read(copy: WorkingCopy): Promise<KeptTextsOfCopy> {
+    const buffers = await rpc.editorBuffer.listBuffers(...placeOf(copy))
+    const root = workspaceModelRoot(copy.workspaceId)
+    runInAction(() => {
+      for (const { filePath } of buffers) modelStates.dirtyUris.add(buildMonacoModelPath(root, filePath))
+    })
+    return new Map(buffers.map(({ filePath, content, typedOver }) => [filePath, { text: content, typedOver }]))
+  }
+}
+
+export function isWithin(path: string, folder: string): boolean {
+  return `${path}/`.startsWith(`${folder}/`)
+}
+
+/** Tells two texts apart. Nobody has a reason to make two with one hash. */
+export function hashText(text: string): string {
+  let [a, b] = [0xdeadbeef, 0x41c6ce57]
+  for (let i = 0; i < text.length; i++) {
+    const code = text.charCodeAt(i)
+    a = Math.imul(a ^ code, 2_654_435_761)
+    b = Math.imul(b ^ code, 1_597_334_677)
+  }
+  return [text.length, a >>> 0, b >>> 0].join('-')
+}

@@ -1,0 +1,194 @@
+import type { editor } from 'monaco-editor/editor'
+
+import { refsEqual, type GitRef } from '#shared/git.ts'
+
+import { whileVisible } from '../../core/resource/index.ts'
+import { buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from '../model-addresses/index.ts'
+import { modelStates } from '../model-states/index.ts'
+import { FileModel } from './file-model.ts'
+import { readStamp } from './file-on-disk.ts'
+import { GitModel } from './git-model.ts'
+import { isWithin, KeptTexts } from './kept-texts.ts'
+import type { Monaco, TextModel } from './text-buffer.ts'
+import type { FileAddress, ModelHandle, WorkingCopy } from './types.ts'
+
+/** Who comes back to a file within this time finds it as it was, with all that can be undone. */
+const KEEP_MS = 60_000
+/** Not every change of a file is told: no SSH host tells of edits, and some folders are not watched. */
+const LOOK_MS = 3000
+
+interface Entry {
+  model: FileModel | GitModel
+  holders: number
+  loaded: Promise<void>
+  eviction?: ReturnType<typeof setTimeout>
+}
+
+/** The texts of all open files and diffs. It does not load the code editor, which comes with the first of its views. */
+export class MonacoModelRegistry {
+  readonly #entries = new Map<string, Entry>()
+  readonly #keptTexts = new KeptTexts()
+
+  /** With a ref, the text is the one that git has there; without, the file's own, which can be edited. */
+  registerModel(file: FileAddress, ref?: GitRef): ModelHandle {
+    const bufferUri = uriOf(file)
+    const uri = ref ? toGitUri(bufferUri, ref) : bufferUri
+    let entry = this.#entries.get(uri)
+    if (!entry) {
+      const model = ref ? new GitModel(file, ref) : new FileModel(file, this.#keptTexts)
+      entry = { model, holders: 0, loaded: model.read() }
+      this.#entries.set(uri, entry)
+    } else if (entry.holders === 0) {
+      // Nobody has followed it since.
+      void entry.model.read()
+    }
+    const held = entry
+    clearTimeout(held.eviction)
+    held.holders++
+    let isReleased = false
+    const release = () => {
+      if (isReleased) return
+      isReleased = true
+      held.holders--
+      if (held.holders === 0) this.#leave(held)
+    }
+    return { uri, loaded: held.loaded, release }
+  }
+
+  /**
+   * The text as it is now, typed text included, without a byte-order mark and with "\n" at the end of lines. Nothing
+   * while there is none. Who observes it hears of each change.
+   */
+  getValue(uri: string): string | undefined {
+    modelStates.versions.get(uri)
+    modelStates.status.get(toDiskUri(uri))
+    return this.#entries.get(uri)?.model.text
+  }
+
+  /** For an editor. Nothing while there is no text. */
+  getModelByUri(uri: string, monaco: Monaco): TextModel | undefined {
+    return this.#entries.get(uri)?.model.getTextModel(monaco)
+  }
+
+  /** Shows a file in an editor, where the person left it. Gives the end of that, which remembers the place. */
+  attach(codeEditor: editor.IStandaloneCodeEditor, uri: string, monaco: Monaco): () => void {
+    const model = this.#fileModel(uri)
+    codeEditor.setModel(model?.getTextModel(monaco) ?? null)
+    if (model?.viewState) codeEditor.restoreViewState(model.viewState)
+    return () => {
+      if (model && codeEditor.getModel()) model.viewState = codeEditor.saveViewState()
+      codeEditor.setModel(null)
+    }
+  }
+
+  /** Marks the files of a working copy in which unsaved text waits since the last start. */
+  loadKeptTexts(copy: WorkingCopy): void {
+    this.#keptTexts.load(copy).catch(() => {
+      // Whoever opens a file asks again.
+    })
+  }
+
+  /** Fails with the reason when the file can't be written. After a conflict, the person has to choose: `resolveConflict`. */
+  async saveFile(uri: string): Promise<'saved' | 'conflict'> {
+    return (await this.#fileModel(uri)?.save()) ?? 'saved'
+  }
+
+  /** True takes the file as it is on the disk, false writes the person's text over it. */
+  async resolveConflict(uri: string, accept: boolean): Promise<'saved' | 'conflict'> {
+    const model = this.#fileModel(uri)
+    if (accept) model?.acceptIncoming()
+    return (accept ? undefined : await model?.keepOwn()) ?? 'saved'
+  }
+
+  /** Follows a file that the person sees, beyond what is told of it. Gives the end of that. */
+  lookAfter(uri: string): () => void {
+    const model = this.#fileModel(uri)
+    return model ? lookForChanges(model.file, () => void model.read()) : () => {}
+  }
+
+  /** After a file or a folder was renamed: text that is not saved goes along, and is found when the file is opened. */
+  moveFiles(copy: WorkingCopy, from: string, to: string): Promise<void> {
+    for (const [uri, { model }] of this.#entries) {
+      if (!(model instanceof FileModel) || !isSameCopy(model.file, copy) || !isWithin(model.file.filePath, from))
+        continue
+      model.rest()
+      model.dispose()
+      this.#entries.delete(uri)
+    }
+    return this.#keptTexts.move(copy, from, to)
+  }
+
+  findDiskUris({ workspaceId, filePath }: { workspaceId: string; filePath: string }): string[] {
+    const uri = uriOf({ workspaceId, filePath })
+    return this.#entries.has(uri) ? [toDiskUri(uri)] : []
+  }
+
+  findGitUris(wanted: { workspaceId?: string; projectId?: string; refKind?: GitRef['kind']; ref?: GitRef }): string[] {
+    const { workspaceId, projectId, refKind, ref } = wanted
+    return [...this.#entries.values()].flatMap(({ model }) => {
+      if (model instanceof FileModel) return []
+      const isMeant =
+        (workspaceId === undefined || model.file.workspaceId === workspaceId) &&
+        (projectId === undefined || model.file.projectId === projectId) &&
+        (refKind === undefined || model.ref.kind === refKind) &&
+        (ref === undefined || refsEqual(model.ref, ref))
+      return isMeant ? [model.uri] : []
+    })
+  }
+
+  /** Reads a text again. Never touches what the person has typed. */
+  async invalidateModel(uri: string): Promise<void> {
+    await this.#entries.get(uri.replace(/^disk:/, 'file:'))?.model.read()
+  }
+
+  /** What was typed in the last moment is kept, too, when the window goes. */
+  keepAll(): void {
+    for (const { model } of this.#entries.values()) if (model instanceof FileModel) model.rest()
+  }
+
+  #fileModel(uri: string): FileModel | undefined {
+    const model = this.#entries.get(uri)?.model
+    return model instanceof FileModel ? model : undefined
+  }
+
+  #leave(entry: Entry): void {
+    const { model } = entry
+    if (model instanceof FileModel) model.rest()
+    entry.eviction = setTimeout(() => {
+      // What is not saved stays, however long nobody looks.
+      if (this.#entries.get(model.uri) !== entry || (model instanceof FileModel && model.isTyped)) return
+      model.dispose()
+      this.#entries.delete(model.uri)
+    }, KEEP_MS)
+  }
+}
+
+/** Calls back at once and whenever the file looks different, as long as the window can be seen. */
+export function lookForChanges(file: FileAddress, onChange: () => void): () => void {
+  let seen: string | undefined
+  /** An SSH host tells times in whole seconds, so there may be a second change behind the first. */
+  let isNews = false
+  const look = async () => {
+    const stamp = await readStamp(file)
+    if (stamp === undefined) return
+    const isOther = stamp !== seen
+    if (isOther || isNews) onChange()
+    isNews = isOther
+    seen = stamp
+  }
+  return whileVisible(() => {
+    onChange()
+    const timer = setInterval(() => void look(), LOOK_MS)
+    return () => clearInterval(timer)
+  })
+}
+
+export const modelRegistry = new MonacoModelRegistry()
+
+function uriOf({ workspaceId, filePath }: Pick<FileAddress, 'workspaceId' | 'filePath'>): string {
+  return buildMonacoModelPath(workspaceModelRoot(workspaceId), filePath)
+}
+
+function isSameCopy(a: WorkingCopy, b: WorkingCopy): boolean {
+  return a.projectId === b.projectId && a.workspaceId === b.workspaceId
+}

@@ -1,0 +1,38 @@
+import type { editor, IRange } from 'monaco-editor/editor'
+
+import { findLineChanges, type LineChange } from './line-changes.ts'
+
+export type Monaco = typeof import('monaco-editor/editor')
+export type TextModel = editor.ITextModel
+
+/** Replaces a text by another one in a single step, which the person can undo, and touches only the lines that differ. */
+export function replaceText(model: TextModel, text: string): void {
+  const lines = text.split('\n')
+  const changes = findLineChanges(model.getLinesContent(), lines)
+  if (changes.length === 0) return
+  model.pushStackElement()
+  model.pushEditOperations(
+    null,
+    changes.map(change => toEdit(model, change, lines)),
+    () => null,
+  )
+  model.pushStackElement()
+}
+
+function toEdit(model: TextModel, change: LineChange, newLines: readonly string[]) {
+  const { start, end } = change
+  const lines = newLines.slice(change.newStart, change.newEnd)
+  const lastLine = model.getLineCount()
+  const span = (startLine: number, startColumn: number, endLine: number, endColumn: number): IRange => ({
+    startLineNumber: startLine,
+    startColumn,
+    endLineNumber: endLine,
+    endColumn,
+  })
+  // Each line takes its break along: mostly the one behind it, and at the text's end the one before.
+  if (end < lastLine) return { range: span(start + 1, 1, end + 1, 1), text: lines.map(line => `${line}\n`).join('') }
+  const endColumn = model.getLineMaxColumn(lastLine)
+  if (start === 0) return { range: span(1, 1, lastLine, endColumn), text: lines.join('\n') }
+  const startColumn = model.getLineMaxColumn(start)
+  return { range: span(start, startColumn, lastLine, endColumn), text: lines.map(line => `\n${line}`).join('') }
+}
