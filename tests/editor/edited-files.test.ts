@@ -29,7 +29,7 @@ setWorkspaceLookup({
 })
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   vi.spyOn(console, 'error').mockImplementation(() => {})
   freshDatabase()
   run(db.insertInto('projects').values({ id: 'p', name: 'p', path: '/p' }))
@@ -195,6 +195,7 @@ test('a closed file is forgotten in time, unless something in it is not saved', 
   first.release()
   first.release()
   vi.advanceTimersByTime(100_000)
+  await open('other')
   expect(second.text).toBe('one')
   second.type('X')
   second.release()
@@ -204,6 +205,7 @@ test('a closed file is forgotten in time, unless something in it is not saved', 
   await third.undo()
   third.release()
   vi.advanceTimersByTime(100_000)
+  await open('other')
   expect([third.text, kept()]).toEqual([undefined, []])
 })
 

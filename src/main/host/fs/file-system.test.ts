@@ -78,8 +78,9 @@ describe.each([
     const texts = ['', 'no end', 'a\r\nb\nc\r\n', '\uFEFFmarked\n', 'nul \0 äöü 漢字 🎉\n', 'ä'.repeat(90_000)]
     for (const text of texts) {
       await put({ file: text })
-      const { content, lossy, totalSize } = await fs.read('file')
+      const { content, lossy, totalSize, mtime } = await fs.read('file')
       expect([lossy, totalSize]).toEqual([false, Buffer.byteLength(text)])
+      expect(await fs.stat('file')).toMatchObject({ mtime })
       expect(await fs.write('file', content)).toEqual({ success: true, bytesWritten: totalSize })
       expect(await readFile(join(root, 'file'), 'utf8')).toBe(text)
     }
@@ -88,7 +89,7 @@ describe.each([
       expect(await fs.read('file')).toMatchObject({ truncated: false, lossy: true })
     }
     await put({ file: 'x'.repeat(300_000) })
-    expect(await fs.read('file')).toEqual({
+    expect(await fs.read('file')).toMatchObject({
       content: 'x'.repeat(204_800),
       truncated: true,
       totalSize: 300_000,

@@ -111,7 +111,7 @@ export class LocalFileSystem implements IFileSystem {
       realpath(file),
       realpath(this.#root),
     ])
-    const result = toReadResult(bytes, stats.size, isTooLong)
+    const result = toReadResult(bytes, { size: isTooLong ? stats.size : bytes.length, mtime: stats.mtimeMs })
     return isPathInsideRoot(real, root) ? result : { ...result, linkTarget: real }
   }
 

@@ -1,11 +1,12 @@
 import { isUtf8 } from 'node:buffer'
 
-import type { ReadResult } from './types.ts'
+import type { FileEntry, ReadResult } from './types.ts'
 
 /** How much of a file is read when the caller names no limit: what an editor can show without a wait. */
 export const MAX_TEXT_BYTES = 200 * 1024
 
 /** A byte-order mark stays in the text, so that saving keeps it. */
-export function toReadResult(bytes: Buffer, totalSize: number, truncated: boolean): ReadResult {
-  return { content: bytes.toString('utf8'), truncated, totalSize, lossy: truncated || !isUtf8(bytes) }
+export function toReadResult(bytes: Buffer, { size, mtime }: Pick<FileEntry, 'size' | 'mtime'>): ReadResult {
+  const truncated = size > bytes.length
+  return { content: bytes.toString('utf8'), truncated, totalSize: size, mtime, lossy: truncated || !isUtf8(bytes) }
 }

@@ -43,7 +43,12 @@ test('a file comes whole from a host that answers with less than was asked for',
       read(handle, buffer, offset, Math.min(length, 10_000), ...others),
     )
   onTestFinished(() => short.mockRestore())
-  expect(await fs.read('file.svg')).toEqual({ content: text, truncated: false, totalSize: text.length, lossy: false })
+  expect(await fs.read('file.svg')).toMatchObject({
+    content: text,
+    truncated: false,
+    totalSize: text.length,
+    lossy: false,
+  })
   expect(await fs.readImage('file.svg')).toMatchObject({ size: text.length })
 })
 
@@ -55,7 +60,7 @@ test('the beginning of a file that grew while it was opened does not pass for th
     .spyOn(sftp, 'open')
     .mockImplementation((...args: unknown[]) => void writeFile(join(root, 'file'), 'newer').then(() => open(...args)))
   onTestFinished(() => late.mockRestore())
-  expect(await fs.read('file')).toEqual({ content: 'new', truncated: true, totalSize: 5, lossy: true })
+  expect(await fs.read('file')).toMatchObject({ content: 'new', truncated: true, totalSize: 5, lossy: true })
 })
 
 test('a connection that is lost while saving leaves the old text, and the file system works on with the next', async () => {

@@ -117,7 +117,7 @@ export class SshFileSystem implements IFileSystem {
       sftp.realPath(full),
       sftp.realPath(this.#root),
     ])
-    const result = toReadResult(bytes, size, size > bytes.length)
+    const result = toReadResult(bytes, { size, mtime: stats.mtime * 1000 })
     return isWithin(real, root) ? result : { ...result, linkTarget: real }
   }
 

@@ -57,6 +57,8 @@ export interface ReadResult {
   content: string
   truncated: boolean
   totalSize: number
+  /** As a status of the file tells it: whatever is changed from then on changes that too. */
+  mtime: number
   /** Writing `content` back would not give the same file: it is cut or was not UTF-8 text. */
   lossy: boolean
   /** The real path of a file outside of the root, to which a link leads. Such a file is not written. */

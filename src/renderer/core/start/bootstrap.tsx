@@ -1,12 +1,13 @@
 import { createRoot } from 'react-dom/client'
 
+import { modelRegistry } from '../../editor/models/index.ts'
 import { initSoundPlayer } from '../../stores/conversations/index.ts'
 import { followLiveTasks } from '../../stores/live-tasks/index.ts'
 import { taskReaper } from '../../stores/task-reaper/index.ts'
 import { setupCommands } from '../app-commands/index.ts'
 import { appState } from '../app-state/index.ts'
 import { ErrorBoundary, ErrorFallback } from '../errors/index.ts'
-import { wireQueryInvalidation } from '../invalidation/index.ts'
+import { wireModelRegistryInvalidation, wireQueryInvalidation } from '../invalidation/index.ts'
 import { preload } from '../lazy/index.ts'
 import { log } from '../log/index.ts'
 import { readFirstSettings } from '../settings/index.ts'
@@ -29,6 +30,7 @@ async function restore(): Promise<void> {
 /** Starts the window. */
 export async function bootstrap(): Promise<void> {
   const root = createRoot(document.getElementById('root')!)
+  wireModelRegistryInvalidation(modelRegistry)
   wireQueryInvalidation()
   followLiveTasks()
   try {

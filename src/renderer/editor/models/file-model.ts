@@ -6,7 +6,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import { buildMonacoModelPath, getMonacoLanguageId, toDiskUri, workspaceModelRoot } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { toEditorText, toFileText } from './file-form.ts'
-import { readFile, textOnDisk, writeFile, type FileOnDisk } from './file-on-disk.ts'
+import { readFile, textOnDisk, writeFile, type FileOnDisk, type Stamp } from './file-on-disk.ts'
 import type { KeptText, KeptTexts } from './kept-texts.ts'
 import { replaceText, type Monaco, type TextModel } from './text-buffer.ts'
 import type { FileAddress } from './types.ts'
@@ -23,6 +23,8 @@ export class FileModel {
   readonly uri: string
   /** Where the person left it. */
   viewState: editor.ICodeEditorViewState | null = null
+  /** Of the file when it was last read. */
+  stamp: Stamp | undefined
   readonly #diskUri: string
   readonly #keptTexts: KeptTexts
   #onDisk: FileOnDisk | undefined
@@ -167,11 +169,12 @@ export class FileModel {
 
   async #read(): Promise<void> {
     const isFirst = !this.#onDisk
-    const [onDisk, kept] = await Promise.all([
+    const [{ onDisk, stamp }, kept] = await Promise.all([
       readFile(this.file, this.#ownBytes),
       isFirst ? this.#keptTexts.find(this.file) : undefined,
     ])
     if (this.#isDisposed) return
+    this.stamp = stamp
     const wasTyped = this.isTyped
     this.#onDisk = onDisk
     if (onDisk.kind === 'text') this.#fileText = onDisk.fileText

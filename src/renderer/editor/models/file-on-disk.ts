@@ -22,21 +22,30 @@ export type FileOnDisk =
   | { kind: 'missing'; hash: 'missing' }
   | { kind: 'too-large'; hash: string; totalSize: number }
 
+/** Something that changes with the file. */
+export type Stamp = string
+
+const MISSING: Stamp = 'missing'
+const makeStamp = (mtime: number, size: number): Stamp => `${mtime} ${size}`
+
 const placeOf = ({ projectId, workspaceId, filePath }: FileAddress) => [projectId, workspaceId, filePath] as const
 
 /** Fails when nobody can tell, as with a host that is away. A person's own text may be longer than others. */
-export async function readFile(file: FileAddress, ownBytes: number): Promise<FileOnDisk> {
+export async function readFile(file: FileAddress, ownBytes: number): Promise<{ onDisk: FileOnDisk; stamp: Stamp }> {
   // Somebody may have added to it since.
   const maxBytes = ownBytes > MAX_BYTES ? ownBytes + MAX_BYTES : MAX_BYTES
   const result = await rpc.fs.readFile(...placeOf(file), maxBytes)
   if (!result.success) {
     const look = await rpc.fs.statFile(...placeOf(file))
-    if (look.success && look.data.entry === null) return { kind: 'missing', hash: 'missing' }
+    if (look.success && look.data.entry === null)
+      return { onDisk: { kind: 'missing', hash: 'missing' }, stamp: MISSING }
     throw new Error(reasonOf(result.error))
   }
-  const { content, truncated, totalSize, lossy, linkTarget } = result.data
-  if (truncated) return { kind: 'too-large', hash: `${totalSize} bytes`, totalSize }
-  return textOnDisk(content, lossy ? NOT_TEXT : linkTarget && leadsOut(linkTarget))
+  const { content, truncated, totalSize, mtime, lossy, linkTarget } = result.data
+  const onDisk: FileOnDisk = truncated
+    ? { kind: 'too-large', hash: `${totalSize} bytes`, totalSize }
+    : textOnDisk(content, lossy ? NOT_TEXT : linkTarget && leadsOut(linkTarget))
+  return { onDisk, stamp: makeStamp(mtime, totalSize) }
 }
 
 const NOT_TEXT = 'This file is not in UTF-8. Saving it would change what cannot be shown here, so it is read-only.'
@@ -54,12 +63,12 @@ export async function writeFile(file: FileAddress, fileText: string): Promise<nu
   return result.data.bytesWritten
 }
 
-/** Something that changes with the file. Nothing when nobody can tell. */
-export async function readStamp(file: FileAddress): Promise<string | undefined> {
+/** Nothing when nobody can tell. */
+export async function readStamp(file: FileAddress): Promise<Stamp | undefined> {
   const result = await rpc.fs.statFile(...placeOf(file)).catch(() => undefined)
   if (!result?.success) return undefined
   const { entry } = result.data
-  return entry ? `${entry.mtime} ${entry.size}` : 'missing'
+  return entry ? makeStamp(entry.mtime, entry.size) : MISSING
 }
 
 function reasonOf(error: { type: 'not_found' } | { type: 'fs_error'; message: string }): string {

@@ -1,3 +1,4 @@
-export { lookForChanges, modelRegistry, type MonacoModelRegistry } from './model-registry.ts'
+export { lookForChanges } from './look-for-changes.ts'
+export { modelRegistry, type MonacoModelRegistry } from './model-registry.ts'
 export type { Monaco, TextModel } from './text-buffer.ts'
 export type { FileAddress, ModelHandle, WorkingCopy } from './types.ts'

@@ -2,26 +2,24 @@ import type { editor } from 'monaco-editor/editor'
 
 import { refsEqual, type GitRef } from '#shared/git.ts'
 
-import { whileVisible } from '../../core/resource/index.ts'
 import { buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { FileModel } from './file-model.ts'
-import { readStamp } from './file-on-disk.ts'
 import { GitModel } from './git-model.ts'
 import { isWithin, KeptTexts } from './kept-texts.ts'
+import { lookForChanges } from './look-for-changes.ts'
 import type { Monaco, TextModel } from './text-buffer.ts'
 import type { FileAddress, ModelHandle, WorkingCopy } from './types.ts'
 
 /** Who comes back to a file within this time finds it as it was, with all that can be undone. */
 const KEEP_MS = 60_000
-/** Not every change of a file is told: no SSH host tells of edits, and some folders are not watched. */
-const LOOK_MS = 3000
 
 interface Entry {
   model: FileModel | GitModel
   holders: number
   loaded: Promise<void>
-  eviction?: ReturnType<typeof setTimeout>
+  /** Since when nobody holds it, in milliseconds since 1970. */
+  leftAt: number
 }
 
 /** The texts of all open files and diffs. It does not load the code editor, which comes with the first of its views. */
@@ -33,24 +31,27 @@ export class MonacoModelRegistry {
   registerModel(file: FileAddress, ref?: GitRef): ModelHandle {
     const bufferUri = uriOf(file)
     const uri = ref ? toGitUri(bufferUri, ref) : bufferUri
+    this.#forgetOld()
     let entry = this.#entries.get(uri)
     if (!entry) {
       const model = ref ? new GitModel(file, ref) : new FileModel(file, this.#keptTexts)
-      entry = { model, holders: 0, loaded: model.read() }
+      entry = { model, holders: 0, loaded: model.read(), leftAt: 0 }
       this.#entries.set(uri, entry)
     } else if (entry.holders === 0) {
       // Nobody has followed it since.
       void entry.model.read()
     }
     const held = entry
-    clearTimeout(held.eviction)
     held.holders++
     let isReleased = false
     const release = () => {
       if (isReleased) return
       isReleased = true
       held.holders--
-      if (held.holders === 0) this.#leave(held)
+      if (held.holders > 0) return
+      held.leftAt = Date.now()
+      if (held.model instanceof FileModel) held.model.rest()
+      this.#forgetOld()
     }
     return { uri, loaded: held.loaded, release }
   }
@@ -103,7 +104,7 @@ export class MonacoModelRegistry {
   /** Follows a file that the person sees, beyond what is told of it. Gives the end of that. */
   lookAfter(uri: string): () => void {
     const model = this.#fileModel(uri)
-    return model ? lookForChanges(model.file, () => void model.read()) : () => {}
+    return model ? lookForChanges(model.file, { getStamp: () => model.stamp, read: () => model.read() }) : () => {}
   }
 
   /** After a file or a folder was renamed: text that is not saved goes along, and is found when the file is opened. */
@@ -138,7 +139,9 @@ export class MonacoModelRegistry {
 
   /** Reads a text again. Never touches what the person has typed. */
   async invalidateModel(uri: string): Promise<void> {
-    await this.#entries.get(uri.replace(/^disk:/, 'file:'))?.model.read()
+    const entry = this.#entries.get(uri.replace(/^disk:/, 'file:'))
+    // What nobody shows is read when somebody comes back to it.
+    if (entry && entry.holders > 0) await entry.model.read()
   }
 
   /** What was typed in the last moment is kept, too, when the window goes. */
@@ -151,36 +154,14 @@ export class MonacoModelRegistry {
     return model instanceof FileModel ? model : undefined
   }
 
-  #leave(entry: Entry): void {
-    const { model } = entry
-    if (model instanceof FileModel) model.rest()
-    entry.eviction = setTimeout(() => {
-      // What is not saved stays, however long nobody looks.
-      if (this.#entries.get(model.uri) !== entry || (model instanceof FileModel && model.isTyped)) return
+  /** What is not saved stays, however long nobody looks. */
+  #forgetOld(): void {
+    for (const [uri, { model, holders, leftAt }] of this.#entries) {
+      if (holders > 0 || Date.now() - leftAt < KEEP_MS || (model instanceof FileModel && model.isTyped)) continue
       model.dispose()
-      this.#entries.delete(model.uri)
-    }, KEEP_MS)
+      this.#entries.delete(uri)
+    }
   }
-}
-
-/** Calls back at once and whenever the file looks different, as long as the window can be seen. */
-export function lookForChanges(file: FileAddress, onChange: () => void): () => void {
-  let seen: string | undefined
-  /** An SSH host tells times in whole seconds, so there may be a second change behind the first. */
-  let isNews = false
-  const look = async () => {
-    const stamp = await readStamp(file)
-    if (stamp === undefined) return
-    const isOther = stamp !== seen
-    if (isOther || isNews) onChange()
-    isNews = isOther
-    seen = stamp
-  }
-  return whileVisible(() => {
-    onChange()
-    const timer = setInterval(() => void look(), LOOK_MS)
-    return () => clearInterval(timer)
-  })
 }
 
 export const modelRegistry = new MonacoModelRegistry()

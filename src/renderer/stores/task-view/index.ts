@@ -1,5 +1,4 @@
 export { makeTab, type BrowserTab } from './browser-tab.ts'
-export { editorViewMaker, type EditorView, type EditorViewSnapshot } from './editor-view.ts'
 export {
   TaskViewStore,
   type FileRendererKind,

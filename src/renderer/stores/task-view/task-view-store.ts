@@ -2,6 +2,7 @@ import { makeAutoObservable, reaction } from 'mobx'
 
 import { navigation, navigationHistory } from '../../core/navigation/index.ts'
 import { focusTracker } from '../../core/telemetry/index.ts'
+import { FileModelLifecycleStore, type EditorViewSnapshot } from '../../editor/task-files/index.ts'
 import type { ConversationManagerStore } from '../conversations/index.ts'
 import { DiffTabLifecycleStore, DiffViewStore, type DiffViewSnapshot } from '../diff-view/index.ts'
 import type { GitStore } from '../git/index.ts'
@@ -9,7 +10,6 @@ import type { PrStore } from '../pull-requests/index.ts'
 import { TabManagerStore, type TabManagerSnapshot } from '../tabs/index.ts'
 import type { TerminalManagerStore } from '../terminals/index.ts'
 import { makeTab, type BrowserTab } from './browser-tab.ts'
-import { editorViewMaker, type EditorView, type EditorViewSnapshot } from './editor-view.ts'
 import { TerminalTabViewStore, type TerminalTabsSnapshot } from './terminal-tab-view-store.ts'
 
 export interface TaskViewResources {
@@ -59,7 +59,7 @@ export class TaskViewStore {
   readonly tabManager: TabManagerStore
   readonly terminalTabs: TerminalTabViewStore
   readonly diffView: DiffViewStore
-  readonly editorView: EditorView
+  readonly editorView: FileModelLifecycleStore
   readonly diffTabLifecycle: DiffTabLifecycleStore
   readonly #projectId: string
   readonly #stopNotingPlaces: () => void
@@ -76,7 +76,7 @@ export class TaskViewStore {
     this.terminalTabs = new TerminalTabViewStore(terminals)
     this.diffView = new DiffViewStore(git, pr)
     this.#restoreTabs(saved)
-    this.editorView = editorViewMaker.make(this.tabManager, projectId, workspaceId)
+    this.editorView = new FileModelLifecycleStore(this.tabManager, { projectId, workspaceId })
     if (saved.terminals) this.terminalTabs.restoreSnapshot(saved.terminals)
     if (saved.editor) this.editorView.restoreSnapshot(saved.editor)
     if (saved.diffView) this.diffView.restoreSnapshot(saved.diffView)

@@ -1,0 +1,167 @@
+import { autorun, compareStructural, makeAutoObservable, observable, reaction, runInAction } from 'mobx'
+
+import { rpc } from '../../core/rpc/index.ts'
+import { getDefaultRenderer, type TabManagerStore } from '../../stores/tabs/index.ts'
+import { buildMonacoModelPath, getFileKind, toDiskUri } from '../model-addresses/index.ts'
+import { modelStates } from '../model-states/index.ts'
+import { lookForChanges, modelRegistry, type WorkingCopy } from '../models/index.ts'
+import { saveAndAsk } from './save-and-ask.ts'
+
+/** What is kept of a task's editor. */
+export interface EditorViewSnapshot {
+  /** Folders that are open in the file tree. */
+  expandedPaths?: string[]
+}
+
+/** The files of a task that are open in its tabs. Paths are relative to the task's folder. */
+export class FileModelLifecycleStore {
+  /** Folders that are open in the file tree, which changes this itself. */
+  readonly expandedPaths = observable.set<string>()
+  readonly #copy: WorkingCopy
+  readonly #tabs: TabManagerStore
+  /** What each open file holds, by its path: the end of that. */
+  readonly #open = new Map<string, () => void>()
+  #stopLooking = () => {}
+  readonly #stops: (() => void)[]
+
+  constructor(tabs: TabManagerStore, copy: WorkingCopy) {
+    this.#tabs = tabs
+    this.#copy = copy
+    makeAutoObservable(this, { expandedPaths: false, hasUnsavedText: false })
+    modelRegistry.loadKeptTexts(copy)
+    this.#stops = [
+      reaction(
+        () => tabs.openFilePaths,
+        paths => this.#follow(paths),
+        { fireImmediately: true, equals: compareStructural },
+      ),
+      reaction(
+        () => this.#seenPath,
+        path => this.#lookAfter(path),
+        { fireImmediately: true },
+      ),
+      autorun(() => tabs.openFilePaths.forEach(path => this.#chooseRenderer(path))),
+    ]
+  }
+
+  get snapshot(): EditorViewSnapshot {
+    return { expandedPaths: [...this.expandedPaths] }
+  }
+
+  restoreSnapshot({ expandedPaths }: EditorViewSnapshot): void {
+    if (expandedPaths) this.expandedPaths.replace(expandedPaths)
+  }
+
+  /** Whether something is typed in it that is not saved. Also of files that have no tab any more. */
+  hasUnsavedText(path: string): boolean {
+    return modelStates.dirtyUris.has(this.#uriOf(path))
+  }
+
+  /** Tells the person of a failure, and asks when others changed the file meanwhile. */
+  saveFile(path: string): Promise<void> {
+    return saveAndAsk(this.#uriOf(path), path)
+  }
+
+  async saveAllFiles(): Promise<void> {
+    const changed = this.#tabs.openFilePaths.filter(path => this.hasUnsavedText(path))
+    for (const path of changed) await this.saveFile(path)
+  }
+
+  /** For a file that could not be read. */
+  async readAgain(path: string): Promise<void> {
+    if (getFileKind(path) === 'image') await this.#readImage(path)
+    else await modelRegistry.invalidateModel(this.#uriOf(path))
+  }
+
+  /** After a file or a folder was renamed: tabs go along, with text that is not saved. */
+  async moveFiles(from: string, to: string): Promise<void> {
+    await modelRegistry.moveFiles(this.#copy, from, to)
+    this.#tabs.moveFiles(from, to)
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops) stop()
+    this.#stopLooking()
+    for (const release of this.#open.values()) release()
+    this.#open.clear()
+  }
+
+  /** Of the file that the person has before their eyes. */
+  get #seenPath(): string | undefined {
+    const { isVisible, activeFilePath, activeDiffEntry } = this.#tabs
+    if (!isVisible) return undefined
+    return activeFilePath ?? (activeDiffEntry?.diffGroup === 'disk' ? activeDiffEntry.path : undefined)
+  }
+
+  #uriOf(path: string): string {
+    return buildMonacoModelPath(this.#tabs.modelRootPath, path)
+  }
+
+  #follow(paths: readonly string[]): void {
+    for (const [path, release] of this.#open) {
+      if (paths.includes(path)) continue
+      this.#open.delete(path)
+      release()
+    }
+    for (const path of paths) {
+      if (this.#open.has(path) || !isText(path)) continue
+      this.#open.set(path, modelRegistry.registerModel({ ...this.#copy, filePath: path }).release)
+    }
+  }
+
+  #lookAfter(path: string | undefined): void {
+    this.#stopLooking()
+    this.#stopLooking = () => {}
+    if (path === undefined) return
+    if (isText(path)) this.#stopLooking = modelRegistry.lookAfter(this.#uriOf(path))
+    else if (getFileKind(path) === 'image') this.#stopLooking = this.#lookAfterImage(path)
+  }
+
+  #lookAfterImage(path: string): () => void {
+    let seen: string | undefined
+    return lookForChanges(
+      { ...this.#copy, filePath: path },
+      {
+        getStamp: () => seen,
+        read: stamp => {
+          seen = stamp
+          return this.#readImage(path)
+        },
+      },
+    )
+  }
+
+  /** Nothing is shown in the place of one that can't be read. */
+  async #readImage(path: string): Promise<void> {
+    const { projectId, workspaceId } = this.#copy
+    const result = await rpc.fs.readImage(projectId, workspaceId, path).catch(() => undefined)
+    const image = result?.success && result.data.success ? result.data.dataUrl : ''
+    this.#tabs.setImageContent(path, image)
+  }
+
+  /** A file that can't be shown as a text says why, for as long as that is so. */
+  #chooseRenderer(path: string): void {
+    if (!isText(path)) return
+    const uri = this.#uriOf(path)
+    const status = modelStates.status.get(toDiskUri(uri))
+    const totalSize = modelStates.totalSizes.get(toDiskUri(uri))
+    const hasText = modelRegistry.getValue(uri) !== undefined
+    runInAction(() => {
+      if (status === 'too-large') {
+        if (totalSize !== undefined) this.#tabs.setFileTotalSize(path, totalSize)
+        this.#tabs.updateRenderer(path, () => ({ kind: 'too-large' }))
+      } else if ((status === 'missing' || status === 'error') && !hasText) {
+        this.#tabs.updateRenderer(path, () => ({ kind: 'file-error' }))
+      } else if (status === 'ready') {
+        const isNotice = (kind: string) => kind === 'too-large' || kind === 'file-error'
+        this.#tabs.updateRenderer(path, renderer =>
+          isNotice(renderer.kind) ? getDefaultRenderer(getFileKind(path)) : renderer,
+        )
+      }
+    })
+  }
+}
+
+function isText(path: string): boolean {
+  return !['image', 'binary'].includes(getFileKind(path))
+}

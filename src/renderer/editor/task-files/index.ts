@@ -1,0 +1,1 @@
+export { FileModelLifecycleStore, type EditorViewSnapshot } from './file-model-lifecycle-store.ts'

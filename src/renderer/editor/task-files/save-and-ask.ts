@@ -1,0 +1,49 @@
+import { when } from 'mobx'
+
+import { showModal } from '../../core/modal-host/index.ts'
+import { modalStore } from '../../core/modals/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
+import { modelRegistry } from '../models/index.ts'
+
+/** The paths of files that others changed, too, by their addresses. The person is asked about one after the other. */
+const questions = new Map<string, string>()
+let asked: string | undefined
+
+/** Tells the person of a failure, and asks when others changed the file meanwhile. */
+export function saveAndAsk(uri: string, path: string): Promise<void> {
+  return settle(uri, path, modelRegistry.saveFile(uri))
+}
+
+async function settle(uri: string, path: string, saving: Promise<'saved' | 'conflict'>): Promise<void> {
+  try {
+    if ((await saving) === 'saved') return
+    questions.set(uri, path)
+    askNext()
+  } catch (error) {
+    toastFailure(`Failed to save ${path.slice(path.lastIndexOf('/') + 1)}`, error)
+  }
+}
+
+function askNext(): void {
+  const [next] = questions
+  if (asked !== undefined || !next) return
+  const [uri, filePath] = next
+  asked = uri
+  showModal('conflictDialog', {
+    filePath,
+    onSuccess: accept => {
+      asked = undefined
+      questions.delete(uri)
+      void settle(uri, filePath, modelRegistry.resolveConflict(uri, accept)).then(askNext)
+    },
+  })
+  void forgetWhenLeft(uri)
+}
+
+/** The person may go elsewhere without an answer. The next save asks again. */
+async function forgetWhenLeft(uri: string): Promise<void> {
+  await when(() => !modalStore.isOpen)
+  if (asked !== uri) return
+  asked = undefined
+  questions.clear()
+}
