@@ -1,0 +1,2 @@
+export { isRealTaskInput } from './real-task-input.ts'
+export { SubmittedInputBuffer } from './submitted-input-buffer.ts'

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+
+import { isRealTaskInput, SubmittedInputBuffer } from './index.ts'
+
+const ESC = '\u001B'
+
+test.each([
+  ['a line, however it ends', ' hi there \n\r', ['hi there']],
+  ['a character put between others', `ab${ESC}[DX\r`, ['aXb']],
+  ['several steps, and a deletion at the cursor', `abc${ESC}[2D\u0004\r`, ['ac']],
+  ['a line that was thrown away from its start', `abc${ESC}[H\u0015xyz\r`, ['xyz']],
+  ['the keys of other keyboards', `bc${ESC}OHa${ESC}[8~dx${ESC}[127u${ESC}[13;2u`, ['abcd']],
+  ['moves past both ends', `b${ESC}[99D\b${ESC}[1;5Da${ESC}[99C${ESC}[3~c\r`, ['abc']],
+  ['a window title between', `${ESC}]0;title\u0007a${ESC}]0;other${ESC}\\b\r`, ['ab']],
+  ['keys that change nothing', `a\t${ESC}[A${ESC}OB${ESC}[Zb\r`, ['ab']],
+  ['a pasted text, line by line', `${ESC}[200~one\rtwo${ESC}[201~ more\r`, ['one', 'two more']],
+  ['Alt with a letter', `${ESC}x${ESC}\r`, ['x']],
+  ['a sequence without an end in sight', `a${ESC}[${'1'.repeat(1000)}Db\r`, ['ba']],
+  ['a picture that is removed half', `a😀\b\r`, ['a\uD83D']],
+])('follows %s', (_, typed, lines) => {
+  expect(new SubmittedInputBuffer().feed(typed)).toEqual(lines)
+  const inParts = new SubmittedInputBuffer()
+  expect(Array.from(typed).flatMap(character => inParts.feed(character))).toEqual(lines)
+})
+
+test('tells a task from an answer or a command', () => {
+  const lines = [
+    'fix the login page',
+    'yes please',
+    'ok!',
+    '12 apples',
+    'YES',
+    'n',
+    'Help',
+    'quit',
+    '/model x',
+    '42',
+    'a',
+    '???',
+  ]
+  expect(lines.filter(isRealTaskInput)).toEqual(['fix the login page', 'yes please', 'ok!', '12 apples'])
+})
