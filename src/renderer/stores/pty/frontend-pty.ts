@@ -85,7 +85,6 @@ export class FrontendPty {
     // The program has drawn for that size.
     if (size) terminal.resize(size.cols, size.rows)
     if (buffer === '') return
-    // What a program asked before a reload was answered then. Now it would be typed at its prompt.
     this.#isReplaying = !isFirstLook
     await this.#write(buffer)
   }
@@ -144,10 +143,25 @@ export class FrontendPty {
 
   #passOnInput(): void {
     const questions = watchQuestions(this.terminal.parser)
+    for (const prefix of ['', '?']) this.#refuseModeQuestions(prefix)
     this.terminal.onData(text => {
       if (!questions.isAnswering) for (const listener of this.#inputListeners) listener(text)
-      else if (!this.#isReplaying) events.emit(ptyInputChannel, text, this.sessionId)
+      else this.#answer(text)
     })
+  }
+
+  /** Says of every mode that it is unknown: programs then use none that is only half there. */
+  #refuseModeQuestions(prefix: string): void {
+    const id = { ...(prefix && { prefix }), intermediates: '$', final: 'p' }
+    this.terminal.parser.registerCsiHandler(id, ([mode]) => {
+      this.#answer(`\u001B[${prefix}${String(mode)};0$y`)
+      return true
+    })
+  }
+
+  /** What a program asked before a reload was answered then. Now it would be typed at its prompt. */
+  #answer(text: string): void {
+    if (!this.#isReplaying) events.emit(ptyInputChannel, text, this.sessionId)
   }
 
   #tellShown(isShown: boolean): void {

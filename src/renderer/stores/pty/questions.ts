@@ -7,8 +7,6 @@ const CSI = [
   { final: 'n' },
   { prefix: '?', final: 'n' },
   { final: 't' },
-  { intermediates: '$', final: 'p' },
-  { prefix: '?', intermediates: '$', final: 'p' },
   { prefix: '?', final: 'h' },
 ]
 /** Colours. */
