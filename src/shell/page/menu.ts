@@ -1,7 +1,7 @@
 import type { Bridge } from '#shared/bridge.ts'
 import type { Menu, MenuItem, MenuRole } from '#shared/shell.ts'
 
-import { isEditing, isMac, keepFromBrowser, matches } from './keys.ts'
+const isMac = /Mac/.test(navigator.platform)
 
 /** What the roles are called, and the keys that the browser itself takes for them. */
 const ROLES: Record<MenuRole, { label: string; keys?: string }> = {
@@ -37,7 +37,37 @@ function keyHint(keys: string): string {
     .replace('Plus', '+')
 }
 
+function matches(event: KeyboardEvent, keys: string): boolean {
+  const parts = keys.split('+')
+  const wanted = (name: string) => parts.includes(name)
+  const mod = isMac ? event.metaKey : event.ctrlKey
+  const other = isMac ? event.ctrlKey : event.metaKey
+  return (
+    event.key.toLowerCase() === parts.at(-1)?.toLowerCase() &&
+    mod === wanted('Mod') &&
+    !other &&
+    event.altKey === wanted('Alt') &&
+    event.shiftKey === wanted('Shift')
+  )
+}
+
+/**
+ * Would close the window, and the program with it, or bring up parts of the browser that no program's window has: other
+ * windows, history, printing, a search bar.
+ */
+const BROWSER_KEYS = [
+  ...['W', 'N', 'T', 'H', 'J', 'U', 'P', 'S', 'O', 'D', 'F', 'G'].map(key => `Mod+${key}`),
+  ...['W', 'N', 'T', 'O', 'B', 'D', 'Delete'].map(key => `Shift+Mod+${key}`),
+  'F7',
+]
+
+/** Fields, editors and terminals undo and redo by themselves. */
+function isEditing(target: EventTarget | null): boolean {
+  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
+}
+
 let menu: Menu[] = []
+let zoom = 1
 
 export function setMenu(value: Menu[]): void {
   menu = value
@@ -57,10 +87,18 @@ export function listenForMenuKeys(bridge: Bridge): void {
     } else if (quits) {
       event.preventDefault()
       void bridge.invoke('shell.role', 'quit')
-    } else {
-      keepFromBrowser(event)
+    } else if (BROWSER_KEYS.some(keys => matches(event, keys))) {
+      event.preventDefault()
     }
   })
+}
+
+/** Terminals and code editors see to a paste themselves, as they do when it comes by a key. */
+function pasteText(text: string): void {
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  if (document.activeElement?.dispatchEvent(event)) document.execCommand('insertText', false, text)
 }
 
 async function doRole(role: MenuRole, bridge: Bridge): Promise<void> {
@@ -73,11 +111,14 @@ async function doRole(role: MenuRole, bridge: Bridge): Promise<void> {
       return
     case 'paste':
     case 'pasteAndMatchStyle':
-      document.execCommand('insertText', false, await navigator.clipboard.readText())
+      pasteText(await navigator.clipboard.readText())
       return
     case 'resetZoom':
     case 'zoomIn':
     case 'zoomOut':
+      zoom = role === 'resetZoom' ? 1 : Math.min(3, Math.max(0.5, zoom + (role === 'zoomIn' ? 0.1 : -0.1)))
+      document.documentElement.style.setProperty('zoom', String(zoom))
+      return
     case 'quit':
     case 'reload':
     case 'forceReload':
@@ -128,14 +169,9 @@ function openMenu(anchor: HTMLElement, bridge: Bridge): void {
     run()
   }
   for (const { label, items } of menu) {
-    const group = document.createElement('div')
-    group.role = 'group'
-    group.ariaLabel = label
-    const heading = document.createElement('span')
-    heading.ariaHidden = 'true'
+    const heading = document.createElement('h3')
     heading.textContent = label
-    group.append(heading, ...items.map(item => drawItem(item, choose, bridge)))
-    popup.append(group)
+    popup.append(heading, ...items.map(item => drawItem(item, choose, bridge)))
   }
   popup.addEventListener('keydown', event => {
     const buttons = [...popup.querySelectorAll('button')]
@@ -152,13 +188,10 @@ function openMenu(anchor: HTMLElement, bridge: Bridge): void {
     popup.remove()
   })
   const { left, bottom } = anchor.getBoundingClientRect()
-  const top = bottom + 4
-  popup.style.top = `${top}px`
-  popup.style.maxHeight = `calc(100% - ${top + 8}px)`
+  popup.style.left = `${left}px`
+  popup.style.top = `${bottom + 4}px`
   document.body.append(popup)
   popup.showPopover()
-  // In a small or much enlarged window.
-  popup.style.left = `${Math.max(0, Math.min(left, innerWidth - popup.offsetWidth))}px`
   anchor.ariaExpanded = 'true'
   popup.querySelector('button')?.focus()
 }

@@ -3,7 +3,6 @@ import type { Bridge } from '#shared/bridge.ts'
 import { shellAskChannel, shellMenuChannel, type Menu, type PageAsk, type PageAsks } from '#shared/shell.ts'
 
 import { pickFolder, showMessage } from './dialogs.ts'
-import { isEditing } from './keys.ts'
 import { listenForMenuKeys, setMenu } from './menu.ts'
 
 declare global {
@@ -54,11 +53,6 @@ function keepToThisPage(bridge: Bridge): void {
   }
 }
 
-/** The browser's own menu is for text, typed or selected. Elsewhere it would lead back, reload or print. */
-function keepMenuToText(event: MouseEvent): void {
-  if (!isEditing(event.target) && !getSelection()?.toString()) event.preventDefault()
-}
-
 /** A browser would open a file that is dropped beside the places that take it. */
 function refuseFiles(event: DragEvent): void {
   if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
@@ -80,7 +74,6 @@ export function startShellPage(): void {
   void bridge.invoke('shell.ready').then(menu => setMenu(menu as Menu[]))
   listenForMenuKeys(bridge)
   keepToThisPage(bridge)
-  addEventListener('contextmenu', keepMenuToText)
   addEventListener('dragover', refuseFiles)
   addEventListener('drop', refuseFiles)
 

@@ -6,14 +6,11 @@ import { workspaceParts } from './workspace-parts.ts'
 interface WorkspaceLayoutService {
   leftPanelRef: RefObject<PanelImperativeHandle | null>
   isLeftOpen: boolean
-  /** For the panel itself: to be called after each change of its size. */
-  followLeftPanel: () => void
+  /** For the panel itself, which tells its state after each change of its size. */
+  setIsLeftOpen: (isOpen: boolean) => void
   setCollapsed: (side: 'left', collapsed: boolean) => void
   toggleLeft: () => void
 }
-
-/** Of a closed sidebar the saved layout knows nothing but that it is closed. */
-const OPEN_WIDTH_KEY = 'tolvan:sidebar-width'
 
 const WorkspaceLayoutContext = createContext<WorkspaceLayoutService | null>(null)
 
@@ -21,21 +18,12 @@ function useWorkspaceLayoutService(): WorkspaceLayoutService {
   const leftPanelRef = useRef<PanelImperativeHandle>(null)
   const [isLeftOpen, setIsLeftOpen] = useState(workspaceParts.LeftSidebar !== undefined)
   return useMemo(() => {
-    const followLeftPanel = () => {
-      const panel = leftPanelRef.current
-      const isOpen = panel !== null && !panel.isCollapsed()
-      setIsLeftOpen(isOpen)
-      const width = isOpen ? panel.getSize().inPixels : 0
-      // None before the first frame is drawn.
-      if (width > 0) localStorage.setItem(OPEN_WIDTH_KEY, String(width))
-    }
     const setCollapsed = (_side: 'left', collapsed: boolean) => {
-      const panel = leftPanelRef.current
-      if (collapsed) panel?.collapse()
-      else if (panel?.isCollapsed()) panel.resize(Number(localStorage.getItem(OPEN_WIDTH_KEY)) || '20%')
+      if (collapsed) leftPanelRef.current?.collapse()
+      else leftPanelRef.current?.expand()
     }
     const toggleLeft = () => setCollapsed('left', isLeftOpen)
-    return { leftPanelRef, isLeftOpen, followLeftPanel, setCollapsed, toggleLeft }
+    return { leftPanelRef, isLeftOpen, setIsLeftOpen, setCollapsed, toggleLeft }
   }, [isLeftOpen])
 }
 
