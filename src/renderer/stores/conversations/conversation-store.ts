@@ -19,6 +19,8 @@ export class ConversationStore {
   seen = true
   /** What the agent waits for, while it is "awaiting-input". */
   lastNotificationType: AttentionNotificationType | null = null
+  /** Whatever is typed now is the answer to its question. */
+  isAskingPermission = false
   /** The agent has said something of itself, or ended. */
   hasReported = false
   readonly #stopFollowing: () => void
@@ -29,7 +31,7 @@ export class ConversationStore {
     this.session = new PtySession(makePtySessionId(projectId, taskId, id), () =>
       rpc.conversations.ensureConversationSession(projectId, taskId, id),
     )
-    makeAutoObservable(this, { session: false, hasReported: false })
+    makeAutoObservable(this, { session: false, hasReported: false, isAskingPermission: false }, { autoBind: true })
     this.#stopFollowing = agentReports.follow(id, this)
   }
 
@@ -49,6 +51,13 @@ export class ConversationStore {
     this.status = status
     this.seen = seen
     this.lastNotificationType = lastNotificationType
+    this.isAskingPermission = lastNotificationType === 'permission_prompt'
+  }
+
+  /** The person has typed something to the agent. It does not say when it has its answer. */
+  noteInput(text: string): void {
+    // Arrow keys and the mouse answer nothing.
+    if (!text.startsWith('\u001B[')) this.isAskingPermission = false
   }
 
   setStatus(status: AgentStatus): void {

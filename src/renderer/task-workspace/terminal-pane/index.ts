@@ -1,0 +1,2 @@
+export { pastePromptInjection } from './prompt-injection.ts'
+export { PtyPane, type PtyPaneHandle } from './pty-pane.tsx'

@@ -1,0 +1,88 @@
+import { HotkeyManager } from '@tanstack/react-hotkeys'
+import { afterEach, expect, test } from 'vitest'
+
+import { cleanText } from './clean-text.ts'
+import { readTerminalKey, runWindowShortcut } from './keys.ts'
+import { buildPromptInjectionPayload } from './prompt-injection.ts'
+
+afterEach(() => HotkeyManager.resetInstance())
+
+/** "Ctrl+Shift+c" */
+function press(keys: string): KeyboardEvent {
+  const held = keys.split('+')
+  const key = held.pop()!
+  const [ctrlKey, shiftKey, altKey, metaKey] = ['Ctrl', 'Shift', 'Alt', 'Meta'].map(name => held.includes(name))
+  return new KeyboardEvent('keydown', { key, ctrlKey, shiftKey, altKey, metaKey, cancelable: true })
+}
+
+test('text from elsewhere cannot end its paste, empty the input or send a line of its own', () => {
+  expect(cleanText('one\r\ntwo\rthree\u001B[201~\u0015\u0003rm -rf\u009B~\tend')).toBe(
+    'one\ntwo\nthree[201~rm -rf~\tend',
+  )
+})
+
+test.each([
+  ['codex', ' one line\n', 'one line'],
+  ['codex', 'one\r\ntwo', '\u001B[200~one\ntwo\u001B[201~'],
+  ['claude', 'one\ntwo', 'one\ntwo'],
+  ['codex', ' \u001B\r\n ', ''],
+])('%s gets a prompt without sending it', (providerId, text, payload) => {
+  expect(buildPromptInjectionPayload({ providerId, text })).toBe(payload)
+})
+
+test('keys that mean something else in a terminal', () => {
+  const read = (keys: string, options = {}) => readTerminalKey(press(keys), { isMac: false, ...options })
+  const selected = { hasSelection: true }
+  expect(['Ctrl+c', 'Ctrl+Shift+C', 'Ctrl+Alt+c'].map(keys => read(keys, selected))).toEqual([
+    'copy',
+    'copy',
+    undefined,
+  ])
+  expect(['Ctrl+c', 'Ctrl+v', 'Ctrl+Shift+V', 'Shift+Enter', 'Escape', 'Ctrl+Escape'].map(keys => read(keys))).toEqual([
+    undefined,
+    undefined,
+    'paste',
+    undefined,
+    'interrupt',
+    undefined,
+  ])
+  expect(read('Shift+Enter', { mapShiftEnterToCtrlJ: true })).toEqual({ send: '\n' })
+  const mac = { isMac: true, hasSelection: true }
+  expect(
+    ['Meta+c', 'Ctrl+c', 'Meta+Backspace', 'Meta+ArrowLeft', 'Meta+Shift+ArrowLeft'].map(keys => read(keys, mac)),
+  ).toEqual(['copy', undefined, { send: '\u0015' }, { send: '\u0001' }, undefined])
+})
+
+test('Ctrl with a letter belongs to the program, and every other shortcut to the window', () => {
+  const ran: string[] = []
+  const manager = HotkeyManager.getInstance()
+  for (const hotkey of [
+    'Control+K',
+    'Control+W',
+    'Control+4',
+    'Control+,',
+    'Control+[',
+    'Control+T',
+    'Control+Shift+T',
+  ] as const) {
+    manager.register(hotkey, () => void ran.push(hotkey))
+  }
+  const pressed = [
+    'Ctrl+k',
+    'Ctrl+w',
+    'Ctrl+[',
+    'Ctrl+4',
+    'Ctrl+,',
+    'Ctrl+Shift+K',
+    'Ctrl+Shift+T',
+    'Ctrl+Shift+X',
+    'k',
+  ]
+  expect(pressed.filter(keys => runWindowShortcut(press(keys)))).toEqual([
+    'Ctrl+4',
+    'Ctrl+,',
+    'Ctrl+Shift+K',
+    'Ctrl+Shift+T',
+  ])
+  expect(ran).toEqual(['Control+4', 'Control+,', 'Control+K', 'Control+Shift+T'])
+})
