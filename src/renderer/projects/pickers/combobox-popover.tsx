@@ -1,0 +1,124 @@
+import type { LucideIcon } from 'lucide-react'
+import type { ReactElement } from 'react'
+import { useState } from 'react'
+
+import {
+  cn,
+  Combobox,
+  ComboboxCollection,
+  ComboboxContent,
+  ComboboxEmpty,
+  ComboboxGroup,
+  ComboboxInput,
+  ComboboxItem,
+  ComboboxList,
+  ComboboxTrigger,
+} from '../../core/ui/index.ts'
+
+export interface ComboboxOption {
+  value: string
+  label: string
+}
+
+export interface ComboboxAction {
+  id: string
+  label: string
+  icon: LucideIcon
+  onClick: () => void
+}
+
+interface ActionItem extends ComboboxOption {
+  action: ComboboxAction
+}
+
+interface ItemGroup {
+  value: 'options' | 'actions'
+  items: (ComboboxOption | ActionItem)[]
+}
+
+const isAction = (item: ComboboxOption | ActionItem): item is ActionItem => 'action' in item
+
+export function buildGroups(options: ComboboxOption[], actions: ComboboxAction[]): ItemGroup[] {
+  const actionItems = actions.map(action => ({ value: `__action__:${action.id}`, label: action.label, action }))
+  return [
+    { value: 'options', items: options },
+    ...(actions.length > 0 ? [{ value: 'actions', items: actionItems } as const] : []),
+  ]
+}
+
+interface ComboboxPopoverProps {
+  trigger: ReactElement
+  items: ComboboxOption[]
+  /** Stay at the foot of the list, whatever is typed. */
+  actions?: ComboboxAction[]
+  /** Null when nothing is chosen. Without it, the picker keeps the choice itself. */
+  value?: ComboboxOption | null
+  defaultValue?: ComboboxOption | null
+  onValueChange: (option: ComboboxOption) => void
+  placeholder?: string
+  className?: string
+}
+
+/** A list to search and choose from, with things to do at its foot. */
+export function ComboboxPopover({
+  trigger,
+  items,
+  actions = [],
+  value,
+  defaultValue = null,
+  onValueChange,
+  placeholder = 'Search...',
+  className,
+}: ComboboxPopoverProps) {
+  const [own, setOwn] = useState(defaultValue)
+
+  function choose(item: ComboboxOption | ActionItem | null): void {
+    if (!item) return
+    if (isAction(item)) {
+      item.action.onClick()
+      return
+    }
+    setOwn(item)
+    onValueChange(item)
+  }
+
+  return (
+    <Combobox
+      items={buildGroups(items, actions)}
+      value={value === undefined ? own : value}
+      onValueChange={choose}
+      isItemEqualToValue={(item, other) => item.value === other.value}
+      filter={(item, query) => isAction(item) || item.label.toLowerCase().includes(query.trim().toLowerCase())}
+      autoHighlight
+    >
+      <ComboboxTrigger render={trigger} />
+      <ComboboxContent className={className}>
+        <ComboboxInput aria-label={placeholder} placeholder={placeholder} showTrigger={false} />
+        <ComboboxEmpty>No results</ComboboxEmpty>
+        <ComboboxList>
+          {(group: ItemGroup) => (
+            <ComboboxGroup
+              key={group.value}
+              items={group.items}
+              className={cn(
+                group.value === 'actions' && 'sticky -bottom-1 -mx-1 -mb-1 border-t bg-background-2 p-1 not-first:mt-1',
+              )}
+            >
+              <ComboboxCollection>
+                {(item: ComboboxOption | ActionItem) => {
+                  const Icon = isAction(item) ? item.action.icon : undefined
+                  return (
+                    <ComboboxItem key={item.value} value={item}>
+                      {Icon && <Icon />}
+                      <span className="truncate">{item.label}</span>
+                    </ComboboxItem>
+                  )
+                }}
+              </ComboboxCollection>
+            </ComboboxGroup>
+          )}
+        </ComboboxList>
+      </ComboboxContent>
+    </Combobox>
+  )
+}

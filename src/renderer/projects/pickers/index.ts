@@ -1,0 +1,6 @@
+export { ComboboxPopover, type ComboboxAction, type ComboboxOption } from './combobox-popover.tsx'
+export { GithubAuthDisclaimer } from './github-auth-disclaimer.tsx'
+export { LocalDirectorySelector } from './local-directory-selector.tsx'
+export { PickerButton } from './picker-button.tsx'
+export { RemoteDirectorySelector } from './remote-directory-selector.tsx'
+export { SshConnectionSelector } from './ssh-connection-selector.tsx'
