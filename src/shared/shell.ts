@@ -34,7 +34,7 @@ export interface Menu {
 /** Questions of the main process that the page answers. */
 export interface PageAsks {
   message: { data: { title: string; text: string; buttons: string[]; alone: boolean }; answer: number }
-  folder: { data: { title: string; start: string }; answer: string | null }
+  folder: { data: { title: string; message?: string; start: string }; answer: string | null }
   notify: { data: { title: string; body: string; silent: boolean }; answer: 'clicked' | 'closed' | 'unsupported' }
   readClipboard: { data: null; answer: string }
   writeClipboard: { data: string; answer: null }
@@ -64,5 +64,7 @@ export interface ShellRequests {
   'shell.focusChanged': () => void
   'shell.openExternal': (url: string) => void
   'shell.listFolders': (path: string) => FolderListing
+  /** Gives the new folder's path. */
+  'shell.makeFolder': (path: string, name: string) => string
   'shell.pathOfFile': (id: number) => string
 }

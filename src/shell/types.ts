@@ -60,8 +60,8 @@ export interface Shell {
    * message, whatever the page is doing.
    */
   showMessage(message: Message, options?: { alone?: boolean }): Promise<number>
-  /** Gives nothing when the person cancels. */
-  pickFolder(title: string, start?: string): Promise<string | null>
+  /** Gives null when the person cancels. */
+  pickFolder(texts: { title: string; message?: string }, start?: string): Promise<string | null>
   notify(notification: { title: string; body: string; silent?: boolean }): Promise<'clicked' | 'closed' | 'unsupported'>
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>

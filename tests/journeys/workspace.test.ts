@@ -122,3 +122,67 @@ test('the application menu undoes what was typed', async () => {
   await page.getByRole('menuitem', { name: 'Redo' }).click()
   await soon(() => field.inputValue()).toBe('review')
 })
+
+test('a folder is chosen, or made, above a dialog that stays open', async () => {
+  await button('Create New Project').click()
+  const name = page.getByLabel('Name')
+  await hasFocus(name)
+  const texts = { title: 'Select a project', message: 'Choose the folder of your repository' }
+  const picked = tolvan.invoke('app.openSelectDirectoryDialog', texts)
+  const chooser = page.getByRole('dialog', { name: texts.title })
+  await chooser.getByText(texts.message).waitFor()
+  await press('Control+K')
+  await chooser.getByRole('button', { name: 'New folder' }).click()
+  await press('Escape')
+  await press('Enter')
+  await page.keyboard.type('lantern')
+  expect(await accessibilityFaults(page, '.shell-dialog')).toEqual([])
+  await press('Enter')
+  await soon(() => chooser.getByLabel('Folder', { exact: true }).inputValue()).toBe(join(tolvan.home, 'lantern'))
+  await press('Control+Enter')
+  expect(await picked).toBe(join(tolvan.home, 'lantern'))
+  await hasFocus(name)
+  expect(await page.getByRole('combobox', { name: 'Search' }).count()).toBe(0)
+
+  const cancelled = tolvan.invoke('app.openSelectDirectoryDialog', texts)
+  await chooser.waitFor()
+  await press('Escape')
+  expect(await cancelled).toBeNull()
+  await hasFocus(name)
+})
+
+test('a closed sidebar is out of the way, and comes back as wide as it was', async () => {
+  const width = () => page.getByRole('navigation', { name: 'Places' }).evaluate(element => element.clientWidth)
+  await page.getByRole('separator', { name: 'Resize the sidebar' }).focus()
+  for (const _ of [1, 2, 3]) await press('ArrowRight')
+  await soon(width).toBeGreaterThan(300)
+  const before = await width()
+  await button('Toggle left sidebar').click()
+  await soon(width).toBe(0)
+  await page.reload()
+  await button('Open project').waitFor()
+  for (const name of ['Application menu', 'Expand sidebar', 'Open project']) {
+    await press('Tab')
+    await hasFocus(button(name))
+  }
+  await button('Expand sidebar').click()
+  await soon(width).toBe(before)
+})
+
+test('the application menu has the browser’s own zoom, and its menu is for text alone', async () => {
+  const zoom = () => page.evaluate(() => devicePixelRatio)
+  for (const [item, expected] of [
+    ['Zoom In', 1.1],
+    ['Zoom In', 1.25],
+    ['Actual Size', 1],
+  ] as const) {
+    await button('Application menu').click()
+    await page.getByRole('group', { name: 'View' }).getByRole('menuitem', { name: item }).click()
+    await soon(zoom).toBeCloseTo(expected)
+  }
+  await button('Library').click()
+  const isBrowsers = (place: Locator) =>
+    place.evaluate(element => element.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true })))
+  expect(await isBrowsers(page.getByLabel('Search prompts'))).toBe(true)
+  expect(await isBrowsers(page.getByText('Prompts'))).toBe(false)
+})

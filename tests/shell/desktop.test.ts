@@ -49,13 +49,13 @@ test('a folder is chosen from a list where the system has no dialog', async () =
   const { shell, page, userData } = open
   const start = join(userData, 'code')
   mkdirSync(join(start, 'für später/inner'), { recursive: true })
-  const picked = shell.pickFolder('Open project', start)
+  const picked = shell.pickFolder({ title: 'Open project' }, start)
   await page.getByRole('button', { name: 'für später' }).click()
   await page.getByRole('button', { name: 'inner' }).waitFor()
   await page.getByRole('button', { name: 'Choose' }).click()
   expect(await picked).toBe(join(start, 'für später'))
 
-  const cancelled = shell.pickFolder('Open project', start)
+  const cancelled = shell.pickFolder({ title: 'Open project' }, start)
   await page.getByRole('textbox', { name: 'Folder' }).fill(join(start, 'missing'))
   await page.getByRole('button', { name: 'Choose' }).click()
   await page.getByText('This folder cannot be opened.').waitFor()

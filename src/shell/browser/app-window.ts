@@ -51,6 +51,14 @@ interface OpenPage {
 
 const nextLoad = (session: Session) => new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()))
 
+const CONTROL = 2
+const META = 4
+const ZOOM_KEYS = {
+  zoomIn: ['=', 'Equal', 187],
+  zoomOut: ['-', 'Minus', 189],
+  resetZoom: ['0', 'Digit0', 48],
+} as const
+
 /** The browser no longer knows the window that was installed in its profile. */
 class DamagedProfile extends Error {}
 
@@ -339,6 +347,16 @@ export class AppWindow {
     const key = { key: 'Unidentified', commands: [command] }
     await this.#page?.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
     await this.#page?.session.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' })
+  }
+
+  /** Presses the browser's own key, so that there is one zoom: all that the page measures goes by it. */
+  async zoom(change: keyof typeof ZOOM_KEYS): Promise<void> {
+    const [key, code, keyCode] = ZOOM_KEYS[change]
+    // Only with the system's code the browser takes it for a key of its own.
+    const codes = { windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode }
+    const press = { key, code, modifiers: process.platform === 'darwin' ? META : CONTROL, ...codes }
+    await this.#page?.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
+    await this.#page?.session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
   }
 
   /** The local path of a file that the page holds under this id. */

@@ -1,43 +1,57 @@
 import type { Bridge } from '#shared/bridge.ts'
 import type { FolderListing, PageAsks } from '#shared/shell.ts'
 
+import { keepFromBrowser } from './keys.ts'
+
+type Child = Node | string | undefined
+
 function element<K extends keyof HTMLElementTagNameMap>(
   tag: K,
   properties: Partial<HTMLElementTagNameMap[K]> = {},
-  ...children: (Node | string)[]
+  ...children: Child[]
 ): HTMLElementTagNameMap[K] {
   const made = Object.assign(document.createElement(tag), properties)
-  made.append(...children)
+  made.append(...children.filter(child => child !== undefined))
   return made
 }
 
+interface DialogParts {
+  dialog: HTMLDialogElement
+  body: HTMLElement
+  footer: HTMLElement
+}
+
 /** Shows a modal dialog until `done` is called or the person presses Escape. */
-function showDialog<T>(
-  title: string,
-  cancelled: T,
-  fill: (dialog: HTMLDialogElement, done: (answer: T) => void) => void,
-) {
+function showDialog<T>(title: string, cancelled: T, fill: (parts: DialogParts, done: (answer: T) => void) => void) {
   return new Promise<T>(resolve => {
     const heading = element('h2', { id: `shell-dialog-${crypto.randomUUID()}` }, title)
-    const dialog = element('dialog', { className: 'shell-dialog' }, heading)
+    const body = element('div', { className: 'body' })
+    const footer = element('footer')
+    const dialog = element('dialog', { className: 'shell-dialog' }, heading, body, footer)
     dialog.setAttribute('aria-labelledby', heading.id)
     const done = (answer: T) => {
       dialog.close()
-      dialog.remove()
+      // It fades out first.
+      void Promise.allSettled(dialog.getAnimations().map(({ finished }) => finished)).then(() => dialog.remove())
       resolve(answer)
     }
     dialog.addEventListener('cancel', event => {
       event.preventDefault()
       done(cancelled)
     })
-    fill(dialog, done)
+    // The page's own shortcuts would act beneath it, and its dialogs would take a press in here for one beside them.
+    for (const name of ['keydown', 'keyup', 'pointerdown', 'mousedown', 'click', 'focusin']) {
+      dialog.addEventListener(name, event => event.stopPropagation())
+    }
+    dialog.addEventListener('keydown', keepFromBrowser)
+    fill({ dialog, body, footer }, done)
     document.body.append(dialog)
     dialog.showModal()
   })
 }
 
 export function showMessage({ title, text, buttons, alone }: PageAsks['message']['data']): Promise<number> {
-  return showDialog(title, buttons.length - 1, (dialog, done) => {
+  return showDialog(title, buttons.length - 1, ({ dialog, body, footer }, done) => {
     dialog.classList.toggle('alone', alone)
     const answers = buttons.map((label, index) =>
       element(
@@ -46,21 +60,47 @@ export function showMessage({ title, text, buttons, alone }: PageAsks['message']
         label,
       ),
     )
+    body.append(element('p', {}, text))
     // The main answer stands last, at the end of the line.
-    dialog.append(element('p', {}, text), element('div', { className: 'actions' }, ...answers.toReversed()))
+    footer.append(...answers.toReversed())
   })
 }
 
-/** A plain list of folders, where the system has no chooser of its own. */
-export function pickFolder({ title, start }: PageAsks['folder']['data'], bridge: Bridge): Promise<string | null> {
-  return showDialog<string | null>(title, null, (dialog, done) => {
-    const path = element('input', { type: 'text', spellcheck: false, ariaLabel: 'Folder' })
-    const list = element('ul', { className: 'shell-folders' })
-    const problem = element('p', { role: 'alert' })
-    const row = (label: string, target: string) =>
-      element('li', {}, element('button', { type: 'button', onclick: () => void open(target) }, label))
+const ICONS = {
+  folder:
+    'M20 20a2 2 0 0 0 2-2V8a2 2 0 0 0-2-2h-7.9a2 2 0 0 1-1.69-.9L9.6 3.9A2 2 0 0 0 7.93 3H4a2 2 0 0 0-2 2v13a2 2 0 0 0 2 2Z',
+  parent: 'm9 14-5-5 5-5M20 20v-7a4 4 0 0 0-4-4H4',
+}
 
-    const open = async (folder: string) => {
+function icon(name: keyof typeof ICONS): Node {
+  const template = element('template')
+  template.innerHTML = `<svg viewBox="0 0 24 24" aria-hidden="true"><path d="${ICONS[name]}" /></svg>`
+  return template.content
+}
+
+/** A list of folders, where the system has no chooser of its own. */
+export function pickFolder(
+  { title, message, start }: PageAsks['folder']['data'],
+  bridge: Bridge,
+): Promise<string | null> {
+  return showDialog<string | null>(title, null, ({ dialog, body, footer }, done) => {
+    const path = element('input', { type: 'text', spellcheck: false, autocomplete: 'off', ariaLabel: 'Folder' })
+    const list = element('ul', { ariaLabel: 'Folders' })
+    const problem = element('p', { className: 'problem', role: 'alert' })
+    const row = (label: string, target: string, kind: keyof typeof ICONS) =>
+      element(
+        'li',
+        {},
+        element(
+          'button',
+          { type: 'button', onclick: () => void open(target, true) },
+          icon(kind),
+          element('span', {}, label),
+        ),
+      )
+
+    /** A press on a row takes that row away, and the focus with it. */
+    const open = async (folder: string, focusList = false) => {
       try {
         const listing = (await bridge.invoke('shell.listFolders', folder)) as FolderListing
         path.value = listing.path
@@ -68,10 +108,11 @@ export function pickFolder({ title, start }: PageAsks['folder']['data'], bridge:
         const separator = listing.path.includes('\\') ? '\\' : '/'
         const inside = listing.path.endsWith(separator) ? listing.path : listing.path + separator
         list.replaceChildren(
-          ...(listing.parent === null ? [] : [row('..', listing.parent)]),
-          ...listing.folders.map(name => row(name, inside + name)),
+          ...(listing.parent === null ? [] : [row('Parent folder', listing.parent, 'parent')]),
+          ...listing.folders.map(name => row(name, inside + name, 'folder')),
         )
         list.scrollTop = 0
+        if (focusList) list.querySelector('button')?.focus()
       } catch {
         problem.textContent = 'This folder cannot be opened.'
       }
@@ -80,19 +121,53 @@ export function pickFolder({ title, start }: PageAsks['folder']['data'], bridge:
       await open(path.value)
       if (!problem.textContent) done(path.value)
     }
+
+    const make = async (name: string) => {
+      try {
+        await open((await bridge.invoke('shell.makeFolder', path.value, name)) as string, true)
+      } catch (error) {
+        problem.textContent = error instanceof Error ? error.message : String(error)
+      }
+    }
+    const askForName = () => {
+      const name = element('input', { type: 'text', spellcheck: false, autocomplete: 'off', ariaLabel: 'New folder' })
+      const line = element('li', { className: 'new' }, icon('folder'), name)
+      name.addEventListener('keydown', event => {
+        if (event.key === 'Enter' && name.value.trim() !== '') void make(name.value.trim())
+        if (event.key !== 'Escape') return
+        // It takes back the new folder, and not the whole dialog.
+        event.preventDefault()
+        line.remove()
+        newFolder.focus()
+      })
+      list.querySelector('.new')?.remove()
+      list.prepend(line)
+      list.scrollTop = 0
+      name.focus()
+    }
+
     path.addEventListener('keydown', event => {
-      if (event.key === 'Enter') void open(path.value)
+      if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) void open(path.value)
     })
-    dialog.append(
-      path,
-      list,
-      problem,
-      element(
-        'div',
-        { className: 'actions' },
-        element('button', { onclick: () => done(null) }, 'Cancel'),
-        element('button', { className: 'main', onclick: () => void choose() }, 'Choose'),
-      ),
+    dialog.addEventListener('keydown', event => {
+      if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
+        event.preventDefault()
+        void choose()
+      }
+      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+      const places = [path, ...list.querySelectorAll('button')]
+      const at = places.indexOf(document.activeElement as HTMLInputElement)
+      if (step === undefined || at === -1) return
+      event.preventDefault()
+      places[at + step]?.focus()
+    })
+
+    const newFolder = element('button', { className: 'aside', onclick: askForName }, 'New folder')
+    body.append(...(message && message !== title ? [element('p', {}, message)] : []), path, list, problem)
+    footer.append(
+      newFolder,
+      element('button', { onclick: () => done(null) }, 'Cancel'),
+      element('button', { className: 'main', onclick: () => void choose() }, 'Choose'),
     )
     void open(start)
   })

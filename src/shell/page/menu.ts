@@ -1,7 +1,7 @@
 import type { Bridge } from '#shared/bridge.ts'
 import type { Menu, MenuItem, MenuRole } from '#shared/shell.ts'
 
-const isMac = /Mac/.test(navigator.platform)
+import { isEditing, isMac, keepFromBrowser, matches } from './keys.ts'
 
 /** What the roles are called, and the keys that the browser itself takes for them. */
 const ROLES: Record<MenuRole, { label: string; keys?: string }> = {
@@ -37,37 +37,7 @@ function keyHint(keys: string): string {
     .replace('Plus', '+')
 }
 
-function matches(event: KeyboardEvent, keys: string): boolean {
-  const parts = keys.split('+')
-  const wanted = (name: string) => parts.includes(name)
-  const mod = isMac ? event.metaKey : event.ctrlKey
-  const other = isMac ? event.ctrlKey : event.metaKey
-  return (
-    event.key.toLowerCase() === parts.at(-1)?.toLowerCase() &&
-    mod === wanted('Mod') &&
-    !other &&
-    event.altKey === wanted('Alt') &&
-    event.shiftKey === wanted('Shift')
-  )
-}
-
-/**
- * Would close the window, and the program with it, or bring up parts of the browser that no program's window has: other
- * windows, history, printing, a search bar.
- */
-const BROWSER_KEYS = [
-  ...['W', 'N', 'T', 'H', 'J', 'U', 'P', 'S', 'O', 'D', 'F', 'G'].map(key => `Mod+${key}`),
-  ...['W', 'N', 'T', 'O', 'B', 'D', 'Delete'].map(key => `Shift+Mod+${key}`),
-  'F7',
-]
-
-/** Fields, editors and terminals undo and redo by themselves. */
-function isEditing(target: EventTarget | null): boolean {
-  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
-}
-
 let menu: Menu[] = []
-let zoom = 1
 
 export function setMenu(value: Menu[]): void {
   menu = value
@@ -87,8 +57,8 @@ export function listenForMenuKeys(bridge: Bridge): void {
     } else if (quits) {
       event.preventDefault()
       void bridge.invoke('shell.role', 'quit')
-    } else if (BROWSER_KEYS.some(keys => matches(event, keys))) {
-      event.preventDefault()
+    } else {
+      keepFromBrowser(event)
     }
   })
 }
@@ -116,9 +86,6 @@ async function doRole(role: MenuRole, bridge: Bridge): Promise<void> {
     case 'resetZoom':
     case 'zoomIn':
     case 'zoomOut':
-      zoom = role === 'resetZoom' ? 1 : Math.min(3, Math.max(0.5, zoom + (role === 'zoomIn' ? 0.1 : -0.1)))
-      document.documentElement.style.setProperty('zoom', String(zoom))
-      return
     case 'quit':
     case 'reload':
     case 'forceReload':
@@ -169,9 +136,14 @@ function openMenu(anchor: HTMLElement, bridge: Bridge): void {
     run()
   }
   for (const { label, items } of menu) {
-    const heading = document.createElement('h3')
+    const group = document.createElement('div')
+    group.role = 'group'
+    group.ariaLabel = label
+    const heading = document.createElement('span')
+    heading.ariaHidden = 'true'
     heading.textContent = label
-    popup.append(heading, ...items.map(item => drawItem(item, choose, bridge)))
+    group.append(heading, ...items.map(item => drawItem(item, choose, bridge)))
+    popup.append(group)
   }
   popup.addEventListener('keydown', event => {
     const buttons = [...popup.querySelectorAll('button')]
@@ -188,10 +160,13 @@ function openMenu(anchor: HTMLElement, bridge: Bridge): void {
     popup.remove()
   })
   const { left, bottom } = anchor.getBoundingClientRect()
-  popup.style.left = `${left}px`
-  popup.style.top = `${bottom + 4}px`
+  const top = bottom + 4
+  popup.style.top = `${top}px`
+  popup.style.maxHeight = `calc(100% - ${top + 8}px)`
   document.body.append(popup)
   popup.showPopover()
+  // In a small or much enlarged window.
+  popup.style.left = `${Math.max(0, Math.min(left, innerWidth - popup.offsetWidth))}px`
   anchor.ariaExpanded = 'true'
   popup.querySelector('button')?.focus()
 }

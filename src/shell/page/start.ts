@@ -3,6 +3,7 @@ import type { Bridge } from '#shared/bridge.ts'
 import { shellAskChannel, shellMenuChannel, type Menu, type PageAsk, type PageAsks } from '#shared/shell.ts'
 
 import { pickFolder, showMessage } from './dialogs.ts'
+import { isEditing } from './keys.ts'
 import { listenForMenuKeys, setMenu } from './menu.ts'
 
 declare global {
@@ -53,6 +54,11 @@ function keepToThisPage(bridge: Bridge): void {
   }
 }
 
+/** The browser's own menu is for text, typed or selected. Elsewhere it would lead back, reload or print. */
+function keepMenuToText(event: MouseEvent): void {
+  if (!isEditing(event.target) && !getSelection()?.toString()) event.preventDefault()
+}
+
 /** A browser would open a file that is dropped beside the places that take it. */
 function refuseFiles(event: DragEvent): void {
   if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
@@ -74,6 +80,7 @@ export function startShellPage(): void {
   void bridge.invoke('shell.ready').then(menu => setMenu(menu as Menu[]))
   listenForMenuKeys(bridge)
   keepToThisPage(bridge)
+  addEventListener('contextmenu', keepMenuToText)
   addEventListener('dragover', refuseFiles)
   addEventListener('drop', refuseFiles)
 

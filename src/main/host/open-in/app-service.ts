@@ -120,8 +120,8 @@ export class AppService {
     return openOnHost(app, path, host, openUrl)
   }
 
-  openSelectDirectoryDialog({ title, message }: { title: string; message: string }): Promise<string | null> {
-    return shell.pickFolder(message || title)
+  openSelectDirectoryDialog(texts: { title: string; message: string }): Promise<string | null> {
+    return shell.pickFolder(texts)
   }
 }
 

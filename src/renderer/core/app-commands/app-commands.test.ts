@@ -1,5 +1,8 @@
+import { runInAction } from 'mobx'
 import { expect, test, vi } from 'vitest'
 
+import { createUnregisteredProject } from '../../stores/projects/index.ts'
+import { getProjectManagerStore } from '../app-state/index.ts'
 import { commandRegistry, type CommandProvider } from '../commands/index.ts'
 import { createModal, modalRegistry } from '../modals/index.ts'
 import { navigation } from '../navigation/index.ts'
@@ -23,7 +26,7 @@ test('commands follow the place, and exist only with what they lead to', () => {
   modalRegistry.addProjectModal = createModal(Nothing)
   modalRegistry.taskModal = createModal(Nothing)
   navigation.navigate('task', { projectId: 'p', taskId: 't1' })
-  expect(ids()).toBe('t1 settings newProject newTask navigateBack navigateForward')
+  expect(ids()).toBe('t1 settings newProject cloneProject createRepository newTask navigateBack navigateForward')
   navigation.navigate('task', { projectId: 'p', taskId: 't1' })
   expect(provide).toHaveBeenCalledTimes(1)
   navigation.navigate('task', { projectId: 'p', taskId: 't2' })
@@ -33,5 +36,7 @@ test('commands follow the place, and exist only with what they lead to', () => {
   navigation.navigate('project', { projectId: 'p' })
   expect(ids()).toMatch(/^p1 settings/)
   expect(commandRegistry.dispatch('settings')).toBe(true)
+  const project = createUnregisteredProject('p', 'Project', 'cloning')
+  runInAction(() => getProjectManagerStore().projects.set('p', project))
   expect(ids()).toBe('settings newProject navigateBack navigateForward')
 })

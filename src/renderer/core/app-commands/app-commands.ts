@@ -1,6 +1,6 @@
 import { compareStructural, reaction } from 'mobx'
 
-import { applyHistoryEntry } from '../app-state/index.ts'
+import { applyHistoryEntry, getProjectManagerStore } from '../app-state/index.ts'
 import { commandRegistry, type Command, type CommandProvider } from '../commands/index.ts'
 import { showModal } from '../modal-host/index.ts'
 import { modalRegistry } from '../modals/index.ts'
@@ -25,6 +25,23 @@ export function createAppCommandProvider(): CommandProvider {
     group: 'App',
     execute: () => showModal('addProjectModal', { strategy: 'local', mode: 'pick' }),
   }
+  /** For a person who has no project yet, and so little else to choose from. */
+  const firstSteps: Command[] = [
+    {
+      id: 'app.cloneProject',
+      label: 'Clone from GitHub',
+      description: 'Download a project by URL',
+      group: 'App',
+      execute: () => showModal('addProjectModal', { strategy: 'local', mode: 'clone' }),
+    },
+    {
+      id: 'app.createRepository',
+      label: 'Create New Repository',
+      description: 'Start a project from a new GitHub repository',
+      group: 'App',
+      execute: () => showModal('addProjectModal', { strategy: 'local', mode: 'new' }),
+    },
+  ]
   const newTask = (projectId: string): Command => ({
     id: 'app.newTask',
     label: 'New Task',
@@ -55,9 +72,10 @@ export function createAppCommandProvider(): CommandProvider {
     scopeId: 'app',
     getCommands: () => {
       const { projectId } = navigation.place
+      const hasProjects = getProjectManagerStore().projects.size > 0
       return [
         ...('settings' in views ? [settings] : []),
-        ...('addProjectModal' in modalRegistry ? [newProject] : []),
+        ...('addProjectModal' in modalRegistry ? [newProject, ...(hasProjects ? [] : firstSteps)] : []),
         ...(projectId && 'taskModal' in modalRegistry ? [newTask(projectId)] : []),
         back(navigationHistory.canGoBack),
         forward(navigationHistory.canGoForward),

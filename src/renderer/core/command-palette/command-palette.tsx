@@ -3,11 +3,21 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { FolderOpen, GitBranch, MessageCircle, Search, Zap, type LucideIcon } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
-import { memo, use, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
+import {
+  memo,
+  use,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+} from 'react'
 
 import type { SearchKind, SearchResult } from '#shared/search.ts'
 
-import { getTaskView } from '../app-state/index.ts'
+import { getProjectManagerStore, getTaskView } from '../app-state/index.ts'
 import { commandRegistry } from '../commands/index.ts'
 import type { ModalProps } from '../modals/index.ts'
 import { navigation, type ViewId } from '../navigation/index.ts'
@@ -68,14 +78,21 @@ function useActions(): Action[] {
   )
 }
 
-/** What the search index holds for the text. The last answer stays until there is a new one, so that nothing jumps. */
-function useResults(query: string, context: { projectId?: string; taskId?: string }): SearchResult[] {
-  const { data } = useQuery({
+interface Found {
+  results: SearchResult[]
+  /** The answer to an earlier text stays until there is a new one, so that nothing jumps. */
+  isOld: boolean
+}
+
+/** What the search index holds for the text. */
+function useResults(query: string, context: { projectId?: string; taskId?: string }): Found {
+  const { data, isPending, isPlaceholderData } = useQuery({
     queryKey: ['commandPalette', query, context],
     queryFn: () => rpc.search.commandPalette({ query, context }),
     placeholderData: keepPreviousData,
   })
-  return useMemo(() => (data ?? []).filter(({ kind }) => VIEW_OF_KIND[kind] in views), [data])
+  const results = useMemo(() => (data ?? []).filter(({ kind }) => VIEW_OF_KIND[kind] in views), [data])
+  return { results, isOld: isPending || isPlaceholderData }
 }
 
 const GROUPS: [Item['kind'], string][] = [
@@ -133,7 +150,9 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
   const [text, setText] = useState('')
   const actions = useActions()
   // Typing never waits for the search.
-  const results = useResults(useDeferredValue(text), { projectId, taskId })
+  const searched = useDeferredValue(text)
+  const { results, isOld } = useResults(searched, { projectId, taskId })
+  const isBehind = isOld || searched !== text
   const ranked = useMemo(() => {
     const meant = matchingFirst(actions, text)
     return results.length === 0 ? meant : rrf<Item>([applyContextAffinity(results, { projectId }), meant])
@@ -168,6 +187,20 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
     [onClose],
   )
 
+  // Enter means what the typed text finds, and not what was found before.
+  const [isAwaited, setIsAwaited] = useState(false)
+  const hasMoved = useRef(false)
+  const chooseWhenFound = (event: KeyboardEvent & { preventBaseUIHandler?: () => void }) => {
+    if (event.key !== 'Enter' || !isBehind || hasMoved.current) return
+    event.preventBaseUIHandler?.()
+    setIsAwaited(true)
+  }
+  useEffect(() => {
+    if (!isAwaited || isBehind) return
+    setIsAwaited(false)
+    if (items[0]) choose(items[0])
+  }, [isAwaited, isBehind, items, choose])
+
   return (
     <Autocomplete.Root
       inline
@@ -181,9 +214,13 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
       itemToStringValue={item => item.title}
       value={text}
       onValueChange={(value, { reason }) => {
-        if (reason !== 'item-press') setText(value)
+        if (reason === 'item-press') return
+        setText(value)
+        setIsAwaited(false)
+        hasMoved.current = false
       }}
       onItemHighlighted={(item, { reason }) => {
+        if (reason === 'keyboard') hasMoved.current = true
         if (item && reason !== 'pointer') virtual.scrollToIndex(rows.indexOf(item))
       }}
     >
@@ -194,12 +231,16 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
           data-autofocus
           aria-label="Search"
           placeholder="Search tasks, projects, actions…"
+          onKeyDown={chooseWhenFound}
           className="min-w-0 flex-1 bg-transparent text-title outline-none"
         />
       </div>
-      <div ref={list} className="h-96 [scrollbar-width:none] overflow-y-auto px-2">
-        {items.length === 0 && <EmptyState label={isBlank ? 'Nothing here yet' : `No results for “${text}”`} />}
-        <Autocomplete.List className="relative" style={{ height: items.length === 0 ? 0 : virtual.getTotalSize() }}>
+      <div ref={list} className="flex h-96 [scrollbar-width:none] flex-col overflow-y-auto px-2">
+        {items.length === 0 && !isBlank && <EmptyState label={`No results for “${text}”`} />}
+        <Autocomplete.List
+          className="relative shrink-0"
+          style={{ height: items.length === 0 ? 0 : virtual.getTotalSize() }}
+        >
           {virtual.getVirtualItems().map(({ index, start }) => {
             const row = rows[index]
             return isItem(row) ? (
@@ -223,6 +264,13 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
             )
           })}
         </Autocomplete.List>
+        {isBlank && getProjectManagerStore().projects.size === 0 && (
+          <EmptyState
+            className="h-auto flex-1"
+            label="No projects yet"
+            description="Add one: it is found here, with its tasks and conversations."
+          />
+        )}
       </div>
       <PaletteFooter />
     </Autocomplete.Root>

@@ -6,11 +6,14 @@ import { workspaceParts } from './workspace-parts.ts'
 interface WorkspaceLayoutService {
   leftPanelRef: RefObject<PanelImperativeHandle | null>
   isLeftOpen: boolean
-  /** For the panel itself, which tells its state after each change of its size. */
-  setIsLeftOpen: (isOpen: boolean) => void
+  /** For the panel itself: to be called after each change of its size. */
+  followLeftPanel: () => void
   setCollapsed: (side: 'left', collapsed: boolean) => void
   toggleLeft: () => void
 }
+
+/** Of a closed sidebar the saved layout knows nothing but that it is closed. */
+const OPEN_WIDTH_KEY = 'tolvan:sidebar-width'
 
 const WorkspaceLayoutContext = createContext<WorkspaceLayoutService | null>(null)
 
@@ -18,12 +21,21 @@ function useWorkspaceLayoutService(): WorkspaceLayoutService {
   const leftPanelRef = useRef<PanelImperativeHandle>(null)
   const [isLeftOpen, setIsLeftOpen] = useState(workspaceParts.LeftSidebar !== undefined)
   return useMemo(() => {
+    const followLeftPanel = () => {
+      const panel = leftPanelRef.current
+      const isOpen = panel !== null && !panel.isCollapsed()
+      setIsLeftOpen(isOpen)
+      const width = isOpen ? panel.getSize().inPixels : 0
+      // None before the first frame is drawn.
+      if (width > 0) localStorage.setItem(OPEN_WIDTH_KEY, String(width))
+    }
     const setCollapsed = (_side: 'left', collapsed: boolean) => {
-      if (collapsed) leftPanelRef.current?.collapse()
-      else leftPanelRef.current?.expand()
+      const panel = leftPanelRef.current
+      if (collapsed) panel?.collapse()
+      else if (panel?.isCollapsed()) panel.resize(Number(localStorage.getItem(OPEN_WIDTH_KEY)) || '20%')
     }
     const toggleLeft = () => setCollapsed('left', isLeftOpen)
-    return { leftPanelRef, isLeftOpen, setIsLeftOpen, setCollapsed, toggleLeft }
+    return { leftPanelRef, isLeftOpen, followLeftPanel, setCollapsed, toggleLeft }
   }, [isLeftOpen])
 }
 

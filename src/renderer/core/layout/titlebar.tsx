@@ -37,7 +37,8 @@ export function Titlebar({ leftSlot, rightSlot }: { leftSlot?: ReactNode; rightS
       className={cn(
         'flex h-10 shrink-0 items-center gap-1 border-b pr-2 [app-region:drag]',
         isPlain ? 'border-transparent' : 'bg-background',
-        isLeftOpen ? 'pl-2' : 'pl-20',
+        // The application menu stands in the corner.
+        isLeftOpen ? 'pl-2' : 'pl-11',
       )}
     >
       {!isLeftOpen && workspaceParts.LeftSidebar && (

@@ -1,18 +1,17 @@
 import { useLayoutEffect, type ReactNode } from 'react'
 import { useDefaultLayout } from 'react-resizable-panels'
 
-import { cn, ResizablePanel, ResizablePanelGroup } from '../ui/index.ts'
+import { ResizablePanel, ResizablePanelGroup } from '../ui/index.ts'
 import { useWorkspaceLayoutContext } from './layout-context.tsx'
 import { PanelDivider } from './panel-divider.tsx'
 
 const LAYOUT_ID = 'workspace-outer'
 
 export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: ReactNode; mainContent: ReactNode }) {
-  const { leftPanelRef, isLeftOpen, setIsLeftOpen } = useWorkspaceLayoutContext()
+  const { leftPanelRef, isLeftOpen, followLeftPanel } = useWorkspaceLayoutContext()
   const saved = useDefaultLayout({ id: LAYOUT_ID })
-  const followPanel = () => setIsLeftOpen(!leftPanelRef.current?.isCollapsed())
   // The panel reports its first size only after a frame is drawn.
-  useLayoutEffect(followPanel)
+  useLayoutEffect(followLeftPanel)
   return (
     <ResizablePanelGroup id={LAYOUT_ID} orientation="horizontal" {...saved}>
       <ResizablePanel
@@ -23,9 +22,11 @@ export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: Rea
         defaultSize="20%"
         minSize="200px"
         maxSize="30%"
-        onResize={followPanel}
+        onResize={followLeftPanel}
+        // Nobody can see what is in it, so the Tab key passes it by.
+        inert={!isLeftOpen}
       >
-        <div className={cn('h-full', !isLeftOpen && 'invisible')}>{leftSidebar}</div>
+        {leftSidebar}
       </ResizablePanel>
       <PanelDivider aria-label="Resize the sidebar" className={isLeftOpen ? undefined : 'hidden'} />
       <ResizablePanel id="workspace-main" minSize="30%">

@@ -4,12 +4,15 @@ import { Check, CircleAlert, X } from 'lucide-react'
 import { Button } from '../ui/index.ts'
 import { toastManager } from './toast.ts'
 
-/** Where the window's toasts appear. One is enough. */
+/**
+ * Where the window's toasts appear, one below the other. One is enough. They come in below the title bar and the tabs,
+ * over text that has been read: at the edges and at the bottom stand the buttons and prompts that are wanted next.
+ */
 export function Toaster() {
   return (
     <Toast.Provider toastManager={toastManager} limit={4}>
       <Toast.Portal>
-        <Toast.Viewport className="fixed right-4 bottom-4 isolate z-60 w-80 max-w-[calc(100%-2rem)] outline-none">
+        <Toast.Viewport className="fixed inset-x-0 top-21 isolate z-60 mx-auto w-80 max-w-[calc(100%-2rem)] outline-none">
           <Toasts />
         </Toast.Viewport>
       </Toast.Portal>
@@ -22,8 +25,9 @@ function Toasts() {
     <Toast.Root
       key={toast.id}
       toast={toast}
+      swipeDirection={['up', 'left', 'right']}
       data-slot="toast"
-      className="absolute right-0 bottom-0 w-full translate-x-(--toast-swipe-movement-x) translate-y-[calc(var(--toast-offset-y)*-1-var(--toast-index)*8px+var(--toast-swipe-movement-y))] rounded-panel bg-background-2 shadow-popup transition-[translate,opacity] duration-(--motion-move) data-ending-style:opacity-0 data-limited:opacity-0 data-starting-style:translate-y-4 data-starting-style:opacity-0 data-swiping:transition-none"
+      className="absolute inset-x-0 top-0 translate-x-(--toast-swipe-movement-x) translate-y-[calc(var(--toast-offset-y)+var(--toast-index)*8px+var(--toast-swipe-movement-y))] rounded-panel bg-background-2 shadow-popup transition-[translate,opacity] duration-(--motion-move) data-ending-style:opacity-0 data-limited:opacity-0 data-starting-style:-translate-y-4 data-starting-style:opacity-0 data-swiping:transition-none"
     >
       <Toast.Content className="flex gap-2 p-3">
         {toast.type === 'destructive' ? (

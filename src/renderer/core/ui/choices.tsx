@@ -12,7 +12,7 @@ import type { PartProps } from './part.ts'
 const TARGET = 'relative shrink-0 after:absolute after:-inset-x-3 after:-inset-y-2'
 
 const BOX =
-  'flex size-4 items-center justify-center border border-border-control bg-control transition-colors aria-invalid:border-destructive data-checked:border-accent data-disabled:pointer-events-none data-disabled:opacity-50 data-indeterminate:border-accent'
+  'flex size-4 items-center justify-center border border-border-mark bg-control transition-colors aria-invalid:border-destructive data-checked:border-accent data-disabled:pointer-events-none data-disabled:opacity-50 data-indeterminate:border-accent'
 
 export function Checkbox({ className, ...props }: PartProps<typeof BaseCheckbox.Root>) {
   return (
@@ -57,7 +57,7 @@ export function Switch({ size = 'default', className, ...props }: SwitchProps) {
       data-size={size}
       className={cn(
         TARGET,
-        'group/switch inline-flex h-[18.4px] w-8 items-center rounded-full bg-border-control p-px transition-colors data-checked:bg-accent-fill data-disabled:pointer-events-none data-disabled:opacity-50 data-[size=sm]:h-3.5 data-[size=sm]:w-6',
+        'group/switch inline-flex h-[18.4px] w-8 items-center rounded-full bg-border-mark p-px transition-colors data-checked:bg-accent-fill data-disabled:pointer-events-none data-disabled:opacity-50 data-[size=sm]:h-3.5 data-[size=sm]:w-6',
         className,
       )}
       onKeyDown={keepChords}

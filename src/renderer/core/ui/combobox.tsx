@@ -158,11 +158,7 @@ export function ComboboxList({ className, ...props }: PartProps<typeof BaseCombo
 
 export function ComboboxItem({ className, children, ...props }: PartProps<typeof BaseCombobox.Item>) {
   return (
-    <BaseCombobox.Item
-      data-slot="combobox-item"
-      className={cn(ITEM, 'pr-8 data-selected:not-data-highlighted:bg-hover', className)}
-      {...props}
-    >
+    <BaseCombobox.Item data-slot="combobox-item" className={cn(ITEM, 'pr-8', className)} {...props}>
       {children}
       <BaseCombobox.ItemIndicator className={ITEM_MARK}>
         <Check />

@@ -14,10 +14,8 @@ const MENU_ITEM = cn(
   "data-inset:pl-8 data-[variant=destructive]:text-destructive data-[variant=destructive]:data-highlighted:bg-destructive-soft data-[variant=destructive]:[&_svg:not([class*='text-'])]:text-destructive",
 )
 
-const CHECKABLE = cn(
-  ITEM,
-  'pr-8 text-foreground-muted data-checked:text-foreground data-checked:not-data-highlighted:bg-hover',
-)
+/** Only the row under the pointer is filled; what is chosen has its mark. */
+const CHECKABLE = cn(ITEM, 'pr-8')
 
 interface MenuItemOptions {
   variant?: 'default' | 'destructive'

@@ -27,10 +27,12 @@ function leaveOnEscape(event: KeyboardEvent<HTMLInputElement>) {
 
 export type InputProps = PartProps<typeof BaseInput>
 
+/** The browser keeps nothing of what is typed here on the disk. A token or a password wants `type="password"` too. */
 export function Input({ className, ...props }: InputProps) {
   return (
     <BaseInput
       data-slot="input"
+      autoComplete="off"
       className={cn(
         FIELD,
         FIELD_FOCUS,
@@ -51,6 +53,7 @@ export function Textarea({ className, ...props }: TextareaProps) {
     <BaseInput
       render={<textarea />}
       data-slot="textarea"
+      autoComplete="off"
       className={cn(
         FIELD,
         FIELD_FOCUS,

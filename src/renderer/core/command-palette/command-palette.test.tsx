@@ -1,0 +1,47 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { afterEach, expect, test, vi } from 'vitest'
+
+import type { SearchResult } from '#shared/search.ts'
+
+import { navigation } from '../navigation/index.ts'
+import { queryClient } from '../query-cache/index.ts'
+import { Dialog } from '../ui/index.ts'
+import { views } from '../views/index.ts'
+import { CommandPaletteModal } from './command-palette.tsx'
+
+/** What the search is asked, and the ways to answer. */
+const asked = new Map<string, (results: SearchResult[]) => void>()
+vi.stubGlobal('tolvan', {
+  eventOn: () => () => {},
+  invoke: (channel: string, params: { query: string }) =>
+    new Promise(resolve => channel === 'search.commandPalette' && asked.set(params.query, resolve)),
+})
+afterEach(cleanup)
+
+const project = (id: string) => ({ kind: 'project', id, title: id, score: 1 }) as SearchResult
+
+test('Enter opens what the typed text finds, not what was found before', async () => {
+  views.project = { MainPanel: () => null }
+  const onClose = vi.fn()
+  render(
+    <QueryClientProvider client={queryClient}>
+      <Dialog open>
+        <CommandPaletteModal onClose={onClose} onSuccess={onClose} />
+      </Dialog>
+    </QueryClientProvider>,
+  )
+  const field = screen.getByRole('combobox', { name: 'Search' })
+  const type = async (text: string) => {
+    fireEvent.change(field, { target: { value: text } })
+    await waitFor(() => expect(asked.has(text)).toBe(true))
+  }
+  await type('t')
+  asked.get('t')!([project('tidewater')])
+  await type('to')
+  fireEvent.keyDown(field, { key: 'Enter' })
+  expect(onClose).not.toHaveBeenCalled()
+  asked.get('to')!([project('tolvan')])
+  await waitFor(() => expect(onClose).toHaveBeenCalledTimes(1))
+  expect(navigation.viewParamsStore.project).toEqual({ projectId: 'tolvan' })
+})
