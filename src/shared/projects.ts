@@ -49,3 +49,11 @@ export interface NewProject {
   /** Makes the folder a repository if it is none. */
   initGitRepository?: boolean
 }
+
+/** Says why a new folder can not have this name, or nothing. A name must not lead to another place. */
+export function findFolderNameFault(name: string): string | undefined {
+  if (name === '.' || name === '..') return 'The name can not be only dots'
+  // oxlint-disable-next-line no-control-regex -- they are what is looked for
+  if (/[/\\\x00-\x1f]/.test(name)) return 'The name can not contain slashes'
+  return undefined
+}

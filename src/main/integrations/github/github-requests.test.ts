@@ -146,6 +146,8 @@ test('a repository is cloned and begun, on whatever branch it has, here and on a
     }
     const unknown = await requests.cloneRepository('https://github.com/ada/here', join(root, 'x/y'), 'no such host')
     expect(unknown).toMatchObject({ error: expect.stringContaining('no such host') })
+    const astray = await requests.cloneRepository('https://github.com/ada/here', `${root}/clones/../astray`)
+    expect(astray).toMatchObject({ error: expect.stringContaining('can not have the path') })
   } finally {
     await sshConnectionManager.disconnectAll()
     await sshd.close()

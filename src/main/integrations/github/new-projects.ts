@@ -19,6 +19,8 @@ export interface NewProjectFolder {
 
 /** Also makes the folder in which the clone will lie. */
 export async function cloneRepository(address: string, targetPath: string, connectionId?: string): Promise<void> {
+  // The last part is a name that somebody typed, which must not lead to another place.
+  if (/(^|[/\\])\.\.?([/\\]|$)/.test(targetPath)) throw new Error(`A new folder can not have the path ${targetPath}`)
   const machine = await reachMachine(connectionId)
   const parent = machine.kind === 'ssh' ? posix.dirname(targetPath) : dirname(targetPath)
   const { fs, authCtx } = openFolder(machine, parent)

@@ -1,3 +1,3 @@
 export { AnimatedHeight, ModalLayout } from './modal-layout.tsx'
 export { ModalRenderer } from './modal-renderer.tsx'
-export { showModal, useCloseGuard, useShowModal } from './show-modal.ts'
+export { showModal, showModalAbove, useCloseGuard, useShowModal } from './show-modal.ts'

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 
 import { createModal, modalRegistry, modalStore, type ModalProps } from '../modals/index.ts'
-import { ModalRenderer, showModal, useCloseGuard } from './index.ts'
+import { ModalRenderer, showModal, showModalAbove, useCloseGuard } from './index.ts'
 
 function Question({ title, description, onSuccess, onClose }: ModalProps<'confirmActionModal'>) {
   useCloseGuard(description === 'guarded')
@@ -87,4 +87,27 @@ test('a guarded dialog is left by its own buttons alone', () => {
   ask('Next')
   escape()
   expect(modalStore.isOpen).toBe(false)
+})
+
+test('a dialog that opens another comes back with what was typed there, however that one ends', async () => {
+  render(<ModalRenderer />)
+  modalRegistry.feedbackModal = createModal(() => <input aria-label="Text" />)
+  act(() => showModal('feedbackModal', {}))
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'typed' } })
+  const onSuccess = vi.fn()
+  const askAbove = () => act(() => showModalAbove('confirmActionModal', { title: 'Above', description: '', onSuccess }))
+  for (const end of [() => press('Yes'), () => press('No'), escape]) {
+    askAbove()
+    expect(screen.getByRole('heading').textContent).toBe('Above')
+    end()
+    await vi.waitFor(() => expect(screen.queryByRole('heading')).toBeNull())
+    expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('typed')
+  }
+  expect(onSuccess).toHaveBeenCalledOnce()
+  askAbove()
+  // As going to another view does.
+  act(modalStore.closeModal)
+  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  act(() => showModal('feedbackModal', {}))
+  expect(screen.queryByRole('heading')).toBeNull()
 })

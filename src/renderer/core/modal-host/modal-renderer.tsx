@@ -2,8 +2,9 @@ import { observer } from 'mobx-react-lite'
 import { Suspense, use, useDeferredValue, useState, type ComponentType } from 'react'
 
 import { preload } from '../lazy/index.ts'
-import { modalRegistry, modalStore, type ModalPosition, type ModalSize } from '../modals/index.ts'
+import { modalRegistry, ModalStore, modalStore, type ModalPosition, type ModalSize } from '../modals/index.ts'
 import { cn, Dialog, DialogContent } from '../ui/index.ts'
+import { ModalStoreContext } from './show-modal.ts'
 
 const SIZE_CLASSES: Record<ModalSize, string> = {
   xs: 'sm:max-w-80',
@@ -26,19 +27,22 @@ interface Shown {
 }
 
 /** Opens with its content, so that the focus finds its place there. */
-function Frame({ count, entry: { component: Content, size, position }, args }: Shown) {
+function Frame({ count, entry: { component: Content, size, position }, args, place }: Shown & { place: ModalStore }) {
   const code = preload(Content)
   if (code) use(code)
   return (
-    <DialogContent className={cn(SIZE_CLASSES[size], POSITION_CLASSES[position])}>
-      <Content key={count} {...args} />
+    <DialogContent className={cn('data-nested-dialog-open:opacity-0', SIZE_CLASSES[size], POSITION_CLASSES[position])}>
+      <ModalStoreContext value={place}>
+        <Content key={count} {...args} />
+      </ModalStoreContext>
+      <ModalRenderer place={place.above} />
     </DialogContent>
   )
 }
 
-/** Where the window's dialogs appear, one at a time. */
-export const ModalRenderer = observer(() => {
-  const { activeModalId: id, activeModalArgs: args } = modalStore
+/** Where the window's dialogs appear. Only one can be seen at a time. */
+export const ModalRenderer = observer(({ place = modalStore }: { place?: ModalStore }) => {
+  const { activeModalId: id, activeModalArgs: args } = place
   const entry = (id ? modalRegistry[id] : undefined) as Shown['entry'] | undefined
   // A dialog that fades out still shows what it was.
   const [last, setLast] = useState<Shown>()
@@ -50,10 +54,10 @@ export const ModalRenderer = observer(() => {
       open={args !== null && args === shown?.args}
       onOpenChange={(isOpen, { reason }) => {
         const isPassive = reason === 'escape-key' || reason === 'outside-press'
-        if (!isOpen && !(isPassive && modalStore.closeGuardActive)) modalStore.closeModal()
+        if (!isOpen && !(isPassive && place.closeGuardActive)) place.closeModal()
       }}
     >
-      <Suspense>{shown && <Frame {...shown} />}</Suspense>
+      <Suspense>{shown && <Frame {...shown} place={place} />}</Suspense>
     </Dialog>
   )
 })

@@ -1,3 +1,3 @@
-export { modalStore } from './modal-store.ts'
+export { ModalStore, modalStore } from './modal-store.ts'
 export { createModal, modalRegistry, type ModalPosition, type ModalSize } from './modal-registry.ts'
 export type { ModalArgs, ModalId, ModalProps } from './modals.ts'

@@ -2,7 +2,7 @@ import { getIconMarkup } from '../../core/images/index.ts'
 import { Button } from '../../core/ui/index.ts'
 
 /** Stands where a repository would be made, until the person has connected GitHub. */
-export function GithubAuthDisclaimer({ onConnect }: { onConnect: () => void }) {
+export function GithubAuthDisclaimer({ onConnect }: { onConnect?: () => void }) {
   const markup = { __html: getIconMarkup('Github.svg') ?? '' }
   return (
     <div className="flex flex-col items-center gap-3 rounded-panel border border-dashed border-border-control p-6 text-center">
@@ -10,9 +10,11 @@ export function GithubAuthDisclaimer({ onConnect }: { onConnect: () => void }) {
       <p className="max-w-72 text-small text-balance text-foreground-muted">
         GitHub is not connected. Connect your account to create a repository.
       </p>
-      <Button variant="outline" size="sm" onClick={onConnect}>
-        Connect GitHub
-      </Button>
+      {onConnect && (
+        <Button variant="outline" size="sm" onClick={onConnect}>
+          Connect GitHub
+        </Button>
+      )}
     </div>
   )
 }

@@ -11,6 +11,8 @@ interface LocalDirectorySelectorProps {
   path: string
   onPathChange: (path: string) => void
   placeholder?: string
+  /** The dialog begins here. */
+  autoFocus?: boolean
   /** What the folder is for. */
   'aria-label': string
 }
@@ -22,6 +24,7 @@ export function LocalDirectorySelector({
   path,
   onPathChange,
   placeholder = 'Select a directory',
+  autoFocus = false,
   'aria-label': label,
 }: LocalDirectorySelectorProps) {
   async function choose(): Promise<void> {
@@ -39,6 +42,7 @@ export function LocalDirectorySelector({
       className="w-full justify-start pr-1 font-normal"
       aria-label={`${label}: ${path || placeholder}`}
       title={path || undefined}
+      data-autofocus={autoFocus || undefined}
       onClick={() => void choose()}
     >
       <Folder className="size-3.5 text-foreground-passive" />

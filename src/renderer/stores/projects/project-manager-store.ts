@@ -43,7 +43,7 @@ export class ProjectManagerStore {
     request: ProjectCreationRequest,
     id: string = crypto.randomUUID(),
   ): Promise<string> {
-    const known = this.#findByFolder(kind, folderOf(request))
+    const known = this.findProject(kind, request)
     if (known) return known.id
     const project = createUnregisteredProject(id, request.name, FIRST_PHASE[request.mode], request.mode)
     runInAction(() => this.projects.set(id, project))
@@ -114,6 +114,15 @@ export class ProjectManagerStore {
     if (this.projects.get(projectId)?.state === 'unregistered') this.projects.delete(projectId)
   }
 
+  /** The one that has this folder already. The same path can be another folder on another machine. */
+  findProject(kind: ProjectKind, request: ProjectCreationRequest): Project | undefined {
+    const path = folderOf(request)
+    const connectionId = kind.type === 'ssh' ? kind.connectionId : undefined
+    return [...this.projects.values()]
+      .flatMap(({ data }) => data ?? [])
+      .find(data => data.path === path && (data.type === 'ssh' ? data.connectionId : undefined) === connectionId)
+  }
+
   async #load(): Promise<void> {
     const projects = await rpc.projects.getProjects()
     const added = projects.filter(({ id }) => !this.projects.has(id))
@@ -169,14 +178,6 @@ export class ProjectManagerStore {
         this.#mountInBackground(id)
       }
     })
-  }
-
-  /** The same path can be another folder on another machine. */
-  #findByFolder(kind: ProjectKind, path: string): Project | undefined {
-    const connectionId = kind.type === 'ssh' ? kind.connectionId : undefined
-    return [...this.projects.values()]
-      .flatMap(({ data }) => data ?? [])
-      .find(data => data.path === path && (data.type === 'ssh' ? data.connectionId : undefined) === connectionId)
   }
 }
 

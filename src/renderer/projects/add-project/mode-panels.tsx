@@ -1,0 +1,158 @@
+import type { ReactNode } from 'react'
+
+import {
+  Field,
+  FieldDescription,
+  FieldError,
+  FieldGroup,
+  FieldLabel,
+  FieldLegend,
+  FieldSet,
+  FieldTitle,
+  Input,
+  Label,
+  RadioGroup,
+  RadioGroupItem,
+  Separator,
+  Switch,
+} from '../../core/ui/index.ts'
+import { ComboboxPopover, PickerButton } from '../pickers/index.ts'
+import type { CloneMode, NewMode, PickMode } from './project-modes.ts'
+
+/** Draws the picker for a folder of the chosen machine. */
+export type DirectoryField = (props: { label: string; path: string; onPathChange: (path: string) => void }) => ReactNode
+
+interface PickExistingPanelProps {
+  mode: PickMode
+  directory: DirectoryField
+  isGitOffered: boolean
+  problem: string | undefined
+}
+
+export function PickExistingPanel({ mode, directory, isGitOffered, problem }: PickExistingPanelProps) {
+  return (
+    <FieldGroup>
+      <Field>
+        <FieldTitle>Directory</FieldTitle>
+        {directory({ label: 'Directory', path: mode.path, onPathChange: mode.setPath })}
+        {problem && <FieldError className="wrap-anywhere">{problem}</FieldError>}
+      </Field>
+      <Field>
+        <FieldLabel>Name</FieldLabel>
+        <Input
+          placeholder="Enter a project name"
+          value={mode.name}
+          onChange={event => mode.setName(event.target.value)}
+        />
+      </Field>
+      {isGitOffered && (
+        <Field className="rounded-panel border border-border-control p-3">
+          <FieldDescription>This directory is not a git repository.</FieldDescription>
+          <div className="flex items-center gap-2">
+            <Switch checked={mode.initGitRepository} onCheckedChange={mode.setInitGitRepository} />
+            <FieldLabel className="font-normal">Initialize git repository</FieldLabel>
+          </div>
+        </Field>
+      )}
+    </FieldGroup>
+  )
+}
+
+interface NewFolderFieldsProps {
+  mode: NewMode | CloneMode
+  directory: DirectoryField
+  directoryLabel: string
+}
+
+function NewFolderFields({ mode, directory, directoryLabel }: NewFolderFieldsProps) {
+  return (
+    <>
+      <Separator />
+      <Field invalid={Boolean(mode.nameFault)}>
+        <FieldLabel>Project Name</FieldLabel>
+        <Input
+          placeholder="Enter a project name"
+          value={mode.name}
+          onChange={event => mode.setName(event.target.value)}
+        />
+        {mode.nameFault && <FieldError>{mode.nameFault}</FieldError>}
+      </Field>
+      <Field>
+        <FieldTitle>{directoryLabel}</FieldTitle>
+        {directory({ label: directoryLabel, path: mode.path, onPathChange: mode.setPath })}
+      </Field>
+    </>
+  )
+}
+
+interface CreateNewPanelProps extends NewFolderFieldsProps {
+  mode: NewMode
+  owners: string[]
+  ownersError: Error | null
+}
+
+export function CreateNewPanel({ mode, owners, ownersError, ...folder }: CreateNewPanelProps) {
+  return (
+    <FieldGroup>
+      <Field>
+        <FieldLabel>Repository Name</FieldLabel>
+        <Input
+          autoFocus
+          data-autofocus
+          placeholder="Enter a repository name"
+          value={mode.repositoryName}
+          onChange={event => mode.setRepositoryName(event.target.value)}
+        />
+      </Field>
+      <div className="grid grid-cols-2 gap-3">
+        <Field>
+          <FieldTitle>Owner</FieldTitle>
+          <ComboboxPopover
+            trigger={
+              <PickerButton aria-label={`Owner: ${mode.owner ?? 'none'}`}>{mode.owner ?? 'No owner'}</PickerButton>
+            }
+            items={owners.map(login => ({ value: login, label: login }))}
+            value={mode.owner ? { value: mode.owner, label: mode.owner } : null}
+            onValueChange={({ value }) => mode.setOwner(value)}
+          />
+          {ownersError && <FieldError>{ownersError.message}</FieldError>}
+        </Field>
+        <FieldSet>
+          <FieldLegend variant="label">Privacy</FieldLegend>
+          <RadioGroup
+            aria-label="Privacy"
+            className="h-8 flex-row items-center gap-5"
+            value={mode.visibility}
+            onValueChange={value => mode.setVisibility(value as NewMode['visibility'])}
+          >
+            <Label className="font-normal">
+              <RadioGroupItem value="private" /> Private
+            </Label>
+            <Label className="font-normal">
+              <RadioGroupItem value="public" /> Public
+            </Label>
+          </RadioGroup>
+        </FieldSet>
+      </div>
+      <NewFolderFields mode={mode} {...folder} />
+    </FieldGroup>
+  )
+}
+
+export function ClonePanel({ mode, ...folder }: NewFolderFieldsProps & { mode: CloneMode }) {
+  return (
+    <FieldGroup>
+      <Field>
+        <FieldLabel>Repository URL</FieldLabel>
+        <Input
+          autoFocus
+          data-autofocus
+          placeholder="Enter a repository URL"
+          value={mode.repositoryUrl}
+          onChange={event => mode.setRepositoryUrl(event.target.value)}
+        />
+      </Field>
+      <NewFolderFields mode={mode} {...folder} />
+    </FieldGroup>
+  )
+}

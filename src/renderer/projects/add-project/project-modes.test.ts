@@ -1,0 +1,52 @@
+import { act, renderHook } from '@testing-library/react'
+import { expect, test } from 'vitest'
+
+import { basenameFromAnyPath, useCloneMode, useNewMode, usePickMode } from './project-modes.ts'
+
+/** Does each step on the newest state, as a person does. */
+function drive<T>(use: () => T) {
+  const { result } = renderHook(use)
+  return { state: result, step: (change: (state: T) => void) => act(() => change(result.current)) }
+}
+
+test('a picked folder names the project until somebody names it, and is made a repository only when it was asked for', () => {
+  expect(['/home/u/proj/', String.raw`C:\work\app\\`, ' /a ', '/', ''].map(basenameFromAnyPath)).toEqual([
+    'proj',
+    'app',
+    'a',
+    '',
+    '',
+  ])
+  const { state, step } = drive(usePickMode)
+  expect(state.current.request).toBeUndefined()
+  step(mode => mode.setPath('/work/one'))
+  step(mode => mode.setInitGitRepository(true))
+  expect(state.current.request).toMatchObject({ name: 'one', path: '/work/one', initGitRepository: true })
+  step(mode => mode.setPath('/'))
+  expect(state.current.request).toMatchObject({ name: 'one', path: '/', initGitRepository: false })
+  step(mode => mode.setName('Mine'))
+  step(mode => mode.setPath('/work/two'))
+  expect(state.current.name).toBe('Mine')
+})
+
+test('a new repository and its project share a name until they are told apart', () => {
+  const { state, step } = drive(() => useNewMode('/code', ['ada', 'team']))
+  step(mode => mode.setName('demo'))
+  expect(state.current.request).toMatchObject({ repositoryName: 'demo', repositoryOwner: 'ada', path: '/code' })
+  step(mode => mode.setRepositoryName('demo-repo'))
+  expect(state.current.name).toBe('demo-repo')
+  step(mode => mode.setName('Demo'))
+  expect(state.current.request).toMatchObject({ name: 'Demo', repositoryName: 'demo-repo' })
+})
+
+test('a clone is named by its address, and no name leads out of the chosen folder', () => {
+  const { state, step } = drive(() => useCloneMode('/code'))
+  step(mode => mode.setRepositoryUrl('https://git.example/team/tool.git'))
+  expect(state.current.request).toMatchObject({ name: 'tool', path: '/code' })
+  for (const name of ['..', '../x', 'a/b', String.raw`a\b`]) {
+    step(mode => mode.setName(name))
+    expect(state.current).toMatchObject({ request: undefined, nameFault: expect.any(String) })
+  }
+  step(mode => mode.setName('..a'))
+  expect(state.current.request).toMatchObject({ name: '..a' })
+})

@@ -1,0 +1,162 @@
+import { useState } from 'react'
+
+import { findFolderNameFault } from '#shared/projects.ts'
+
+import type { ProjectCreationRequest } from '../../stores/projects/index.ts'
+
+/** The last folder of a path of any system; empty when it has none. */
+export function basenameFromAnyPath(path: string): string {
+  return (
+    path
+      .trim()
+      .split(/[/\\]+/)
+      .findLast(Boolean) ?? ''
+  )
+}
+
+/** The name that a clone gets by itself. */
+export function extractRepoName(url: string): string {
+  return (
+    url
+      .replace(/\.git$/, '')
+      .split('/')
+      .at(-1) ?? ''
+  )
+}
+
+/** What was typed for one way of adding a project. It stays while another way is shown. */
+interface ProjectMode {
+  /** Absent while something is missing. */
+  request: ProjectCreationRequest | undefined
+}
+
+export interface PickMode extends ProjectMode {
+  path: string
+  setPath: (path: string) => void
+  name: string
+  setName: (name: string) => void
+  initGitRepository: boolean
+  setInitGitRepository: (isOn: boolean) => void
+}
+
+export function usePickMode(): PickMode {
+  const [path, setPath] = useState('')
+  const [name, setName] = useState('')
+  const [isNameEdited, setNameEdited] = useState(false)
+  const [initGitRepository, setInitGitRepository] = useState(false)
+  const isValid = name.trim() !== '' && path.trim() !== ''
+  return {
+    path,
+    setPath(next) {
+      setPath(next)
+      // It was agreed to for another folder.
+      setInitGitRepository(false)
+      if (!isNameEdited) setName(basenameFromAnyPath(next) || name)
+    },
+    name,
+    setName(next) {
+      setName(next)
+      setNameEdited(true)
+    },
+    initGitRepository,
+    setInitGitRepository,
+    request: isValid ? { mode: 'pick', name: name.trim(), path: path.trim(), initGitRepository } : undefined,
+  }
+}
+
+/** For the modes that make a new folder for the project. */
+interface NewFolder {
+  /** The folder's name, too. */
+  name: string
+  setName: (name: string) => void
+  nameFault: string | undefined
+  /** Of the folder in which it is made. */
+  path: string
+  /** Nothing goes back to the default one. */
+  setPath: (path: string | undefined) => void
+}
+
+export interface NewMode extends ProjectMode, NewFolder {
+  repositoryName: string
+  setRepositoryName: (name: string) => void
+  owner: string | undefined
+  setOwner: (owner: string) => void
+  visibility: 'private' | 'public'
+  setVisibility: (visibility: 'private' | 'public') => void
+}
+
+export function useNewMode(defaultDirectory: string, owners: readonly string[]): NewMode {
+  const [name, setName] = useState('')
+  const [repositoryName, setRepositoryName] = useState('')
+  const [isRepositoryNameEdited, setRepositoryNameEdited] = useState(false)
+  const [chosenOwner, setOwner] = useState<string>()
+  const [visibility, setVisibility] = useState<'private' | 'public'>('private')
+  const [chosenPath, setPath] = useState<string>()
+  const path = chosenPath ?? defaultDirectory
+  const owner = chosenOwner ?? owners[0]
+  const nameFault = name.trim() ? findFolderNameFault(name.trim()) : undefined
+  const isValid = Boolean(name.trim() && !nameFault && repositoryName.trim() && path.trim() && owner)
+  return {
+    name,
+    setName(next) {
+      setName(next)
+      if (!isRepositoryNameEdited) setRepositoryName(next)
+    },
+    nameFault,
+    repositoryName,
+    setRepositoryName(next) {
+      setRepositoryName(next)
+      setRepositoryNameEdited(true)
+      setName(next)
+    },
+    owner,
+    setOwner,
+    visibility,
+    setVisibility,
+    path,
+    setPath,
+    request: isValid
+      ? {
+          mode: 'new',
+          name: name.trim(),
+          path: path.trim(),
+          repositoryName: repositoryName.trim(),
+          repositoryOwner: owner!,
+          repositoryVisibility: visibility,
+        }
+      : undefined,
+  }
+}
+
+export interface CloneMode extends ProjectMode, NewFolder {
+  repositoryUrl: string
+  setRepositoryUrl: (url: string) => void
+}
+
+export function useCloneMode(defaultDirectory: string): CloneMode {
+  const [repositoryUrl, setRepositoryUrl] = useState('')
+  const [name, setName] = useState('')
+  const [isNameEdited, setNameEdited] = useState(false)
+  const [chosenPath, setPath] = useState<string>()
+  const path = chosenPath ?? defaultDirectory
+  const nameFault = name.trim() ? findFolderNameFault(name.trim()) : undefined
+  const isValid = Boolean(name.trim() && !nameFault && repositoryUrl.trim() && path.trim())
+  return {
+    repositoryUrl,
+    setRepositoryUrl(next) {
+      setRepositoryUrl(next)
+      if (!isNameEdited) setName(extractRepoName(next))
+    },
+    name,
+    setName(next) {
+      setName(next)
+      setNameEdited(true)
+    },
+    nameFault,
+    path,
+    setPath,
+    request: isValid
+      ? { mode: 'clone', name: name.trim(), path: path.trim(), repositoryUrl: repositoryUrl.trim() }
+      : undefined,
+  }
+}
