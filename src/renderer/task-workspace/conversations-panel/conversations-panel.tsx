@@ -7,6 +7,7 @@ import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import type { ConversationStore } from '../../stores/conversations/index.ts'
 import { PaneSizingProvider } from '../../stores/terminals/index.ts'
 import { PtyPane, type PtyPaneHandle } from '../terminal-pane/index.ts'
+import { TerminalSearchOverlay, useTerminalSearch } from '../terminal-search/index.ts'
 import { ContextBar } from './context-bar.tsx'
 
 /** The active conversation: its agent's terminal, and what can be put into the agent's input by a click. */
@@ -32,6 +33,9 @@ export const ConversationsPanel = observer(() => {
     if (pty && document.activeElement === containerRef.current) paneRef.current?.focus()
   }, [pty])
 
+  const focusPane = () => paneRef.current?.focus()
+  const search = useTerminalSearch({ terminal: pty?.terminal, containerRef, onCloseFocus: focusPane })
+
   const sessionIds = tabManager.resolvedTabs.flatMap(tab =>
     tab.kind === 'conversation' ? [tab.store.session.sessionId] : [],
   )
@@ -47,7 +51,8 @@ export const ConversationsPanel = observer(() => {
       className="flex size-full flex-col outline-none"
       onFocus={() => isActive && taskView.setFocusedRegion('main')}
     >
-      <div className="min-h-0 flex-1">
+      <div className="relative min-h-0 flex-1">
+        <TerminalSearchOverlay {...search} />
         <PaneSizingProvider paneId="conversations" sessionIds={sessionIds}>
           {conversation && pty ? (
             <PtyPane
@@ -64,7 +69,7 @@ export const ConversationsPanel = observer(() => {
           )}
         </PaneSizingProvider>
       </div>
-      <ContextBar onApplied={() => paneRef.current?.focus()} />
+      <ContextBar onApplied={focusPane} />
     </div>
   )
 })

@@ -1,2 +1,3 @@
+export { IS_MAC_PLATFORM } from './keys.ts'
 export { pastePromptInjection } from './prompt-injection.ts'
 export { PtyPane, type PtyPaneHandle } from './pty-pane.tsx'

@@ -1,0 +1,92 @@
+import type { IBuffer, IBufferLine } from '@xterm/xterm'
+
+/** A line of the program's output, which may go over several rows. */
+interface LogicalLine {
+  text: string
+  /** Where each row's text begins within `text`. */
+  segments: { row: number; startIndex: number }[]
+}
+
+/** Where a match lies in the text: `row` counts from the oldest one, `col` and `length` in characters. */
+export interface TerminalSearchMatch {
+  row: number
+  col: number
+  length: number
+}
+
+export function buildLogicalLines(buffer: IBuffer): LogicalLine[] {
+  const lines: LogicalLine[] = []
+  for (let row = 0; row < buffer.length; row++) {
+    const line = buffer.getLine(row)
+    if (!line) continue
+    let current = lines.at(-1)
+    if (!current || !line.isWrapped) lines.push((current = { text: '', segments: [] }))
+    current.segments.push({ row, startIndex: current.text.length })
+    current.text += textOf(line, buffer.getLine(row + 1))
+  }
+  return lines
+}
+
+/** A wide character that does not fit any more goes to the next row, and leaves a cell that is no blank. */
+function endsWithGap(line: IBufferLine, next: IBufferLine | undefined): boolean {
+  return next?.isWrapped === true && next.getCell(0)?.getWidth() === 2 && line.getCell(line.length - 1)?.getCode() === 0
+}
+
+function textOf(line: IBufferLine, next: IBufferLine | undefined): string {
+  return line.translateToString(false, 0, endsWithGap(line, next) ? line.length - 1 : line.length)
+}
+
+/** In the order of the text, whatever the case of the letters. */
+export function collectTerminalSearchMatches(buffer: IBuffer, query: string): TerminalSearchMatch[] {
+  const wanted = query.toLocaleLowerCase()
+  if (wanted === '') return []
+  return buildLogicalLines(buffer).flatMap(({ text, segments }) => {
+    const matches: TerminalSearchMatch[] = []
+    const searched = text.toLocaleLowerCase()
+    for (let at = searched.indexOf(wanted); at !== -1; at = searched.indexOf(wanted, at + wanted.length)) {
+      const { row, startIndex } = segments.findLast(segment => segment.startIndex <= at)!
+      matches.push({ row, col: at - startIndex, length: query.length })
+    }
+    return matches
+  })
+}
+
+const compareMatchPosition = (a: TerminalSearchMatch, b: TerminalSearchMatch) =>
+  a.row - b.row || a.col - b.col || a.length - b.length
+
+/** Goes round at both ends. From a match that the output has moved meanwhile, it goes on from its old place. */
+export function getNextTerminalSearchIndex(
+  matches: TerminalSearchMatch[],
+  current: TerminalSearchMatch | undefined,
+  direction: 'next' | 'prev',
+): number {
+  const isNext = direction === 'next'
+  const index = isNext
+    ? matches.findIndex(match => !current || compareMatchPosition(match, current) > 0)
+    : matches.findLastIndex(match => !current || compareMatchPosition(match, current) < 0)
+  if (index !== -1) return index
+  return isNext ? Math.min(0, matches.length - 1) : matches.length - 1
+}
+
+/** The cells that a match covers: a character can have two, and be several to a program. */
+export function cellsOf(
+  buffer: IBuffer,
+  { row, col, length }: TerminalSearchMatch,
+): { column: number; length: number } {
+  let column = col
+  let covered = 0
+  let index = 0
+  for (let line = buffer.getLine(row); line && index < col + length; line = buffer.getLine(row)) {
+    const next = buffer.getLine(++row)
+    for (let cell = 0; cell < line.length && index < col + length;) {
+      const current = line.getCell(cell)
+      const width = current?.getWidth() || 1
+      const isGap = cell === line.length - 1 && endsWithGap(line, next)
+      if (index === col && covered === 0) column = cell
+      if (index >= col) covered += width
+      if (!isGap) index += current?.getChars().length || 1
+      cell += width
+    }
+  }
+  return { column, length: covered }
+}

@@ -1,0 +1,102 @@
+import type { Terminal } from '@xterm/xterm'
+import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
+
+import { IS_MAC_PLATFORM } from '../terminal-pane/index.ts'
+import {
+  cellsOf,
+  collectTerminalSearchMatches,
+  getNextTerminalSearchIndex,
+  type TerminalSearchMatch,
+} from './matches.ts'
+
+interface TerminalSearchStatus {
+  /** From 1; 0 while nothing is found. */
+  currentIndex: number
+  total: number
+}
+
+const EMPTY_SEARCH_STATUS: TerminalSearchStatus = { currentIndex: 0, total: 0 }
+
+interface TerminalSearchOptions {
+  /** The terminal that is shown, if there is one. */
+  terminal: Terminal | undefined
+  /** Lies around the terminal and the search bar: the key counts in it alone. */
+  containerRef: RefObject<HTMLElement | null>
+  onCloseFocus: () => void
+}
+
+/** Finds text in a terminal, for a `TerminalSearchOverlay`. */
+export function useTerminalSearch({ terminal, containerRef, onCloseFocus }: TerminalSearchOptions) {
+  const [isOpen, setIsOpen] = useState(false)
+  const [query, setQuery] = useState('')
+  const [status, setStatus] = useState(EMPTY_SEARCH_STATUS)
+  const inputRef = useRef<HTMLInputElement>(null)
+  const active = useRef<TerminalSearchMatch>(undefined)
+
+  const search = (text: string, direction: 'next' | 'prev') => {
+    const matches = terminal ? collectTerminalSearchMatches(terminal.buffer.active, text) : []
+    const index = getNextTerminalSearchIndex(matches, active.current, direction)
+    active.current = matches[index]
+    if (active.current) showMatch(terminal!, active.current)
+    else terminal?.clearSelection()
+    setStatus({ currentIndex: index + 1, total: matches.length })
+  }
+  const searchAfresh = (text: string) => {
+    active.current = undefined
+    setQuery(text)
+    search(text, 'next')
+  }
+  const closeSearch = () => {
+    searchAfresh('')
+    setIsOpen(false)
+    onCloseFocus()
+  }
+
+  const followTerminal = useEffectEvent(() => query !== '' && searchAfresh(query))
+  const leaveTerminal = useEffectEvent((left: Terminal) => query !== '' && left.clearSelection())
+  useEffect(() => {
+    if (!terminal) return undefined
+    const frame = requestAnimationFrame(followTerminal)
+    return () => {
+      cancelAnimationFrame(frame)
+      leaveTerminal(terminal)
+    }
+  }, [terminal])
+
+  const openSearch = useEffectEvent((event: KeyboardEvent) => {
+    if (!isSearchKey(event) || !containerRef.current?.contains(document.activeElement)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    setIsOpen(true)
+    inputRef.current?.select()
+  })
+  const isEnabled = terminal !== undefined
+  useEffect(() => {
+    if (!isEnabled) return undefined
+    // Before the terminal hears of it.
+    window.addEventListener('keydown', openSearch, { capture: true })
+    return () => window.removeEventListener('keydown', openSearch, { capture: true })
+  }, [isEnabled])
+
+  return {
+    isOpen: isOpen && isEnabled,
+    query,
+    status,
+    inputRef,
+    onQueryChange: searchAfresh,
+    onStep: (direction: 'next' | 'prev') => search(query, direction),
+    onClose: closeSearch,
+  }
+}
+
+/** Elsewhere than on macOS, Ctrl+F belongs to the program. */
+function isSearchKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
+  if (key.toLowerCase() !== 'f' || altKey) return false
+  return IS_MAC_PLATFORM ? metaKey && !ctrlKey && !shiftKey : ctrlKey && shiftKey && !metaKey
+}
+
+function showMatch(terminal: Terminal, match: TerminalSearchMatch): void {
+  const { column, length } = cellsOf(terminal.buffer.active, match)
+  terminal.select(column, match.row, length)
+  terminal.scrollToLine(Math.max(0, match.row - Math.floor(terminal.rows / 2)))
+}
