@@ -45,6 +45,7 @@ const POPUPS: Array<[open: (page: Page) => Promise<void>, popup: string]> = [
   [page => picker(page, 'Terminal font').click(), '[data-slot=select-content]'],
   [page => picker(page, 'Branch').click(), '[data-slot=combobox-content]'],
   [page => picker(page, 'Agent').click(), '[data-slot=combobox-content]'],
+  [page => picker(page, 'Agent program').click(), '[data-slot=combobox-content]'],
   [page => button(page, 'Fail').click(), '[data-slot=toast]'],
 ]
 
@@ -198,5 +199,27 @@ test('a question is answered by its buttons, and one about two versions of a fil
   await page.keyboard.press('Escape')
   await button(page, 'Accept Incoming').click()
   await page.getByText('Took theirs').waitFor()
+  await page.close()
+})
+
+test('an agent that is missing is installed from the list by keyboard, and then chosen', async () => {
+  const page = await openPage()
+  const agents = picker(page, 'Agent program')
+  await agents.focus()
+  await page.keyboard.press('Enter')
+  await hasFocus(picker(page, 'Search agents'))
+  await page.keyboard.type('CODE')
+  await page.getByText('Claude Code', { exact: true }).last().waitFor()
+  await page.keyboard.press('Control+A')
+  await page.keyboard.type('dex')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
+  await hasFocus(button(page, 'Install Codex'))
+  await page.keyboard.press('Enter')
+  await page.getByText('Codex is ready.').waitFor()
+  await hasFocus(picker(page, 'Search agents'))
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => agents.textContent(), WAIT).toBe('Codex')
   await page.close()
 })

@@ -1,9 +1,11 @@
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 
+import './bridge.ts'
 import { ModalRenderer } from '../../../src/renderer/core/modal-host/index.ts'
 import { Toaster } from '../../../src/renderer/core/toast/index.ts'
 import { TooltipProvider } from '../../../src/renderer/core/ui/index.ts'
+import { Agents } from './agents.tsx'
 import { Buttons, Choices, Fields, Forms, Pickers } from './controls.tsx'
 import { Badges, Lists, Notices, Panels, Settings, Surfaces, Times } from './display.tsx'
 import { Changes, Tasks } from './marks.tsx'
@@ -27,6 +29,7 @@ function Kit() {
         <div className="flex min-w-0 flex-col gap-7">
           <Fields />
           <Pickers />
+          <Agents />
           <Times />
         </div>
         <div className="flex min-w-0 flex-col gap-7">

@@ -33,6 +33,9 @@ export const letter = (colour: string, name: Letter) => outline(colour, `${FRAME
 
 export const drawing = (colour: string, path: string) => outline(colour, `<path d="${path}"/>`)
 
-/** An icon of the free set. It comes without a colour, and with a title that would show as a tooltip. */
+/**
+ * An icon of the free set. It comes without a colour, and with a title that would show as a tooltip; what it is called
+ * is for the element around it to say.
+ */
 export const logo = (colour: string, icon: string) =>
-  icon.replace('<svg ', `<svg fill="${colour}" `).replace(/<title>.*?<\/title>/, '')
+  icon.replace('<svg role="img" ', `<svg fill="${colour}" `).replace(/<title>.*?<\/title>/, '')

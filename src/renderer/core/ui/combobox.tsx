@@ -167,6 +167,11 @@ export function ComboboxItem({ className, children, ...props }: PartProps<typeof
   )
 }
 
+/** For a list with `grid`, whose rows hold more than what is chosen. */
+export function ComboboxRow(props: PartProps<typeof BaseCombobox.Row>) {
+  return <BaseCombobox.Row data-slot="combobox-row" {...props} />
+}
+
 export function ComboboxGroup(props: PartProps<typeof BaseCombobox.Group>) {
   return <BaseCombobox.Group data-slot="combobox-group" {...props} />
 }

@@ -27,6 +27,7 @@ export {
   ComboboxItem,
   ComboboxLabel,
   ComboboxList,
+  ComboboxRow,
   ComboboxTrigger,
   ComboboxValue,
   useComboboxAnchor,
@@ -82,6 +83,7 @@ export {
   FieldTitle,
   Label,
 } from './field.tsx'
+export { HoverCard, HoverCardContent, HoverCardTrigger } from './hover-card.tsx'
 export { IconButton, type IconButtonProps } from './icon-button.tsx'
 export {
   InputGroup,

@@ -1,0 +1,32 @@
+import { cleanup, render, screen } from '@testing-library/react'
+import { afterEach, expect, test } from 'vitest'
+
+import { AGENT_PROVIDER_IDS } from '#shared/agent-catalog/index.ts'
+
+import { agentConfig, AgentLogo, getAgentInstallErrorMessage } from './index.ts'
+
+afterEach(cleanup)
+
+test('every agent has a name and a logo', () => {
+  expect(Object.keys(agentConfig).toSorted()).toEqual(AGENT_PROVIDER_IDS.toSorted())
+  expect(Object.values(agentConfig).filter(({ name, alt, logo }) => !name || !alt || !logo)).toEqual([])
+})
+
+test('a logo that is a drawing is known by its text', () => {
+  render(<AgentLogo logo={'\n  <svg><path fill="red"/></svg>'} alt="Drawn" />)
+  render(<AgentLogo logo="data:image/png,x" alt="Photographed" />)
+  expect(screen.getByRole('img', { name: 'Drawn' }).querySelector('path')).not.toBeNull()
+  expect(screen.getByRole('img', { name: 'Photographed' }).tagName).toBe('IMG')
+})
+
+test('a failed install says why', () => {
+  const failed = (output: string) =>
+    getAgentInstallErrorMessage({ type: 'command-failed', message: 'Install command failed.', output })
+  expect([failed(''), failed('npm: not found')]).toEqual([
+    'Install command failed.',
+    'Install command failed. npm: not found',
+  ])
+  expect(getAgentInstallErrorMessage({ type: 'no-install-command', id: 'pi' })).toBe(
+    'No install command is available for pi.',
+  )
+})

@@ -1,0 +1,85 @@
+import type { AgentProviderId } from '#shared/agent-catalog/index.ts'
+import type { DependencyState } from '#shared/dependencies.ts'
+
+import { dependencies } from '../../core/dependencies/index.ts'
+import { toast, toastFailure } from '../../core/toast/index.ts'
+import { agentConfig, getAgentInstallErrorMessage } from '../agent-catalog/index.ts'
+
+export interface AgentOption {
+  value: AgentProviderId
+  label: string
+  /** Not installed, so it can not be chosen. */
+  disabled: boolean
+}
+
+export interface AgentGroup {
+  value: 'installed' | 'not-installed'
+  label: string
+  items: AgentOption[]
+}
+
+const AGENT_IDS = Object.keys(agentConfig) as AgentProviderId[]
+
+export function buildAgentGroups(
+  installedAgents: readonly string[],
+  assumedInstalledAgents: readonly string[] = [],
+): AgentGroup[] {
+  const installed = new Set([...installedAgents, ...assumedInstalledAgents])
+  const options = (isInstalled: boolean) =>
+    AGENT_IDS.filter(id => installed.has(id) === isInstalled).map(id => ({
+      value: id,
+      label: agentConfig[id].name,
+      disabled: !isInstalled,
+    }))
+  const groups: AgentGroup[] = [
+    { value: 'installed', label: 'Installed', items: options(true) },
+    { value: 'not-installed', label: 'Not installed', items: options(false) },
+  ]
+  return groups.filter(({ items }) => items.length > 0)
+}
+
+export interface AgentAvailability {
+  groups: AgentGroup[]
+  /** By the dependency's id; null until they are known. */
+  dependencyData: Record<string, DependencyState> | null
+  installingAgents: ReadonlySet<AgentProviderId>
+  /** Says how it ended. */
+  installAgent: (agentId: AgentProviderId) => Promise<void>
+}
+
+/**
+ * Which agents there are on a host, or on this machine without a connection. `value` is the one that is chosen: it
+ * counts as installed until somebody has looked. Only for observers.
+ */
+export function useAgentAvailability({
+  connectionId,
+  value,
+}: {
+  connectionId?: string
+  value?: AgentProviderId | null
+}): AgentAvailability {
+  const dependencyData = (connectionId ? dependencies.getRemote(connectionId) : dependencies.local).data
+  const installed = Object.values(dependencyData ?? {})
+    .filter(({ category, status }) => category === 'agent' && status === 'available')
+    .map(({ id }) => id)
+  const isAssumed = value && !dependencyData?.[value]
+  return {
+    groups: buildAgentGroups(installed, isAssumed ? [value] : []),
+    dependencyData,
+    installingAgents: new Set(AGENT_IDS.filter(id => dependencies.isInstalling(id, connectionId))),
+    installAgent: async agentId => {
+      if (dependencies.isInstalling(agentId, connectionId)) return
+      try {
+        const result = await dependencies.install(agentId, connectionId)
+        if (result.success) {
+          toast({ title: 'Agent installed', description: `${agentConfig[agentId].name} is ready.` })
+        } else {
+          const description = getAgentInstallErrorMessage(result.error)
+          toast({ title: 'Install failed', description, variant: 'destructive' })
+        }
+      } catch (error) {
+        toastFailure('Install failed', error)
+      }
+    },
+  }
+}

@@ -1,0 +1,82 @@
+import { ArrowUpRight, Check, Copy } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+
+import { getProvider, type AgentProviderId } from '#shared/agent-catalog/index.ts'
+
+import { log } from '../../core/log/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { Button } from '../../core/ui/index.ts'
+import { agentConfig, AgentLogo } from '../agent-catalog/index.ts'
+
+/** Whoever publishes a build names the page. */
+const COMPARISON_URL: string = import.meta.env.TOLVAN_BUILD_AGENTS_URL || 'https://docs.tolvan.example/agents'
+
+const COPIED_MS = 2000
+
+function PageLink({ url, children }: { url: string; children: string }) {
+  return (
+    <Button variant="link" size="xs" onClick={() => void rpc.app.openExternal(url)}>
+      {children} <ArrowUpRight />
+    </Button>
+  )
+}
+
+function CopyCommand({ name, command }: { name: string; command: string }) {
+  const [isCopied, setCopied] = useState(false)
+  const reset = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(reset.current), [])
+
+  async function copy(): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(command)
+    } catch (error) {
+      log.error('Failed to copy install command', error)
+      setCopied(false)
+      return
+    }
+    setCopied(true)
+    clearTimeout(reset.current)
+    reset.current = setTimeout(() => setCopied(false), COPIED_MS)
+  }
+
+  return (
+    <Button
+      variant="ghost"
+      size="icon-xs"
+      aria-label={`Copy install command for ${name}`}
+      title={isCopied ? 'Copied' : 'Copy command'}
+      onClick={() => void copy()}
+    >
+      {isCopied ? <Check /> : <Copy />}
+    </Button>
+  )
+}
+
+/** What an agent is, where to read on, and how it is installed by hand. */
+export function AgentInfoCard({ id }: { id: AgentProviderId }) {
+  const agent = getProvider(id)
+  if (!agent) return null
+  const { name, description, docUrl, installCommand } = agent
+  const config = agentConfig[id]
+  return (
+    <div className="flex flex-col gap-2 text-small">
+      <div className="flex items-center gap-2 text-body">
+        <AgentLogo {...config} alt="" />
+        <span className="truncate">
+          {config.name} <span className="text-foreground-passive">/</span> <b className="font-medium">{name}</b>
+        </span>
+      </div>
+      <p className="text-foreground-muted">{description}</p>
+      <div className="flex gap-4">
+        <PageLink url={docUrl}>Docs</PageLink>
+        <PageLink url={COMPARISON_URL}>Compare agents</PageLink>
+      </div>
+      <div className="flex h-7 items-center gap-1 rounded-control bg-hover pr-0.5 pl-2">
+        <code className="min-w-0 flex-1 truncate font-mono text-caption" title={installCommand}>
+          {installCommand}
+        </code>
+        <CopyCommand name={name} command={installCommand} />
+      </div>
+    </div>
+  )
+}

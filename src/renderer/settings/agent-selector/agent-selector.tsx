@@ -1,0 +1,147 @@
+import { observer } from 'mobx-react-lite'
+import { useRef } from 'react'
+
+import { isValidProviderId, type AgentProviderId } from '#shared/agent-catalog/index.ts'
+
+import {
+  cn,
+  Combobox,
+  ComboboxCollection,
+  ComboboxContent,
+  ComboboxEmpty,
+  ComboboxGroup,
+  ComboboxInput,
+  ComboboxItem,
+  ComboboxLabel,
+  ComboboxList,
+  ComboboxRow,
+  ComboboxTrigger,
+} from '../../core/ui/index.ts'
+import { agentConfig, AgentLogo } from '../agent-catalog/index.ts'
+import { useAgentAvailability, type AgentGroup, type AgentOption } from './agent-availability.ts'
+import { AgentInstallButton } from './agent-install-button.tsx'
+import { AgentTooltipRow } from './agent-tooltip-row.tsx'
+
+interface AgentSelectorProps {
+  value?: string | null
+  onChange: (agentId: AgentProviderId) => void
+  disabled?: boolean
+  /** The host on which the agent would run; without one, this machine. */
+  connectionId?: string
+  /** Whether a missing agent can be installed from here. */
+  installable?: boolean
+  /** The dialog begins here. */
+  autoFocus?: boolean
+  className?: string
+  'aria-label'?: string
+}
+
+const contains = ({ label }: AgentOption, query: string) => label.toLowerCase().includes(query.toLowerCase())
+
+/** Picks one of the agents that are installed where it would run. */
+export const AgentSelector = observer(
+  ({
+    value,
+    onChange,
+    disabled = false,
+    connectionId,
+    installable = true,
+    autoFocus = false,
+    className,
+    'aria-label': label = 'Agent',
+  }: AgentSelectorProps) => {
+    const chosen = isValidProviderId(value) ? value : null
+    const { groups, installingAgents, installAgent } = useAgentAvailability({ connectionId, value: chosen })
+
+    const search = useRef<HTMLInputElement>(null)
+
+    const row = (agent: AgentOption) => (
+      <AgentTooltipRow key={agent.value} id={agent.value}>
+        <ComboboxRow className="relative">
+          <ComboboxItem
+            value={agent}
+            disabled={agent.disabled}
+            className={cn(
+              'data-disabled:pointer-events-auto data-disabled:cursor-not-allowed',
+              installable && 'data-disabled:opacity-100',
+            )}
+          >
+            <AgentLogo
+              {...agentConfig[agent.value]}
+              alt=""
+              className={cn(agent.disabled && installable && 'opacity-50')}
+            />
+            <span className={cn('truncate', agent.disabled && 'text-foreground-muted')}>{agent.label}</span>
+          </ComboboxItem>
+          {installable && agent.disabled && (
+            // Beside the choice and not in it, since it can be pressed where nothing can be chosen. The list would take
+            // the focus back, and Enter for a choice.
+            <div
+              role="gridcell"
+              className="absolute inset-y-0 right-1 flex items-center"
+              onFocus={event => event.stopPropagation()}
+              onKeyDown={event => event.key === 'Enter' && event.stopPropagation()}
+            >
+              <AgentInstallButton
+                agentId={agent.value}
+                canInstall={installable}
+                isInstalled={!agent.disabled}
+                isInstalling={installingAgents.has(agent.value)}
+                disabled={disabled}
+                onInstall={() => {
+                  // The button goes with what it does, and would take the focus along.
+                  search.current?.focus()
+                  void installAgent(agent.value)
+                }}
+              />
+            </div>
+          )}
+        </ComboboxRow>
+      </AgentTooltipRow>
+    )
+    return (
+      <Combobox
+        items={groups}
+        value={chosen && { value: chosen, label: agentConfig[chosen].name, disabled: false }}
+        onValueChange={agent => agent && onChange(agent.value)}
+        isItemEqualToValue={(item, other) => item.value === other.value}
+        filter={contains}
+        autoHighlight
+        grid
+        disabled={disabled}
+      >
+        <ComboboxTrigger
+          aria-label={label}
+          data-autofocus={autoFocus || undefined}
+          className={cn('data-disabled:cursor-not-allowed data-disabled:opacity-60', className)}
+        >
+          {chosen ? (
+            <span className="flex items-center gap-2">
+              <AgentLogo {...agentConfig[chosen]} alt="" />
+              <span className="truncate">{agentConfig[chosen].name}</span>
+            </span>
+          ) : (
+            <span className="text-foreground-passive">No agent installed</span>
+          )}
+        </ComboboxTrigger>
+        <ComboboxContent aria-label="Agents">
+          <ComboboxInput
+            inputRef={search}
+            aria-label="Search agents"
+            placeholder="Search agents..."
+            showTrigger={false}
+          />
+          <ComboboxEmpty>No agent found</ComboboxEmpty>
+          <ComboboxList>
+            {(group: AgentGroup) => (
+              <ComboboxGroup key={group.value} role="rowgroup" items={group.items}>
+                <ComboboxLabel>{group.label}</ComboboxLabel>
+                <ComboboxCollection>{row}</ComboboxCollection>
+              </ComboboxGroup>
+            )}
+          </ComboboxList>
+        </ComboboxContent>
+      </Combobox>
+    )
+  },
+)
