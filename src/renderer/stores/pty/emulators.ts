@@ -65,6 +65,8 @@ export function ensureXtermHost(): HTMLElement {
   if (host) return host
   host = document.createElement('div')
   host.dataset.terminalHost = 'true'
+  // Else a terminal would keep the focus, and its unseen program would get what is typed next.
+  host.inert = true
   host.style.cssText =
     'position: fixed; left: -10000px; top: 0; width: 1px; height: 1px; overflow: hidden; pointer-events: none; z-index: -1'
   document.body.append(host)
