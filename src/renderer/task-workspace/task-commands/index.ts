@@ -1,0 +1,2 @@
+export { createTaskCommandProvider } from './task-commands.ts'
+export { useTabShortcuts } from './use-tab-shortcuts.ts'

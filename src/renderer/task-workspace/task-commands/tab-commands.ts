@@ -1,0 +1,34 @@
+import type { Command } from '../../core/commands/index.ts'
+import type { ShortcutKey } from '../../core/shortcuts/index.ts'
+
+/** Tabs in a row, one of which is active. */
+export interface TabList {
+  setNextTabActive(): void
+  setPreviousTabActive(): void
+  /** From 0. */
+  setTabActiveIndex(index: number): void
+  closeActiveTab(): void
+}
+
+/** What the tab keys do with these tabs. */
+export function tabCommands(scope: string, tabs: TabList, enabled = true): Command[] {
+  const command = (name: ShortcutKey, label: string, description: string, execute: () => void): Command => ({
+    id: `${scope}.${name}`,
+    label,
+    description,
+    shortcutKey: name,
+    group: 'Tabs',
+    enabled,
+    execute,
+  })
+  return [
+    command('tabClose', 'Close Tab', 'Close the active tab', () => tabs.closeActiveTab()),
+    command('tabNext', 'Next Tab', 'Switch to the next tab', () => tabs.setNextTabActive()),
+    command('tabPrev', 'Previous Tab', 'Switch to the previous tab', () => tabs.setPreviousTabActive()),
+    ...([1, 2, 3, 4, 5, 6, 7, 8, 9] as const).map(number =>
+      command(`tab${number}`, `Go to Tab ${number}`, `Switch to tab ${number}`, () =>
+        tabs.setTabActiveIndex(number - 1),
+      ),
+    ),
+  ]
+}

@@ -1,0 +1,170 @@
+import { getTaskManagerStore, getTaskStore } from '../../core/app-state/index.ts'
+import type { Command, CommandProvider } from '../../core/commands/index.ts'
+import { modalRegistry } from '../../core/modals/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import type { TaskSidebarTab } from '../../stores/task-view/index.ts'
+import { asProvisioned, registeredTaskData, type ProvisionedTask, type TaskStore } from '../../stores/tasks/index.ts'
+import { startNewConversation } from '../new-conversation/index.ts'
+import { taskParts } from '../task-parts/index.ts'
+import { tabCommands } from './tab-commands.ts'
+
+/** What can be done in a task's screen, as soon as the task is live. */
+export function createTaskCommandProvider(projectId: string, taskId: string): CommandProvider {
+  return {
+    scopeId: 'task',
+    getCommands: () => {
+      const task = getTaskStore(projectId, taskId)
+      const live = asProvisioned(task)
+      if (!task || !live) return []
+      return [
+        {
+          id: 'task.newConversation',
+          label: 'New Conversation',
+          description: 'Create a new conversation in the current task',
+          shortcutKey: 'newConversation',
+          group: 'Conversations',
+          enabled: 'createConversationModal' in modalRegistry,
+          execute: () => startNewConversation(projectId, taskId),
+        },
+        ...viewCommands(live),
+        ...tabCommands('task', live.taskView.tabManager, live.taskView.tabManager.resolvedTabs.length > 0),
+        ...gitCommands(live),
+        pinCommand(task),
+        ...neighbourCommands(projectId, taskId),
+      ]
+    },
+  }
+}
+
+function viewCommands({ taskView }: ProvisionedTask): Command[] {
+  const { isTerminalDrawerOpen, isSidebarCollapsed } = taskView
+  const show = (tab: TaskSidebarTab) => () => {
+    taskView.setSidebarTab(tab)
+    taskView.setSidebarCollapsed(false)
+  }
+  const hasDrawer = taskParts.TerminalDrawer !== undefined
+  return [
+    {
+      id: 'task.sidebarChanges',
+      label: 'View Changes',
+      description: 'Open the Changes panel in the right sidebar',
+      shortcutKey: 'sidebarChanges',
+      group: 'View',
+      enabled: taskParts.sidebar.changes !== undefined,
+      execute: show('changes'),
+    },
+    {
+      id: 'task.sidebarConversations',
+      label: 'View Conversations',
+      description: 'Open the Conversations panel in the right sidebar',
+      shortcutKey: 'sidebarConversations',
+      group: 'View',
+      execute: show('conversations'),
+    },
+    {
+      id: 'task.sidebarFiles',
+      label: 'View Files',
+      description: 'Open the Files panel in the right sidebar',
+      shortcutKey: 'sidebarFiles',
+      group: 'View',
+      enabled: taskParts.sidebar.files !== undefined,
+      execute: show('files'),
+    },
+    {
+      id: 'task.viewTerminals',
+      label: 'View Terminals',
+      description: 'Open the terminal drawer',
+      group: 'View',
+      enabled: hasDrawer,
+      execute: () => taskView.setTerminalDrawerOpen(true),
+    },
+    {
+      id: 'task.toggleTerminalDrawer',
+      label: `${isTerminalDrawerOpen ? 'Close' : 'Open'} Terminal Drawer`,
+      description: 'Show or hide the terminal drawer',
+      shortcutKey: 'toggleTerminalDrawer',
+      group: 'Panel',
+      enabled: hasDrawer,
+      execute: () => taskView.setTerminalDrawerOpen(!isTerminalDrawerOpen),
+    },
+    {
+      id: 'task.toggleRightSidebar',
+      label: `${isSidebarCollapsed ? 'Show' : 'Hide'} Right Sidebar`,
+      description: 'Show or hide the right sidebar',
+      shortcutKey: 'toggleRightSidebar',
+      group: 'Panel',
+      execute: () => taskView.setSidebarCollapsed(!isSidebarCollapsed),
+    },
+    {
+      id: 'task.newTerminal',
+      label: 'New Terminal',
+      description: 'Create a new terminal session',
+      shortcutKey: 'newTerminal',
+      group: 'Terminals',
+      enabled: hasDrawer,
+      execute: taskView.openNewTerminal,
+    },
+  ]
+}
+
+function gitCommands({ workspace: { git } }: ProvisionedTask): Command[] {
+  return [
+    {
+      id: 'task.gitFetch',
+      label: 'Git Fetch',
+      description: 'Fetch latest changes from remote',
+      group: 'Git',
+      execute: () => void git.fetchRemote(),
+    },
+    {
+      id: 'task.gitPull',
+      label: 'Git Pull',
+      description: 'Pull latest changes from remote',
+      group: 'Git',
+      execute: () => void git.pull(),
+    },
+    git.isBranchPublished
+      ? {
+          id: 'task.gitPush',
+          label: 'Git Push',
+          description: 'Push commits to remote',
+          group: 'Git',
+          execute: () => void git.push(),
+        }
+      : {
+          id: 'task.gitPush',
+          label: 'Git Publish Branch',
+          description: 'Publish this branch to remote',
+          group: 'Git',
+          execute: () => void git.publishBranch(),
+        },
+  ]
+}
+
+function pinCommand(task: TaskStore): Command {
+  const { isPinned } = task.data
+  return {
+    id: 'task.pin',
+    label: isPinned ? 'Unpin Task' : 'Pin Task',
+    description: isPinned ? 'Remove this task from pinned' : 'Pin this task to keep it at the top',
+    group: 'Task',
+    execute: () => void task.setPinned(!isPinned).catch(() => {}),
+  }
+}
+
+/** Archived tasks have no screen to go to. */
+function neighbourCommands(projectId: string, taskId: string): Command[] {
+  const ids = [...(getTaskManagerStore(projectId)?.tasks ?? [])]
+    .filter(([id, task]) => id === taskId || !registeredTaskData(task)?.archivedAt)
+    .map(([id]) => id)
+  const at = ids.indexOf(taskId)
+  const go = (id: string | undefined) => ({
+    group: 'Navigation',
+    enabled: id !== undefined,
+    execute: () => id !== undefined && navigation.navigate('task', { projectId, taskId: id }),
+  })
+  return [
+    { id: 'task.nextTask', label: 'Next Task', description: 'Switch to the next task', ...go(ids[at + 1]) },
+    { id: 'task.prevTask', label: 'Previous Task', description: 'Switch to the previous task', ...go(ids[at - 1]) },
+  ]
+}

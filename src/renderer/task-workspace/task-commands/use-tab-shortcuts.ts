@@ -1,0 +1,14 @@
+import { useEffect } from 'react'
+
+import { commandRegistry } from '../../core/commands/index.ts'
+import { tabCommands, type TabList } from './tab-commands.ts'
+
+/** While a part of the task's screen has the focus, the tab keys mean its own tabs, and not those of the main area. */
+export function useTabShortcuts(tabs: TabList | undefined, { focused = true } = {}): void {
+  useEffect(() => {
+    if (!tabs || !focused) return undefined
+    const commands = tabCommands('task-sub', tabs)
+    commandRegistry.register({ scopeId: 'task-sub', getCommands: () => commands })
+    return () => commandRegistry.unregister('task-sub')
+  }, [tabs, focused])
+}
