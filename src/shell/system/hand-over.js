@@ -36,8 +36,7 @@ export function instanceAddress(userData) {
 }
 
 /**
- * Every user may make folders among the temporary files. If another one has made the socket's folder, the program that
- * listens there is theirs.
+ * Everybody may make folders in the one for temporary files: who has made that of the socket listens there.
  * @param {string} address
  * @returns {boolean}
  */

@@ -115,7 +115,7 @@ export class JiraTracker implements IssueProvider {
     }
   }
 
-  /** Returns undefined when nobody has connected Jira. */
+  /** Gives nothing when nobody has connected Jira. */
   async #connect(): Promise<{ siteUrl: string; api: JiraApi } | undefined> {
     const stored = await this.#credentials.read()
     if (!stored) return undefined

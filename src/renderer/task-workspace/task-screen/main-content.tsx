@@ -5,6 +5,7 @@ import { Button, EmptyState, ShortcutHint } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import type { FileRendererKind } from '../../stores/task-view/index.ts'
 import { startNewConversation } from '../new-conversation/index.ts'
+import { UnifiedMainTabBar } from '../tab-bar/index.ts'
 import { taskParts } from '../task-parts/index.ts'
 import { KeepAlive } from './keep-alive.tsx'
 
@@ -14,6 +15,7 @@ export const MainContent = observer(() => {
   if (taskView.tabManager.resolvedTabs.length === 0) return <NoTabs />
   return (
     <div className="flex h-full min-h-0 flex-col">
+      <UnifiedMainTabBar />
       <div className="relative min-h-0 flex-1">
         {Object.entries(taskParts.main).map(([kind, Part]) => (
           <KeepAlive key={kind} isShown={taskView.activeRenderer === (kind as FileRendererKind)}>

@@ -1,0 +1,1 @@
+export { UnifiedMainTabBar } from './tab-bar.tsx'
