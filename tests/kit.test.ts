@@ -46,6 +46,7 @@ const POPUPS: Array<[open: (page: Page) => Promise<void>, popup: string]> = [
   [page => picker(page, 'Branch').click(), '[data-slot=combobox-content]'],
   [page => picker(page, 'Agent').click(), '[data-slot=combobox-content]'],
   [page => picker(page, 'Agent program').click(), '[data-slot=combobox-content]'],
+  [page => picker(page, 'From branch').click(), '[data-slot=combobox-content]'],
   [page => button(page, 'Fail').click(), '[data-slot=toast]'],
 ]
 
@@ -221,5 +222,32 @@ test('an agent that is missing is installed from the list by keyboard, and then 
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect.poll(() => agents.textContent(), WAIT).toBe('Codex')
+  await page.close()
+})
+
+test('a branch is picked by its whole name, or among thousands by the arrow keys', async () => {
+  const page = await openPage()
+  const branch = picker(page, 'From branch')
+  const search = picker(page, 'Search branches')
+  await branch.focus()
+  await page.keyboard.press('Enter')
+  await hasFocus(search)
+  await page.keyboard.type(' MAIN ')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => branch.textContent(), WAIT).toBe('main')
+
+  await page.keyboard.press('Enter')
+  await hasFocus(search)
+  expect(await search.inputValue()).toBe('')
+  await button(page, 'Remote 5001').click()
+  await hasFocus(search)
+  // Up from the first one leads over the field to the last one, which is not drawn yet.
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => branch.textContent(), WAIT).toBe('origin/main')
+  await branch.click()
+  await page.getByRole('option', { name: 'origin/main', selected: true }).waitFor()
+  expect(await page.getByRole('option').count()).toBeLessThan(50)
   await page.close()
 })

@@ -6,6 +6,7 @@ import { ModalRenderer } from '../../../src/renderer/core/modal-host/index.ts'
 import { Toaster } from '../../../src/renderer/core/toast/index.ts'
 import { TooltipProvider } from '../../../src/renderer/core/ui/index.ts'
 import { Agents } from './agents.tsx'
+import { Branches } from './branches.tsx'
 import { Buttons, Choices, Fields, Forms, Pickers } from './controls.tsx'
 import { Badges, Lists, Notices, Panels, Settings, Surfaces, Times } from './display.tsx'
 import { Changes, Tasks } from './marks.tsx'
@@ -30,6 +31,7 @@ function Kit() {
           <Fields />
           <Pickers />
           <Agents />
+          <Branches />
           <Times />
         </div>
         <div className="flex min-w-0 flex-col gap-7">

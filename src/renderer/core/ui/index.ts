@@ -32,6 +32,7 @@ export {
   ComboboxValue,
   useComboboxAnchor,
 } from './combobox.tsx'
+export { ComboboxVirtualList, type ScrollToItem } from './combobox-virtual-list.tsx'
 export { ConfirmButton } from './confirm-button.tsx'
 export {
   ContextMenu,

@@ -1,0 +1,15 @@
+import { GitBranch } from 'lucide-react'
+
+import { MicroLabel } from '../../core/ui/index.ts'
+
+/** A branch that is settled, where there would otherwise be a choice. */
+export function BranchDisplay({ label, branchName }: { label: string; branchName: string }) {
+  return (
+    <div className="flex h-13 cursor-not-allowed flex-col justify-center px-3 text-foreground-passive">
+      <MicroLabel>{label}</MicroLabel>
+      <span className="flex items-center gap-2">
+        <GitBranch className="size-3.5 shrink-0" /> <span className="truncate">{branchName}</span>
+      </span>
+    </div>
+  )
+}
