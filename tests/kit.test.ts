@@ -241,9 +241,13 @@ test('a branch is picked by its whole name, or among thousands by the arrow keys
   expect(await search.inputValue()).toBe('')
   await button(page, 'Remote 5001').click()
   await hasFocus(search)
-  // Up from the first one leads over the field to the last one, which is not drawn yet.
+  const isHighlighted = (name: string) => page.locator('[data-highlighted]', { hasText: name }).waitFor()
+  await isHighlighted('origin/fix-1')
   await page.keyboard.press('ArrowUp')
+  await isHighlighted('origin/fix-0')
+  // Up from the first one leads to the last, which is not drawn yet.
   await page.keyboard.press('ArrowUp')
+  await isHighlighted('origin/main')
   await page.keyboard.press('Enter')
   await expect.poll(() => branch.textContent(), WAIT).toBe('origin/main')
   await branch.click()

@@ -1,0 +1,1 @@
+export { useTaskSettings } from './use-task-settings.ts'
