@@ -11,7 +11,6 @@ import {
   ComboboxInput,
   ComboboxItem,
   ComboboxList,
-  FieldDescription,
   IconButton,
   Spinner,
 } from '../../core/ui/index.ts'
@@ -139,7 +138,9 @@ export function RemoteDirectorySelector({
           </ComboboxList>
         </ComboboxContent>
       </Combobox>
-      {!connectionId && <FieldDescription>Select an SSH connection to browse remote directories.</FieldDescription>}
+      {!connectionId && (
+        <p className="text-small text-foreground-passive">Select an SSH connection to browse remote directories.</p>
+      )}
     </>
   )
 }

@@ -1,0 +1,8 @@
+export {
+  InitialConversationField,
+  useInitialConversationState,
+  type InitialConversationState,
+} from './initial-conversation.tsx'
+export { promptDraft } from './prompt-draft.ts'
+export { useEffectiveProvider } from './provider-selection.ts'
+export { SkipPermissionsSwitch, useAgentAutoApproveDefaults } from './skip-permissions.tsx'

@@ -1,0 +1,30 @@
+import type { AgentProviderId } from '#shared/agent-catalog/index.ts'
+
+import { useAppSettingsKey } from '../../core/settings/index.ts'
+import { Field, FieldLabel, Switch } from '../../core/ui/index.ts'
+
+/** Which agents may work without asking, unless a conversation says otherwise. */
+export function useAgentAutoApproveDefaults() {
+  const { value: defaults = {}, isLoading, isSaving, update } = useAppSettingsKey('agentAutoApproveDefaults')
+  return {
+    defaults,
+    loading: isLoading,
+    saving: isSaving,
+    getDefault: (agentId: AgentProviderId) => defaults[agentId] ?? false,
+    setDefault: (agentId: AgentProviderId, isOn: boolean) => update({ [agentId]: isOn }),
+  }
+}
+
+/** Changes what the agent may do from now on, not only in the conversation that is being made. */
+export function SkipPermissionsSwitch({ provider }: { provider: AgentProviderId | null }) {
+  const { loading, saving, getDefault, setDefault } = useAgentAutoApproveDefaults()
+  return (
+    <Field orientation="horizontal" disabled={provider === null || loading || saving}>
+      <Switch
+        checked={provider !== null && getDefault(provider)}
+        onCheckedChange={isOn => provider && setDefault(provider, isOn)}
+      />
+      <FieldLabel className="font-normal">Dangerously skip permissions</FieldLabel>
+    </Field>
+  )
+}

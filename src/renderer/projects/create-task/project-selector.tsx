@@ -1,0 +1,44 @@
+import { ChevronDown, Folder } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+import type { ReactElement } from 'react'
+
+import { appState } from '../../core/app-state/index.ts'
+import { Button } from '../../core/ui/index.ts'
+import { isMountedProject, projectDisplayName } from '../../stores/projects/index.ts'
+import { ComboboxPopover } from '../pickers/index.ts'
+
+interface ProjectSelectorProps {
+  value: string | undefined
+  onChange: (projectId: string) => void
+  trigger?: ReactElement
+}
+
+/** Picks one of the projects that are open. */
+export const ProjectSelector = observer(({ value, onChange, trigger }: ProjectSelectorProps) => {
+  const options = [...appState.projects.projects.values()]
+    .filter(isMountedProject)
+    .map(project => ({ value: project.id, label: projectDisplayName(project) ?? '' }))
+  const selected = options.find(option => option.value === value) ?? null
+  return (
+    <ComboboxPopover
+      trigger={
+        trigger ?? (
+          <Button
+            variant="ghost"
+            size="xs"
+            className="-ml-2 min-w-0 shrink"
+            aria-label={`Project: ${selected?.label ?? 'none'}`}
+          >
+            <Folder />
+            <span className="truncate">{selected?.label ?? 'Select a project'}</span>
+            <ChevronDown />
+          </Button>
+        )
+      }
+      items={options}
+      value={selected}
+      onValueChange={option => onChange(option.value)}
+      placeholder="Search projects..."
+    />
+  )
+})

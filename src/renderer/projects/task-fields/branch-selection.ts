@@ -1,0 +1,54 @@
+import { useState } from 'react'
+
+import type { BranchInfo } from '#shared/git.ts'
+
+import { useAppSettingsKey } from '../../core/settings/index.ts'
+
+export interface BranchSelectionState {
+  selectedBranch: BranchInfo | undefined
+  setSelectedBranch: (branch: BranchInfo | undefined) => void
+  createBranchAndWorktree: boolean
+  setCreateBranchAndWorktree: (isOn: boolean) => void
+  pushBranch: boolean
+  setPushBranch: (isOn: boolean) => void
+}
+
+interface BranchSelectionOptions {
+  projectId: string | undefined
+  defaultBranch: BranchInfo | undefined
+  /** Without a commit there is nothing to branch from. */
+  isUnborn: boolean
+  currentBranch?: string | null
+  forceNoWorktree?: boolean
+}
+
+/** Where a task's code comes from, and whether it gets a branch and a folder of its own. */
+export function useBranchSelection({
+  projectId,
+  defaultBranch,
+  isUnborn,
+  currentBranch,
+  forceNoWorktree = false,
+}: BranchSelectionOptions): BranchSelectionState {
+  const { value: localProject } = useAppSettingsKey('localProject')
+  const [wantsWorktree, setWantsWorktree] = useState(true)
+  const [pushOverride, setPushBranch] = useState<boolean>()
+  /** Means nothing in another project. */
+  const [chosen, setChosen] = useState<{ projectId: string; branch: BranchInfo }>()
+
+  const createBranchAndWorktree = wantsWorktree && !isUnborn && !forceNoWorktree
+  // Without a folder of its own, the task works on what is checked out.
+  const isOnCurrent = !createBranchAndWorktree && currentBranch
+  return {
+    selectedBranch: isOnCurrent
+      ? { type: 'local', branch: currentBranch }
+      : chosen?.projectId === projectId && chosen
+        ? chosen.branch
+        : defaultBranch,
+    setSelectedBranch: branch => setChosen(projectId && branch ? { projectId, branch } : undefined),
+    createBranchAndWorktree,
+    setCreateBranchAndWorktree: isOn => !isUnborn && setWantsWorktree(isOn),
+    pushBranch: !forceNoWorktree && (pushOverride ?? localProject?.pushOnCreate ?? true),
+    setPushBranch,
+  }
+}
