@@ -69,6 +69,12 @@ export class TestRepository {
     }
   }
 
+  /** Empty for a file that is missing. */
+  read(name: string): string {
+    const file = join(this.path, name)
+    return existsSync(file) ? readFileSync(file, 'utf8') : ''
+  }
+
   /** Makes git run a shell script at that point. */
   hook(name: string, script: string): void {
     const file = join(this.git('rev-parse', '--git-dir'), 'hooks', name)
@@ -81,6 +87,11 @@ export class TestRepository {
     this.write(files)
     this.git('add', '-A')
     this.git('commit', '-q', '--allow-empty', '-m', message)
+  }
+
+  /** The messages and changes of commits. */
+  log(...range: string[]): string {
+    return this.git('log', '--format=%B', '--patch', ...range, '--')
   }
 
   get head(): string {

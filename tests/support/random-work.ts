@@ -1,0 +1,182 @@
+import { appendFileSync, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+
+import type { Task } from '#shared/tasks.ts'
+
+import {
+  getProjects,
+  projectController,
+  projectManager,
+  type ProjectProvider,
+} from '../../src/main/workspace/projects/index.ts'
+import { taskController } from '../../src/main/workspace/task-requests/index.ts'
+import { getTaskFolder, getTasks, hasOwnBranch, taskRemovals } from '../../src/main/workspace/tasks/index.ts'
+import { TestRepository } from './repositories.ts'
+import { create, storeTask } from './tasks.ts'
+
+interface Worktree {
+  repository: TestRepository
+  isLocked: boolean
+}
+
+type Action = (worktree: Worktree, name: string, project: ProjectProvider) => unknown
+
+/**
+ * What agents and people do in the worktrees of a project, and beside it. Each text that they leave there is noted, and
+ * so is what the person agrees to lose with a task. No other text may ever be missing, whenever the program is killed.
+ */
+export class RandomWork {
+  readonly #notes: string
+  readonly #places: string[]
+  readonly #main: TestRepository
+  #count = 0
+
+  constructor(root: string, projectPath: string) {
+    this.#notes = join(root, 'notes')
+    this.#places = [join(root, 'projects'), join(root, 'home')]
+    this.#main = new TestRepository(projectPath)
+  }
+
+  readonly #actions: Record<string, Action> = {
+    'write a file': ({ repository }) => this.#leave(text => repository.write({ [`${text}.txt`]: text })),
+    'change a file': ({ repository }) =>
+      this.#leave(text => repository.write({ 'a.txt': `${text}\n${repository.read('a.txt')}` })),
+    commit: ({ repository }) => this.#leave(text => repository.commit(text)),
+    'leave the branch': ({ repository }) => repository.tryGit('switch', '-q', '--detach'),
+    'make a branch': ({ repository }, name) => repository.tryGit('switch', '-q', '-c', name),
+    'go to another branch': ({ repository }) => {
+      const branches = repository.git('branch', '--format=%(refname:short)').split('\n')
+      repository.tryGit('switch', '-q', branches[this.#count % branches.length] ?? '')
+    },
+    'rename the branch': ({ repository }, name) => repository.tryGit('branch', '-m', name),
+    'begin a rebase': ({ repository }) => repository.tryGit('rebase', '-q', '--exec', 'false', 'HEAD~1'),
+    'go on with a rebase': ({ repository }) => repository.tryGit('rebase', '--continue'),
+    lock: ({ repository }) => this.#main.tryGit('worktree', 'lock', repository.path),
+    // What was due while it was locked has been tried by then.
+    unlock: async ({ repository }, _, project) => {
+      await taskRemovals.carryOut(project)
+      this.#main.tryGit('worktree', 'unlock', repository.path)
+    },
+    'remove by hand': ({ repository }) => {
+      const left = strandedWork(repository)
+      this.#main.tryGit('worktree', 'remove', repository.path)
+      if (!existsSync(repository.path)) this.#giveUp(left)
+    },
+    'make a worktree inside': ({ repository }, name) =>
+      repository.tryGit('worktree', 'add', '-q', '-b', name, `.agent/${name}`),
+    review: async ({ repository }, name, project) => {
+      const branch = repository.git('branch', '--show-current')
+      if (branch) await create(project, storeTask(project.projectId, name, { branch }))
+    },
+    'make it a project': async ({ repository }, name) => {
+      const { path } = repository
+      this.#leave(text => repository.write({ [`${text}.txt`]: text }))
+      const { id } = await projectController.createLocalProject({ name: basename(path), path })
+      const provider = projectManager.getProject(id)
+      if (provider) await create(provider, storeTask(id, name, { branch: null }))
+    },
+    'rename a task': async (_, name, { projectId }) => {
+      const [task] = getTasks(projectId)
+      if (task) await taskController.renameTask(projectId, task.id, name)
+    },
+    'forget a project': async (_, _name, project) => {
+      const other = getProjects().find(({ id }) => id !== project.projectId)
+      await taskRemovals.carryOut(project)
+      if (other) await projectController.deleteProject(other.id)
+    },
+  }
+
+  /** Leaves some work in one worktree, does one thing there, and says what. */
+  begin(project: ProjectProvider, random: () => number): { what: string; done: Promise<unknown> } | undefined {
+    const worktree = pick(this.#worktrees(), random)
+    const action = pick(Object.keys(this.#actions), random)
+    if (!worktree || !action) return undefined
+    const name = `${action.replaceAll(' ', '-')}-${process.pid}-${this.#count++}`
+    const actions = [...['write a file', 'commit'].filter(() => random() < 0.3), action]
+    const act = async () => {
+      // Git may be at work in the same folder, and refuses a second one then.
+      for (const each of actions) await this.#actions[each]?.(worktree, name, project)
+    }
+    return { what: `${actions.join(', ')} in ${worktree.repository.path} (${name})`, done: act() }
+  }
+
+  /** Before a task is deleted: its folder and its branch are named to the person, unless others work there. */
+  agreeToLose(task: Task): void {
+    const others = getTasks().filter(({ id }) => id !== task.id)
+    const folder = getTaskFolder(task.id)
+    if (folder !== undefined && existsSync(join(folder, '.git'))) {
+      const isInside = (path: string, around: string) => `${path}/`.startsWith(`${around}/`)
+      const isShared =
+        others
+          .flatMap(({ id }) => getTaskFolder(id) ?? [])
+          .some(path => isInside(path, folder) || isInside(folder, path)) ||
+        getProjects().some(({ path }) => isInside(path, folder))
+      if (!isShared) this.#giveUp(textsBelow(folder) + strandedWork(new TestRepository(folder)))
+    }
+    const { taskBranch = '' } = task
+    if (!hasOwnBranch(task) || others.some(other => other.taskBranch === taskBranch)) return
+    if (this.#main.git('branch', '--list', taskBranch) === '') return
+    const elsewhere = ['--not', `--exclude=${taskBranch}`, '--branches', '--remotes', '--tags']
+    this.#giveUp(this.#main.log(`refs/heads/${taskBranch}`, ...elsewhere))
+  }
+
+  /** What nobody agreed to lose, and is neither in a file nor in a commit that git still finds. */
+  findLost(): string[] {
+    const notes = existsSync(this.#notes) ? readFileSync(this.#notes, 'utf8').split('\n') : []
+    const found = this.#main.log('--all', '--reflog') + this.#places.map(textsBelow).join('\n')
+    const left = notes.filter(note => note.startsWith('+')).map(note => note.slice(1))
+    return left.filter(text => !notes.includes(`-${text}`) && !found.includes(text))
+  }
+
+  /** Those in which somebody works: no other may have changed while the program looks at it. */
+  #worktrees(): Worktree[] {
+    const folders = getTasks().flatMap(({ id, archivedAt }) => (archivedAt ? [] : (getTaskFolder(id) ?? [])))
+    const projects = getProjects().map(({ path }) => path)
+    const list = this.#main.git('worktree', 'list', '--porcelain').split('\n\n').slice(1)
+    return list.flatMap(block => {
+      const path = /^worktree (.*)$/m.exec(block)?.[1] ?? ''
+      const isLocked = /^locked/m.test(block)
+      const isInUse = isLocked || folders.includes(path) || projects.includes(path)
+      // Git is still making it.
+      const isThere = existsSync(join(path, '.git')) && !block.includes('locked initializing')
+      return isInUse && isThere ? [{ repository: new TestRepository(path), isLocked }] : []
+    })
+  }
+
+  /** Noted afterwards: the program may be killed in between. */
+  #leave(put: (text: string) => void): void {
+    const text = `work-${process.pid}-${this.#count++}!`
+    put(text)
+    appendFileSync(this.#notes, `+${text}\n`)
+  }
+
+  #giveUp(texts: string): void {
+    for (const text of new Set(texts.match(/work-\d+-\d+!/g))) appendFileSync(this.#notes, `-${text}\n`)
+  }
+}
+
+export function pick<T>(list: readonly T[], random: () => number): T | undefined {
+  return list[Math.floor(random() * list.length)]
+}
+
+/** Commits that only a worktree's own log still has. */
+function strandedWork(worktree: TestRepository): string {
+  try {
+    const commits = worktree.git('reflog', 'show', '--format=%H', 'HEAD', '--').split('\n')
+    return worktree.log(...commits, '--not', '--branches', '--remotes', '--tags')
+  } catch {
+    return ''
+  }
+}
+
+function textsBelow(folder: string): string {
+  return readdirSync(folder, { withFileTypes: true })
+    .map(entry => {
+      const path = join(folder, entry.name)
+      // What the program has taken away is only not deleted yet.
+      if (entry.isDirectory())
+        return entry.name === '.git' || entry.name.startsWith('.removed-') ? '' : textsBelow(path)
+      return entry.isFile() ? readFileSync(path, 'utf8') : ''
+    })
+    .join('\n')
+}
