@@ -82,8 +82,8 @@ interface PageServer {
 }
 
 /**
- * Serves the window's files to who knows the host's secret name, and 403 to everybody else: other
- * programs of this machine can reach the port as well.
+ * Serves the window's files to requests that name the secret host, and answers 403 to all others: other programs of this
+ * machine can reach the port as well.
  */
 export async function servePages(
   rendererRoot: string,

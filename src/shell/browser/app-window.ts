@@ -70,7 +70,7 @@ export class AppWindow {
   readonly #guests = new Map<string, Session>()
   /** The browser that runs or starts: what a window opens in. */
   #browser: Promise<BrowserPipe> | undefined
-  /** The same browser from its first moment on, for who has to end it. */
+  /** The same browser from its first moment on, so that it can be ended while it still starts. */
   #pipe: BrowserPipe | undefined
   #page: OpenPage | undefined
   #opening = false

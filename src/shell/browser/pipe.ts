@@ -33,7 +33,7 @@ export class Session {
   readonly #pipe: BrowserPipe
   readonly #id?: string
   readonly #listeners = new Map<string, Set<(params: never) => void>>()
-  /** Fails when the target is gone: for who waits for one of its events. */
+  /** Rejects when the target is gone, so that nobody waits for its events for ever. */
   readonly gone: Promise<never>
   #end: (reason: Error) => void = () => {}
 

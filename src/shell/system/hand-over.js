@@ -36,7 +36,8 @@ export function instanceAddress(userData) {
 }
 
 /**
- * Everybody may make folders in the one for temporary files: who has made that of the socket listens there.
+ * Every user may make folders among the temporary files. If another one has made the socket's folder, the program that
+ * listens there is theirs.
  * @param {string} address
  * @returns {boolean}
  */

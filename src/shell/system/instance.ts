@@ -15,7 +15,7 @@ export interface Instance {
 }
 
 /**
- * One running program for each user-data folder. Gives nothing when another one runs, which has then been
+ * One running program for each user-data folder. Returns undefined when another one runs, which has then been
  * handed this start's arguments; one that is about to end is waited for. `onLaterStart` answers whether this program
  * takes the arguments of a later start.
  */

@@ -11,7 +11,7 @@ import type { IConversationProvider } from '../sessions/index.ts'
 import { conversationEvents } from './conversation-events.ts'
 import { mapConversationRowToConversation, serializeConfig } from './conversation-row.ts'
 
-/** Gives nothing for a task that is not provisioned. */
+/** Returns null for a task that is not provisioned. */
 type ResolveTask = (projectId: string, taskId: string) => { conversations: IConversationProvider } | null | undefined
 
 let resolveTask: ResolveTask = () => null

@@ -19,7 +19,7 @@ const MAX_CONNECTIONS = 200
 /** A hook posts at once. */
 const SILENT_MS = 5000
 
-/** Hears the hooks of agents on this machine. Who knows the token may post; all others are turned away. */
+/** Receives what the hooks of agents on this machine post. Requests without the token are refused. */
 export class HookServer {
   #server: Server | undefined
   #token = ''
@@ -66,7 +66,7 @@ export class HookServer {
     if (status !== undefined) response.writeHead(status).end()
   }
 
-  /** Gives the status to answer with, or nothing when there is nobody left to answer. */
+  /** Returns the status to answer with, or undefined when the connection is gone. */
   async #handle(request: IncomingMessage, handler: HookHandler): Promise<number | undefined> {
     if (request.method !== 'POST' || request.url !== '/hook') return 404
     if (request.headers['x-tolvan-token'] !== this.#token) {
@@ -90,7 +90,7 @@ export class HookServer {
   }
 }
 
-/** Gives nothing when the body was cut or is too long, and the connection is gone. */
+/** Returns undefined when the body was cut or is too long, and the connection is gone. */
 async function readBody(request: IncomingMessage): Promise<string | undefined> {
   let body = ''
   try {

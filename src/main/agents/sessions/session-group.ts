@@ -29,7 +29,7 @@ interface Options<Run> {
   tmux?: IExecutionContext
   /** Keeps the last output of a run for views that come later. */
   preserveBufferOnExit?: (run: Run) => boolean
-  /** Starts the program. Gives nothing when there is none to be had, or when the signal says that nobody wants it any more. */
+  /** Starts the program. Returns undefined when there is none to be had, or when the signal says that nobody wants it any more. */
   open: (sessionId: string, run: Run, signal: AbortSignal) => Promise<IPtySession | undefined>
   /** Called at each end, before the window is told. */
   onEnd?: (ended: EndedRun<Run>) => void

@@ -78,7 +78,7 @@ export abstract class TerminalSessions implements ITerminalProvider {
     })
   }
 
-  /** Starts the program. Gives nothing when there is none to be had. */
+  /** Starts the program. Returns undefined when there is none to be had. */
   protected abstract open(sessionId: string, run: TerminalRun): Promise<IPtySession | undefined>
 
   protected onEnd(_ended: EndedRun<TerminalRun>): void {}

@@ -6,7 +6,7 @@ import { replaceFile } from '../config-files/index.ts'
 
 /** A configuration file, wherever it lies. */
 export interface ConfigFile {
-  /** Gives nothing when there is no such file. */
+  /** Returns undefined when there is no such file. */
   read(): Promise<string | undefined>
   /** Replaces the whole file in one step, unless `isWanted` says no by then. Answers whether it did. */
   replace(text: string, isWanted: () => Promise<boolean>): Promise<boolean>

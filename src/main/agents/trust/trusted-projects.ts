@@ -3,7 +3,7 @@ import { isJsonObject } from '../config-files/index.ts'
 
 type Config = Record<string, unknown>
 
-/** Gives nothing for a text that had better not be touched. */
+/** Returns undefined for a text that had better not be touched. */
 export function parseConfig(text: string | undefined): Config | undefined {
   if (!text?.trim()) return {}
   try {
@@ -16,7 +16,7 @@ export function parseConfig(text: string | undefined): Config | undefined {
   return undefined
 }
 
-/** Gives nothing when the folder is trusted already. */
+/** Returns undefined when the folder is trusted already. */
 export function withTrustedProject(config: Config, folder: string): Config | undefined {
   const projects = isJsonObject(config.projects) ? config.projects : {}
   const project = isJsonObject(projects[folder]) ? projects[folder] : {}

@@ -19,7 +19,7 @@ export class SettingsStore {
     this.getAll()
   }
 
-  /** Gives nothing for a key that is no setting's. */
+  /** Returns undefined for a key that is no setting's. */
   get<K extends AppSettingsKey>(key: K): AppSettings[K] {
     if (!isSetting(key)) return undefined as never
     if (!Object.hasOwn(this.#cache, key)) this.#cache[key] = this.getWithMeta(key).value

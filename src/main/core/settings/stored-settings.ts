@@ -8,7 +8,7 @@ export function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-/** Gives nothing also where the text is not JSON: the defaults hold then. */
+/** Returns undefined also where the text is not JSON: the defaults hold then. */
 export function readStored(key: string): unknown {
   const row = first(db.selectFrom('app_settings').select('value').where('key', '=', key))
   try {

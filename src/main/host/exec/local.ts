@@ -80,7 +80,7 @@ export class LocalExecutionContext implements IExecutionContext {
     this.#lifetime.end()
   }
 
-  /** Gives the exit status once the program has closed, or null when a signal ended it. */
+  /** Resolves with the exit status once the program has closed, or with null when a signal ended it. */
   async #run(
     command: string,
     args: string[],

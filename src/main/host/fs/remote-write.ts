@@ -68,7 +68,7 @@ async function replaceFile(
   }
 }
 
-/** For a missing file as an answer: gives nothing then, and passes all other failures on. */
+/** For a missing file as an answer: returns undefined then, and passes all other failures on. */
 export function unlessMissing(error: unknown): undefined {
   if (error instanceof FileSystemError && error.code === 'NOT_FOUND') return undefined
   throw error

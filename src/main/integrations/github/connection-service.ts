@@ -65,7 +65,7 @@ export class GitHubConnectionServiceImpl {
     return this.#client.client
   }
 
-  /** Also gives nothing when GitHub rejects the token or is out of reach. */
+  /** Also returns null when GitHub rejects the token or is out of reach. */
   async getUserInfo(token: string): Promise<GitHubUser | null> {
     try {
       const { rest } = await createGitHubClient(token)

@@ -9,7 +9,7 @@ export interface ParsedGitRemote {
   isWeb: boolean
 }
 
-/** Reads what git takes for a remote on another machine. Gives nothing for a folder on this one. */
+/** Reads what git takes for a remote on another machine. Returns undefined for a folder on this one. */
 export function parseGitRemoteUrl(address: string): ParsedGitRemote | undefined {
   // The short form of SSH: "git@host:group/app.git". "C:" is a drive, and "ext::" a program.
   const [, host, path] = /^(?:[^/:@]+@)?([^/:@]{2,}|\[[^\]]+\]):(?!:|\/\/)(.+)$/.exec(address) ?? []

@@ -140,7 +140,7 @@ export class HostedTracker implements IssueProvider {
     }
   }
 
-  /** Gives nothing when nobody has connected the tracker. */
+  /** Returns undefined when nobody has connected the tracker. */
   async #connect(): Promise<{ instanceUrl: string; ask: Ask } | undefined> {
     const stored = await this.#credentials.read()
     if (!stored) return undefined

@@ -1,6 +1,6 @@
 import type { ParsedGitRemote } from './git-remote.ts'
 
-/** The address of a server, maybe with a path. Gives nothing when the text is no such address. */
+/** The address of a server, maybe with a path. Returns undefined when the text is no such address. */
 export function normalizeHostedInstanceUrl(text: string): string | undefined {
   const url = URL.parse(text.trim())
   if (!url || !/^https?:$/.test(url.protocol) || url.search || url.hash) return undefined

@@ -115,7 +115,7 @@ export class JiraTracker implements IssueProvider {
     }
   }
 
-  /** Gives nothing when nobody has connected Jira. */
+  /** Returns undefined when nobody has connected Jira. */
   async #connect(): Promise<{ siteUrl: string; api: JiraApi } | undefined> {
     const stored = await this.#credentials.read()
     if (!stored) return undefined

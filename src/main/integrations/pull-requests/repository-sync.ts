@@ -126,7 +126,7 @@ async function readUnreached(run: SyncRun, lastPage: PullRequestNode[]): Promise
   return found
 }
 
-/** Gives nothing when there is no such pull request. */
+/** Returns undefined when there is no such pull request. */
 export async function readPullRequestNode(
   { client, repository: { owner, repo } }: Pick<SyncRun, 'client' | 'repository'>,
   number: number,

@@ -77,7 +77,7 @@ export class PrSyncEngine {
     }
   }
 
-  /** Reads one pull request anew. Gives nothing where that failed, or is being done already: the event tells all. */
+  /** Reads one pull request anew. Returns null where that failed, or is being done already: the event tells all. */
   async syncSingle(repositoryUrl: string, number: number): Promise<PullRequest | null> {
     const refresh = this.#once(singleKey(repositoryUrl, number), 'syncSingle', async () => {
       const repository = parseGitHubRepository(repositoryUrl)

@@ -15,7 +15,7 @@ export class TrackerCredentials<Details extends object> {
     this.#detailsKey = detailsKey
   }
 
-  /** Gives nothing when the tracker is not connected. */
+  /** Returns undefined when the tracker is not connected. */
   async read(): Promise<{ token: string; details: Details } | undefined> {
     const details = this.#details.get(this.#detailsKey)
     const token = details && (await encryptedAppSecretsStore.getSecret(this.#secretKey))

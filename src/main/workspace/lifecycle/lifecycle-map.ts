@@ -56,7 +56,7 @@ export class LifecycleMap<T, ProvisionError, TeardownError> {
     })
   }
 
-  /** Gives nothing when the thing is not up. It counts as gone afterwards, however the run ended. */
+  /** Returns undefined when the thing is not up. It counts as gone afterwards, however the run ended. */
   async teardown(
     id: string,
     run: (value: T) => Promise<Result<unknown, TeardownError>>,

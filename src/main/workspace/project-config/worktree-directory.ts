@@ -35,7 +35,7 @@ export async function normalizeWorktreeDirectory(
   }
 }
 
-/** The folder exists afterwards, and the answer is its real path; a blank input gives none. */
+/** The folder exists afterwards, and the answer is its real path; for a blank input it is undefined. */
 export async function resolveAndValidateWorktreeDirectory(
   input: string | undefined,
   rules: DirectoryRules,

@@ -46,7 +46,7 @@ async function readPathStatus(machine: WorkspaceType, path: string): Promise<Pro
   }
 }
 
-/** Gives nothing when there is no such folder. */
+/** Returns undefined when there is no such folder. */
 async function openRepository(machine: WorkspaceType, path: string): Promise<GitService | undefined> {
   if (machine.kind === 'local' && !isAbsolute(path)) return undefined
   const { fs, git } = openFolder(machine, path)

@@ -15,7 +15,7 @@ export const taskManager = new TaskManager()
 export const taskRemovals = new TaskRemovals(taskManager)
 export const sessionRemovals = new SessionRemovals()
 
-/** Gives nothing for a task that is not live. */
+/** Returns null for a task that is not live. */
 export function resolveTask(_projectId: string, taskId: string): TaskProvider | null {
   return taskManager.getTask(taskId) ?? null
 }

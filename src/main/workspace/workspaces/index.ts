@@ -12,7 +12,7 @@ export type { WorkspaceFactory } from './workspace-registry.ts'
 
 export const workspaceRegistry = new WorkspaceRegistry()
 
-/** Gives nothing for a folder in which no live task works. */
+/** Returns null for a folder in which no live task works. */
 export function resolveWorkspace(_projectId: string, workspaceId: string): TaskWorkspace | null {
   return workspaceRegistry.get(workspaceId) ?? null
 }

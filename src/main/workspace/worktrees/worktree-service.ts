@@ -225,7 +225,10 @@ export class WorktreeService {
     return inTurn(`${this.#options.host.machine}:${this.#options.worktreePoolPath}`, work)
   }
 
-  /** Who comes while a fetch runs shares the next one: the running one may have asked the remote too early for them. */
+  /**
+   * Callers during a fetch share the next one: the running one may have asked the remote before the branch that they want
+   * was pushed.
+   */
   #fetch(remote: string): Promise<unknown> {
     const waiting = this.#waitingFetches.get(remote)
     if (waiting) return waiting

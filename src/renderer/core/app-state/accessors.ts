@@ -9,7 +9,7 @@ import {
 import { asProvisioned, registeredTaskData, type ProvisionedTask, type TaskStore } from '../../stores/tasks/index.ts'
 import { appState } from './app-state.ts'
 
-// Each walks from the root to one store and gives nothing when a link on the way is missing. Inside an
+// Each walks from the root to one store and returns undefined when a link on the way is missing. Inside an
 // observer they follow every store that they pass.
 
 export function getProjectManagerStore(): ProjectManagerStore {

@@ -19,7 +19,7 @@ beforeEach(() => {
   Object.assign(appState, { projects: { projects } })
 })
 
-test('a missing link on the way to a store gives nothing', () => {
+test('a missing link on the way to a store returns undefined', () => {
   expect([getTaskView('closed', 'busy'), getTaskView('open', 'idle'), getTaskView('gone', 'x')]).toEqual([
     undefined,
     undefined,

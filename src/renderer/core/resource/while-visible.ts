@@ -1,4 +1,4 @@
-/** Runs `start` whenever the window can be seen, and what it gave whenever the window is hidden. Gives the end of both. */
+/** Runs `start` whenever the window can be seen, and what that returned whenever it is hidden. Returns a function that ends both. */
 export function whileVisible(start: () => () => void): () => void {
   let stop: (() => void) | undefined
   const follow = () => {

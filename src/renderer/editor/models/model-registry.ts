@@ -11,7 +11,7 @@ import { lookForChanges } from './look-for-changes.ts'
 import type { Monaco, TextModel } from './text-buffer.ts'
 import type { FileAddress, ModelHandle, WorkingCopy } from './types.ts'
 
-/** Who comes back to a file within this time finds it as it was, with all that can be undone. */
+/** A file that is opened again within this time is as the person left it, with all that can be undone. */
 const KEEP_MS = 60_000
 
 interface Entry {
