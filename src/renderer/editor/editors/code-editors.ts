@@ -1,0 +1,55 @@
+import type { editor, IDisposable } from 'monaco-editor/editor'
+
+import { isCalm } from './calm.ts'
+import { MonacoPool, type Lease } from './monaco-pool.ts'
+
+export type CodeEditor = editor.IStandaloneCodeEditor
+
+/** What a code editor and a diff have alike. */
+export function commonOptions(): editor.IEditorOptions {
+  return {
+    fontFamily: 'var(--font-mono)',
+    fontSize: 13,
+    lineHeight: 20,
+    lineNumbers: 'on',
+    wordWrap: 'on',
+    automaticLayout: true,
+    scrollBeyondLastLine: false,
+    smoothScrolling: !isCalm(),
+    // A file that holds one would bring up a question of the browser's own.
+    unusualLineTerminators: 'off',
+  }
+}
+
+export const codeEditors = new MonacoPool<CodeEditor>((monaco, element) =>
+  monaco.editor.create(element, {
+    ...commonOptions(),
+    model: null,
+    minimap: { enabled: true },
+    padding: { top: 12, bottom: 12 },
+    renderWhitespace: 'selection',
+    cursorBlinking: isCalm() ? 'solid' : 'smooth',
+    formatOnPaste: true,
+    formatOnType: true,
+    quickSuggestions: { other: true, strings: true, comments: false },
+    suggestOnTriggerCharacters: true,
+    parameterHints: { enabled: true },
+    wordBasedSuggestions: 'off',
+  }),
+)
+
+interface Saving {
+  save: () => void
+  saveAll: () => void
+}
+
+/** Keys that mean this editor alone. The editor's stock commands are shared by all of them. */
+export function addSaveKeys({ monaco, editor }: Lease<CodeEditor>, { save, saveAll }: Saving): IDisposable {
+  const { CtrlCmd, Shift } = monaco.KeyMod
+  const key = CtrlCmd | monaco.KeyCode.KeyS
+  const actions = [
+    editor.addAction({ id: 'save', label: 'Save', keybindings: [key], run: save }),
+    editor.addAction({ id: 'saveAll', label: 'Save All', keybindings: [key | Shift], run: saveAll }),
+  ]
+  return { dispose: () => actions.forEach(action => action.dispose()) }
+}

@@ -1,0 +1,48 @@
+import { DARK_THEME } from '#shared/theme.ts'
+
+import type { Monaco } from '../models/index.ts'
+
+/** The style sheet's names for the colours of the editor. */
+const COLOURS: Record<string, string> = {
+  'editor.background': '--monaco-bg',
+  'editor.foreground': '--monaco-fg',
+  'editor.lineHighlightBackground': '--monaco-line-highlight',
+  'editorLineNumber.foreground': '--monaco-line-number',
+  'editorGutter.background': '--monaco-gutter',
+  'diffEditor.insertedTextBackground': '--monaco-inserted-text-bg',
+  'diffEditor.insertedLineBackground': '--monaco-inserted-line-bg',
+  'diffEditor.insertedTextBorder': '--monaco-inserted-text-border',
+  'diffEditor.removedTextBackground': '--monaco-removed-text-bg',
+  'diffEditor.removedLineBackground': '--monaco-removed-line-bg',
+  'diffEditor.removedTextBorder': '--monaco-removed-text-border',
+  'diffEditor.unchangedRegionBackground': '--monaco-unchanged-region-bg',
+  'diffEditor.border': '--monaco-diff-border',
+  'diffEditor.diagonalFill': '--monaco-diff-diagonal-fill',
+}
+
+/** Gives all editors the colours in which the page is drawn now. */
+export function applyMonacoTheme(monaco: Monaco): void {
+  const page = document.documentElement
+  const style = getComputedStyle(page)
+  const isDark = page.classList.contains(DARK_THEME)
+  const colors = Object.entries(COLOURS).flatMap(([id, name]) => {
+    const colour = style.getPropertyValue(name).trim()
+    return colour ? [[id, cssColorToHex(colour)]] : []
+  })
+  const name = isDark ? 'custom-dark' : 'custom-light'
+  const base = isDark ? 'vs-dark' : 'vs'
+  monaco.editor.defineTheme(name, { base, inherit: true, rules: [], colors: Object.fromEntries(colors) })
+  monaco.editor.setTheme(name)
+}
+
+let pixel: OffscreenCanvasRenderingContext2D | null | undefined
+
+/** The editor reads no other form. The page's own drawing takes every colour that a style sheet may name. */
+function cssColorToHex(colour: string): string {
+  pixel ??= new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
+  if (!pixel) return colour
+  pixel.clearRect(0, 0, 1, 1)
+  pixel.fillStyle = colour
+  pixel.fillRect(0, 0, 1, 1)
+  return `#${[...pixel.getImageData(0, 0, 1, 1).data].map(byte => byte.toString(16).padStart(2, '0')).join('')}`
+}
