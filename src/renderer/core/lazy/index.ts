@@ -10,13 +10,16 @@ const loaders = new WeakMap<AnyComponent, () => Promise<void> | undefined>()
 export function lazily<M, K extends keyof M>(load: () => Promise<M>, name: K): Extract<M[K], AnyComponent> {
   let component: AnyComponent | undefined
   let loading: Promise<void> | undefined
+  /** What some view had to wait for. React wants to be asked for it in each later rendering, too. */
+  let awaited: Promise<void> | undefined
   const fetch = () => {
     if (component) return undefined
     return (loading ??= load().then(module => void (component = module[name] as AnyComponent)))
   }
   // React's own `lazy` waits also for code that is there already, and then draws 300 ms late.
   const Lazy = (props: object) => {
-    const code = fetch()
+    const code = fetch() ?? awaited
+    awaited = code
     if (code) use(code)
     return component && createElement(component, props)
   }

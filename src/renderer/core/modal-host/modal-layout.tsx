@@ -1,5 +1,7 @@
 import { useEffect, useRef, type ReactNode } from 'react'
 
+import { isCalm } from '../theme/index.ts'
+
 interface AnimatedHeightProps {
   children: ReactNode
   className?: string
@@ -30,13 +32,12 @@ export function AnimatedHeight({ children, className, onAnimatingChange }: Anima
       const from = growth ? outer.offsetHeight : height
       height = inner.offsetHeight
       growth?.cancel()
-      const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
       const current = outer.animate(
         [
           { height: `${from}px`, overflow: 'clip' },
           { height: `${height}px`, overflow: 'clip' },
         ],
-        { duration: isCalm ? 0 : GROWTH_MS, easing: 'ease-in-out' },
+        { duration: isCalm() ? 0 : GROWTH_MS, easing: 'ease-in-out' },
       )
       growth = current
       report.current?.(true)

@@ -1,6 +1,6 @@
 import type { editor, IDisposable } from 'monaco-editor/editor'
 
-import { isCalm } from './calm.ts'
+import { isCalm } from '../../core/theme/index.ts'
 import { MonacoPool, type Lease } from './monaco-pool.ts'
 
 export type CodeEditor = editor.IStandaloneCodeEditor
@@ -15,6 +15,11 @@ export function commonOptions(): editor.IEditorOptions {
     wordWrap: 'on',
     automaticLayout: true,
     scrollBeyondLastLine: false,
+    overviewRulerBorder: false,
+    hideCursorInOverviewRuler: true,
+    bracketPairColorization: { enabled: false },
+    guides: { indentation: false },
+    occurrencesHighlight: 'off',
     smoothScrolling: !isCalm(),
     // A file that holds one would bring up a question of the browser's own.
     unusualLineTerminators: 'off',
@@ -26,6 +31,8 @@ export const codeEditors = new MonacoPool<CodeEditor>((monaco, element) =>
     ...commonOptions(),
     model: null,
     minimap: { enabled: true },
+    lineNumbersMinChars: 4,
+    scrollbar: { verticalScrollbarSize: 10, horizontalScrollbarSize: 10, useShadows: false },
     padding: { top: 12, bottom: 12 },
     renderWhitespace: 'selection',
     cursorBlinking: isCalm() ? 'solid' : 'smooth',

@@ -12,14 +12,14 @@ import {
   ScriptTarget,
   typescriptDefaults,
 } from 'monaco-editor/languages/features/typescript/register'
-import TypeScriptWorker from 'monaco-editor/languages/features/typescript/ts.worker?worker'
+import TsWorker from 'monaco-editor/languages/features/typescript/ts.worker?worker'
 
 export * from 'monaco-editor/editor'
 
 self.MonacoEnvironment = {
   getWorker(_id, label) {
     if (label === 'json') return new JsonWorker()
-    return label === 'typescript' || label === 'javascript' ? new TypeScriptWorker() : new EditorWorker()
+    return label === 'typescript' || label === 'javascript' ? new TsWorker() : new EditorWorker()
   },
 }
 

@@ -7,7 +7,10 @@ const COLOURS: Record<string, string> = {
   'editor.background': '--monaco-bg',
   'editor.foreground': '--monaco-fg',
   'editor.lineHighlightBackground': '--monaco-line-highlight',
+  'editor.lineHighlightBorder': '--monaco-line-highlight',
+  'editor.selectionBackground': '--xterm-selection-bg',
   'editorLineNumber.foreground': '--monaco-line-number',
+  'editorLineNumber.activeForeground': '--monaco-fg',
   'editorGutter.background': '--monaco-gutter',
   'diffEditor.insertedTextBackground': '--monaco-inserted-text-bg',
   'diffEditor.insertedLineBackground': '--monaco-inserted-line-bg',
@@ -18,6 +21,13 @@ const COLOURS: Record<string, string> = {
   'diffEditor.unchangedRegionBackground': '--monaco-unchanged-region-bg',
   'diffEditor.border': '--monaco-diff-border',
   'diffEditor.diagonalFill': '--monaco-diff-diagonal-fill',
+  'diffEditor.unchangedRegionForeground': '--foreground-muted',
+  'editorWidget.background': '--background-2',
+  'editorWidget.foreground': '--foreground',
+  'editorWidget.border': '--border-control',
+  'input.background': '--control',
+  'input.border': '--border-control',
+  focusBorder: '--accent',
 }
 
 /** Gives all editors the colours in which the page is drawn now. */

@@ -14,28 +14,31 @@ interface Borrowed<Editor> {
 
 /** Borrows an editor for as long as the caller is shown. `EditorPlace` puts it into the page. */
 export function useLease<Editor>(pool: MonacoPool<Editor>): Borrowed<Editor> {
-  const [state, setState] = useState<Pick<Borrowed<Editor>, 'lease' | 'failure'>>({})
-  const [attempt, setAttempt] = useState(0)
+  const [{ lease, failure }, setState] = useState<Pick<Borrowed<Editor>, 'lease' | 'failure'>>({})
+  const hasFailed = failure !== undefined
   useEffect(() => {
+    // The person sees why, and can have it tried again.
+    if (hasFailed) return undefined
     let isGone = false
-    let lease: Lease<Editor> | undefined
+    let borrowed: Lease<Editor> | undefined
     const borrow = async () => {
       const arrived = await pool.lease()
       if (isGone) {
         pool.release(arrived)
         return
       }
-      lease = arrived
-      setState({ lease })
+      borrowed = arrived
+      setState({ lease: arrived })
     }
     borrow().catch((error: unknown) => setState({ failure: errorMessage(error) }))
     return () => {
       isGone = true
+      if (!borrowed) return
       setState({})
-      if (lease) pool.release(lease)
+      pool.release(borrowed)
     }
-  }, [pool, attempt])
-  return { ...state, retry: () => setAttempt(attempt + 1) }
+  }, [pool, hasFailed])
+  return { lease, failure, retry: () => setState({}) }
 }
 
 export function EditorPlace({ lease, failure, retry }: Borrowed<{ layout(): void }>) {

@@ -56,6 +56,10 @@ export class FileModel {
     return this.#text === undefined ? undefined : (this.#model?.getValue() ?? this.#text)
   }
 
+  get hasText(): boolean {
+    return this.#text !== undefined
+  }
+
   /** The text holds something that is not on the disk, and that the person typed. */
   get isTyped(): boolean {
     const { text } = this

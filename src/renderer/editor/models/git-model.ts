@@ -30,6 +30,10 @@ export class GitModel {
     return this.#text
   }
 
+  get hasText(): boolean {
+    return this.#text !== undefined
+  }
+
   async read(): Promise<void> {
     const reading = ++this.#readings
     const answer = await readText(this.file, this.ref).catch((error: unknown) => errorMessage(error))

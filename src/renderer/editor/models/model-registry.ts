@@ -66,6 +66,12 @@ export class MonacoModelRegistry {
     return this.#entries.get(uri)?.model.text
   }
 
+  /** Whether there is something to show. Who observes it hears when that changes. */
+  hasText(uri: string): boolean {
+    modelStates.status.get(toDiskUri(uri))
+    return this.#entries.get(uri)?.model.hasText ?? false
+  }
+
   /** For an editor. Nothing while there is no text. */
   getModelByUri(uri: string, monaco: Monaco): TextModel | undefined {
     return this.#entries.get(uri)?.model.getTextModel(monaco)

@@ -145,7 +145,7 @@ export class FileModelLifecycleStore {
     const uri = this.#uriOf(path)
     const status = modelStates.status.get(toDiskUri(uri))
     const totalSize = modelStates.totalSizes.get(toDiskUri(uri))
-    const hasText = modelRegistry.getValue(uri) !== undefined
+    const hasText = modelRegistry.hasText(uri)
     runInAction(() => {
       if (status === 'too-large') {
         if (totalSize !== undefined) this.#tabs.setFileTotalSize(path, totalSize)

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 
+import { isCalm } from '../../core/theme/index.ts'
 import { cn } from '../../core/ui/index.ts'
 
 const FRAMES_1 = '⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏'
@@ -35,7 +36,7 @@ export function CLISpinner({ variant = '1', className }: CLISpinnerProps) {
   const element = useRef<HTMLSpanElement>(null)
   const frames = variant === '1' ? FRAMES_1 : FRAMES_2
   useEffect(() => {
-    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return undefined
+    if (isCalm()) return undefined
     let frame = 0
     return turn(() => {
       frame = (frame + 1) % frames.length

@@ -1,0 +1,76 @@
+import { reaction } from 'mobx'
+import { observer } from 'mobx-react-lite'
+import { useEffect } from 'react'
+
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { addSaveKeys, codeEditors, EditorPlace, useLease } from '../editors/index.ts'
+import { buildMonacoModelPath, toDiskUri } from '../model-addresses/index.ts'
+import { modelStates } from '../model-states/index.ts'
+import { modelRegistry } from '../models/index.ts'
+
+/** The text of one of the task's open files, to be edited. */
+export const FileEditor = observer(({ path }: { path: string }) => {
+  const { taskView } = useProvisionedTask()
+  const borrowed = useLease(codeEditors)
+  const { lease } = borrowed
+  const uri = buildMonacoModelPath(taskView.tabManager.modelRootPath, path)
+  const hasText = modelRegistry.hasText(uri)
+  const whyReadOnly = modelStates.readOnlyReasons.get(uri)
+  const isGone = hasText && modelStates.status.get(toDiskUri(uri)) === 'missing'
+
+  useEffect(() => {
+    if (!lease || !hasText) return undefined
+    const { editor, monaco } = lease
+    const detach = modelRegistry.attach(editor, uri, monaco)
+    // Whoever opened the file from a list may want to go on there.
+    if (document.activeElement === document.body) editor.focus()
+    return detach
+  }, [lease, uri, hasText])
+
+  useEffect(() => {
+    lease?.editor.updateOptions({ readOnly: whyReadOnly !== undefined, ariaLabel: path })
+  }, [lease, path, whyReadOnly])
+
+  useEffect(() => {
+    if (!lease) return undefined
+    const { editorView } = taskView
+    const keys = addSaveKeys(lease, {
+      save: () => void editorView.saveFile(path),
+      saveAll: () => void editorView.saveAllFiles(),
+    })
+    return () => keys.dispose()
+  }, [lease, taskView, path])
+
+  useEffect(() => {
+    if (!lease) return undefined
+    const { editor } = lease
+    const watch = editor.onDidFocusEditorWidget(() => taskView.setFocusedRegion('main'))
+    const stop = reaction(
+      () => taskView.focusedRegion,
+      region => region === 'main' && editor.focus(),
+    )
+    return () => {
+      watch.dispose()
+      stop()
+    }
+  }, [lease, taskView])
+
+  const notice = whyReadOnly ?? (isGone ? 'This file is no longer there. Saving writes it again.' : undefined)
+  return (
+    <div className="flex size-full flex-col bg-background-1">
+      {notice && (
+        <p role="status" className="border-b px-4 py-2 text-small text-foreground-muted">
+          {notice}
+        </p>
+      )}
+      <div className="relative min-h-0 flex-1">
+        <EditorPlace {...borrowed} />
+        {!hasText && (
+          <p role="status" className="absolute inset-0 animate-late p-4 text-foreground-passive">
+            Loading…
+          </p>
+        )}
+      </div>
+    </div>
+  )
+})

@@ -1,0 +1,1 @@
+export { FileEditor } from './file-editor.tsx'
