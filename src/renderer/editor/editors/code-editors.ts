@@ -1,7 +1,7 @@
 import type { editor, IDisposable } from 'monaco-editor/editor'
 
 import { isCalm } from '../../core/theme/index.ts'
-import { MonacoPool, type Lease } from './monaco-pool.ts'
+import { MonacoPool, type EditorAtHand } from './monaco-pool.ts'
 
 export type CodeEditor = editor.IStandaloneCodeEditor
 
@@ -17,9 +17,9 @@ export function commonOptions(): editor.IEditorOptions {
     scrollBeyondLastLine: false,
     overviewRulerBorder: false,
     hideCursorInOverviewRuler: true,
-    bracketPairColorization: { enabled: false },
     guides: { indentation: false },
     occurrencesHighlight: 'off',
+    renderLineHighlightOnlyWhenFocus: true,
     smoothScrolling: !isCalm(),
     // A file that holds one would bring up a question of the browser's own.
     unusualLineTerminators: 'off',
@@ -51,7 +51,7 @@ interface Saving {
 }
 
 /** Keys that mean this editor alone. The editor's stock commands are shared by all of them. */
-export function addSaveKeys({ monaco, editor }: Lease<CodeEditor>, { save, saveAll }: Saving): IDisposable {
+export function addSaveKeys({ monaco, editor }: EditorAtHand<CodeEditor>, { save, saveAll }: Saving): IDisposable {
   const { CtrlCmd, Shift } = monaco.KeyMod
   const key = CtrlCmd | monaco.KeyCode.KeyS
   const actions = [

@@ -1,3 +1,3 @@
 export { addSaveKeys, codeEditors, commonOptions, type CodeEditor } from './code-editors.ts'
-export { MonacoPool, type Lease } from './monaco-pool.ts'
+export { MonacoPool, type EditorAtHand, type Lease } from './monaco-pool.ts'
 export { EditorPlace, useLease } from './use-lease.tsx'

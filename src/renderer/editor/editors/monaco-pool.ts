@@ -1,10 +1,13 @@
 import type { Monaco } from '../models/index.ts'
 import { loadMonaco } from './load-monaco.ts'
 
-/** An editor that a view has for itself until it gives it back. */
-export interface Lease<Editor> {
+export interface EditorAtHand<Editor> {
   monaco: Monaco
   editor: Editor
+}
+
+/** An editor that a view has for itself until it gives it back. */
+export interface Lease<Editor> extends EditorAtHand<Editor> {
   /** It fills whatever it is put into. */
   element: HTMLElement
 }

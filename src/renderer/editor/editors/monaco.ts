@@ -1,4 +1,5 @@
 // The code editor itself. It is large: only `load-monaco.ts` imports it, when the first file or diff opens.
+import './monaco.css'
 import 'monaco-editor/features/register.all'
 import 'monaco-editor/languages/definitions/register.all'
 import EditorWorker from 'monaco-editor/editor/editor.worker?worker'
@@ -45,7 +46,7 @@ typescriptDefaults.setCompilerOptions({
 javascriptDefaults.setCompilerOptions({ ...COMPILER_OPTIONS, jsx: JsxEmit.React, allowJs: true, checkJs: false })
 for (const defaults of [typescriptDefaults, javascriptDefaults]) {
   // It knows the open files only, so it would find every import wrong.
-  defaults.setDiagnosticsOptions({ noSemanticValidation: true, noSyntaxValidation: false })
+  defaults.setDiagnosticsOptions({ noSemanticValidation: true, noSuggestionDiagnostics: true })
   defaults.setEagerModelSync(true)
 }
 // Most files with comments are called ".json" all the same.

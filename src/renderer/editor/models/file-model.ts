@@ -3,12 +3,12 @@ import type { editor } from 'monaco-editor/editor'
 
 import { errorMessage } from '#shared/error-message.ts'
 
-import { buildMonacoModelPath, getMonacoLanguageId, toDiskUri, workspaceModelRoot } from '../model-addresses/index.ts'
+import { buildMonacoModelPath, toDiskUri, workspaceModelRoot } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { toEditorText, toFileText } from './file-form.ts'
 import { readFile, textOnDisk, writeFile, type FileOnDisk, type Stamp } from './file-on-disk.ts'
 import type { KeptText, KeptTexts } from './kept-texts.ts'
-import { replaceText, type Monaco, type TextModel } from './text-buffer.ts'
+import { makeTextModel, replaceText, type Monaco, type TextModel } from './text-buffer.ts'
 import type { FileAddress } from './types.ts'
 
 /** So long after the last key, what was typed is kept for the next start. */
@@ -140,9 +140,7 @@ export class FileModel {
     if (text === undefined || this.#model) return text === undefined ? undefined : this.#model
     // What was typed before the last start can be undone, too.
     const original = this.#onDisk?.kind === 'text' ? this.#onDisk.text : text
-    const language = getMonacoLanguageId(this.file.filePath)
-    this.#model = monaco.editor.createModel(original, language, monaco.Uri.parse(this.uri))
-    this.#model.setEOL(monaco.editor.EndOfLineSequence.LF)
+    this.#model = makeTextModel(monaco, original, this.file.filePath, monaco.Uri.parse(this.uri))
     replaceText(this.#model, text)
     this.#model.onDidChangeContent(() => {
       this.#countChange()

@@ -108,9 +108,14 @@ export class MonacoModelRegistry {
   }
 
   /** Follows a file that the person sees, beyond what is told of it. Gives the end of that. */
-  lookAfter(uri: string): () => void {
-    const model = this.#fileModel(uri)
-    return model ? lookForChanges(model.file, { getStamp: () => model.stamp, read: () => model.read() }) : () => {}
+  lookAfter(file: FileAddress): () => void {
+    const { uri, release } = this.registerModel(file)
+    const model = this.#fileModel(uri)!
+    const stop = lookForChanges(file, { getStamp: () => model.stamp, read: () => model.read() })
+    return () => {
+      stop()
+      release()
+    }
   }
 
   /** After a file or a folder was renamed: text that is not saved goes along, and is found when the file is opened. */

@@ -1,9 +1,19 @@
-import type { editor, IRange } from 'monaco-editor/editor'
+import type { editor, IRange, Uri } from 'monaco-editor/editor'
 
+import { getMonacoLanguageId } from '../model-addresses/index.ts'
 import { findLineChanges, type LineChange } from './line-changes.ts'
 
 export type Monaco = typeof import('monaco-editor/editor')
 export type TextModel = editor.ITextModel
+
+/** Line ends are all alike here; the file's own are put back when it is written. */
+export function makeTextModel(monaco: Monaco, text: string, filePath: string, uri: Uri): TextModel {
+  const model = monaco.editor.createModel(text, getMonacoLanguageId(filePath), uri)
+  model.setEOL(monaco.editor.EndOfLineSequence.LF)
+  const bracketColorizationOptions = { enabled: false, independentColorPoolPerBracketType: false }
+  model.updateOptions({ bracketColorizationOptions })
+  return model
+}
 
 /** Replaces a text by another one in a single step, which the person can undo, and touches only the lines that differ. */
 export function replaceText(model: TextModel, text: string): void {

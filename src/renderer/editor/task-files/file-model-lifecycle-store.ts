@@ -90,7 +90,8 @@ export class FileModelLifecycleStore {
   get #seenPath(): string | undefined {
     const { isVisible, activeFilePath, activeDiffEntry } = this.#tabs
     if (!isVisible) return undefined
-    return activeFilePath ?? (activeDiffEntry?.diffGroup === 'disk' ? activeDiffEntry.path : undefined)
+    if (activeFilePath !== null) return activeFilePath
+    return activeDiffEntry?.diffGroup === 'disk' && isText(activeDiffEntry.path) ? activeDiffEntry.path : undefined
   }
 
   #uriOf(path: string): string {
@@ -113,7 +114,7 @@ export class FileModelLifecycleStore {
     this.#stopLooking()
     this.#stopLooking = () => {}
     if (path === undefined) return
-    if (isText(path)) this.#stopLooking = modelRegistry.lookAfter(this.#uriOf(path))
+    if (isText(path)) this.#stopLooking = modelRegistry.lookAfter({ ...this.#copy, filePath: path })
     else if (getFileKind(path) === 'image') this.#stopLooking = this.#lookAfterImage(path)
   }
 

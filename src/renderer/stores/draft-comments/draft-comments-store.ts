@@ -18,6 +18,13 @@ export interface DraftComment {
   updatedAt: string
 }
 
+/** What is being written: a new comment, or a change of the one that `id` names. */
+export interface UnfinishedComment extends Pick<DraftComment, 'filePath' | 'lineNumber'> {
+  id?: string
+  lineContent?: string
+  text: string
+}
+
 /** An agent reads them all in one message. */
 const MAX_COMMENTS_PER_TASK = 200
 
@@ -30,6 +37,8 @@ export class DraftCommentsStore {
   readonly taskId: string
   /** In the order in which they were made. */
   readonly #comments = observable.map<string, DraftComment>()
+  /** By what they are about, so that each stays while the person looks elsewhere. */
+  readonly #unfinished = observable.map<string, UnfinishedComment>()
 
   constructor(taskId: string) {
     this.taskId = taskId
@@ -45,6 +54,11 @@ export class DraftCommentsStore {
     return this.#comments.size
   }
 
+  /** Also when something is only half written. */
+  get hasText(): boolean {
+    return this.count > 0 || [...this.#unfinished.values()].some(({ text }) => text.trim() !== '')
+  }
+
   get formattedForAgent(): string {
     return formatCommentsForAgent(this.comments)
   }
@@ -52,6 +66,29 @@ export class DraftCommentsStore {
   /** From the file's top. */
   getCommentsForFile(filePath: string): DraftComment[] {
     return this.comments.filter(comment => comment.filePath === filePath).toSorted(byLine)
+  }
+
+  /** The new ones of a file, from its top. */
+  getNewCommentsForFile(filePath: string): UnfinishedComment[] {
+    const ofFile = [...this.#unfinished.values()].filter(each => each.id === undefined && each.filePath === filePath)
+    return ofFile.toSorted((a, b) => a.lineNumber - b.lineNumber)
+  }
+
+  /** What the person has made of a comment so far; nothing while nobody changes it. */
+  getUnfinished(id: string): UnfinishedComment | undefined {
+    return this.#unfinished.get(id)
+  }
+
+  write(comment: UnfinishedComment): void {
+    const key = keyOf(comment)
+    // An empty field was opened by mistake, or has done its duty.
+    if (!this.#unfinished.has(key))
+      for (const [other, { text }] of this.#unfinished) if (text.trim() === '') this.#unfinished.delete(other)
+    this.#unfinished.set(key, comment)
+  }
+
+  discard(comment: Pick<UnfinishedComment, 'id' | 'filePath' | 'lineNumber'>): void {
+    this.#unfinished.delete(keyOf(comment))
   }
 
   /** Gives the new comment's id, or nothing when there are too many: whoever asks then keeps the text. */
@@ -82,6 +119,7 @@ export class DraftCommentsStore {
   }
 
   deleteComment(id: string): boolean {
+    this.#unfinished.delete(id)
     return this.#comments.delete(id)
   }
 
@@ -98,5 +136,10 @@ export class DraftCommentsStore {
 
   dispose(): void {
     this.clear()
+    this.#unfinished.clear()
   }
+}
+
+function keyOf({ id, filePath, lineNumber }: Pick<UnfinishedComment, 'id' | 'filePath' | 'lineNumber'>): string {
+  return id ?? `${lineNumber} ${filePath}`
 }

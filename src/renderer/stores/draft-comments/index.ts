@@ -1,2 +1,2 @@
-export { DraftCommentsStore, type DraftComment } from './draft-comments-store.ts'
+export { DraftCommentsStore, type DraftComment, type UnfinishedComment } from './draft-comments-store.ts'
 export { formatCommentsForAgent } from './format-comments.ts'

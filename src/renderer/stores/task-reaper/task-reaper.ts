@@ -80,7 +80,7 @@ function isUsed(task: TaskStore, { taskId, conversations, devServers, draftComme
     isAgentBusy ||
     conversations.creating.size > 0 ||
     devServers.urls.length > 0 ||
-    draftComments.count > 0 ||
+    draftComments.hasText ||
     // Its machine may go back to where it came from, with all that its agents remember.
     registeredTaskData(task)?.workspaceProvider === 'byoi'
   )

@@ -1,0 +1,59 @@
+import { useQuery } from '@tanstack/react-query'
+
+import { commitRef, gitRefToString, HEAD_MODE, STAGED_MODE, type FileChange, type GitRef } from '#shared/git.ts'
+
+import { rpc } from '../../core/rpc/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import type { DiffTarget } from '../../stores/diff-view/index.ts'
+import { getPrNumber } from '../../stores/pull-requests/index.ts'
+import type { ProvisionedTask } from '../../stores/tasks/index.ts'
+
+/** Where a text or a picture is: in git at the ref, or the file itself, which can be edited. */
+export interface DiffSide {
+  path: string
+  ref?: GitRef
+}
+
+export interface DiffSides {
+  original: DiffSide & { ref: GitRef }
+  modified: DiffSide
+}
+
+/** What is compared; nothing until that is known. Called by an observer. */
+export function useDiffSides(target: DiffTarget): DiffSides | undefined {
+  const { path, group, originalRef, modifiedRef = HEAD_MODE } = target
+  const task = useProvisionedTask()
+  const { projectId, workspaceId } = task
+  const refs = [gitRefToString(originalRef), gitRefToString(modifiedRef)] as const
+  const { data: parting, isPending } = useQuery({
+    // News of the branches has it asked again.
+    queryKey: [workspaceId, 'pr-commits', 'merge-base', ...refs],
+    queryFn: async () => {
+      const result = await rpc.git.getMergeBase(projectId, workspaceId, ...refs)
+      return result.success ? result.data.commit : null
+    },
+    enabled: group === 'pr',
+  })
+  const oldPath = findChange(task, target)?.oldPath ?? path
+  switch (group) {
+    case 'disk':
+      return { original: { path: oldPath, ref: HEAD_MODE }, modified: { path } }
+    case 'staged':
+      return { original: { path: oldPath, ref: HEAD_MODE }, modified: { path, ref: STAGED_MODE } }
+    case 'pr': {
+      if (isPending) return undefined
+      // What came into the base since is no part of the request.
+      const ref = parting ? commitRef(parting) : originalRef
+      return { original: { path: oldPath, ref }, modified: { path, ref: modifiedRef } }
+    }
+    default:
+      return { original: { path, ref: originalRef }, modified: { path, ref: modifiedRef } }
+  }
+}
+
+function findChange({ workspace }: ProvisionedTask, { path, group, prNumber }: DiffTarget): FileChange | undefined {
+  const { git, pr } = workspace
+  const request = group === 'pr' && pr.pullRequests.find(each => getPrNumber(each) === prNumber)
+  const changes = request ? (pr.getFiles(request).data ?? []) : [...git.stagedFileChanges, ...git.unstagedFileChanges]
+  return changes.find(change => change.path === path && change.oldPath !== undefined)
+}

@@ -1,0 +1,30 @@
+import { FileX2, type LucideIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+
+import { formatBytes } from './format-bytes.ts'
+
+interface FileNoticeProps {
+  icon: LucideIcon
+  path: string
+  children: ReactNode
+}
+
+/** Stands in the place of a file that is not shown, and says why. */
+export function FileNotice({ icon: Icon, path, children }: FileNoticeProps) {
+  return (
+    <div className="flex size-full flex-col items-center justify-center gap-1 p-6 text-center text-small text-foreground-muted">
+      <Icon aria-hidden className="mb-3 size-8 text-foreground-passive" strokeWidth={1.25} />
+      <p className="max-w-full text-body wrap-anywhere text-foreground">{path.slice(path.lastIndexOf('/') + 1)}</p>
+      {children}
+    </div>
+  )
+}
+
+export function TooLargeNotice({ path, totalSize }: { path: string; totalSize?: number | null }) {
+  return (
+    <FileNotice icon={FileX2} path={path}>
+      <p>File too large to display in the editor</p>
+      {typeof totalSize === 'number' && <p className="text-foreground-passive">{formatBytes(totalSize)}</p>}
+    </FileNotice>
+  )
+}

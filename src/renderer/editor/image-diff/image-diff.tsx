@@ -1,0 +1,81 @@
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
+import { observer } from 'mobx-react-lite'
+import { useState } from 'react'
+
+import { gitRefToString, type GitRef } from '#shared/git.ts'
+
+import { Separator } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { formatBytes } from '../file-notices/index.ts'
+import { loadImage, type ImageSideState } from './load-image.ts'
+
+interface Side {
+  path: string
+  /** Absent for the file itself. */
+  ref?: GitRef
+}
+
+/** Two states of a picture, side by side. */
+export function ImageDiff({ sides: { original, modified } }: { sides: { original: Side; modified: Side } }) {
+  return (
+    <div className="flex size-full">
+      <ImageSide key={`original ${original.path}`} label="Original" whenMissing="File added" side={original} />
+      <Separator orientation="vertical" />
+      <ImageSide key={`modified ${modified.path}`} label="Modified" whenMissing="File deleted" side={modified} />
+    </div>
+  )
+}
+
+interface ImageSideProps {
+  label: string
+  whenMissing: string
+  side: Side
+}
+
+const ImageSide = observer(({ label, whenMissing, side: { path, ref } }: ImageSideProps) => {
+  const { projectId, workspaceId, workspace } = useProvisionedTask()
+  const isFixed = ref?.kind === 'commit' && ref.sha !== 'HEAD'
+  const { data: state } = useQuery({
+    queryKey: [
+      'image-diff',
+      projectId,
+      workspaceId,
+      path,
+      ref && gitRefToString(ref),
+      isFixed ? 0 : workspace.git.fullStatus.lastUpdatedAt,
+    ],
+    queryFn: () => loadImage({ projectId, workspaceId, filePath: path }, ref),
+    // A branch moves without a change of the status.
+    staleTime: ref?.kind === 'branch' ? 0 : Infinity,
+    // While an agent works, the status changes all the time.
+    placeholderData: keepPreviousData,
+  })
+  return (
+    <section aria-label={label} className="flex min-w-0 flex-1 flex-col">
+      <header className="flex h-8 shrink-0 items-center justify-between px-4 font-mono text-caption text-foreground-passive">
+        <h2 className="uppercase">{label}</h2>
+        {state?.status === 'ready' && formatBytes(state.size)}
+      </header>
+      <div className="flex min-h-0 flex-1 items-center justify-center overflow-auto p-4 text-small text-foreground-muted">
+        <ImageSideContent key={state?.status === 'ready' ? state.dataUrl : ''} {...{ label, whenMissing, state }} />
+      </div>
+    </section>
+  )
+})
+
+const REASONS: Record<Extract<ImageSideState, { status: 'unavailable' }>['reason'], string> = {
+  ssh: 'Preview unavailable on SSH workspaces',
+  unsupported: 'Preview unavailable for this format',
+  'too-large': 'Preview unavailable — file is too large',
+  'lfs-pointer': 'Preview unavailable — Git LFS smudge filter not applied',
+  'git-error': 'Preview unavailable',
+}
+
+function ImageSideContent({ label, whenMissing, state }: Omit<ImageSideProps, 'side'> & { state?: ImageSideState }) {
+  const [isBroken, setIsBroken] = useState(false)
+  if (!state) return <p className="animate-late">Loading…</p>
+  if (state.status === 'missing') return whenMissing
+  if (state.status === 'unavailable') return REASONS[state.reason]
+  if (isBroken) return 'Failed to decode image'
+  return <img src={state.dataUrl} alt={label} className="max-h-full max-w-full" onError={() => setIsBroken(true)} />
+}

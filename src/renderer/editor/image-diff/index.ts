@@ -1,0 +1,1 @@
+export { ImageDiff } from './image-diff.tsx'

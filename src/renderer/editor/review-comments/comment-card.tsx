@@ -1,0 +1,141 @@
+import { Check, Pencil, Trash2, X } from 'lucide-react'
+import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
+
+import { IconButton, Textarea } from '../../core/ui/index.ts'
+
+interface CardProps {
+  title: string
+  lineNumber: number
+  actions: ReactNode
+  children: ReactNode
+}
+
+function Card({ title, lineNumber, actions, children }: CardProps) {
+  const name = useId()
+  return (
+    <section
+      aria-labelledby={name}
+      // The editor around it takes keys for its own.
+      onKeyDown={event => event.stopPropagation()}
+      className="flex h-35 flex-col rounded-panel border border-border-control bg-background-2 font-sans text-body text-foreground shadow-thumb focus-within:has-[textarea:focus]:border-accent"
+    >
+      <header className="flex h-8 shrink-0 items-center gap-1 pr-1 pl-3">
+        <h3 id={name} className="font-medium">
+          {title} <span className="text-small font-normal text-foreground-passive">(Line {lineNumber})</span>
+        </h3>
+        <span className="grow" />
+        {actions}
+      </header>
+      {children}
+    </section>
+  )
+}
+
+interface CommentWidgetProps {
+  lineNumber: number
+  content: string
+  onEdit: () => void
+  onDelete: () => void
+}
+
+/** A comment that the agent will be told. */
+export function CommentWidget({ lineNumber, content, onEdit, onDelete }: CommentWidgetProps) {
+  const actions = (
+    <>
+      <IconButton size="icon-xs" label="Edit comment" onClick={onEdit}>
+        <Pencil />
+      </IconButton>
+      <IconButton size="icon-xs" label="Delete comment" className="text-destructive" onClick={onDelete}>
+        <Trash2 />
+      </IconButton>
+    </>
+  )
+  return (
+    <Card title="Comment" lineNumber={lineNumber} actions={actions}>
+      <p
+        onDoubleClick={onEdit}
+        className="min-h-0 flex-1 overflow-y-auto px-3 pb-2 wrap-anywhere whitespace-pre-wrap select-text"
+      >
+        {content}
+      </p>
+    </Card>
+  )
+}
+
+interface CommentInputProps {
+  lineNumber: number
+  text: string
+  /** A comment that is there already is being changed. */
+  isChange?: boolean
+  onWrite: (text: string) => void
+  onSubmit: (text: string) => void
+  onCancel: () => void
+  /** The person has just opened it. */
+  takesFocus: boolean
+}
+
+/** The field for a comment on a line. */
+export function CommentInput({
+  lineNumber,
+  text,
+  isChange,
+  onWrite,
+  onSubmit,
+  onCancel,
+  takesFocus,
+}: CommentInputProps) {
+  const field = useRef<HTMLTextAreaElement>(null)
+  useTextareaAutoFocus(field, takesFocus)
+  const note = text.trim()
+  const submit = () => note !== '' && onSubmit(note)
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Escape') onCancel()
+    if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
+    event.preventDefault()
+    submit()
+  }
+  const actions = (
+    <>
+      <IconButton size="icon-xs" label={isChange ? 'Cancel edit comment' : 'Cancel comment'} onClick={onCancel}>
+        <X />
+      </IconButton>
+      <IconButton
+        size="icon-xs"
+        label={isChange ? 'Save comment' : 'Submit comment'}
+        className="text-status-completed"
+        disabled={note === ''}
+        onClick={submit}
+      >
+        <Check />
+      </IconButton>
+    </>
+  )
+  return (
+    <Card title={isChange ? 'Edit comment' : 'Add comment'} lineNumber={lineNumber} actions={actions}>
+      <Textarea
+        ref={field}
+        aria-label={isChange ? 'Edit comment' : 'Add comment'}
+        placeholder={isChange ? 'Update the note...' : 'Add a note about this line...'}
+        value={text}
+        onChange={event => onWrite(event.target.value)}
+        onKeyDown={onKeyDown}
+        className="field-sizing-fixed min-h-0 flex-1 rounded-none border-0 bg-transparent py-0 focus-visible:inset-ring-0"
+      />
+    </Card>
+  )
+}
+
+/** The editor shows what lies between its lines some frames later. */
+function useTextareaAutoFocus(field: RefObject<HTMLTextAreaElement | null>, active: boolean): void {
+  useEffect(() => {
+    if (!active) return undefined
+    const focus = () => {
+      field.current?.focus()
+      if (document.activeElement === field.current) field.current?.select()
+      else frame = requestAnimationFrame(focus)
+    }
+    let frame = requestAnimationFrame(focus)
+    return () => cancelAnimationFrame(frame)
+  }, [field, active])
+}

@@ -1,0 +1,1 @@
+export { ReviewComments } from './review-comments.tsx'

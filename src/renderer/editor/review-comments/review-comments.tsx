@@ -1,0 +1,99 @@
+import './comments.css'
+import { observer } from 'mobx-react-lite'
+import { useState } from 'react'
+
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import type { UnfinishedComment } from '../../stores/draft-comments/index.ts'
+import type { CodeEditor, EditorAtHand } from '../editors/index.ts'
+import { CommentInput, CommentWidget } from './comment-card.tsx'
+import { LineZone } from './line-zone.tsx'
+import { useCommentGlyphs } from './use-comment-glyphs.ts'
+
+interface ReviewCommentsProps {
+  /** The changed side of a diff. */
+  side: EditorAtHand<CodeEditor>
+  filePath: string
+}
+
+/** The task's comments on a file, each below its line, and a way to write more. */
+export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps) => {
+  const { draftComments } = useProvisionedTask()
+  const { editor } = side
+  /** What the person has just begun to write. */
+  const [begun, setBegun] = useState<string>()
+  const unfinished = draftComments.getNewCommentsForFile(filePath)
+
+  const begin = (lineNumber: number) => {
+    const lineContent = editor.getModel()?.getLineContent(lineNumber)
+    const known = unfinished.find(each => each.lineNumber === lineNumber)
+    draftComments.write({ filePath, lineNumber, lineContent, text: known?.text ?? '' })
+    editor.revealLineInCenterIfOutsideViewport(lineNumber)
+    setBegun(`new ${lineNumber}`)
+  }
+  useCommentGlyphs(
+    side,
+    unfinished.map(({ lineNumber }) => lineNumber),
+    begin,
+  )
+  const leave = (comment: UnfinishedComment) => {
+    draftComments.discard(comment)
+    setBegun(undefined)
+    editor.focus()
+  }
+  const add = (comment: UnfinishedComment, content: string) => {
+    // With too many of them it stays, and the person has been told.
+    if (draftComments.addComment({ ...comment, content }) !== undefined) leave(comment)
+  }
+
+  return (
+    <>
+      {draftComments.getCommentsForFile(filePath).map(({ id, lineNumber, content }) => {
+        const change = draftComments.getUnfinished(id)
+        const comment = { id, filePath, lineNumber }
+        return (
+          <LineZone key={id} codeEditor={editor} lineNumber={lineNumber}>
+            {change ? (
+              <CommentInput
+                isChange
+                lineNumber={lineNumber}
+                text={change.text}
+                takesFocus={begun === id}
+                onWrite={text => draftComments.write({ ...comment, text })}
+                onSubmit={text => {
+                  draftComments.updateComment(id, text)
+                  leave(change)
+                }}
+                onCancel={() => leave(change)}
+              />
+            ) : (
+              <CommentWidget
+                lineNumber={lineNumber}
+                content={content}
+                onEdit={() => {
+                  draftComments.write({ ...comment, text: content })
+                  setBegun(id)
+                }}
+                onDelete={() => {
+                  draftComments.deleteComment(id)
+                  editor.focus()
+                }}
+              />
+            )}
+          </LineZone>
+        )
+      })}
+      {unfinished.map(comment => (
+        <LineZone key={comment.lineNumber} codeEditor={editor} lineNumber={comment.lineNumber}>
+          <CommentInput
+            lineNumber={comment.lineNumber}
+            text={comment.text}
+            takesFocus={begun === `new ${comment.lineNumber}`}
+            onWrite={text => draftComments.write({ ...comment, text })}
+            onSubmit={text => add(comment, text)}
+            onCancel={() => leave(comment)}
+          />
+        </LineZone>
+      ))}
+    </>
+  )
+})
