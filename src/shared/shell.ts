@@ -62,6 +62,8 @@ export interface ShellRequests {
   'shell.role': (role: MenuRole) => void
   'shell.resized': (width: number, height: number) => void
   'shell.focusChanged': () => void
+  /** All that the page sent before has arrived. */
+  'shell.left': () => void
   'shell.openExternal': (url: string) => void
   'shell.listFolders': (path: string) => FolderListing
   /** Gives the new folder's path. */

@@ -68,6 +68,7 @@ class BrowserShell implements Shell {
       'shell.role': role => this.#doRole(role),
       'shell.resized': (width, height) => this.#window?.keepMinimum(width, height),
       'shell.focusChanged': () => this.#noteFocus(),
+      'shell.left': () => undefined,
       'shell.openExternal': url => openExternal(url),
       'shell.listFolders': folder => listFolders(folder),
       'shell.makeFolder': makeFolder,

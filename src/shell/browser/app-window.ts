@@ -26,6 +26,8 @@ const GIVES_UP = [0, 21]
 const MIN_SIZE = { width: 700, height: 500 }
 /** The first start installs the application in the browser; later ones take a second. */
 const OPEN_MS = 60_000
+/** The page only sends what it has; nobody waits for one that hangs. */
+const LEAVE_MS = 1000
 /** A browser that crashes twice within this time will crash a third time. */
 const CRASH_AGAIN_MS = 30_000
 
@@ -373,7 +375,15 @@ export class AppWindow {
   /** Ends the browser. */
   async close(): Promise<void> {
     this.#closing = true
+    await this.#letPageLeave()
     await this.#end()
+  }
+
+  /** A browser that is told to end does not tell its pages, which may have something to store. */
+  async #letPageLeave(): Promise<void> {
+    const expression = `dispatchEvent(new Event('pagehide')), tolvan.invoke('shell.left')`
+    const left = this.#page?.session.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {})
+    await Promise.race([left, sleep(LEAVE_MS, undefined, { ref: false })])
   }
 
   async #end(): Promise<void> {

@@ -11,7 +11,7 @@ import { wireModelRegistryInvalidation, wireQueryInvalidation } from '../invalid
 import { preload } from '../lazy/index.ts'
 import { log } from '../log/index.ts'
 import { readFirstSettings } from '../settings/index.ts'
-import { viewStateCache } from '../view-state/index.ts'
+import { snapshotRegistry, viewStateCache } from '../view-state/index.ts'
 import { views } from '../views/index.ts'
 import { App } from './app.tsx'
 import { followNavigation } from './follow-navigation.ts'
@@ -27,11 +27,18 @@ async function restore(): Promise<void> {
   if (view) await preload(view.MainPanel)
 }
 
+/** What was done and typed in the last moment is there again, too. */
+function keepLastMoment(): void {
+  snapshotRegistry.saveAll()
+  modelRegistry.keepAll()
+}
+
 /** Starts the window. */
 export async function bootstrap(): Promise<void> {
   const root = createRoot(document.getElementById('root')!)
   wireModelRegistryInvalidation(modelRegistry)
   wireQueryInvalidation()
+  addEventListener('pagehide', keepLastMoment)
   followLiveTasks()
   try {
     await restore()

@@ -18,7 +18,7 @@ export const DiffView = observer(() => {
   return (
     <div className="flex size-full flex-col bg-background-1">
       <DiffToolbar />
-      <div className="min-h-0 flex-1">
+      <div className="min-h-0 flex-1 overflow-hidden">
         {activeFile ? <FileDiff target={activeFile} /> : <EmptyState label="Select a file to view changes" />}
       </div>
     </div>

@@ -1,3 +1,6 @@
+import { menuRedoChannel, menuUndoChannel } from '#shared/events.ts'
+
+import { events } from '../../core/rpc/index.ts'
 import { onThemeApplied } from '../../core/theme/index.ts'
 import type { Monaco } from '../models/index.ts'
 import { applyMonacoTheme } from './theme.ts'
@@ -15,5 +18,14 @@ async function load(): Promise<Monaco> {
   const monaco = await import('./monaco.ts')
   applyMonacoTheme(monaco)
   onThemeApplied(() => applyMonacoTheme(monaco))
+  answerMenu(monaco)
   return monaco
+}
+
+/** The browser's own undo knows nothing of what is typed here. */
+function answerMenu(monaco: Monaco): void {
+  const run = (command: 'undo' | 'redo') => () =>
+    monaco.editor.getEditors().forEach(each => each.hasTextFocus() && each.trigger('menu', command, null))
+  events.on(menuUndoChannel, run('undo'))
+  events.on(menuRedoChannel, run('redo'))
 }

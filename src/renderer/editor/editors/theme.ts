@@ -36,8 +36,9 @@ export function applyMonacoTheme(monaco: Monaco): void {
   const style = getComputedStyle(page)
   const isDark = page.classList.contains(DARK_THEME)
   const colors = Object.entries(COLOURS).flatMap(([id, name]) => {
-    const colour = style.getPropertyValue(name).trim()
-    return colour ? [[id, cssColorToHex(colour)]] : []
+    const colour = cssColorToHex(style.getPropertyValue(name).trim())
+    // Also a border that nobody sees would take its place, and move the text.
+    return colour.endsWith('00') && colour.length === 9 ? [] : [[id, colour]]
   })
   const name = isDark ? 'custom-dark' : 'custom-light'
   const base = isDark ? 'vs-dark' : 'vs'
@@ -45,14 +46,11 @@ export function applyMonacoTheme(monaco: Monaco): void {
   monaco.editor.setTheme(name)
 }
 
-let pixel: OffscreenCanvasRenderingContext2D | null | undefined
-
 /** The editor reads no other form. The page's own drawing takes every colour that a style sheet may name. */
 function cssColorToHex(colour: string): string {
-  pixel ??= new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
-  if (!pixel) return colour
-  pixel.clearRect(0, 0, 1, 1)
-  pixel.fillStyle = colour
+  const pixel = new OffscreenCanvas(1, 1).getContext('2d')!
+  pixel.fillStyle = colour || 'transparent'
   pixel.fillRect(0, 0, 1, 1)
-  return `#${[...pixel.getImageData(0, 0, 1, 1).data].map(byte => byte.toString(16).padStart(2, '0')).join('')}`
+  const bytes = [...pixel.getImageData(0, 0, 1, 1).data]
+  return `#${bytes.map(byte => byte.toString(16).padStart(2, '0')).join('')}`
 }

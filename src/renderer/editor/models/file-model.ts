@@ -95,6 +95,8 @@ export class FileModel {
       const { text } = this
       if (this.hasConflict) return 'conflict'
       if (text === undefined || (!this.isTyped && this.#onDisk?.kind !== 'missing')) return 'saved'
+      // What follows is undone by itself.
+      this.#model?.pushStackElement()
       const fileText = toFileText(text, this.#fileText)
       this.#ownBytes = await writeFile(this.file, fileText)
       this.#fileText = fileText

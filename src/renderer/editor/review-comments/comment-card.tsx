@@ -120,7 +120,7 @@ export function CommentInput({
         value={text}
         onChange={event => onWrite(event.target.value)}
         onKeyDown={onKeyDown}
-        className="field-sizing-fixed min-h-0 flex-1 rounded-none border-0 bg-transparent py-0 focus-visible:inset-ring-0"
+        className="field-sizing-fixed min-h-0 flex-1 rounded-none border-0 bg-transparent py-0 focus-visible:inset-ring-transparent"
       />
     </Card>
   )

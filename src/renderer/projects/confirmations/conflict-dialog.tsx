@@ -18,7 +18,8 @@ export function ConflictDialog({ filePath, onSuccess }: ModalProps<'conflictDial
       <DialogHeader showCloseButton={false}>
         <DialogTitle>File Modified Externally</DialogTitle>
       </DialogHeader>
-      <DialogContentArea>
+      {/* Not on a button: the person may still be typing. */}
+      <DialogContentArea data-autofocus tabIndex={-1} className="outline-none">
         <DialogDescription>
           <code className="font-mono wrap-anywhere text-foreground">{shortPath}</code> was changed outside the editor
           while you have unsaved edits. What would you like to do?
