@@ -5,8 +5,18 @@ let hasGpu: boolean | undefined
 
 /** Where the processor would have to stand in for the graphics card, plain elements are quicker. */
 function canDraw(): boolean {
-  hasGpu ??= document.createElement('canvas').getContext('webgl2', { failIfMajorPerformanceCaveat: true }) !== null
+  hasGpu ??= findGpu()
   return hasGpu
+}
+
+function findGpu(): boolean {
+  const context = document.createElement('canvas').getContext('webgl2', { failIfMajorPerformanceCaveat: true })
+  if (!context) return false
+  const info = context.getExtension('WEBGL_debug_renderer_info')
+  const renderer = String(context.getParameter(info?.UNMASKED_RENDERER_WEBGL ?? context.RENDERER))
+  context.getExtension('WEBGL_lose_context')?.loseContext()
+  // The browser's own stand-in does not count as slow, and takes hundreds of milliseconds to begin.
+  return !/SwiftShader|llvmpipe|software/i.test(renderer)
 }
 
 /**

@@ -36,7 +36,7 @@ export const ConversationTabItem = observer(({ tab, index }: TabItemProps<'conve
       tab={tab}
       index={index}
       icon={<ConversationLogo providerId={data.providerId} className="size-3.5" />}
-      label={<span className="max-w-24 truncate">{title}</span>}
+      label={<span className="max-w-24 truncate pr-0.5">{title}</span>}
       tooltip={`${title}${tab.isPreview ? ' (preview — double-click to rename)' : ' — double-click to rename'}`}
       name={title}
       mark={<AgentStatusIndicator status={indicatorStatus} disableTooltip />}
@@ -78,7 +78,7 @@ export const FileTabItem = observer(({ tab, index }: TabItemProps<'file'>) => {
       tab={tab}
       index={index}
       icon={isLoading ? <Spinner aria-label="Loading" className="size-3" /> : <FileIcon filename={name} />}
-      label={<span className={cn('max-w-50 truncate', problem && 'text-status-error')}>{name}</span>}
+      label={<span className={cn('max-w-50 truncate pr-0.5', problem && 'text-status-error')}>{name}</span>}
       tooltip={`${path}${problem ? ` — ${problem}` : isPreview ? ' (preview — double-click to rename)' : ' — double-click to rename'}`}
       name={name}
       mark={
@@ -142,7 +142,7 @@ export const DiffTabItem = observer(({ tab, index }: TabItemProps<'diff'>) => {
       icon={<FileIcon filename={name} />}
       label={
         <>
-          <span className="max-w-50 truncate">{name}</span>
+          <span className="max-w-50 truncate pr-0.5">{name}</span>
           <small className="text-caption text-foreground-passive">{suffix}</small>
         </>
       }
