@@ -30,7 +30,10 @@ export const SidebarConversationsList = observer(() => {
   const [manualOrder, setManualOrder] = useState<string[]>()
   const [drag, setDrag] = useState<{ id: string; gap?: number }>()
 
-  const ids = orderConversations([...manager.conversations.values()], manualOrder)
+  const ids = orderConversations(
+    [...manager.conversations.values()].map(({ data }) => data),
+    manualOrder,
+  )
   const list = useRef<HTMLDivElement>(null)
   const virtual = useVirtualizer({
     count: ids.length,

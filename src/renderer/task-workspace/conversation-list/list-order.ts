@@ -1,15 +1,17 @@
-import type { ConversationStore } from '../../stores/conversations/index.ts'
+import type { Conversation } from '#shared/conversations.ts'
 
-function lastUse({ data }: ConversationStore): number {
-  return Date.parse(data.lastInteractedAt ?? '') || 0
+type Used = Pick<Conversation, 'id' | 'lastInteractedAt'>
+
+function lastUse({ lastInteractedAt }: Used): number {
+  return Date.parse(lastInteractedAt ?? '') || 0
 }
 
 /**
  * Ids of conversations, the one that was used last first, or in the order into which the person has dragged them.
  * Those that came later stand above that order.
  */
-export function orderConversations(conversations: ConversationStore[], manualOrder: string[] | undefined): string[] {
-  const ids = conversations.toSorted((a, b) => lastUse(b) - lastUse(a)).map(({ data }) => data.id)
+export function orderConversations(conversations: Used[], manualOrder: string[] | undefined): string[] {
+  const ids = conversations.toSorted((a, b) => lastUse(b) - lastUse(a)).map(({ id }) => id)
   if (!manualOrder) return ids
   const known = new Set(ids)
   return [...ids.filter(id => !manualOrder.includes(id)), ...manualOrder.filter(id => known.has(id))]

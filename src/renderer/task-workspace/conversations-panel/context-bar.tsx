@@ -19,6 +19,7 @@ import {
 } from '../../core/ui/index.ts'
 import { usePromptLibrary } from '../../library/prompt-library/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import type { ConversationStore } from '../../stores/conversations/index.ts'
 import { buildTaskContextActions, type TaskContextAction } from '../context-actions/index.ts'
 import { taskParts } from '../task-parts/index.ts'
 import { pastePromptInjection } from '../terminal-pane/index.ts'
@@ -39,27 +40,29 @@ export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) =>
     [linkedIssue, count, formatted, prompts],
   )
 
-  /** Tells whether the agent has got it. */
-  const apply = async ({ text }: TaskContextAction): Promise<boolean> => {
-    if (!conversation) return false
-    if (conversation.isAskingPermission) {
-      toast({
-        title: 'The agent is waiting for your answer',
-        description: 'Answer it first: what is added now could be taken for the answer.',
-      })
-      return false
-    }
-    const { session, data } = conversation
+  /** `onAdded` is called when the agent has it. */
+  const add = async ({ session, data }: ConversationStore, text: string, onAdded?: () => void) => {
     const sendInput = (payload: string) => rpc.pty.sendInput(session.sessionId, payload)
     try {
       const answer = await pastePromptInjection({ providerId: data.providerId, text, sendInput })
       if (answer?.success === false) throw new Error('The agent is not running.')
+      onAdded?.()
       onApplied()
-      return true
     } catch (error) {
       toastFailure('Failed to add the text to the chat input', error)
-      return false
     }
+  }
+  const apply = ({ text }: TaskContextAction, onAdded?: () => void) => {
+    if (!conversation) return
+    if (!conversation.isAskingPermission) {
+      void add(conversation, text, onAdded)
+      return
+    }
+    toast({
+      title: 'The agent is waiting for your answer',
+      description: 'Answer it first: what is added now could be taken for the answer.',
+      action: { label: 'Add anyway', onClick: () => void add(conversation, text, onAdded) },
+    })
   }
 
   const tooltip = (text: string) => (conversation ? text : 'Create and select a conversation first')
@@ -79,7 +82,7 @@ export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) =>
                   size="xs"
                   disabled={arePromptsDisabled}
                   className="max-w-46"
-                  onClick={() => void apply(action)}
+                  onClick={() => apply(action)}
                 >
                   <FileSearch />
                   <span className="truncate">{action.label}</span>
@@ -100,7 +103,7 @@ export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) =>
                 />
                 <DropdownMenuContent side="top" align="center" sideOffset={6} className="w-auto max-w-80">
                   {hidden.map(action => (
-                    <DropdownMenuItem key={action.id} disabled={arePromptsDisabled} onClick={() => void apply(action)}>
+                    <DropdownMenuItem key={action.id} disabled={arePromptsDisabled} onClick={() => apply(action)}>
                       <FileSearch />
                       <span className="truncate">{action.label}</span>
                     </DropdownMenuItem>
@@ -115,7 +118,7 @@ export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) =>
                   size="xs"
                   disabled={!conversation}
                   className="max-w-46"
-                  onClick={() => void apply(action)}
+                  onClick={() => apply(action)}
                 >
                   {action.provider && <ProviderLogo provider={action.provider} className="size-3" />}
                   <span className="truncate">{action.label}</span>
@@ -128,11 +131,8 @@ export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) =>
                 key={action.id}
                 comments={comments}
                 canApplyContext={conversation !== undefined}
-                onApply={async () => {
-                  // More may be made meanwhile.
-                  const ids = comments.map(({ id }) => id)
-                  if (await apply(action)) for (const id of ids) draftComments.deleteComment(id)
-                }}
+                // More may be made until the agent has these.
+                onApply={() => apply(action, () => comments.forEach(({ id }) => draftComments.deleteComment(id)))}
                 onDelete={id => draftComments.deleteComment(id)}
               />
             ))}

@@ -1,5 +1,6 @@
 import { observer } from 'mobx-react-lite'
 
+import { getRegisteredTaskData } from '../../core/app-state/index.ts'
 import { PanelDivider, Titlebar } from '../../core/layout/index.ts'
 import { ResizablePanel, ResizablePanelGroup } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
@@ -10,7 +11,7 @@ import { useClosablePanel } from './use-closable-panel.ts'
 
 /** A live task: its tabs above the terminal drawer, and the right sidebar beside both. */
 export const ReadyTaskMainPanel = observer(() => {
-  const { taskView } = useProvisionedTask()
+  const { projectId, taskId, taskView } = useProvisionedTask()
   const { Titlebar: TaskTitlebar = Titlebar } = taskParts
   const sidebar = useClosablePanel({
     isOpen: !taskView.isSidebarCollapsed,
@@ -21,6 +22,7 @@ export const ReadyTaskMainPanel = observer(() => {
     <ResizablePanelGroup id="task-sidebar-layout" orientation="horizontal">
       <ResizablePanel id="task-main-area">
         <div className="flex h-full flex-col">
+          <h1 className="sr-only">{getRegisteredTaskData(projectId, taskId)?.name}</h1>
           <TaskTitlebar />
           <TaskMainColumn />
         </div>

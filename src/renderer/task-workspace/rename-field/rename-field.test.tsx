@@ -1,0 +1,29 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { useState } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+
+import { RenameField } from './index.tsx'
+
+afterEach(cleanup)
+
+test.each([
+  ['Enter', ' New name ', ['New name']],
+  ['Enter', 'Old name', []],
+  ['Enter', '  ', []],
+  ['Escape', 'New name', []],
+  ['a press elsewhere', 'New name', ['New name']],
+])('%s after "%s" renames to %j', (end, text, names) => {
+  const onRename = vi.fn<(name: string) => void>()
+  const Name = () => {
+    const [isEditing, setIsEditing] = useState(true)
+    const onEnd = () => setIsEditing(false)
+    return isEditing ? <RenameField label="Name" initialValue="Old name" onRename={onRename} onEnd={onEnd} /> : 'Done'
+  }
+  render(<Name />)
+  const field = screen.getByRole('textbox')
+  fireEvent.change(field, { target: { value: text } })
+  if (end === 'a press elsewhere') fireEvent.blur(field)
+  else fireEvent.keyDown(field, { key: end })
+  expect(screen.queryByText('Done')).not.toBeNull()
+  expect(onRename.mock.calls.flat()).toEqual(names)
+})

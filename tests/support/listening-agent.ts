@@ -1,0 +1,40 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+/**
+ * Plays an agent that only listens: it keeps all that it is sent, and each size that its terminal gets, and prints what
+ * lies in its file "print".
+ */
+const PROGRAM = String.raw`
+const { appendFileSync, existsSync, readFileSync } = require('node:fs')
+if (process.argv.includes('--version')) {
+  console.log('1.0.0')
+  process.exit()
+}
+process.stdin.setRawMode(true)
+process.stdin.on('data', data => {
+  if (data.toString() !== '!') return appendFileSync('heard', data)
+  process.stdout.write(readFileSync('print'))
+})
+process.on('SIGWINCH', () => appendFileSync('sizes-' + process.pid, process.stdout.columns + '\n'))
+console.log('Listening')
+`
+
+/** Puts the program there, as a command that runs with the tests' own Node. */
+export function writeListeningAgent(path: string): void {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(`${path}.cjs`, PROGRAM)
+  writeFileSync(path, `#!/bin/sh\nexec '${process.execPath}' '${path}.cjs' "$@"\n`, { mode: 0o755 })
+}
+
+/** Gives what the agents in that folder have heard since it was last called. */
+export function listenIn(folder: string): () => string {
+  let known = 0
+  return () => {
+    const file = join(folder, 'heard')
+    const heard = existsSync(file) ? readFileSync(file, 'utf8') : ''
+    const news = heard.slice(known)
+    known = heard.length
+    return news
+  }
+}
