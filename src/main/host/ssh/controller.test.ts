@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
 import type { SshConnectionConfig } from '#shared/ssh.ts'
 
+import { startPasswordSshd } from '../../../../tests/support/password-sshd.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { SshConnectionManager } from './connection-manager.ts'
@@ -82,6 +83,21 @@ test.each([
 ])('a host whose node does "%s"', async (script, node) => {
   install('node', script)
   expect(await ssh.probeCoreDeps(config)).toEqual({ node, git: { status: 'ok' } })
+})
+
+test('a stored password is used where it was left blank, and goes to no other host', async () => {
+  const [own, other] = await Promise.all([1, 2].map(() => startPasswordSshd({ password: 'secret' })))
+  try {
+    const login = { ...config, authType: 'password', username: 'ada', host: '127.0.0.1' } as const
+    const saved = await ssh.saveConnection({ ...login, port: own!.port, password: 'secret' })
+    expect(await ssh.testConnection({ ...saved, password: '' })).toMatchObject({ success: true })
+    const moved = { ...saved, port: other!.port, password: '' }
+    expect(await ssh.testConnection(moved)).toMatchObject({ success: false })
+    await expect(ssh.saveConnection(moved)).rejects.toThrow('Enter the password again')
+    await ssh.saveConnection({ ...moved, password: 'secret' })
+  } finally {
+    await Promise.all([own, other].map(server => server!.close()))
+  }
 })
 
 test('a host that cannot be reached has nothing', async () => {

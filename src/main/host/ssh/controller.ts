@@ -21,6 +21,17 @@ import { installNode, probeCoreDeps, withHost } from './host-preparation.ts'
 import { listRemoteFolder } from './list-folder.ts'
 
 export function createSshController(connections: SshConnectionManager, credentials: SshCredentialService) {
+  /** What was left blank of a saved connection. It goes only to the host and the user that it was stored for. */
+  async function withStoredSecrets(config: SshConnectionConfig): Promise<SshConnectionConfig> {
+    const saved = findConnection(config.id)
+    if (!saved || !isSameLogin(saved, config)) return config
+    return {
+      ...config,
+      password: config.password || (await credentials.getPassword(saved.id)),
+      passphrase: config.passphrase || (await credentials.getPassphrase(saved.id)),
+    }
+  }
+
   return createRPCController({
     getConnections(): SshConnectionInfo[] {
       return all(db.selectFrom('ssh_connections').selectAll()).map(toInfo)
@@ -28,6 +39,10 @@ export function createSshController(connections: SshConnectionManager, credentia
 
     async saveConnection(config: SshConnectionConfig): Promise<SshConnectionInfo> {
       const { password, passphrase, ...saved } = { ...config, id: config.id || randomUUID() }
+      const before = findConnection(saved.id)
+      if (before && saved.authType === 'password' && !password && !isSameLogin(before, saved)) {
+        throw new Error('Enter the password again: the stored one belongs to another host or user.')
+      }
       const values = {
         name: saved.name,
         host: saved.host,
@@ -79,7 +94,7 @@ export function createSshController(connections: SshConnectionManager, credentia
       const debugLogs: string[] = []
       const start = Date.now()
       try {
-        const options = await buildConnectConfig(config)
+        const options = await buildConnectConfig(await withStoredSecrets(config))
         const client = await connectSsh({ ...options, debug: line => void debugLogs.push(line) })
         const latency = Date.now() - start
         client.end()
@@ -92,12 +107,12 @@ export function createSshController(connections: SshConnectionManager, credentia
     },
 
     async probeCoreDeps(config: SshConnectionConfig): Promise<CoreDepsStatus> {
-      const options = await buildConnectConfig(config)
+      const options = await buildConnectConfig(await withStoredSecrets(config))
       return withHost(options, probeCoreDeps).catch(() => ({ node: { status: 'missing' }, git: { status: 'missing' } }))
     },
 
     async installCoreDeps(config: SshConnectionConfig): Promise<{ success: boolean; output: string }> {
-      const options = await buildConnectConfig(config)
+      const options = await buildConnectConfig(await withStoredSecrets(config))
       return withHost(options, installNode).catch((error: Error) => ({ success: false, output: error.message }))
     },
 
@@ -105,6 +120,14 @@ export function createSshController(connections: SshConnectionManager, credentia
       return listRemoteFolder(await connections.connect(connectionId), path)
     },
   })
+}
+
+function findConnection(id: string | undefined): Row<'ssh_connections'> | undefined {
+  return id ? first(db.selectFrom('ssh_connections').selectAll().where('id', '=', id)) : undefined
+}
+
+function isSameLogin(saved: Row<'ssh_connections'>, { host, port, username }: SshConnectionConfig): boolean {
+  return saved.host === host && saved.port === port && saved.username === username
 }
 
 function assertNameIsFree(id: string, name: string): void {

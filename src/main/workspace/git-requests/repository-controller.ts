@@ -21,15 +21,17 @@ export const repositoryController = createRPCController({
     resolveRepository(projectId, workspaceId).getRemoteBranchesPayload(),
   getRemotes: async (projectId: string) => resolveRepository(projectId).getRemotes(),
 
+  /** With `isKnown` the remote is there already, and gets this address. */
   async addRemote(
     projectId: string,
     name: string,
     url: string,
+    isKnown = false,
   ): Promise<Result<undefined, NotFound | { type: 'git_error'; message: string }>> {
     const project = projectManager.getProject(projectId)
     if (!project) return err({ type: 'not_found' })
     try {
-      await project.repository.addRemote(name, url)
+      await (isKnown ? project.repository.setRemoteUrl(name, url) : project.repository.addRemote(name, url))
       return ok()
     } catch (error) {
       return err({ type: 'git_error', message: String(error) })

@@ -319,6 +319,10 @@ export class GitService {
     return remotes.addRemote(this.#git, name, url)
   }
 
+  setRemoteUrl(name: string, url: string): Promise<void> {
+    return remotes.setRemoteUrl(this.#git, name, url)
+  }
+
   async getDefaultBranch(remote = DEFAULT_REMOTE_NAME): Promise<string> {
     const known = (await remotes.knownDefaultBranch(this.#git, remote)) ?? this.#defaultBranches.get(remote)
     if (known !== undefined) return known

@@ -23,6 +23,10 @@ export async function addRemote(git: GitRunner, name: string, url: string): Prom
   await git(['remote', 'add', '--', name, url])
 }
 
+export async function setRemoteUrl(git: GitRunner, name: string, url: string): Promise<void> {
+  await git(['remote', 'set-url', '--', name, url])
+}
+
 /** The default branch of a remote as far as it is known here, from the time of the clone. */
 export async function knownDefaultBranch(git: GitRunner, remote: string): Promise<string | undefined> {
   const prefix = `refs/remotes/${remote}/`

@@ -47,7 +47,7 @@ interface Modals {
   /** The connections to GitHub and the issue trackers. */
   integrationsModal: Modal
   addRemoteModal: Modal<{ projectId: string; projectName: string; workspaceId: string; branchName: string }>
-  saveSnapshotModal: Modal<{ onSave: (message: string) => void }>
+  saveSnapshotModal: Modal<{ onSave: (name: string) => Promise<void> }>
 }
 
 export type ModalId = keyof Modals

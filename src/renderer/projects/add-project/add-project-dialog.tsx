@@ -3,7 +3,7 @@ import { useState } from 'react'
 
 import { appState } from '../../core/app-state/index.ts'
 import { log } from '../../core/log/index.ts'
-import { ModalLayout, showModalAbove } from '../../core/modal-host/index.ts'
+import { ModalLayout } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { useAppSettingsKey } from '../../core/settings/index.ts'
@@ -26,8 +26,9 @@ import {
   LocalDirectorySelector,
   RemoteDirectorySelector,
   SshConnectionSelector,
+  useGithubOwners,
 } from '../pickers/index.ts'
-import { useGithubOwners } from './github-owners.ts'
+import { editSshConnection } from '../ssh-connections/index.ts'
 import { useGithubContext } from './github-status.ts'
 import { ClonePanel, CreateNewPanel, PickExistingPanel, type DirectoryField } from './mode-panels.tsx'
 import { usePathStatus } from './path-status.ts'
@@ -150,8 +151,8 @@ export const AddProjectModal = observer(
               <SshConnectionSelector
                 connectionId={connectionId}
                 onConnectionIdChange={setConnectionId}
-                onAddConnection={() => editConnection(setConnectionId)}
-                onEditConnection={id => editConnection(setConnectionId, id)}
+                onAddConnection={() => editSshConnection(setConnectionId)}
+                onEditConnection={id => editSshConnection(setConnectionId, id)}
               />
             </Field>
           )}
@@ -181,12 +182,6 @@ export const AddProjectModal = observer(
     )
   },
 )
-
-/** Without a connection, a new one is added. */
-function editConnection(onSaved: (connectionId: string) => void, connectionId?: string): void {
-  const initialConfig = sshConnections.connections.find(({ id }) => id === connectionId)
-  showModalAbove('addSshConnModal', { initialConfig, onSuccess: onSaved })
-}
 
 function kindOf(strategy: 'local' | 'ssh', connectionId: string | undefined): ProjectKind | undefined {
   if (strategy === 'local') return { type: 'local' }

@@ -16,7 +16,7 @@ import {
   Separator,
   Switch,
 } from '../../core/ui/index.ts'
-import { ComboboxPopover, PickerButton } from '../pickers/index.ts'
+import { OwnerField } from '../pickers/index.ts'
 import type { CloneMode, NewMode, PickMode } from './project-modes.ts'
 
 /** Draws the picker for a folder of the chosen machine. */
@@ -105,18 +105,7 @@ export function CreateNewPanel({ mode, owners, ownersError, ...folder }: CreateN
         />
       </Field>
       <div className="grid grid-cols-2 gap-3">
-        <Field>
-          <FieldTitle>Owner</FieldTitle>
-          <ComboboxPopover
-            trigger={
-              <PickerButton aria-label={`Owner: ${mode.owner ?? 'none'}`}>{mode.owner ?? 'No owner'}</PickerButton>
-            }
-            items={owners.map(login => ({ value: login, label: login }))}
-            value={mode.owner ? { value: mode.owner, label: mode.owner } : null}
-            onValueChange={({ value }) => mode.setOwner(value)}
-          />
-          {ownersError && <FieldError>{ownersError.message}</FieldError>}
-        </Field>
+        <OwnerField owner={mode.owner} owners={owners} error={ownersError} onOwnerChange={mode.setOwner} />
         <FieldSet>
           <FieldLegend variant="label">Privacy</FieldLegend>
           <RadioGroup

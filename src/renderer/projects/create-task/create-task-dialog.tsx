@@ -63,6 +63,7 @@ export const CreateTaskModal = observer(
       projectId,
       defaultBranch: repository?.defaultBranch,
       isUnborn: repository?.isUnborn ?? false,
+      hasRemote: (repository?.remotes.length ?? 0) > 0,
       currentBranch: repository?.currentBranch ?? null,
     }
     const fromBranch = useFromBranchMode(source, isEveryday)

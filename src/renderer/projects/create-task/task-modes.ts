@@ -7,16 +7,15 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
-import { useAppSettingsKey } from '../../core/settings/index.ts'
+import { useTaskSettings } from '../../settings/task-settings/index.ts'
 import {
-  getIssueTaskName,
-  normalizeTaskName,
   useBranchSelection,
   useTaskName,
   type BranchSelectionState,
   type CheckoutMode,
   type TaskNameState,
 } from '../task-fields/index.ts'
+import { getIssueTaskName, normalizeTaskName } from '../task-names/index.ts'
 import { resolveBranchLikeTaskStrategy, resolvePullRequestTaskStrategy } from './task-strategy.ts'
 
 /** What the chosen project says of its repository. */
@@ -24,6 +23,7 @@ export interface TaskSource {
   projectId: string | undefined
   defaultBranch: BranchInfo | undefined
   isUnborn: boolean
+  hasRemote: boolean
   currentBranch: string | null
 }
 
@@ -63,8 +63,8 @@ interface NameRequest {
 
 /** A name that the program proposes, where the person wants that. */
 function useGeneratedName({ source, title, description }: NameRequest): { generatedName?: string; isPending: boolean } {
-  const { value: settings } = useAppSettingsKey('tasks')
-  const isWanted = settings?.autoGenerateName === true && source !== undefined
+  const { autoGenerateName } = useTaskSettings()
+  const isWanted = autoGenerateName && source !== undefined
   const { data, isPending } = useQuery({
     queryKey: ['generateTaskName', title ?? source, description ?? null],
     queryFn: () => rpc.tasks.generateTaskName({ title, description: description ?? undefined }),
@@ -108,7 +108,7 @@ export function useFromIssueMode(source: TaskSource): FromIssueMode {
 }
 
 export function useFromPullRequestMode(source: TaskSource, initialPR: PullRequest | undefined): FromPullRequestMode {
-  const { projectId, defaultBranch, isUnborn } = source
+  const { projectId } = source
   const [linkedPR, setLinkedPR] = useProjectState(projectId, initialPR, undefined)
   const [checkoutMode, setCheckoutMode] = useProjectState<CheckoutMode>(projectId, 'checkout', 'checkout')
   const generated = useGeneratedName({
@@ -117,7 +117,7 @@ export function useFromPullRequestMode(source: TaskSource, initialPR: PullReques
     description: linkedPR?.description,
   })
   const name = useTaskName({ ...generated, source: linkedPR?.url, resetKey: projectId })
-  const branch = useBranchSelection({ projectId, defaultBranch, isUnborn })
+  const branch = useBranchSelection({ ...source, currentBranch: null })
   const taskName = normalizeTaskName(name.taskName)
   const isReady = linkedPR && taskName && !name.isPending
   return {

@@ -101,7 +101,8 @@ export function ComboboxPopover({
               key={group.value}
               items={group.items}
               className={cn(
-                group.value === 'actions' && 'sticky -bottom-1 -mx-1 -mb-1 border-t bg-background-2 p-1 not-first:mt-1',
+                group.value === 'actions' &&
+                  'sticky -bottom-1 -mx-1 -mb-1 bg-background-2 p-1 not-first:mt-1 not-first:border-t first:-mt-1',
               )}
             >
               <ComboboxCollection>

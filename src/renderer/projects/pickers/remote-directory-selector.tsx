@@ -98,6 +98,7 @@ export function RemoteDirectorySelector({
         disabled={!connectionId}
       >
         <ComboboxInput
+          className="h-8"
           aria-label={label}
           placeholder="/home/user/project"
           showTrigger={false}
@@ -105,6 +106,8 @@ export function RemoteDirectorySelector({
           onKeyDown={event => {
             if (event.key !== 'Enter' || event.metaKey || event.ctrlKey || highlighted.current) return
             event.preventDefault()
+            // It would close the list.
+            event.preventBaseUIHandler()
             list(value)
             setOpen(true)
           }}

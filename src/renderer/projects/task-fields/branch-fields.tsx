@@ -16,7 +16,7 @@ import {
   RadioGroupItem,
   Switch,
 } from '../../core/ui/index.ts'
-import { getBranchLabel, ProjectBranchSelector } from '../branch-selector/index.ts'
+import { BranchDisplay, getBranchLabel, ProjectBranchSelector } from '../branch-selector/index.ts'
 import type { BranchSelectionState } from './branch-selection.ts'
 
 interface BranchTriggerProps extends ComponentProps<'button'> {
@@ -44,19 +44,6 @@ export function BranchTrigger({ label, branch, placeholder, ...props }: BranchTr
       </span>
       <ChevronDown className="-mr-1 size-3.5 shrink-0 text-foreground-passive" />
     </button>
-  )
-}
-
-/** A branch that can not be changed here. */
-export function BranchDisplay({ label, branchName }: { label: string; branchName: string }) {
-  return (
-    <div className="flex h-13 w-full min-w-0 cursor-not-allowed flex-col justify-center px-3 text-foreground-muted">
-      <MicroLabel>{label}</MicroLabel>
-      <span className="flex min-w-0 items-center gap-2">
-        <GitBranch className="size-3.5 shrink-0 text-foreground-passive" />
-        <span className="truncate">{branchName}</span>
-      </span>
-    </div>
   )
 }
 
@@ -117,7 +104,7 @@ export function BranchPickerField({
                 isOn={createBranchAndWorktree}
                 onChange={state.setCreateBranchAndWorktree}
               />
-              {createBranchAndWorktree && (
+              {createBranchAndWorktree && state.canPush && (
                 <SwitchField label="Push branch to remote" isOn={state.pushBranch} onChange={state.setPushBranch} />
               )}
             </div>

@@ -9,6 +9,8 @@ export interface BranchSelectionState {
   setSelectedBranch: (branch: BranchInfo | undefined) => void
   createBranchAndWorktree: boolean
   setCreateBranchAndWorktree: (isOn: boolean) => void
+  /** The repository has a remote. */
+  canPush: boolean
   pushBranch: boolean
   setPushBranch: (isOn: boolean) => void
 }
@@ -18,6 +20,7 @@ interface BranchSelectionOptions {
   defaultBranch: BranchInfo | undefined
   /** Without a commit there is nothing to branch from. */
   isUnborn: boolean
+  hasRemote: boolean
   currentBranch?: string | null
   forceNoWorktree?: boolean
 }
@@ -27,6 +30,7 @@ export function useBranchSelection({
   projectId,
   defaultBranch,
   isUnborn,
+  hasRemote,
   currentBranch,
   forceNoWorktree = false,
 }: BranchSelectionOptions): BranchSelectionState {
@@ -48,7 +52,8 @@ export function useBranchSelection({
     setSelectedBranch: branch => setChosen(projectId && branch ? { projectId, branch } : undefined),
     createBranchAndWorktree,
     setCreateBranchAndWorktree: isOn => !isUnborn && setWantsWorktree(isOn),
-    pushBranch: !forceNoWorktree && (pushOverride ?? localProject?.pushOnCreate ?? true),
+    canPush: hasRemote,
+    pushBranch: hasRemote && !forceNoWorktree && (pushOverride ?? localProject?.pushOnCreate ?? true),
     setPushBranch,
   }
 }

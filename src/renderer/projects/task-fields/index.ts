@@ -1,11 +1,4 @@
-export {
-  BranchDisplay,
-  BranchPickerField,
-  BranchTrigger,
-  CheckoutModeGroup,
-  type CheckoutMode,
-} from './branch-fields.tsx'
+export { BranchPickerField, BranchTrigger, CheckoutModeGroup, type CheckoutMode } from './branch-fields.tsx'
 export { useBranchSelection, type BranchSelectionState } from './branch-selection.ts'
 export { TaskNameField } from './task-name-field.tsx'
-export { getIssueTaskName, liveTransformTaskName, MAX_TASK_NAME_LENGTH, normalizeTaskName } from './task-names.ts'
 export { useTaskName, type TaskNameState } from './use-task-name.ts'

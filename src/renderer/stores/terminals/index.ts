@@ -2,6 +2,7 @@ export { nextTerminalName, TerminalManagerStore } from './terminal-manager-store
 export { TerminalStore } from './terminal-store.ts'
 export { measureDimensions } from './measure.ts'
 export {
+  getConversationsPaneSize,
   getPaneContainer,
   getTerminalsPaneSize,
   type PaneSizing,

@@ -63,8 +63,17 @@ export function getPaneContainer(paneId: string): HTMLElement | null {
 /** About the size of a character, before an emulator has measured one. */
 const USUAL_CELL = { width: 8, height: 16 }
 
+function getPaneSize(paneId: string): TerminalSize | undefined {
+  const container = getPaneContainer(paneId)
+  return (container && measureDimensions(container, USUAL_CELL.width, USUAL_CELL.height)) ?? undefined
+}
+
 /** About how large a new terminal in the drawer will be, so that its shell starts so. */
 export function getTerminalsPaneSize(): TerminalSize | undefined {
-  const container = getPaneContainer('terminal-drawer')
-  return (container && measureDimensions(container, USUAL_CELL.width, USUAL_CELL.height)) ?? undefined
+  return getPaneSize('terminal-drawer')
+}
+
+/** The same of a new agent. */
+export function getConversationsPaneSize(): TerminalSize | undefined {
+  return getPaneSize('conversations')
 }

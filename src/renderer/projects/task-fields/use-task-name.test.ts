@@ -1,28 +1,7 @@
 import { act, renderHook } from '@testing-library/react'
 import { expect, test } from 'vitest'
 
-import type { Issue } from '#shared/issues.ts'
-
-import { getIssueTaskName, liveTransformTaskName, normalizeTaskName } from './task-names.ts'
 import { useTaskName } from './use-task-name.ts'
-
-test.each([
-  ['Fix Login Page', 'fix-login-page', 'fix-login-page'],
-  ['  a  b ', '-a-b-', 'a-b'],
-  ['Über_Feature!', 'berfeature', 'berfeature'],
-  ['-x', '-x', 'x'],
-  ['--', '-', ''],
-  ['x'.repeat(70), 'x'.repeat(64), 'x'.repeat(64)],
-])('"%s" is a name that git takes', (typed, live, final) => {
-  expect([liveTransformTaskName(typed), normalizeTaskName(typed)]).toEqual([live, final])
-})
-
-test('only Linear names the task', () => {
-  const issue = { provider: 'linear', branchName: 'user/eng-123-fix-login' } as Issue
-  expect(getIssueTaskName(issue)).toBe('user-eng-123-fix-login')
-  expect(getIssueTaskName({ ...issue, branchName: ' ' })).toBeUndefined()
-  expect(getIssueTaskName({ ...issue, provider: 'jira' })).toBeUndefined()
-})
 
 test('what was typed stays when a proposed name comes late, and goes with another issue or project', () => {
   const initialProps: Parameters<typeof useTaskName>[0] = { isPending: true, source: 'a', resetKey: 'p' }

@@ -13,7 +13,7 @@ const ownersQuery = queryOptions({
 })
 const NONE: string[] = []
 
-export function useGithubOwners(isConnected: boolean): { owners: string[]; error: Error | null } {
+export function useGithubOwners(isConnected = true): { owners: string[]; error: Error | null } {
   const { data = NONE, error } = useQuery({ ...ownersQuery, enabled: isConnected })
   return { owners: data, error }
 }

@@ -1,0 +1,124 @@
+import { observer } from 'mobx-react-lite'
+import { useRef, useState } from 'react'
+
+import { getRepositoryStore } from '../../core/app-state/index.ts'
+import { ModalLayout, useSubmission } from '../../core/modal-host/index.ts'
+import type { ModalProps } from '../../core/modals/index.ts'
+import {
+  ConfirmButton,
+  DialogContentArea,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Field,
+  FieldError,
+  FieldLabel,
+  FieldLegend,
+  FieldSet,
+  Input,
+  Label,
+  RadioGroup,
+  RadioGroupItem,
+  ToggleGroup,
+  ToggleGroupItem,
+} from '../../core/ui/index.ts'
+import { OwnerField, useGithubOwners } from '../pickers/index.ts'
+import { publishToRemote, type NewRemote, type Progress } from './publish-to-remote.ts'
+
+/** Gives a project that is only on this machine a place elsewhere, and publishes the task's branch there. */
+export const AddRemoteModal = observer(
+  ({ projectId, projectName, workspaceId, branchName, onSuccess }: ModalProps<'addRemoteModal'>) => {
+    const [tab, setTab] = useState<NewRemote['kind']>('create')
+    const [name, setName] = useState(projectName)
+    const [chosenOwner, setOwner] = useState<string>()
+    const [visibility, setVisibility] = useState('private')
+    const [url, setUrl] = useState('')
+    const { owners, error: ownersError } = useGithubOwners()
+    const owner = chosenOwner ?? owners[0]
+    const { isSubmitting, error, submit } = useSubmission()
+    const progress = useRef<Progress>({ repositories: new Map() })
+    const canSubmit = !isSubmitting && (tab === 'link' ? url.trim() !== '' : name.trim() !== '' && owner !== undefined)
+
+    function publish(): void {
+      if (!canSubmit) return
+      const remote: NewRemote =
+        tab === 'link'
+          ? { kind: 'link', url: url.trim() }
+          : { kind: 'create', name: name.trim(), owner: owner ?? '', isPrivate: visibility === 'private' }
+      const repository = getRepositoryStore(projectId)
+      void submit(async () => {
+        await publishToRemote({ projectId, workspaceId, branchName, repository }, remote, progress.current)
+        onSuccess()
+      })
+    }
+
+    return (
+      <ModalLayout
+        header={
+          <DialogHeader>
+            <DialogTitle>Add Remote</DialogTitle>
+          </DialogHeader>
+        }
+        footer={
+          <DialogFooter>
+            <ConfirmButton disabled={!canSubmit} onClick={publish}>
+              {isSubmitting ? 'Adding...' : tab === 'create' ? 'Create & Publish' : 'Link & Publish'}
+            </ConfirmButton>
+          </DialogFooter>
+        }
+      >
+        <DialogContentArea className="gap-5">
+          <ToggleGroup
+            aria-label="Repository"
+            value={[tab]}
+            onValueChange={([next]) => next && setTab(next as NewRemote['kind'])}
+            className="flex w-full *:flex-1"
+          >
+            <ToggleGroupItem value="create">Create Repository</ToggleGroupItem>
+            <ToggleGroupItem value="link">Link Existing</ToggleGroupItem>
+          </ToggleGroup>
+          {tab === 'create' ? (
+            <>
+              <Field key="name">
+                <FieldLabel>Repository Name</FieldLabel>
+                <Input autoFocus data-autofocus value={name} onChange={event => setName(event.target.value)} />
+              </Field>
+              <OwnerField owner={owner} owners={owners} error={ownersError} onOwnerChange={setOwner} />
+              <FieldSet>
+                <FieldLegend variant="label">Visibility</FieldLegend>
+                <RadioGroup
+                  aria-label="Visibility"
+                  className="flex-row gap-5"
+                  value={visibility}
+                  onValueChange={value => setVisibility(value as string)}
+                >
+                  <Label className="font-normal">
+                    <RadioGroupItem value="private" /> Private
+                  </Label>
+                  <Label className="font-normal">
+                    <RadioGroupItem value="public" /> Public
+                  </Label>
+                </RadioGroup>
+              </FieldSet>
+            </>
+          ) : (
+            <Field key="url">
+              <FieldLabel>Remote URL</FieldLabel>
+              <Input
+                autoFocus
+                placeholder="https://github.com/owner/repository.git"
+                value={url}
+                onChange={event => setUrl(event.target.value)}
+              />
+            </Field>
+          )}
+          {error && (
+            <Field>
+              <FieldError className="wrap-anywhere">{error}</FieldError>
+            </Field>
+          )}
+        </DialogContentArea>
+      </ModalLayout>
+    )
+  },
+)

@@ -1,0 +1,61 @@
+import { rpc } from '../../core/rpc/index.ts'
+import type { RepositoryStore } from '../../stores/repository/index.ts'
+
+export type NewRemote =
+  | { kind: 'create'; name: string; owner: string; isPrivate: boolean }
+  | { kind: 'link'; url: string }
+
+/** What stands already when a later step has failed, so that the next try goes on from there. */
+export interface Progress {
+  /** The repositories that were made, by what was asked for. */
+  repositories: Map<string, string>
+  /** The address that the remote has. */
+  remoteUrl?: string
+}
+
+interface Target {
+  projectId: string
+  workspaceId: string
+  branchName: string
+  repository: RepositoryStore | undefined
+}
+
+const reason = (error: { type: string; message?: string }) => (error.message ? `: ${error.message}` : '')
+
+/** Gives a project its first remote, and sends the branch there. Fails with a message for the person. */
+export async function publishToRemote(
+  { projectId, workspaceId, branchName, repository }: Target,
+  remote: NewRemote,
+  progress: Progress,
+): Promise<void> {
+  const url = remote.kind === 'link' ? remote.url : await createRepository(remote, progress)
+  const name = repository?.configuredRemote.name ?? 'origin'
+  if (progress.remoteUrl !== url) {
+    const added = await rpc.repository.addRemote(projectId, name, url, progress.remoteUrl !== undefined)
+    if (!added.success) throw new Error(`Failed to add remote${reason(added.error)}`)
+    progress.remoteUrl = url
+  }
+  const fetched = await rpc.repository.fetch(projectId)
+  if (!fetched.success) throw new Error(`Failed to fetch remote${reason(fetched.error)}`)
+  const published = await rpc.git.publishBranch(projectId, workspaceId, branchName, name)
+  repository?.refresh()
+  if (published.success) return
+  if (published.error.type === 'rejected') {
+    throw new Error(
+      'Remote already has commits. Linking succeeded, but integrating histories must be resolved manually.',
+    )
+  }
+  throw new Error(`Failed to publish branch${reason(published.error)}`)
+}
+
+async function createRepository(request: NewRemote & { kind: 'create' }, progress: Progress): Promise<string> {
+  const { name, owner, isPrivate } = request
+  const key = `${owner}/${name}`
+  const known = progress.repositories.get(key)
+  if (known) return known
+  const created = await rpc.github.createRepository({ name, owner, isPrivate })
+  if (!created.success) throw new Error(created.error || 'Failed to create repository')
+  const url = `https://github.com/${created.nameWithOwner}.git`
+  progress.repositories.set(key, url)
+  return url
+}

@@ -1,0 +1,1 @@
+export { editSshConnection } from './edit-connection.ts'

@@ -1,0 +1,8 @@
+import { lazily } from '../../core/lazy/index.ts'
+import { createModal, modalRegistry } from '../../core/modals/index.ts'
+
+modalRegistry.addSshConnModal = createModal(lazily(() => import('./ssh-connection-dialog.tsx'), 'AddSshConnModal'))
+modalRegistry.changeProjectConnectionModal = createModal(
+  lazily(() => import('./change-connection-dialog.tsx'), 'ChangeProjectConnectionModal'),
+  { size: 'sm' },
+)

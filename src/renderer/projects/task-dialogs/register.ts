@@ -1,0 +1,11 @@
+import { lazily } from '../../core/lazy/index.ts'
+import { createModal, modalRegistry } from '../../core/modals/index.ts'
+
+modalRegistry.renameTaskModal = createModal(
+  lazily(() => import('./rename-task-dialog.tsx'), 'RenameTaskModal'),
+  { size: 'xs' },
+)
+modalRegistry.saveSnapshotModal = createModal(
+  lazily(() => import('./save-snapshot-dialog.tsx'), 'SaveSnapshotModal'),
+  { size: 'xs' },
+)
