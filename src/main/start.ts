@@ -15,6 +15,7 @@ import { shell } from './core/shell/index.ts'
 import { telemetryService } from './core/telemetry/index.ts'
 import { viewStateService } from './core/view-state/index.ts'
 import { editorBufferService } from './host/editor-buffers/index.ts'
+import { filePageServer } from './host/file-pages/index.ts'
 import { setWorkspaceLookup } from './host/files/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
@@ -104,6 +105,7 @@ const STOP: Step[] = [
   { run: () => telemetryService.capture('app_closed') },
   { run: () => telemetryService.dispose(), warning: 'telemetry dispose failed:' },
   { run: () => agentHookService.dispose() },
+  { run: () => filePageServer.dispose() },
   { run: () => prSyncScheduler.dispose() },
   { run: () => gitWatcherRegistry.dispose() },
   { run: () => sshConnectionManager.cutSilentHosts(), background: true, warning: 'Failed to ask the SSH hosts:' },

@@ -4,23 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { extname, join, normalize, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
 
-const TYPES: Record<string, string> = {
-  '.css': 'text/css; charset=utf-8',
-  '.html': 'text/html; charset=utf-8',
-  '.ico': 'image/x-icon',
-  '.jpg': 'image/jpeg',
-  '.js': 'text/javascript; charset=utf-8',
-  '.json': 'application/json; charset=utf-8',
-  '.map': 'application/json; charset=utf-8',
-  '.mp3': 'audio/mpeg',
-  '.png': 'image/png',
-  '.svg': 'image/svg+xml',
-  '.ttf': 'font/ttf',
-  '.wasm': 'application/wasm',
-  '.wav': 'audio/wav',
-  '.webmanifest': 'application/manifest+json',
-  '.woff2': 'font/woff2',
-}
+import { MIME_TYPES } from '#shared/mime-types.ts'
 
 /** Many more than the window needs. Each that a stranger opens takes one of the files that the program may have open. */
 const MAX_CONNECTIONS = 100
@@ -99,12 +83,12 @@ export async function servePages(
     if (!file) {
       response.writeHead(403).end()
     } else if (url === '/.well-known/manifest.webmanifest') {
-      response.writeHead(200, { 'content-type': TYPES['.webmanifest'] }).end(MANIFEST)
+      response.writeHead(200, { 'content-type': MIME_TYPES['.webmanifest'] }).end(MANIFEST)
     } else {
       // The page's own routes name no file; they all show the page.
       const [content, type] = await readFile(file).then(
-        read => [read, TYPES[extname(file)] ?? 'application/octet-stream'] as const,
-        async () => [await readFile(join(root, 'index.html')), TYPES['.html']] as const,
+        read => [read, MIME_TYPES[extname(file)] ?? 'application/octet-stream'] as const,
+        async () => [await readFile(join(root, 'index.html')), MIME_TYPES['.html']] as const,
       )
       response.writeHead(200, {
         'content-type': type,

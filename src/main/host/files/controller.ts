@@ -4,6 +4,7 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { all, db } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
+import { filePageServer } from '../file-pages/index.ts'
 import { FileSystemError, type IFileSystem, type ListOptions, type SearchOptions } from '../fs/index.ts'
 import { copyInto, localProjectPath } from './copy-to-project.ts'
 import { setWatchPaths, stopWatching } from './watch-registry.ts'
@@ -126,6 +127,18 @@ export const filesController = createRPCController({
 
   saveAttachment: (projectId: string, workspaceId: string, srcPath: string, subdir?: string) =>
     withFiles(projectId, workspaceId, async fs => having(fs, 'saveAttachment').saveAttachment(srcPath, subdir)),
+
+  /** Where the embedded browser can open a file. Files of an SSH host have no such address. */
+  async getPageAddress(
+    projectId: string,
+    workspaceId: string,
+    filePath: string,
+  ): Promise<Result<{ url: string }, FilesError>> {
+    const workspace = workspaces().resolveWorkspace(projectId, workspaceId)
+    if (!workspace) return notFound()
+    if (workspace.fs.copyLocalFile) return fsError('Files of an SSH host cannot be opened in the browser')
+    return ok({ url: await filePageServer.getAddress(workspace.path, filePath) })
+  },
 
   /** The open workspaces of a project's tasks. */
   listProjectWorkspaces(projectId: string): Result<ProjectWorkspaceInfo[], FilesError> {

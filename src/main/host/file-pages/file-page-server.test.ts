@@ -1,0 +1,61 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { get } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+
+import { chromium } from 'playwright-core'
+import { afterAll, expect, test } from 'vitest'
+
+import { findBrowser } from '../../../shell/index.ts'
+import { FilePageServer } from './file-page-server.ts'
+
+const outside = mkdtempSync(join(tmpdir(), 'tolvan-pages-'))
+const folder = join(outside, 'copy')
+mkdirSync(join(folder, '.git'), { recursive: true })
+mkdirSync(join(folder, 'site'))
+writeFileSync(join(outside, 'secret'), 'secret')
+writeFileSync(join(folder, '.git/config'), 'token')
+writeFileSync(join(folder, '.env'), 'KEY=1')
+writeFileSync(join(folder, 'für 50%.txt'), 'found')
+symlinkSync(outside, join(folder, 'out'))
+writeFileSync(
+  join(folder, 'site/index.html'),
+  `<title>waiting</title><script>
+    fetch('../.env').then(answer => answer.text()).then(text => document.title = text, () => document.title = 'refused')
+  </script>`,
+)
+const server = new FilePageServer()
+afterAll(async () => {
+  await server.dispose()
+  rmSync(outside, { recursive: true })
+})
+
+/** As a browser asks, which finds every name below "localhost" on this machine. */
+function ask(address: string, options: { host?: string; path?: string; range?: string } = {}) {
+  const { host = new URL(address).host, path = new URL(address).pathname, ...headers } = options
+  return new Promise<[number | undefined, string]>((resolve, reject) => {
+    get({ port: new URL(address).port, path, headers: { host, ...headers } }, response => {
+      text(response).then(body => resolve([response.statusCode, body]), reject)
+    }).on('error', reject)
+  })
+}
+
+test('who knows the name of a working copy sees its files, and nothing else', async () => {
+  const address = await server.getAddress(folder, 'für 50%.txt')
+  expect(await ask(address)).toEqual([200, 'found'])
+  expect(await ask(address, { range: 'bytes=1-2' })).toEqual([206, 'ou'])
+  expect(await server.getAddress(folder, 'a')).toBe(new URL('/a', address).href)
+  expect(await ask(address, { host: `localhost:${new URL(address).port}` })).toEqual([403, ''])
+  for (const path of ['/out/secret', '/../secret', '/%2e%2e/secret', '/.git/config', '/none', '/%'])
+    expect(await ask(address, { path })).toEqual([404, 'Not found'])
+})
+
+test('a page runs, and cannot read what lies beside it', async () => {
+  const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
+  const page = await browser.newPage()
+  await page.goto(await server.getAddress(folder, 'site'))
+  await page.waitForFunction(() => document.title !== 'waiting')
+  expect(await page.title()).toBe('refused')
+  await browser.close()
+})

@@ -1,0 +1,3 @@
+import { FilePageServer } from './file-page-server.ts'
+
+export const filePageServer = new FilePageServer()
