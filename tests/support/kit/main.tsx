@@ -9,7 +9,7 @@ import { Agents } from './agents.tsx'
 import { Branches } from './branches.tsx'
 import { Buttons, Choices, Fields, Forms, Pickers } from './controls.tsx'
 import { Badges, Lists, Notices, Panels, Settings, Surfaces, Times } from './display.tsx'
-import { Changes, Tasks } from './marks.tsx'
+import { Changes, Projects, Tasks } from './marks.tsx'
 import { Dialogs, Menus, Popups } from './overlays.tsx'
 import { Questions } from './questions.tsx'
 
@@ -25,6 +25,7 @@ function Kit() {
           <Choices />
           <Badges />
           <Tasks />
+          <Projects />
           <Changes />
         </div>
         <div className="flex min-w-0 flex-col gap-7">

@@ -3,6 +3,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 import { FileIcon, GitChangeStatusIcon } from '../../../src/renderer/changes/file-icons/index.ts'
 import { PrMergeLine, StatusIcon } from '../../../src/renderer/changes/pull-request-marks/index.ts'
 import { toast } from '../../../src/renderer/core/toast/index.ts'
+import { ProjectAvatar, tagChipColor, tagDotColor } from '../../../src/renderer/projects/project-marks/index.ts'
 import {
   AgentStatusIndicator,
   CLISpinner,
@@ -126,6 +127,27 @@ export function Tasks() {
       </TaskContextMenu>
       <Row>
         <PrBadge pr={PULL_REQUEST} />
+      </Row>
+    </Section>
+  )
+}
+
+export function Projects() {
+  return (
+    <Section title="Projects and tags">
+      <Row>
+        {['lantern', 'kettle-api', 'frontend', 'paper boat', 'tidewater', 'a', ''].map(name => (
+          <ProjectAvatar key={name} name={name} />
+        ))}
+        <ProjectAvatar name="frontend" className="size-8" />
+      </Row>
+      <Row className="gap-1">
+        {['backend', 'work', 'frontend', 'customers', 'design', 'offline', 'urgent', 'school'].map(tag => (
+          <span key={tag} style={tagChipColor(tag)} className="rounded-chip px-1.5 text-small">
+            {tag}
+          </span>
+        ))}
+        <span style={{ background: tagDotColor('offline') }} className="size-1.5 rounded-full" />
       </Row>
     </Section>
   )

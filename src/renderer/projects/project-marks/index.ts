@@ -1,0 +1,2 @@
+export { getInitials, ProjectAvatar } from './project-avatar.tsx'
+export { tagChipColor, tagDotColor } from './tag-colours.ts'
