@@ -65,7 +65,7 @@ export const ConversationsPanel = observer(() => {
               onInterruptPress={conversation.clearWorking}
             />
           ) : (
-            conversation && <Starting conversation={conversation} />
+            <Starting conversation={conversation} />
           )}
         </PaneSizingProvider>
       </div>
@@ -75,9 +75,9 @@ export const ConversationsPanel = observer(() => {
 })
 
 /** An agent that is on its way, or cannot be started. */
-const Starting = observer(({ conversation }: { conversation: ConversationStore }) => {
-  const { error } = conversation.session
-  if (error !== undefined) {
+const Starting = observer(({ conversation }: { conversation: ConversationStore | undefined }) => {
+  const error = conversation?.session.error
+  if (conversation && error !== undefined) {
     return <FailedState label="Failed to start the agent" description={error} onRetry={conversation.connect} />
   }
   return (

@@ -12,7 +12,8 @@ import { KeepAlive } from './keep-alive.tsx'
 /** The tabs, and what the active one shows. */
 export const MainContent = observer(() => {
   const { taskView } = useProvisionedTask()
-  if (taskView.tabManager.resolvedTabs.length === 0) return <NoTabs />
+  // A new conversation has its tab before it is there itself.
+  if (taskView.tabManager.tabOrder.length === 0) return <NoTabs />
   return (
     <div className="flex h-full min-h-0 flex-col">
       <UnifiedMainTabBar />

@@ -17,6 +17,7 @@ export const ReadyTaskMainPanel = observer(() => {
     isOpen: !taskView.isSidebarCollapsed,
     onChange: isOpen => taskView.setSidebarCollapsed(!isOpen),
     defaultSize: '25%',
+    tooSmall: '(width < 1000px)',
   })
   return (
     <ResizablePanelGroup id="task-sidebar-layout" orientation="horizontal">
@@ -45,6 +46,7 @@ const TaskMainColumn = observer(() => {
     isOpen: taskView.isTerminalDrawerOpen,
     onChange: taskView.setTerminalDrawerOpen,
     defaultSize: '25%',
+    tooSmall: '(height < 640px)',
   })
   if (!TerminalDrawer) return <MainContent />
   return (

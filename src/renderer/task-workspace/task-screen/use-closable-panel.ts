@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { OnPanelResize, PanelImperativeHandle } from 'react-resizable-panels'
 
 interface Options {
@@ -6,10 +6,12 @@ interface Options {
   /** The person has closed or opened the panel by its edge. */
   onChange: (isOpen: boolean) => void
   defaultSize: string
+  /** A media query: in such a window there is no room for the panel. */
+  tooSmall: string
 }
 
 /** The properties of a panel that is as open as the task's screen says. */
-export function useClosablePanel({ isOpen, onChange, defaultSize }: Options) {
+export function useClosablePanel({ isOpen, onChange, defaultSize, tooSmall }: Options) {
   const panelRef = useRef<PanelImperativeHandle>(null)
   const [wasOpen] = useState(isOpen)
   const isNew = useRef(!wasOpen)
@@ -26,6 +28,23 @@ export function useClosablePanel({ isOpen, onChange, defaultSize }: Options) {
     }
     isNew.current &&= !isOpen
   }, [isOpen, defaultSize])
+
+  const close = useEffectEvent(() => {
+    if (isOpen) onChange(false)
+    return isOpen
+  })
+  const open = useEffectEvent(() => onChange(true))
+  useEffect(() => {
+    const window = matchMedia(tooSmall)
+    let hasClosed = false
+    const follow = () => {
+      if (window.matches) hasClosed = close()
+      else if (hasClosed) open()
+    }
+    window.addEventListener('change', follow)
+    return () => window.removeEventListener('change', follow)
+  }, [tooSmall])
+
   const onResize: OnPanelResize = (_size, _id, previous) => {
     // The first report tells only how the panel was made.
     if (previous) onChange(!panelRef.current?.isCollapsed())
