@@ -1,12 +1,10 @@
-import type { ComponentType, ReactNode } from 'react'
+import type { ComponentType } from 'react'
 
 import type { FileRendererKind, TaskSidebarTab } from '../../stores/task-view/index.ts'
 
 interface TaskParts {
   /** Says which task this is. Drawn whatever state the task is in, so it has to look for itself. */
   Titlebar?: ComponentType
-  /** Lies around all that a live task shows, and is a new one for each task. */
-  EditorProvider?: ComponentType<{ projectId: string; taskId: string; children: ReactNode }>
   /**
    * The main area below the tabs, one for each kind of active tab. A part is first drawn when it is first wanted. Then
    * it stays in the page; while another one is shown it is hidden, and its effects and references are taken back.

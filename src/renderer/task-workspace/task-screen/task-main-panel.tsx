@@ -21,17 +21,7 @@ export const TaskMainPanel = observer(() => {
   const task = getTaskStore(projectId, taskId)
   const kind = taskViewKind(task, projectId)
   if (kind === 'missing') return null
-  if (kind === 'ready') {
-    const { EditorProvider } = taskParts
-    const screen = <ReadyTaskMainPanel key={taskId} />
-    return EditorProvider ? (
-      <EditorProvider key={taskId} projectId={projectId} taskId={taskId}>
-        {screen}
-      </EditorProvider>
-    ) : (
-      screen
-    )
-  }
+  if (kind === 'ready') return <ReadyTaskMainPanel key={taskId} />
   const { Titlebar: TaskTitlebar = Titlebar } = taskParts
   return (
     <>
