@@ -10,9 +10,9 @@ import {
   ContextMenuTrigger,
 } from '../../core/ui/index.ts'
 
-async function copy(text: string, name: 'Branch name' | 'Path'): Promise<void> {
+async function copy(text: string | (() => Promise<string>), name: 'Branch name' | 'Path'): Promise<void> {
   try {
-    await navigator.clipboard.writeText(text)
+    await navigator.clipboard.writeText(typeof text === 'string' ? text : await text())
     toast({ title: `${name} copied` })
   } catch {
     const description = `The ${name.toLowerCase()} could not be copied to the clipboard.`
@@ -27,7 +27,8 @@ interface TaskContextMenuProps {
   canPin: boolean
   isArchived: boolean
   branchName?: string
-  worktreePath?: string
+  /** A function where finding it out takes a look at the disk. */
+  worktreePath?: string | (() => Promise<string>)
   onPin: () => void
   onUnpin: () => void
   onRename: () => void

@@ -1,0 +1,1 @@
+export { basenameFromAnyPath } from './project-modes.ts'

@@ -1,0 +1,1 @@
+export { askToRemoveProject } from './project-actions.ts'

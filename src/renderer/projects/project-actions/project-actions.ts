@@ -1,0 +1,21 @@
+import { getProjectManagerStore, getProjectStore } from '../../core/app-state/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
+
+/** Its tasks go with it, so it is never removed without a question. */
+export function askToRemoveProject(projectId: string): void {
+  const name = getProjectStore(projectId)?.name || 'this project'
+  showModal('confirmActionModal', {
+    title: 'Delete project',
+    description: `"${name}" will be deleted. The project folder and worktrees will stay on the filesystem.`,
+    confirmLabel: 'Delete',
+    variant: 'destructive',
+    onSuccess: () => {
+      getProjectManagerStore()
+        .deleteProject(projectId)
+        .catch((error: unknown) => toastFailure('Failed to delete the project', error))
+      if (navigation.place.projectId === projectId) navigation.navigate('home')
+    },
+  })
+}

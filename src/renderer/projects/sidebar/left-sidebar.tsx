@@ -1,0 +1,132 @@
+import { useQuery } from '@tanstack/react-query'
+import { FolderPlus, Library, MessageCircle, PanelLeft, Settings, Workflow, type LucideIcon } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { NavButtons, useWorkspaceLayoutContext } from '../../core/layout/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
+import { modalRegistry } from '../../core/modals/index.ts'
+import { navigation, type ViewId } from '../../core/navigation/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { useAriaShortcut, type ShortcutKey } from '../../core/shortcuts/index.ts'
+import { cn, IconButton, ShortcutHint } from '../../core/ui/index.ts'
+import { views } from '../../core/views/index.ts'
+import { SidebarPinnedTaskList } from './pinned-task-list.tsx'
+import { ProjectsGroupLabel } from './projects-group-label.tsx'
+import { SidebarMenuButton } from './sidebar-parts.tsx'
+import { SidebarVirtualList } from './sidebar-virtual-list.tsx'
+import { useSidebarDrop } from './use-sidebar-drop.ts'
+
+/** The way to every project and task. */
+export function LeftSidebar() {
+  const { isDragOver, ...dropTarget } = useSidebarDrop()
+  return (
+    <nav
+      aria-label="Sidebar"
+      className={cn('@container relative flex h-full flex-col bg-background', isDragOver && 'bg-accent-soft')}
+      {...dropTarget}
+    >
+      {isDragOver && (
+        <div className="pointer-events-none absolute inset-0 z-20 flex flex-col items-center justify-center gap-2 bg-background/80 font-medium text-accent inset-ring-2 inset-ring-accent">
+          <FolderPlus className="size-6" />
+          Drop to add project
+        </div>
+      )}
+      <SidebarSpace />
+      <SidebarMenu />
+      <div className="flex min-h-0 flex-1 flex-col overflow-hidden">
+        <SidebarPinnedTaskList />
+        <ProjectsGroupLabel />
+        <SidebarVirtualList />
+      </div>
+      <SidebarFooter />
+    </nav>
+  )
+}
+
+function SidebarSpace() {
+  const { isLeftOpen, setCollapsed } = useWorkspaceLayoutContext()
+  return (
+    <div className="flex h-10 shrink-0 items-center justify-end px-2 [app-region:drag]">
+      <NavButtons />
+      <IconButton
+        label="Toggle left sidebar"
+        shortcut="toggleLeftSidebar"
+        aria-pressed={isLeftOpen}
+        className="[app-region:no-drag]"
+        onClick={() => setCollapsed('left', isLeftOpen)}
+      >
+        <PanelLeft />
+      </IconButton>
+    </div>
+  )
+}
+
+function SidebarMenu() {
+  return (
+    <div className="shrink-0 px-2">
+      {'addProjectModal' in modalRegistry && (
+        <MenuEntry
+          icon={FolderPlus}
+          label="Add Project"
+          shortcut="newProject"
+          onClick={() => showModal('addProjectModal', {})}
+        />
+      )}
+      <ViewEntry icon={Workflow} label="Automations" view="automations" />
+      <ViewEntry icon={Library} label="Library" view="library" isAlso={['skills', 'mcp']} />
+      <ViewEntry icon={Settings} label="Settings" view="settings" shortcut="settings" />
+    </div>
+  )
+}
+
+interface MenuEntryProps {
+  icon: LucideIcon
+  label: string
+  shortcut?: ShortcutKey
+  isActive?: boolean
+  onClick: () => void
+}
+
+function MenuEntry({ icon: Icon, label, shortcut, ...button }: MenuEntryProps) {
+  const keys = useAriaShortcut(shortcut)
+  return (
+    <SidebarMenuButton aria-label={label} aria-keyshortcuts={keys} className="group/entry" {...button}>
+      <Icon />
+      <span className="min-w-0 flex-1 truncate text-left">{label}</span>
+      {shortcut && (
+        <ShortcutHint
+          settingsKey={shortcut}
+          className="hidden opacity-0 transition-opacity group-hover/entry:opacity-100 @min-[232px]:inline-flex"
+        />
+      )}
+    </SidebarMenuButton>
+  )
+}
+
+interface ViewEntryProps extends Omit<MenuEntryProps, 'isActive' | 'onClick'> {
+  view: 'automations' | 'library' | 'settings'
+  /** Views that lie behind the same entry. */
+  isAlso?: ViewId[]
+}
+
+/** A view that the window does not have has no entry. */
+const ViewEntry = observer(({ view, isAlso = [], ...entry }: ViewEntryProps) => {
+  if (!(view in views)) return null
+  const isActive = [view, ...isAlso].includes(navigation.currentViewId)
+  return <MenuEntry isActive={isActive} onClick={() => navigation.navigate(view)} {...entry} />
+})
+
+function SidebarFooter() {
+  const { data: version } = useQuery({ queryKey: ['appVersion'], queryFn: () => rpc.app.getAppVersion() })
+  return (
+    <footer className="flex h-10 shrink-0 items-center border-t px-2">
+      {'feedbackModal' in modalRegistry && (
+        <SidebarMenuButton className="w-auto min-w-0" onClick={() => showModal('feedbackModal', {})}>
+          <MessageCircle />
+          <span className="truncate">Help & Feedback</span>
+        </SidebarMenuButton>
+      )}
+      <span className="ml-auto px-2 text-caption text-foreground-passive">v{version}</span>
+    </footer>
+  )
+}

@@ -1,0 +1,180 @@
+import { ChevronRight, Cloud, Plus, RotateCcw, Server, Trash2, TriangleAlert } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+import { useEffect } from 'react'
+
+import { appState, getProjectStore, getRepositoryStore } from '../../core/app-state/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
+import { modalRegistry } from '../../core/modals/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import {
+  cn,
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuSeparator,
+  ContextMenuTrigger,
+  Spinner,
+  Tooltip,
+  TooltipContent,
+  TooltipTrigger,
+} from '../../core/ui/index.ts'
+import { projectViewKind, type ProjectStore } from '../../stores/projects/index.ts'
+import { ConnectionStatusDot } from '../../task-workspace/connection-dot/index.ts'
+import { askToRemoveProject } from '../project-actions/index.ts'
+import { ProjectAvatar } from '../project-marks/index.ts'
+import { SidebarItemMiniButton, SidebarMenuRow, SidebarRowName, TagDot } from './sidebar-parts.tsx'
+
+const ADDITION_LABELS: Partial<Record<NonNullable<ProjectStore['phase']>, string>> = {
+  'creating-repo': 'Creating repository…',
+  cloning: 'Cloning…',
+  registering: 'Registering…',
+  error: 'Failed',
+}
+
+/** The dialog for a new task begins with the branches. */
+function fetchBranches(projectId: string): void {
+  const repository = getRepositoryStore(projectId)
+  void repository?.localData.load()
+  void repository?.remoteData.load()
+}
+
+export const SidebarProjectItem = observer(({ projectId, tabIndex }: { projectId: string; tabIndex?: number }) => {
+  const project = getProjectStore(projectId)
+  const isActive = navigation.currentViewId === 'project' && navigation.place.projectId === projectId
+  useEffect(() => {
+    if (isActive) fetchBranches(projectId)
+  }, [isActive, projectId])
+  if (!project) return null
+  const isBeingAdded = project.state === 'unregistered'
+  const kind = projectViewKind(project)
+  const [tag] = appState.sidebar.projectTagsMap.get(projectId) ?? []
+  const connectionId = project.data?.type === 'ssh' ? project.data.connectionId : undefined
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger
+        render={
+          <SidebarMenuRow
+            isActive={isActive}
+            className="gap-1 px-1 text-foreground"
+            onClick={() => navigation.navigate('project', { projectId })}
+          >
+            {isBeingAdded ? <AdditionMark project={project} /> : <ExpandButton project={project} tabIndex={tabIndex} />}
+            <SidebarRowName
+              isActive={isActive}
+              tabIndex={tabIndex}
+              className={cn('min-w-0', kind === 'bootstrapping' && 'text-foreground-passive')}
+            >
+              {project.name}
+            </SidebarRowName>
+            <span className="flex min-w-0 flex-1 items-center gap-1.5 pl-1">
+              {tag !== undefined && <TagDot tag={tag} />}
+              {connectionId && <ConnectionStatusDot state={appState.sshConnections.stateFor(connectionId)} />}
+              {project.data?.type === 'local' && kind === 'path_not_found' && (
+                <Warning label="Project not found at path" />
+              )}
+            </span>
+            {'taskModal' in modalRegistry && (
+              <SidebarItemMiniButton
+                label="New task"
+                disabled={isBeingAdded}
+                tabIndex={tabIndex}
+                className="opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
+                onPointerEnter={() => fetchBranches(projectId)}
+                onClick={() => showModal('taskModal', { projectId })}
+              >
+                <Plus />
+              </SidebarItemMiniButton>
+            )}
+          </SidebarMenuRow>
+        }
+      />
+      <ContextMenuContent>
+        {project.data?.type === 'ssh' && <ConnectionItems projectId={projectId} connectionId={connectionId} />}
+        <ContextMenuItem variant="destructive" onClick={() => askToRemoveProject(projectId)}>
+          <Trash2 /> Remove Project
+        </ContextMenuItem>
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+})
+
+const ConnectionItems = observer(
+  ({ projectId, connectionId }: { projectId: string; connectionId: string | null | undefined }) => (
+    <>
+      <ContextMenuItem
+        disabled={!connectionId || appState.sshConnections.stateFor(connectionId) === 'connected'}
+        // The dot beside the name tells how it went, and the project then opens by itself.
+        onClick={() => connectionId && appState.sshConnections.connect(connectionId).catch(() => {})}
+      >
+        <RotateCcw /> Reconnect
+      </ContextMenuItem>
+      <ContextMenuItem
+        onClick={() =>
+          showModal('changeProjectConnectionModal', { projectId, currentConnectionId: connectionId ?? undefined })
+        }
+      >
+        <Server /> Change SSH Connection
+      </ContextMenuItem>
+      <ContextMenuSeparator />
+    </>
+  ),
+)
+
+/** The project's picture, which makes way for an arrow under the pointer. */
+const ExpandButton = observer(({ project, tabIndex }: { project: ProjectStore; tabIndex?: number }) => {
+  const isExpanded = appState.sidebar.expandedProjectIds.has(project.id)
+  const picture = 'absolute transition-opacity group-hover/row:opacity-0 group-focus-visible/expand:opacity-0'
+  return (
+    <SidebarItemMiniButton
+      label={isExpanded ? 'Collapse' : 'Expand'}
+      aria-expanded={isExpanded}
+      tabIndex={tabIndex}
+      className="group/expand relative aria-expanded:bg-transparent"
+      onClick={() => appState.sidebar.toggleProjectExpanded(project.id)}
+    >
+      {project.data?.type === 'ssh' && !project.data.logo ? (
+        <Cloud className={cn('size-4', picture)} />
+      ) : (
+        <ProjectAvatar name={project.name} logo={project.data?.logo} className={picture} />
+      )}
+      <ChevronRight
+        className={cn(
+          'opacity-0 transition-[opacity,rotate] group-hover/row:opacity-100 group-focus-visible/expand:opacity-100',
+          isExpanded && 'rotate-90',
+        )}
+      />
+    </SidebarItemMiniButton>
+  )
+})
+
+const AdditionMark = observer(({ project }: { project: ProjectStore }) => {
+  const label = ADDITION_LABELS[project.phase ?? 'idle'] ?? 'Loading…'
+  if (project.phase === 'error') return <Warning label={label} />
+  return (
+    <Tooltip>
+      <TooltipTrigger
+        render={
+          <span className="inline-flex size-6 shrink-0 items-center justify-center">
+            <Spinner aria-label="Loading" />
+          </span>
+        }
+      />
+      <TooltipContent>{label}</TooltipContent>
+    </Tooltip>
+  )
+})
+
+function Warning({ label }: { label: string }) {
+  return (
+    <Tooltip>
+      <TooltipTrigger
+        render={
+          <span role="img" aria-label={label} className="inline-flex size-6 shrink-0 items-center justify-center">
+            <TriangleAlert className="size-3.5 text-warning" />
+          </span>
+        }
+      />
+      <TooltipContent>{label}</TooltipContent>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,4 @@
+import { workspaceParts } from '../../core/layout/index.ts'
+import { LeftSidebar } from './left-sidebar.tsx'
+
+workspaceParts.LeftSidebar = LeftSidebar

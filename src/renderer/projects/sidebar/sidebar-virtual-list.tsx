@@ -1,0 +1,134 @@
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
+import { observer } from 'mobx-react-lite'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+
+import { appState, getTaskStore } from '../../core/app-state/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import { cn } from '../../core/ui/index.ts'
+import type { SidebarListRow } from '../../stores/sidebar/index.ts'
+import { SidebarProjectItem } from './project-row.tsx'
+import { ROW_HEIGHT, rowId } from './row-order.ts'
+import { SidebarTaskItem } from './task-row.tsx'
+import { useRowDrag } from './use-row-drag.ts'
+
+const OVERSCAN_ROWS = 8
+
+/** The row of what the window shows. A pinned task has its place above the list. */
+function findActiveRow(): string | undefined {
+  const { shownTask, currentViewId, place } = navigation
+  if (currentViewId === 'project') return place.projectId
+  if (!shownTask) return undefined
+  const task = getTaskStore(shownTask.projectId, shownTask.taskId)
+  return task && !task.data.isPinned ? rowId({ kind: 'task', ...shownTask }) : undefined
+}
+
+function Row({ row, tabIndex }: { row: SidebarListRow; tabIndex?: number }) {
+  if (row.kind === 'project') return <SidebarProjectItem projectId={row.projectId} tabIndex={tabIndex} />
+  return <SidebarTaskItem projectId={row.projectId} taskId={row.taskId} tabIndex={tabIndex} />
+}
+
+/** All projects, each with its tasks. */
+export const SidebarVirtualList = observer(() => {
+  const { sidebar } = appState
+  const list = useRef<HTMLDivElement>(null)
+  const { rows, drag, handlers } = useRowDrag(list, sidebar.sidebarRows)
+  const ids = rows.map(rowId)
+  const activeId = findActiveRow()
+
+  // The Tab key stops at one row only, and the arrow keys go on from there.
+  const [focusedId, setFocusedId] = useState<string>()
+  const stop = Math.max(0, ids.indexOf(focusedId ?? activeId ?? ''))
+  const virtual = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => list.current,
+    getItemKey: index => ids[index]!,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: OVERSCAN_ROWS,
+    // The row that has the keyboard stays, wherever the list is scrolled to.
+    rangeExtractor: range => [...new Set([...defaultRangeExtractor(range), stop])].toSorted((a, b) => a - b),
+  })
+
+  const shownTask = activeId === undefined ? undefined : navigation.shownTask
+  const openProjectId = shownTask?.projectId
+  useEffect(() => {
+    if (openProjectId !== undefined) sidebar.ensureProjectExpanded(openProjectId)
+  }, [sidebar, activeId, openProjectId])
+
+  // Once for each: a list that was scrolled by hand stays where it is while rows come and go.
+  const shownId = useRef<string>(undefined)
+  const activeIndex = activeId === undefined ? -1 : ids.indexOf(activeId)
+  useEffect(() => {
+    if (activeIndex !== -1 && activeId !== shownId.current) virtual.scrollToIndex(activeIndex, { align: 'auto' })
+    if (activeIndex !== -1 || activeId === undefined) shownId.current = activeId
+  }, [virtual, activeId, activeIndex])
+
+  /** It may be drawn only after the list has scrolled. */
+  const nextFocus = useRef<string>(undefined)
+  useLayoutEffect(() => {
+    if (nextFocus.current === undefined) return
+    const row = list.current?.querySelector(`[data-row="${CSS.escape(nextFocus.current)}"] [data-row-name]`)
+    if (!(row instanceof HTMLElement)) return
+    nextFocus.current = undefined
+    row.focus({ preventScroll: true })
+  })
+  const focusRow = (index: number) => {
+    const id = ids[index]
+    if (id === undefined) return
+    virtual.scrollToIndex(index, { align: 'auto' })
+    nextFocus.current = id
+    setFocusedId(id)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    const row = rows[stop]
+    if (!row || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
+    const { expandedProjectIds, toggleProjectExpanded } = sidebar
+    const { kind, projectId } = row
+    const isExpanded = expandedProjectIds.has(projectId)
+    if (event.key === 'ArrowDown') focusRow(stop + 1)
+    else if (event.key === 'ArrowUp') focusRow(stop - 1)
+    else if (event.key === 'Home') focusRow(0)
+    else if (event.key === 'End') focusRow(ids.length - 1)
+    else if (event.key === 'ArrowLeft' && kind === 'task') focusRow(ids.indexOf(projectId))
+    else if (event.key === 'ArrowLeft' && isExpanded) toggleProjectExpanded(projectId)
+    else if (event.key === 'ArrowRight' && kind === 'project' && !isExpanded) toggleProjectExpanded(projectId)
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <div ref={list} className="min-h-0 flex-1 scrollbar-none overflow-y-auto px-2 pb-2" {...handlers}>
+      <ul
+        aria-labelledby="sidebar-projects"
+        className="relative"
+        style={{ height: virtual.getTotalSize() }}
+        onKeyDown={onKeyDown}
+        onFocus={event => setFocusedId(event.target.closest<HTMLElement>('[data-row]')?.dataset.row)}
+      >
+        {virtual.getVirtualItems().map(({ index, start, key }) => (
+          <li
+            key={key}
+            data-row={key}
+            style={{ height: ROW_HEIGHT, translate: `0 ${start}px` }}
+            className={cn(
+              'absolute inset-x-0 top-0',
+              drag && 'transition-[translate] duration-(--motion-move)',
+              drag && rowId(drag.row) === key && 'opacity-40',
+            )}
+          >
+            <Row row={rows[index]!} tabIndex={index === stop ? 0 : -1} />
+          </li>
+        ))}
+        {drag && (
+          <li
+            aria-hidden
+            inert
+            className="absolute inset-x-0 top-0 z-10 rounded-control bg-background-2 shadow-popup"
+            style={{ translate: `0 ${drag.top}px` }}
+          >
+            <Row row={drag.row} tabIndex={-1} />
+          </li>
+        )}
+      </ul>
+    </div>
+  )
+})

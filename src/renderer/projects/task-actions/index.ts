@@ -1,0 +1,2 @@
+export { openTask } from './task-actions.ts'
+export { TaskMenu } from './task-menu.tsx'

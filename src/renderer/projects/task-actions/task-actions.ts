@@ -1,0 +1,59 @@
+import { getTaskManagerStore, getTaskStore } from '../../core/app-state/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
+
+// None of these waits for the main process: what was done shows at once. What fails is taken back, and said.
+
+/** Shows the task and brings it to life, also after that has failed. */
+export function openTask(projectId: string, taskId: string): void {
+  const task = getTaskStore(projectId, taskId)
+  // Its screen says what went wrong.
+  if (task?.state === 'unprovisioned')
+    getTaskManagerStore(projectId)
+      ?.provisionTask(taskId)
+      .catch(() => {})
+  navigation.navigate('task', { projectId, taskId })
+}
+
+export function setTaskPinned(projectId: string, taskId: string, isPinned: boolean): void {
+  getTaskStore(projectId, taskId)
+    ?.setPinned(isPinned)
+    .catch((error: unknown) => toastFailure(`Failed to ${isPinned ? 'pin' : 'unpin'} the task`, error))
+}
+
+export function archiveTask(projectId: string, taskId: string): void {
+  leaveTask(projectId, taskId)
+  getTaskManagerStore(projectId)
+    ?.archiveTask(taskId)
+    .catch((error: unknown) => toastFailure('Failed to archive the task', error))
+}
+
+export function restoreTask(projectId: string, taskId: string): void {
+  getTaskManagerStore(projectId)
+    ?.restoreTask(taskId)
+    .catch((error: unknown) => toastFailure('Failed to restore the task', error))
+}
+
+export function askToDeleteTask(projectId: string, taskId: string): void {
+  const name = getTaskStore(projectId, taskId)?.displayName ?? ''
+  showModal('confirmActionModal', {
+    title: 'Delete task',
+    description: `"${name}" will be permanently deleted. This action cannot be undone.`,
+    confirmLabel: 'Delete',
+    variant: 'destructive',
+    onSuccess: () => deleteTask(projectId, taskId),
+  })
+}
+
+function deleteTask(projectId: string, taskId: string): void {
+  getTaskManagerStore(projectId)
+    ?.deleteTask(taskId)
+    .catch((error: unknown) => toastFailure('Failed to delete the task', error))
+  leaveTask(projectId, taskId)
+}
+
+/** There is nothing more to see of it. */
+function leaveTask(projectId: string, taskId: string): void {
+  if (navigation.shownTask?.taskId === taskId) navigation.navigate('project', { projectId })
+}
