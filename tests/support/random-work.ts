@@ -14,12 +14,7 @@ import { getTaskFolder, getTasks, hasOwnBranch, taskRemovals } from '../../src/m
 import { TestRepository } from './repositories.ts'
 import { create, storeTask } from './tasks.ts'
 
-interface Worktree {
-  repository: TestRepository
-  isLocked: boolean
-}
-
-type Action = (worktree: Worktree, name: string, project: ProjectProvider) => unknown
+type Action = (worktree: TestRepository, name: string, project: ProjectProvider) => unknown
 
 /**
  * What agents and people do in the worktrees of a project, and beside it. Each text that they leave there is noted, and
@@ -38,39 +33,38 @@ export class RandomWork {
   }
 
   readonly #actions: Record<string, Action> = {
-    'write a file': ({ repository }) => this.#leave(text => repository.write({ [`${text}.txt`]: text })),
-    'change a file': ({ repository }) =>
-      this.#leave(text => repository.write({ 'a.txt': `${text}\n${repository.read('a.txt')}` })),
-    commit: ({ repository }) => this.#leave(text => repository.commit(text)),
-    'leave the branch': ({ repository }) => repository.tryGit('switch', '-q', '--detach'),
-    'make a branch': ({ repository }, name) => repository.tryGit('switch', '-q', '-c', name),
-    'go to another branch': ({ repository }) => {
-      const branches = repository.git('branch', '--format=%(refname:short)').split('\n')
-      repository.tryGit('switch', '-q', branches[this.#count % branches.length] ?? '')
+    'write a file': worktree => this.#leave(text => worktree.write({ [`${text}.txt`]: text })),
+    'change a file': worktree => this.#leave(text => worktree.write({ 'a.txt': `${text}\n${worktree.read('a.txt')}` })),
+    commit: worktree => this.#leave(text => worktree.commit(text)),
+    'leave the branch': worktree => worktree.tryGit('switch', '-q', '--detach'),
+    'make a branch': (worktree, name) => worktree.tryGit('switch', '-q', '-c', name),
+    'go to another branch': worktree => {
+      const branches = worktree.git('branch', '--format=%(refname:short)').split('\n')
+      worktree.tryGit('switch', '-q', branches[this.#count % branches.length] ?? '')
     },
-    'rename the branch': ({ repository }, name) => repository.tryGit('branch', '-m', name),
-    'begin a rebase': ({ repository }) => repository.tryGit('rebase', '-q', '--exec', 'false', 'HEAD~1'),
-    'go on with a rebase': ({ repository }) => repository.tryGit('rebase', '--continue'),
-    lock: ({ repository }) => this.#main.tryGit('worktree', 'lock', repository.path),
+    'rename the branch': (worktree, name) => worktree.tryGit('branch', '-m', name),
+    'begin a rebase': worktree => worktree.tryGit('rebase', '-q', '--exec', 'false', 'HEAD~1'),
+    'go on with a rebase': worktree => worktree.tryGit('rebase', '--continue'),
+    lock: worktree => this.#main.tryGit('worktree', 'lock', worktree.path),
     // What was due while it was locked has been tried by then.
-    unlock: async ({ repository }, _, project) => {
+    unlock: async (worktree, _, project) => {
       await taskRemovals.carryOut(project)
-      this.#main.tryGit('worktree', 'unlock', repository.path)
+      this.#main.tryGit('worktree', 'unlock', worktree.path)
     },
-    'remove by hand': ({ repository }) => {
-      const left = strandedWork(repository)
-      this.#main.tryGit('worktree', 'remove', repository.path)
-      if (!existsSync(repository.path)) this.#giveUp(left)
+    'remove by hand': worktree => {
+      const left = strandedWork(worktree)
+      this.#main.tryGit('worktree', 'remove', worktree.path)
+      if (!existsSync(worktree.path)) this.#giveUp(left)
     },
-    'make a worktree inside': ({ repository }, name) =>
-      repository.tryGit('worktree', 'add', '-q', '-b', name, `.agent/${name}`),
-    review: async ({ repository }, name, project) => {
-      const branch = repository.git('branch', '--show-current')
+    'make a worktree inside': (worktree, name) =>
+      worktree.tryGit('worktree', 'add', '-q', '-b', name, `.agent/${name}`),
+    review: async (worktree, name, project) => {
+      const branch = worktree.git('branch', '--show-current')
       if (branch) await create(project, storeTask(project.projectId, name, { branch }))
     },
-    'make it a project': async ({ repository }, name) => {
-      const { path } = repository
-      this.#leave(text => repository.write({ [`${text}.txt`]: text }))
+    'make it a project': async (worktree, name) => {
+      const { path } = worktree
+      this.#leave(text => worktree.write({ [`${text}.txt`]: text }))
       const { id } = await projectController.createLocalProject({ name: basename(path), path })
       const provider = projectManager.getProject(id)
       if (provider) await create(provider, storeTask(id, name, { branch: null }))
@@ -97,7 +91,7 @@ export class RandomWork {
       // Git may be at work in the same folder, and refuses a second one then.
       for (const each of actions) await this.#actions[each]?.(worktree, name, project)
     }
-    return { what: `${actions.join(', ')} in ${worktree.repository.path} (${name})`, done: act() }
+    return { what: `${actions.join(', ')} in ${worktree.path} (${name})`, done: act() }
   }
 
   /** Before a task is deleted: its folder and its branch are named to the person, unless others work there. */
@@ -129,17 +123,16 @@ export class RandomWork {
   }
 
   /** Those in which somebody works: no other may have changed while the program looks at it. */
-  #worktrees(): Worktree[] {
+  #worktrees(): TestRepository[] {
     const folders = getTasks().flatMap(({ id, archivedAt }) => (archivedAt ? [] : (getTaskFolder(id) ?? [])))
     const projects = getProjects().map(({ path }) => path)
     const list = this.#main.git('worktree', 'list', '--porcelain').split('\n\n').slice(1)
     return list.flatMap(block => {
       const path = /^worktree (.*)$/m.exec(block)?.[1] ?? ''
-      const isLocked = /^locked/m.test(block)
-      const isInUse = isLocked || folders.includes(path) || projects.includes(path)
+      const isInUse = /^locked/m.test(block) || folders.includes(path) || projects.includes(path)
       // Git is still making it.
       const isThere = existsSync(join(path, '.git')) && !block.includes('locked initializing')
-      return isInUse && isThere ? [{ repository: new TestRepository(path), isLocked }] : []
+      return isInUse && isThere ? [new TestRepository(path)] : []
     })
   }
 
