@@ -40,6 +40,7 @@ export function leaveFoldersOfDeletedTasks(): void {
 /**
  * Tells who works in a folder: nobody removes one without asking here. That is a project that was added there, a task,
  * live or not, or one that is gone and still has something running. A folder inside another task's is that one's too.
+ * The machine does not count, since two connections can lead to one host.
  */
 export const findOccupant: FindOccupant = (folder, { archivedToo }) => {
   const projects = all(db.selectFrom('projects').select(['id', 'path']))
@@ -75,14 +76,15 @@ export function chooseWorkspaceId(
 ): string {
   const makeId = defaultWorkspaceType.kind === 'local' ? localWorkspaceId : sshWorkspaceId
   if (folder === repoPath) return makeId(projectId, undefined)
-  const others = Object.entries(folders.getAll()).flatMap(([taskId, path]) => {
-    const other = taskId === task.id ? undefined : findTask(taskId)
-    return other?.projectId === projectId ? { path, id: other.workspaceId } : []
-  })
-  const known = others.find(({ path, id }) => path === folder && id !== undefined)?.id
-  if (known !== undefined) return known
+  const neighbours = Object.entries(folders.getAll()).filter(([taskId, path]) => path === folder && taskId !== task.id)
+  for (const [taskId] of neighbours) {
+    const neighbour = findTask(taskId)
+    if (neighbour?.projectId === projectId && neighbour.workspaceId) return neighbour.workspaceId
+  }
+  const ofProject = db.selectFrom('tasks').select('id').where('project_id', '=', projectId).where('id', '!=', task.id)
   const isFree = (id: string) =>
-    !others.some(other => other.id === id) && !workspaceRegistry.isTaken(id, projectId, folder)
+    !all(ofProject.where('workspace_id', '=', id)).some(other => getTaskFolder(other.id) !== undefined) &&
+    !workspaceRegistry.isTaken(id, projectId, folder)
   const id = makeId(projectId, task.taskBranch)
   return [task.workspaceId, id].find(item => item !== undefined && isFree(item)) ?? `${id}:${task.id}`
 }
