@@ -31,6 +31,7 @@ import {
   useInitialConversationState,
 } from '../agent-choice/index.ts'
 import { BranchPickerField, CheckoutModeGroup, TaskNameField } from '../task-fields/index.ts'
+import { IssueField } from './issue-field.tsx'
 import { PrPickerField } from './pr-picker-field.tsx'
 import { ProjectSelector } from './project-selector.tsx'
 import { useFromBranchMode, useFromIssueMode, useFromPullRequestMode } from './task-modes.ts'
@@ -39,6 +40,7 @@ type TaskCreationMode = NonNullable<ModalProps<'taskModal'>['strategy']>
 
 const MODES: { id: TaskCreationMode; label: string }[] = [
   { id: 'from-branch', label: 'From Branch' },
+  { id: 'from-issue', label: 'From Issue' },
   { id: 'from-pull-request', label: 'From Pull Request' },
 ]
 
@@ -161,6 +163,15 @@ export const CreateTaskModal = observer(
               />
               <FieldLabel className="font-normal">Use BYOI infrastructure</FieldLabel>
             </Field>
+          )}
+          {mode === 'from-issue' && (
+            <IssueField
+              key={projectId}
+              state={fromIssue}
+              projectId={projectId}
+              repositoryUrl={repository?.repositoryUrl ?? ''}
+              projectPath={project?.data.path ?? ''}
+            />
           )}
           {mode === 'from-pull-request' && (
             <>

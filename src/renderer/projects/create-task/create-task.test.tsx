@@ -1,0 +1,148 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+
+import type { CreateTaskParams } from '#shared/tasks.ts'
+
+import { appState } from '../../core/app-state/index.ts'
+import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
+import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
+import { queryClient } from '../../core/query-cache/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { promptDraft } from '../agent-choice/index.ts'
+import { CreateTaskModal } from './create-task-dialog.tsx'
+
+const origin = { name: 'origin', url: 'https://github.com/ada/app.git' }
+const main = { type: 'remote', branch: 'main', remote: origin } as const
+const pullRequest = {
+  url: 'https://github.com/ada/app/pull/7',
+  identifier: '#7',
+  title: 'Sort the list',
+  headRefName: 'sorting',
+  repositoryUrl: 'https://github.com/ada/app',
+  headRepositoryUrl: 'https://github.com/eve/app',
+  status: 'open',
+  isDraft: false,
+  description: null,
+  author: null,
+}
+const issue = (identifier: string) => ({ provider: 'jira', identifier, title: `About ${identifier}`, url: identifier })
+const settings: Record<string, unknown> = {
+  tasks: { autoGenerateName: true },
+  localProject: { pushOnCreate: true },
+  interface: { workMode: 'dev' },
+  agentAutoApproveDefaults: { claude: true },
+}
+
+const process = connectMainProcess({
+  'projects.getProjects': () => [{ id: 'p', type: 'local', name: 'app', path: '/app', baseRef: 'main' }],
+  'projects.openProject': () => ({ success: true }),
+  'projects.getProjectSettings': () => ({ preservePatterns: [] }),
+  'repository.getLocalBranches': () => ({ localBranches: [], currentBranch: 'main', isUnborn: false }),
+  'repository.getRemoteBranches': () => ({ remoteBranches: [main], remotes: [origin], gitDefaultBranch: 'main' }),
+  'tasks.getTasks': () => [],
+  'tasks.getLiveTasks': () => [],
+  'tasks.generateTaskName': ({ title = 'calm-river' }: { title?: string }) => title.toLowerCase().replaceAll(' ', '-'),
+  'appSettings.getWithMeta': (key: string) => ({ value: settings[key], overrides: {} }),
+  'issues.checkConnection': (provider: string) => ({ connected: provider === 'jira' }),
+  'issues.listIssues': () => ({ success: true, issues: [issue('A-1'), issue('A-2')] }),
+  'pullRequests.listPullRequests': () => ({ success: true, data: { prs: [pullRequest] } }),
+  'telemetry.getFeatureFlags': () => ({}),
+})
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  modalRegistry.taskModal = createModal(CreateTaskModal)
+  Element.prototype.scrollIntoView = () => {}
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  )
+  await appState.projects.load()
+  await vi.waitFor(() => expect(appState.projects.projects.get('p')?.state).toBe('mounted'))
+})
+beforeEach(() => queryClient.clear())
+afterEach(cleanup)
+
+async function open(): Promise<void> {
+  act(modalStore.closeModal)
+  cleanup()
+  render(
+    <QueryClientProvider client={queryClient}>
+      <ModalRenderer />
+    </QueryClientProvider>,
+  )
+  act(() => showModal('taskModal', { projectId: 'p' }))
+  await screen.findByRole('textbox', { name: 'Task name' })
+}
+const button = (name: RegExp | string) => screen.getByRole<HTMLButtonElement>('button', { name })
+const nameField = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Task name' })
+const prompt = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Prompt' })
+
+/** Presses Create, and returns what the main process was asked for. */
+async function create(): Promise<CreateTaskParams> {
+  await vi.waitFor(() => expect(button(/^Create/).disabled).toBe(false))
+  fireEvent.click(button(/^Create/))
+  return process.asked('tasks.createTask').at(-1)![0] as CreateTaskParams
+}
+
+test('a prompt stays until a task with it stands', async () => {
+  process.answers['tasks.createTask'] = () => ({ success: false, error: { type: 'project-not-found' } })
+  await open()
+  await vi.waitFor(() => expect(nameField().value).toBe('calm-river'))
+  fireEvent.change(nameField(), { target: { value: '-Fix Login-' } })
+  fireEvent.change(prompt(), { target: { value: ' Do it ' } })
+  await open()
+  expect(prompt().value).toBe(' Do it ')
+  fireEvent.change(nameField(), { target: { value: '-Fix Login-' } })
+  const request = await create()
+  expect(request).toMatchObject({
+    name: 'fix-login',
+    sourceBranch: main,
+    strategy: { kind: 'new-branch', taskBranch: 'fix-login', pushBranch: true },
+    initialConversation: { taskId: request.id, title: 'fix-login', initialPrompt: 'Do it', autoApprove: true },
+  })
+  expect([modalStore.isOpen, appState.navigation.shownTask]).toEqual([false, { projectId: 'p', taskId: request.id }])
+  await vi.waitFor(() => expect(promptDraft.read()).toBe(' Do it '))
+  promptDraft.write('')
+})
+
+test('an issue is picked by keys, and names the task', async () => {
+  await open()
+  fireEvent.click(button('From Issue'))
+  const search = await screen.findByRole('combobox', { name: 'Search jira…' })
+  await screen.findByText('About A-2')
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) fireEvent.keyDown(search, { key })
+  await screen.findByText('Jira issue')
+  await vi.waitFor(() => expect(nameField().value).toBe('about-a-2'))
+  fireEvent.click(button(/A-2/))
+  expect(prompt().value).toContain('Identifier: A-2')
+  promptDraft.write('')
+  expect(await create()).toMatchObject({ name: 'about-a-2', linkedIssue: issue('A-2') })
+})
+
+test('a pull request is reviewed on its own branch', async () => {
+  await open()
+  fireEvent.click(button('From Pull Request'))
+  fireEvent.click(await screen.findByText('Sort the list'))
+  await vi.waitFor(() => expect(nameField().value).toBe('sort-the-list'))
+  expect(await create()).toMatchObject({
+    initialStatus: 'review',
+    sourceBranch: { type: 'local', branch: 'sorting' },
+    strategy: { kind: 'from-pull-request', prNumber: 7, headBranch: 'sorting', isFork: true },
+  })
+})
+
+test('without git in sight, a task works in the project itself', async () => {
+  settings.interface = { workMode: 'everyday' }
+  await open()
+  await vi.waitFor(() => expect(screen.queryByRole('button', { name: 'From Issue' })).toBeNull())
+  expect(await create()).toMatchObject({
+    strategy: { kind: 'no-worktree' },
+    sourceBranch: { type: 'local', branch: 'main' },
+  })
+})

@@ -1,0 +1,135 @@
+import { CornerDownLeft } from 'lucide-react'
+import type { KeyboardEvent, ReactNode } from 'react'
+
+import {
+  cn,
+  Combobox,
+  ComboboxInput,
+  ComboboxItem,
+  ComboboxList,
+  FailedState,
+  FieldBox,
+  Kbd,
+  ListSkeleton,
+} from '../../core/ui/index.ts'
+
+interface InlinePickerProps<T> {
+  items: readonly T[]
+  keyOf: (item: T) => string
+  labelOf: (item: T) => string
+  renderRow: (item: T) => ReactNode
+  rowClassName: string
+  value: T | undefined
+  onValueChange: (item: T | undefined) => void
+  query: string
+  onQueryChange: (query: string) => void
+  placeholder: string
+  leftAddon?: ReactNode
+  rightAddon?: ReactNode
+  isLoading: boolean
+  /** Why there is no list. */
+  failure: { label: string; description: string; onRetry: () => void } | undefined
+  /** Instead of an empty list. */
+  emptyText: string
+  /** What Enter does. */
+  action: string
+  disabled: boolean
+}
+
+/** A list to search and pick from that lies open in a dialog. Picking the same again takes it back. */
+export function InlinePicker<T extends object>({
+  items,
+  keyOf,
+  labelOf,
+  renderRow,
+  rowClassName,
+  value,
+  onValueChange,
+  query,
+  onQueryChange,
+  placeholder,
+  leftAddon,
+  rightAddon,
+  isLoading,
+  failure,
+  emptyText,
+  action,
+  disabled,
+}: InlinePickerProps<T>) {
+  const isChosen = (item: T) => value !== undefined && keyOf(item) === keyOf(value)
+
+  function clearFirst(event: KeyboardEvent & { preventBaseUIHandler?: () => void }): void {
+    if (event.key !== 'Escape') return
+    event.preventBaseUIHandler?.()
+    if (!query) return
+    // The dialog stays open.
+    event.stopPropagation()
+    onQueryChange('')
+  }
+
+  function list() {
+    if (failure) return <FailedState {...failure} />
+    if (isLoading) return <ListSkeleton rowClassName={rowClassName} />
+    if (items.length === 0) {
+      return (
+        <p role="status" className="flex h-full items-center justify-center text-small text-foreground-passive">
+          {emptyText}
+        </p>
+      )
+    }
+    return (
+      <ComboboxList className="max-h-none overflow-visible">
+        {(item: T) => (
+          <ComboboxItem
+            key={keyOf(item)}
+            value={item}
+            className={rowClassName}
+            onClick={() => isChosen(item) && onValueChange(undefined)}
+          >
+            {renderRow(item)}
+          </ComboboxItem>
+        )}
+      </ComboboxList>
+    )
+  }
+
+  return (
+    <Combobox
+      inline
+      open
+      items={items}
+      filter={null}
+      value={value ?? null}
+      onValueChange={item => item && onValueChange(item)}
+      isItemEqualToValue={(a, b) => keyOf(a) === keyOf(b)}
+      itemToStringLabel={labelOf}
+      inputValue={query}
+      onInputValueChange={(text, { reason }) => reason === 'input-change' && onQueryChange(text)}
+      autoHighlight
+      disabled={disabled}
+    >
+      <FieldBox className={cn('shrink-0', disabled && 'pointer-events-none opacity-50')}>
+        <ComboboxInput
+          autoFocus
+          aria-label={placeholder}
+          placeholder={placeholder}
+          showTrigger={false}
+          disabled={disabled}
+          leftAddon={leftAddon}
+          rightAddon={rightAddon}
+          onKeyDown={clearFirst}
+        />
+        <div className="h-44 overflow-y-auto">{list()}</div>
+        <div className="flex h-8 items-center justify-between px-3 text-small text-foreground-passive">
+          <span>Navigate with arrow keys</span>
+          <span className="flex items-center gap-1.5">
+            {action}
+            <Kbd>
+              <CornerDownLeft />
+            </Kbd>
+          </span>
+        </div>
+      </FieldBox>
+    </Combobox>
+  )
+}

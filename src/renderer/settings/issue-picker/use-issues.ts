@@ -1,0 +1,124 @@
+import { keepPreviousData, useQueries, useQuery } from '@tanstack/react-query'
+import { useEffect, useState } from 'react'
+
+import {
+  ISSUE_PROVIDER_CAPABILITIES,
+  type Issue,
+  type IssueListResult,
+  type IssueProviderType,
+} from '#shared/issues.ts'
+
+import { ISSUE_PROVIDER_ORDER } from '../../core/issue-trackers/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+
+const INITIAL_FETCH_LIMIT = 50
+const SEARCH_LIMIT = 20
+/** Most people type their next letter sooner, and each search costs the tracker something. */
+const SEARCH_DEBOUNCE_MS = 300
+const LIST_STALE_MS = 60_000
+const SEARCH_STALE_MS = 30_000
+const CONNECTION_STALE_MS = 30_000
+
+/** Plain finds nothing by a single letter. */
+const minSearchLength = (provider: IssueProviderType | undefined) => (provider === 'plain' ? 2 : 1)
+
+const NONE: Issue[] = []
+
+export interface IssuePlace {
+  projectId?: string
+  /** The project's folder. */
+  projectPath: string
+  /** Of the repository on GitHub; empty when it is elsewhere. */
+  repositoryUrl: string
+}
+
+function issuesOf(answer: IssueListResult): Issue[] {
+  if (answer.success) return answer.issues
+  throw new Error(answer.error || 'Failed to load issues.')
+}
+
+function useDebounced(value: string): string {
+  const [settled, setSettled] = useState(value)
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(value), SEARCH_DEBOUNCE_MS)
+    return () => clearTimeout(timer)
+  }, [value])
+  return settled
+}
+
+/** The newest issues of a tracker, or those that a term finds. */
+export function useIssues(provider: IssueProviderType | undefined, place: IssuePlace) {
+  const [searchTerm, setSearchTerm] = useState('')
+  const term = useDebounced(searchTerm).trim()
+  const isSearch = term.length >= minSearchLength(provider)
+  const key = [provider, place.projectId ?? '', place.projectPath, place.repositoryUrl]
+
+  const list = useQuery({
+    queryKey: ['issues:initial', ...key, INITIAL_FETCH_LIMIT],
+    queryFn: async () => issuesOf(await rpc.issues.listIssues(provider!, { limit: INITIAL_FETCH_LIMIT, ...place })),
+    enabled: provider !== undefined,
+    staleTime: LIST_STALE_MS,
+  })
+  const search = useQuery({
+    queryKey: ['issues:search', ...key, term, SEARCH_LIMIT],
+    queryFn: async () =>
+      issuesOf(await rpc.issues.searchIssues(provider!, { limit: SEARCH_LIMIT, searchTerm: term, ...place })),
+    enabled: provider !== undefined && isSearch,
+    staleTime: SEARCH_STALE_MS,
+    placeholderData: keepPreviousData,
+  })
+  const shown = isSearch ? search : list
+  return {
+    issues: shown.data ?? NONE,
+    isLoading: list.isLoading,
+    isSearching: isSearch && search.isFetching,
+    error: shown.error?.message,
+    retry: () => void shown.refetch(),
+    searchTerm,
+    setSearchTerm,
+  }
+}
+
+/** Each tracker is asked by itself, so that one that does not answer holds up no other. */
+function useConnectedTrackers(): { connected: Set<IssueProviderType>; isChecking: boolean } {
+  const checks = useQueries({
+    queries: ISSUE_PROVIDER_ORDER.map(provider => ({
+      queryKey: ['issues:connection-status', provider],
+      queryFn: () => rpc.issues.checkConnection(provider),
+      staleTime: CONNECTION_STALE_MS,
+    })),
+  })
+  return {
+    connected: new Set(ISSUE_PROVIDER_ORDER.filter((_, index) => checks[index]?.data?.connected)),
+    isChecking: checks.some(({ isLoading }) => isLoading),
+  }
+}
+
+function canServe(provider: IssueProviderType, { projectPath, repositoryUrl }: IssuePlace): boolean {
+  const { requiresProjectPath, requiresRepositoryUrl } = ISSUE_PROVIDER_CAPABILITIES[provider]
+  return (!requiresProjectPath || projectPath !== '') && (!requiresRepositoryUrl || repositoryUrl !== '')
+}
+
+/** The issues of one of the trackers that are connected and know the project. */
+export function useIssueSearch(repositoryUrl: string, projectPath = '', projectId?: string) {
+  const [chosen, setSelectedIssueProvider] = useState<IssueProviderType>()
+  const { connected, isChecking } = useConnectedTrackers()
+  const place = { projectId, projectPath, repositoryUrl }
+  const usable = ISSUE_PROVIDER_ORDER.filter(provider => connected.has(provider) && canServe(provider, place))
+  const issueProvider = chosen && usable.includes(chosen) ? chosen : usable[0]
+  const { issues, isLoading, isSearching, error, retry, setSearchTerm } = useIssues(issueProvider, place)
+  return {
+    issues,
+    error,
+    retry,
+    issueProvider,
+    hasAnyIntegration: usable.length > 0,
+    /** Nothing can be said of the trackers yet. */
+    isChecking: isChecking && usable.length === 0,
+    isProviderLoading: isChecking || isLoading || isSearching,
+    isProviderDisabled: (provider: IssueProviderType) => !usable.includes(provider),
+    connectedProviderCount: usable.length,
+    handleSetSearchTerm: (term: string) => issueProvider && setSearchTerm(term),
+    setSelectedIssueProvider,
+  }
+}
