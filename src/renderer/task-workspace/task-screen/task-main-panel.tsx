@@ -2,9 +2,9 @@ import { observer } from 'mobx-react-lite'
 
 import { getTaskStore, taskViewKind } from '../../core/app-state/index.ts'
 import { Titlebar } from '../../core/layout/index.ts'
-import { Spinner } from '../../core/ui/index.ts'
+import { EmptyState, Spinner } from '../../core/ui/index.ts'
 import { useTaskViewContext } from '../../projects/task-context/index.ts'
-import { taskErrorMessage } from '../../stores/tasks/index.ts'
+import { registeredTaskData, taskErrorMessage } from '../../stores/tasks/index.ts'
 import { taskParts } from '../task-parts/index.ts'
 import { ReadyTaskMainPanel } from './ready-task-main-panel.tsx'
 
@@ -27,7 +27,9 @@ export const TaskMainPanel = observer(() => {
     <>
       <TaskTitlebar />
       <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-2 p-6 text-center">
-        {kind in FAILURES ? (
+        {kind === 'idle' && registeredTaskData(task)?.archivedAt ? (
+          <EmptyState label="This task is archived" description="Restore it to go on with it." />
+        ) : kind in FAILURES ? (
           <div role="alert" className="flex max-h-full max-w-lg min-w-0 flex-col gap-1">
             <h1 className="font-medium text-status-error">{FAILURES[kind as keyof typeof FAILURES]}</h1>
             <p className="min-h-0 overflow-y-auto text-small wrap-anywhere whitespace-pre-wrap text-foreground-muted">
