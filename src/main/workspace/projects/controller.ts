@@ -41,6 +41,12 @@ export const projectController = createRPCController({
     if (!project) throw new Error(`Project ${projectId} not found`)
     return project.settings.get()
   },
+  /** Fails with the reason where the file is malformed: whoever changes it must not begin with defaults. */
+  async getValidSettings(projectId: string): Promise<ProjectSettings> {
+    const project = projectManager.getProject(projectId)
+    if (!project) throw new Error(`Project ${projectId} not found`)
+    return project.settings.getValid()
+  },
   getProjectMeta,
   getAllTags,
   getAllProjectTags,

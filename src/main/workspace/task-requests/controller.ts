@@ -15,6 +15,7 @@ import { archiveTask, deleteTask, restoreTask } from './remove-task.ts'
 import { renameTask } from './rename-task.ts'
 import { generateTaskName } from './task-name.ts'
 import { requireTask } from './task-rows.ts'
+import { getUnsavedWork } from './unsaved-work.ts'
 
 export const taskController = createRPCController({
   createTask,
@@ -22,6 +23,7 @@ export const taskController = createRPCController({
   getLiveTasks,
   getActivity: findTasksInUse,
   getTaskPath,
+  getUnsavedWork,
   deleteTask,
   generateTaskName,
   archiveTask,

@@ -625,3 +625,16 @@ test('a window that opens hears which tasks live, also of those that only tmux h
   await removals()
   expect(await tasks.getLiveTasks(project.id)).toEqual([])
 })
+
+test('what would be lost with a task is told, and nothing of one whose work is elsewhere too', async () => {
+  const task = await create('work')
+  await create('in-place', { strategy: { kind: 'no-worktree' } })
+  expect([await tasks.getUnsavedWork('work'), await tasks.getUnsavedWork('in-place')]).toEqual([undefined, undefined])
+  const worktree = new TestRepository(await tasks.getTaskPath(task.id))
+  writeFileSync(join(worktree.path, 'b.txt'), 'b')
+  expect(await tasks.getUnsavedWork('work')).toBe('changes in b.txt')
+  worktree.commit('second', { 'b.txt': 'b' })
+  expect(await tasks.getUnsavedWork('work')).toBe(`commits on ${task.taskBranch} that are on no other branch`)
+  repository.git('merge', '-q', task.taskBranch!)
+  expect(await tasks.getUnsavedWork('work')).toBeUndefined()
+})

@@ -10,6 +10,7 @@ import { ignorePool } from './ignore-pool.ts'
 import type { OwnFile } from './own-files.ts'
 import { copyPreservedFiles, findPreservedFiles } from './preserved-files.ts'
 import { inTurn } from './turns.ts'
+import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 import { WorktreeLookup } from './worktree-lookup.ts'
 import { WorktreePool, type FindOccupant, type PoolFolders, type RemovalOutcome } from './worktree-pool.ts'
@@ -144,6 +145,12 @@ export class WorktreeService {
       log.warn('WorktreeService: failed to remove a worktree', { error: String(error) })
       return 'failed'
     }
+  }
+
+  /** Says what would be lost with a worktree; nothing when all that it holds is elsewhere too. */
+  async findUnsavedWork(worktreePath: string): Promise<string | undefined> {
+    const { preservePatterns: patterns } = await this.#options.projectSettings.get()
+    return findUnsavedWork(this.#tools, worktreePath, { own: this.#pool.ownFiles(worktreePath), patterns })
   }
 
   /** Lets the program write files of a worktree, given by their paths in it, so that they do not pass for work there. */

@@ -1,7 +1,7 @@
 import { FolderOpen, Plus, type LucideIcon } from 'lucide-react'
 import { useId } from 'react'
 
-import { getIconMarkup } from '../images/index.ts'
+import { GitHubMark } from '../images/index.ts'
 import { Titlebar } from '../layout/index.ts'
 import { useShowModal } from '../modal-host/index.ts'
 import { modalRegistry, type ModalArgs } from '../modals/index.ts'
@@ -15,11 +15,6 @@ interface Action {
   description: string
   icon: LucideIcon | typeof GitHubMark
   modalArgs: ModalArgs<'addProjectModal'>
-}
-
-function GitHubMark({ className }: { className?: string }) {
-  const markup = { __html: getIconMarkup('Github.svg') ?? '' }
-  return <span aria-hidden className={cn('block *:fill-current', className)} dangerouslySetInnerHTML={markup} />
 }
 
 const DEV_ACTIONS: Action[] = [

@@ -1,1 +1,2 @@
+export { GitHubMark } from './github-mark.tsx'
 export { getIconMarkup, getIconUrl } from './images.ts'

@@ -29,6 +29,8 @@ interface Modals {
     description: string
     confirmLabel?: string
     variant?: 'default' | 'destructive'
+    /** Finds out what else the person should know before it is done. */
+    findWarning?: () => Promise<string | undefined>
   }>
   createConversationModal: Modal<
     { projectId: string; taskId: string; connectionId?: string },

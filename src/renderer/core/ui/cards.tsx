@@ -42,17 +42,22 @@ export interface SettingRowProps {
   title: ReactNode
   description?: ReactNode
   control: ReactNode
+  /** For a field to type in, which takes most of the row. */
+  wide?: boolean
 }
 
 /** The title names the control, and a press on it reaches the control. */
-export function SettingRow({ title, description, control }: SettingRowProps) {
+export function SettingRow({ title, description, control, wide = false }: SettingRowProps) {
   return (
-    <Field data-slot="setting-row" className="flex-row flex-wrap items-center gap-x-4 gap-y-2">
-      <div className="min-w-0 flex-[1_1_256px]">
+    <Field
+      data-slot="setting-row"
+      className={cn('flex-row flex-wrap items-center gap-x-4 gap-y-2', wide && 'items-start gap-x-8')}
+    >
+      <div className={cn('min-w-0 flex-[1_1_256px]', wide && 'pt-1.5')}>
         <FieldLabel className="block font-normal">{title}</FieldLabel>
         {description && <FieldDescription className="wrap-break-word">{description}</FieldDescription>}
       </div>
-      <div className="flex shrink-0 items-center gap-1">{control}</div>
+      <div className={wide ? 'min-w-0 flex-[1.7_1_320px]' : 'flex shrink-0 items-center gap-1'}>{control}</div>
     </Field>
   )
 }

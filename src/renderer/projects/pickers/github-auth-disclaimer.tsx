@@ -1,12 +1,11 @@
-import { getIconMarkup } from '../../core/images/index.ts'
+import { GitHubMark } from '../../core/images/index.ts'
 import { Button } from '../../core/ui/index.ts'
 
 /** Stands where a repository would be made, until the person has connected GitHub. */
 export function GithubAuthDisclaimer({ onConnect }: { onConnect?: () => void }) {
-  const markup = { __html: getIconMarkup('Github.svg') ?? '' }
   return (
     <div className="flex flex-col items-center gap-3 rounded-panel border border-dashed border-border-control p-6 text-center">
-      <span aria-hidden className="block size-5 *:size-full *:fill-current" dangerouslySetInnerHTML={markup} />
+      <GitHubMark className="size-5 *:size-full" />
       <p className="max-w-72 text-small text-balance text-foreground-muted">
         GitHub is not connected. Connect your account to create a repository.
       </p>

@@ -2,6 +2,7 @@ import { getTaskManagerStore, getTaskStore } from '../../core/app-state/index.ts
 import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
+import { describeUnsavedWork } from './unsaved-work.ts'
 
 // None of these waits for the main process: what was done shows at once. What fails is taken back, and said.
 
@@ -42,7 +43,23 @@ export function askToDeleteTask(projectId: string, taskId: string): void {
     description: `"${name}" will be permanently deleted. This action cannot be undone.`,
     confirmLabel: 'Delete',
     variant: 'destructive',
+    findWarning: () => describeUnsavedWork(projectId, [taskId]),
     onSuccess: () => deleteTask(projectId, taskId),
+  })
+}
+
+export function askToDeleteTasks(projectId: string, taskIds: string[], onDelete: () => void): void {
+  const title = `Delete ${taskIds.length} ${taskIds.length === 1 ? 'task' : 'tasks'}`
+  showModal('confirmActionModal', {
+    title,
+    description: 'The selected tasks will be permanently deleted. This action cannot be undone.',
+    confirmLabel: title,
+    variant: 'destructive',
+    findWarning: () => describeUnsavedWork(projectId, taskIds),
+    onSuccess: () => {
+      for (const taskId of taskIds) deleteTask(projectId, taskId)
+      onDelete()
+    },
   })
 }
 

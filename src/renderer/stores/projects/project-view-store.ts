@@ -19,12 +19,16 @@ export class ProjectTaskListViewStore {
     makeAutoObservable(this, undefined, { autoBind: true })
   }
 
+  // What is not shown can't be selected.
+
   setTab(tab: TaskListTab): void {
+    if (tab !== this.tab) this.selectedIds.clear()
     this.tab = tab
   }
 
   setSearchQuery(query: string): void {
     this.searchQuery = query
+    this.selectedIds.clear()
   }
 
   setSelectedIds(ids: Iterable<string>): void {

@@ -1,0 +1,158 @@
+import { Check, TriangleAlert, Unplug } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+import type { ReactNode } from 'react'
+
+import { appState, getProjectManagerStore, getProjectStore } from '../../core/app-state/index.ts'
+import { useParams } from '../../core/layout/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import { Button, cn, Spinner } from '../../core/ui/index.ts'
+import {
+  projectViewKind,
+  unmountedMountErrorMessage,
+  type ProjectMode,
+  type ProjectStore,
+} from '../../stores/projects/index.ts'
+import { askToRemoveProject } from '../project-actions/index.ts'
+import { ActiveProject } from './active-project.tsx'
+
+const STAGE_LABELS = { 'creating-repo': 'Creating repository', cloning: 'Cloning', registering: 'Registering' }
+
+const STAGES_BY_MODE: Record<ProjectMode, (keyof typeof STAGE_LABELS)[]> = {
+  pick: ['registering'],
+  clone: ['cloning', 'registering'],
+  new: ['creating-repo', 'cloning', 'registering'],
+}
+
+/** A project's page, in whatever state the project is. */
+export const ProjectMainPanel = observer(() => {
+  const project = getProjectStore(useParams('project').params.projectId ?? '')
+  const kind = projectViewKind(project)
+  if (!project) return null
+  if (kind === 'creating') return <PendingProjectStatus project={project} />
+  if (kind === 'bootstrapping') return <ProjectBootstrappingPanel />
+  if (kind === 'path_not_found') return <ProjectPathNotFoundPanel project={project} />
+  if (kind === 'ssh_disconnected') return <ProjectSshDisconnectedPanel project={project} />
+  if (kind === 'mount_error') return <ProjectBootstrapErrorPanel project={project} />
+  return kind === 'ready' ? <ActiveProject key={project.id} project={project.mountedProject!} /> : null
+})
+
+function Panel({ icon, title, children }: { icon?: ReactNode; title: string; children?: ReactNode }) {
+  return (
+    <div className="flex flex-1 overflow-y-auto p-6">
+      <div className="m-auto flex max-w-lg min-w-0 flex-col items-center gap-2 text-center text-foreground-muted [&>svg]:size-6 [&>svg]:text-foreground-passive">
+        {icon}
+        <h1 className="text-title font-medium text-foreground">{title}</h1>
+        {children}
+      </div>
+    </div>
+  )
+}
+
+const PendingProjectStatus = observer(({ project }: { project: ProjectStore }) => {
+  const { id, name, phase, mode, error } = project
+  const stages = STAGES_BY_MODE[mode ?? 'pick']
+  const current = stages.findIndex(stage => stage === phase)
+  const dismiss = () => {
+    getProjectManagerStore().removeUnregisteredProject(id)
+    navigation.navigate('home')
+  }
+  return (
+    <Panel title={name}>
+      <ol className="flex flex-col gap-2 py-2 text-left" aria-live="polite">
+        {stages.map((stage, index) => (
+          <li
+            key={stage}
+            aria-current={index === current ? 'step' : undefined}
+            className={cn(
+              'flex items-center gap-2',
+              index === current && 'font-medium text-foreground',
+              index > current && 'text-foreground-passive',
+            )}
+          >
+            <span className="flex size-4 items-center justify-center">
+              {index < current && <Check className="size-4 text-status-completed" aria-label="Done" />}
+              {index === current && <Spinner size="sm" />}
+              {index > current && <span className="size-1.5 rounded-full bg-border-mark" />}
+            </span>
+            {STAGE_LABELS[stage]}
+          </li>
+        ))}
+      </ol>
+      {phase === 'error' && (
+        <>
+          <p
+            role="alert"
+            className="max-h-60 overflow-y-auto rounded-control bg-destructive-soft px-3 py-2 text-small wrap-anywhere whitespace-pre-wrap text-destructive"
+          >
+            {error || 'An error occurred'}
+          </p>
+          <Button variant="outline" onClick={dismiss}>
+            Dismiss
+          </Button>
+        </>
+      )}
+    </Panel>
+  )
+})
+
+function ProjectBootstrappingPanel() {
+  return (
+    <div role="status" className="m-auto flex animate-late items-center gap-2 text-foreground-muted">
+      <Spinner size="sm" />
+      Setting up project…
+    </div>
+  )
+}
+
+const ProjectBootstrapErrorPanel = observer(({ project }: { project: ProjectStore }) => (
+  <Panel icon={<TriangleAlert />} title="Failed to set up project">
+    <p role="alert" className="wrap-anywhere whitespace-pre-wrap">
+      {unmountedMountErrorMessage(project)}
+    </p>
+  </Panel>
+))
+
+const ProjectSshDisconnectedPanel = observer(({ project }: { project: ProjectStore }) => {
+  const connectionId = project.error
+  const reconnect = async () => {
+    if (!connectionId) return
+    await appState.sshConnections.connect(connectionId)
+    await getProjectManagerStore().mountProject(project.id)
+  }
+  const isConnecting =
+    connectionId !== null && ['connecting', 'reconnecting'].includes(appState.sshConnections.stateFor(connectionId))
+  return (
+    <Panel icon={<Unplug />} title="SSH not connected">
+      <p>The SSH connection for this project is unavailable.</p>
+      <Button
+        variant="link"
+        disabled={isConnecting || !connectionId}
+        // The panel goes on showing how the project is.
+        onClick={() => void reconnect().catch(() => {})}
+      >
+        {isConnecting ? 'Connecting…' : 'Reconnect'}
+      </Button>
+    </Panel>
+  )
+})
+
+const ProjectPathNotFoundPanel = observer(({ project }: { project: ProjectStore }) => {
+  const { id, error: path, data } = project
+  const connectionId = data?.type === 'ssh' ? (data.connectionId ?? undefined) : undefined
+  const strategy = data?.type === 'ssh' ? 'ssh' : 'local'
+  return (
+    <Panel icon={<TriangleAlert />} title="Project not found">
+      {path && <code className="font-mono text-small wrap-anywhere">{path}</code>}
+      <p>The project directory no longer exists at the configured path.</p>
+      <div className="flex gap-4">
+        <Button variant="link" onClick={() => showModal('addProjectModal', { strategy, mode: 'pick', connectionId })}>
+          Relocate
+        </Button>
+        <Button variant="link" className="text-destructive" onClick={() => askToRemoveProject(id)}>
+          Remove Project
+        </Button>
+      </div>
+    </Panel>
+  )
+})

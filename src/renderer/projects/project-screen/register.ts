@@ -1,0 +1,7 @@
+import { lazily } from '../../core/lazy/index.ts'
+import { views } from '../../core/views/index.ts'
+
+views.project = {
+  TitlebarSlot: lazily(() => import('./project-titlebar.tsx'), 'ProjectTitlebar'),
+  MainPanel: lazily(() => import('./project-main-panel.tsx'), 'ProjectMainPanel'),
+}

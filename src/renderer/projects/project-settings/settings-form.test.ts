@@ -1,0 +1,95 @@
+import { beforeEach, expect, test } from 'vitest'
+
+import { projectSettingsSchema, type ProjectSettings } from '#shared/project-settings.ts'
+import { err, ok } from '#shared/result.ts'
+
+import { SettingsForm } from './settings-form.ts'
+
+let file: ProjectSettings | Error
+let form: SettingsForm
+/** Runs while the form writes. */
+let meanwhile: () => void
+
+const settings = (value: object = {}) => projectSettingsSchema.parse({ preservePatterns: ['.env'], ...value })
+
+beforeEach(async () => {
+  file = settings({ scripts: { setup: 'npm ci' }, shellSetup: 'nvm use' })
+  meanwhile = () => {}
+  form = new SettingsForm({
+    async read() {
+      if (file instanceof Error) throw file
+      return structuredClone(file)
+    },
+    async write(next) {
+      meanwhile()
+      if (next.worktreeDirectory === '/nowhere') return err({ type: 'invalid-worktree-directory' })
+      file = settings(next)
+      return ok()
+    },
+  })
+  await form.load()
+})
+
+test('only what was changed here is saved over what others have written meanwhile', async () => {
+  form.change('shellSetup', 'source .envrc')
+  form.change('tmux', true)
+  form.change('tmux', false)
+  file = settings({ scripts: { setup: 'npm ci', run: 'npm start' }, tmux: true })
+  expect(await form.save()).toBe(true)
+  expect(file).toMatchObject({
+    scripts: { setup: 'npm ci', run: 'npm start' },
+    tmux: true,
+    shellSetup: 'source .envrc',
+  })
+  expect(form.values).toMatchObject({ scriptRun: 'npm start', tmux: true })
+  expect([form.isDirty, form.isSaved]).toEqual([false, true])
+})
+
+test('what is typed while a save runs stays, to be saved next', async () => {
+  form.change('shellSetup', 'a')
+  meanwhile = () => form.change('shellSetup', 'ab')
+  await form.save()
+  expect([file, form.values?.shellSetup, form.isDirty, form.isSaved]).toMatchObject([
+    { shellSetup: 'a' },
+    'ab',
+    true,
+    false,
+  ])
+  meanwhile = () => {}
+  await form.save()
+  expect(file).toMatchObject({ shellSetup: 'ab' })
+})
+
+test('a save that fails says why, and keeps what was typed', async () => {
+  form.change('worktreeDirectory', '/nowhere')
+  expect(await form.save()).toBe(false)
+  expect(form.saveError).toEqual({ message: 'Invalid worktree directory', field: 'worktreeDirectory' })
+  form.change('worktreeDirectory', '')
+  expect([form.saveError, form.isDirty]).toEqual([undefined, false])
+  form.change('provisionCommand', './up.sh')
+  await form.save()
+  expect(form.saveError?.field).toBe('terminateCommand')
+  form.discard()
+
+  form.change('remote', 'upstream')
+  file = new Error('Unexpected token')
+  await form.save()
+  expect([form.saveError?.message, form.values?.remote]).toEqual(['Unexpected token', 'upstream'])
+  expect(file).toBeInstanceOf(Error)
+})
+
+test('scripts without a text are no change, and patterns are stored one by one', async () => {
+  const rows = [{ name: '', command: '' }]
+  form.change('customScripts', rows)
+  expect([form.isDirty, form.values?.customScripts]).toEqual([false, rows])
+  form.change('customScripts', [
+    { name: 'Seed', command: 'npm run seed' },
+    { name: 'Half', command: ' ' },
+  ])
+  form.change('preservePatterns', ' .env \n\n*.pem\n')
+  await form.save()
+  expect(file).toMatchObject({
+    customScripts: [{ name: 'Seed', command: 'npm run seed' }],
+    preservePatterns: ['.env', '*.pem'],
+  })
+})

@@ -1,0 +1,133 @@
+import { compareStructural, makeAutoObservable, observableRef, runInAction } from 'mobx'
+
+import { errorMessage } from '#shared/error-message.ts'
+import type { ProjectSettings, UpdateProjectSettingsError } from '#shared/project-settings.ts'
+import type { Result } from '#shared/result.ts'
+
+import { formToSettings, settingsToForm, type FormValues } from './form-values.ts'
+
+type SaveError = { type: UpdateProjectSettingsError['type'] | 'project-not-found' }
+
+const FAILURES: Record<SaveError['type'], string> = {
+  'invalid-worktree-directory': 'Invalid worktree directory',
+  'invalid-settings': 'These settings are not valid.',
+  'project-not-found': 'The project is not open.',
+  error: 'The settings file could not be written.',
+}
+
+interface SettingsFile {
+  /** Fails with the reason for a file that can't be read. */
+  read(): Promise<ProjectSettings>
+  write(settings: ProjectSettings): Promise<Result<undefined, SaveError>>
+}
+
+/**
+ * What the person changes in a project's settings. Others change the file as well, an agent or a pull say, so only what
+ * was changed here is laid over what stands there when it is saved.
+ */
+export class SettingsForm {
+  /** What the file holds; nothing until it is read. */
+  stored: FormValues | undefined = undefined
+  changes: Partial<FormValues> = {}
+  isSaving = false
+  /** Until something is changed again. */
+  isSaved = false
+  /** Why the file could not be read. */
+  loadError: string | undefined = undefined
+  saveError: { message: string; field?: keyof FormValues } | undefined = undefined
+  readonly #file: SettingsFile
+
+  constructor(file: SettingsFile) {
+    this.#file = file
+    makeAutoObservable(this, { stored: observableRef, changes: observableRef }, { autoBind: true })
+  }
+
+  get values(): FormValues | undefined {
+    return this.stored && { ...this.stored, ...this.changes }
+  }
+
+  get isDirty(): boolean {
+    return Object.keys(this.changes).length > 0
+  }
+
+  async load(): Promise<void> {
+    runInAction(() => {
+      this.loadError = undefined
+    })
+    try {
+      this.#take(await this.#file.read())
+    } catch (error) {
+      runInAction(() => {
+        this.loadError = errorMessage(error)
+      })
+    }
+  }
+
+  change<K extends keyof FormValues>(field: K, value: FormValues[K]): void {
+    const { [field]: _, ...others } = this.changes
+    this.changes = isSame(field, value, this.stored?.[field]) ? others : { ...others, [field]: value }
+    // A row without a text is shown, and is no change yet.
+    if (field === 'customScripts' && this.stored && !(field in this.changes))
+      this.stored = { ...this.stored, [field]: value }
+    this.isSaved = false
+    this.saveError = undefined
+  }
+
+  discard(): void {
+    this.changes = {}
+    this.saveError = undefined
+  }
+
+  async save(): Promise<boolean> {
+    const { values, changes: sent } = this
+    if (this.isSaving || !this.isDirty || !values) return false
+    if (!values.provisionCommand !== !values.terminateCommand) {
+      const field = values.provisionCommand ? 'terminateCommand' : 'provisionCommand'
+      this.saveError = { message: 'A workspace provider needs both commands', field }
+      return false
+    }
+    this.isSaving = true
+    try {
+      const current = settingsToForm(await this.#file.read())
+      const result = await this.#file.write(formToSettings({ ...current, ...sent }))
+      if (!result.success) {
+        const { type } = result.error
+        const field = type === 'invalid-worktree-directory' ? 'worktreeDirectory' : undefined
+        runInAction(() => {
+          this.saveError = { message: FAILURES[type], field }
+        })
+        return false
+      }
+      const stored = await this.#file.read()
+      runInAction(() => {
+        // What was typed meanwhile is still to be saved.
+        const later = Object.entries(this.changes).filter(([field, value]) => Reflect.get(sent, field) !== value)
+        this.changes = Object.fromEntries(later)
+        this.isSaved = later.length === 0
+        this.#take(stored)
+      })
+      return true
+    } catch (error) {
+      runInAction(() => {
+        this.saveError = { message: errorMessage(error) }
+      })
+      return false
+    } finally {
+      runInAction(() => {
+        this.isSaving = false
+      })
+    }
+  }
+
+  #take(settings: ProjectSettings): void {
+    runInAction(() => {
+      this.stored = settingsToForm(settings)
+    })
+  }
+}
+
+function isSame<K extends keyof FormValues>(field: K, a: FormValues[K], b: FormValues[K] | undefined): boolean {
+  const withTexts = (value: unknown) =>
+    field === 'customScripts' ? (value as FormValues['customScripts']).filter(row => row.name || row.command) : value
+  return b === undefined ? a === undefined : compareStructural(withTexts(a), withTexts(b))
+}

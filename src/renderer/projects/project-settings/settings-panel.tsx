@@ -1,0 +1,76 @@
+import { Check, Undo2 } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+import { useEffect, useState } from 'react'
+
+import { getProjectSettingsStore } from '../../core/app-state/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { ConfirmButton, FailedState, IconButton, ListSkeleton, Spinner } from '../../core/ui/index.ts'
+import { useWorkMode } from '../../core/work-mode/index.ts'
+import { workspaceRegistry } from '../../stores/workspaces/index.ts'
+import { AdvancedOptions } from './advanced-options.tsx'
+import { SettingsForm } from './settings-form.ts'
+
+function createForm(projectId: string): SettingsForm {
+  return new SettingsForm({
+    read: () => rpc.projects.getValidSettings(projectId),
+    async write(settings) {
+      const store = getProjectSettingsStore(projectId)
+      return store ? store.save(settings) : { success: false, error: { type: 'project-not-found' } }
+    },
+  })
+}
+
+/** What is set for one project: by the program's own record of it, and by the file in its folder. */
+export const SettingsPanel = observer(({ projectId }: { projectId: string }) => {
+  const isDev = useWorkMode().workMode === 'dev'
+  const [form] = useState(() => createForm(projectId))
+  useEffect(() => void form.load(), [form])
+  const { isDirty, isSaving, isSaved, saveError } = form
+  const save = async () => {
+    // Tasks that are open offer the new scripts at once.
+    if (await form.save()) workspaceRegistry.reloadLifecycleScripts(projectId)
+  }
+  return (
+    <>
+      <header className="flex shrink-0 items-start gap-2 border-b pb-5">
+        <div className="min-w-0 flex-1">
+          <h1 className="text-page font-medium">Project Settings</h1>
+          <p className="text-foreground-muted">Configure this project&apos;s behavior and defaults.</p>
+          {saveError && (
+            <p role="alert" className="mt-1 wrap-anywhere text-destructive">
+              {saveError.message}
+            </p>
+          )}
+        </div>
+        {isDev && (
+          <>
+            <IconButton label="Discard changes" disabled={!isDirty || isSaving} onClick={form.discard}>
+              <Undo2 />
+            </IconButton>
+            <ConfirmButton disabled={!isDirty || isSaving} onClick={() => void save()}>
+              {isSaving && <Spinner size="sm" />}
+              {isSaved && !isSaving && <Check />}
+              {isSaving ? 'Saving…' : isSaved ? 'Saved' : 'Save'}
+            </ConfirmButton>
+          </>
+        )}
+      </header>
+      <div className="min-h-0 flex-1 scrollbar-none overflow-y-auto pb-8">
+        {isDev && <FileSettings projectId={projectId} form={form} />}
+      </div>
+    </>
+  )
+})
+
+const FileSettings = observer(({ projectId, form }: { projectId: string; form: SettingsForm }) => {
+  if (form.values) return <AdvancedOptions projectId={projectId} form={form} values={form.values} />
+  if (form.loadError === undefined) return <ListSkeleton rows={5} rowClassName="h-14" />
+  return (
+    <FailedState
+      label="The settings in .tolvan.json can't be read"
+      description={form.loadError}
+      className="h-auto wrap-anywhere"
+      onRetry={() => void form.load()}
+    />
+  )
+})

@@ -1,0 +1,1 @@
+export { describeRemote, withoutLogin } from './remote-address.ts'

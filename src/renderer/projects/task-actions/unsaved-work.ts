@@ -1,0 +1,22 @@
+import { errorMessage } from '#shared/error-message.ts'
+
+import { getTaskStore } from '../../core/app-state/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+
+/** More names would only fill the dialog. */
+const MAX_NAMED = 5
+
+/** Says what would be lost with these tasks, for the person; nothing when all of it is elsewhere too. */
+export async function describeUnsavedWork(projectId: string, taskIds: string[]): Promise<string | undefined> {
+  const losses: string[] = []
+  // One after the other: each costs the machine several looks at the disk.
+  for (const taskId of taskIds) {
+    const work = await rpc.tasks
+      .getUnsavedWork(taskId)
+      .catch((error: unknown) => `work that could not be looked at (${errorMessage(error)})`)
+    if (work) losses.push(taskIds.length === 1 ? work : `${getTaskStore(projectId, taskId)?.displayName}: ${work}`)
+  }
+  if (losses.length === 0) return undefined
+  const more = losses.length - MAX_NAMED
+  return `This would be lost:\n${losses.slice(0, MAX_NAMED).join('\n')}${more > 0 ? `\nand more in ${more} other tasks` : ''}`
+}

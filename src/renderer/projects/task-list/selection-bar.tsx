@@ -1,0 +1,50 @@
+import { Archive, RotateCcw, Trash2, X } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { Button, IconButton, ListPopoverCard } from '../../core/ui/index.ts'
+import type { ProjectTaskListViewStore } from '../../stores/projects/index.ts'
+import { archiveTask, askToDeleteTasks, restoreTask } from '../task-actions/index.ts'
+
+interface SelectionBarProps {
+  projectId: string
+  view: ProjectTaskListViewStore
+  /** The selected tasks that are shown. */
+  ids: string[]
+}
+
+/** What can be done with several tasks at once. */
+export const SelectionBar = observer(({ projectId, view, ids }: SelectionBarProps) => {
+  if (ids.length === 0) return null
+  const clear = () => view.setSelectedIds([])
+  const change = (how: typeof archiveTask) => () => {
+    for (const id of ids) how(projectId, id)
+    clear()
+  }
+  return (
+    <ListPopoverCard className="mx-auto w-fit">
+      <span className="pr-2 tabular-nums" role="status">
+        {ids.length} selected
+      </span>
+      {view.tab === 'active' ? (
+        <Button variant="ghost" size="sm" onClick={change(archiveTask)}>
+          <Archive /> Archive
+        </Button>
+      ) : (
+        <Button variant="ghost" size="sm" onClick={change(restoreTask)}>
+          <RotateCcw /> Restore
+        </Button>
+      )}
+      <Button
+        variant="ghost"
+        size="sm"
+        className="text-destructive hover:bg-destructive-soft hover:text-destructive"
+        onClick={() => askToDeleteTasks(projectId, ids, clear)}
+      >
+        <Trash2 /> Delete
+      </Button>
+      <IconButton label="Clear selection" size="icon-xs" side="top" onClick={clear}>
+        <X />
+      </IconButton>
+    </ListPopoverCard>
+  )
+})
