@@ -148,6 +148,7 @@ export class TaskViewStore {
 
   openNewTerminal(): void {
     this.isTerminalDrawerOpen = true
+    this.focusedRegion = 'bottom'
     void this.terminalTabs.addDefaultTerminal()
   }
 

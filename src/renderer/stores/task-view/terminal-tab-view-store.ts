@@ -72,8 +72,10 @@ export class TerminalTabViewStore implements strip.TabStripState {
     if (isGone && this.resource.terminals.size === 0) await this.addDefaultTerminal()
   }
 
+  /** Shows the new one as soon as it is there. */
   async addDefaultTerminal(): Promise<void> {
-    await this.resource.createDefaultTerminal().catch(() => {})
+    const terminal = await this.resource.createDefaultTerminal().catch(() => undefined)
+    if (terminal) this.setActiveTab(terminal.id)
   }
 
   closeActiveTab(): void {

@@ -5,6 +5,7 @@ import type { CreateTerminalParams, TerminalRecord } from '#shared/terminals.ts'
 import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
+import { getTerminalsPaneSize } from './pane-sizing.tsx'
 import { TerminalStore } from './terminal-store.ts'
 
 /** The shells that the person has opened in a live task. */
@@ -70,7 +71,8 @@ export class TerminalManagerStore {
   createDefaultTerminal(): Promise<TerminalRecord> {
     const { projectId, taskId } = this
     const name = nextTerminalName([...this.terminals.values()].map(({ data }) => data.name))
-    return this.createTerminal({ id: crypto.randomUUID(), projectId, taskId, name })
+    const initialSize = getTerminalsPaneSize()
+    return this.createTerminal({ id: crypto.randomUUID(), projectId, taskId, name, initialSize })
   }
 
   async deleteTerminal(terminalId: string): Promise<void> {

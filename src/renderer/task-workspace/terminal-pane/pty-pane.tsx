@@ -19,7 +19,7 @@ interface PtyPaneProps extends PtyOptions {
 
 /** The terminal of one session. It fills its place, and gives all that is typed or dropped there to the program. */
 export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }: PtyPaneProps) => {
-  const { pty, themeOverride } = options
+  const { pty } = options
   const containerRef = useRef<HTMLDivElement>(null)
   const { focus, type } = usePty(options, containerRef)
   useImperativeHandle(ref, () => ({ focus }), [focus])
@@ -48,7 +48,6 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
     <div
       data-slot="terminal-pane"
       className={cn('size-full overflow-hidden bg-(--xterm-bg) pt-3 pl-4', className)}
-      style={{ background: themeOverride?.background }}
       onClick={focus}
       onPasteCapture={paste}
       onDragOver={event => event.preventDefault()}

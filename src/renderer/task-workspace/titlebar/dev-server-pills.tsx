@@ -1,0 +1,35 @@
+import { ExternalLink, Globe } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { rpc } from '../../core/rpc/index.ts'
+import { Button, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+
+/** What the task serves at the moment, to look at in the person's own browser. */
+export const DevServerPills = observer(() => {
+  const { devServers } = useProvisionedTask()
+  return devServers.urls.map(url => (
+    <Tooltip key={url}>
+      <TooltipTrigger
+        render={
+          <Button
+            variant="outline"
+            size="sm"
+            className="border-status-completed/50 text-small max-[900px]:hidden"
+            onClick={() => void rpc.app.openExternal(url)}
+          />
+        }
+      >
+        <Globe className="size-3" />
+        {formatUrl(url)}
+        <ExternalLink className="size-3" />
+      </TooltipTrigger>
+      <TooltipContent side="bottom">Dev server running at {url}</TooltipContent>
+    </Tooltip>
+  ))
+})
+
+/** `http://localhost:5173/` → `localhost:5173` */
+function formatUrl(url: string): string {
+  return URL.parse(url)?.host ?? url
+}

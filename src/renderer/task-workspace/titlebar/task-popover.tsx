@@ -1,0 +1,48 @@
+import { GitBranch } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { getProjectStore, getRegisteredTaskData } from '../../core/app-state/index.ts'
+import { MicroLabel } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { mountedProjectData } from '../../stores/projects/index.ts'
+import { GitSyncButtons } from '../git-actions/index.ts'
+import { OpenInMenu } from '../open-in/index.ts'
+
+/** Where a task works, and what its branch can exchange with its remote. */
+export const TaskPopover = observer(() => {
+  const { projectId, taskId, path, workspace } = useProvisionedTask()
+  const task = getRegisteredTaskData(projectId, taskId)
+  const { sshConnectionId, git } = workspace
+  // Other programs know the saved connections alone, and a machine made for this task has none.
+  const project = mountedProjectData(getProjectStore(projectId))
+  const isReachable =
+    sshConnectionId === undefined || (project?.type === 'ssh' && project.connectionId === sshConnectionId)
+  return (
+    <>
+      <div className="flex flex-col">
+        <MicroLabel>Task</MicroLabel>
+        <span className="font-medium wrap-anywhere">{task?.name}</span>
+      </div>
+      {isReachable && <OpenInMenu path={path} sshConnectionId={sshConnectionId} />}
+      <div className="flex flex-col gap-2 rounded-control border p-2">
+        <Branch name={git.branchName ?? 'No branch'} />
+        {task?.sourceBranch && (
+          <div className="flex min-w-0 items-center gap-1.5 text-small text-foreground-passive">
+            Created from
+            <Branch name={task.sourceBranch.branch} />
+          </div>
+        )}
+        <GitSyncButtons projectId={projectId} taskId={taskId} />
+      </div>
+    </>
+  )
+})
+
+function Branch({ name }: { name: string }) {
+  return (
+    <span className="flex min-w-0 items-center gap-1.5">
+      <GitBranch aria-hidden className="size-3.5 shrink-0 text-foreground-passive" />
+      <span className="truncate font-mono text-small">{name}</span>
+    </span>
+  )
+}

@@ -1,0 +1,103 @@
+import { ChevronDown, PanelRight, Pin } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { getProjectStore, getRegisteredTaskData, getTaskStore, taskViewKind } from '../../core/app-state/index.ts'
+import { Titlebar } from '../../core/layout/index.ts'
+import { Button, cn, IconButton, Popover, PopoverContent, PopoverTrigger, ShortcutHint } from '../../core/ui/index.ts'
+import { useProvisionedTask, useTaskViewContext } from '../../projects/task-context/index.ts'
+import { taskDisplayName } from '../../stores/tasks/index.ts'
+import { ConnectionStatusDot } from '../connection-dot/index.ts'
+import { startNewConversation } from '../new-conversation/index.ts'
+import { DevServerPills } from './dev-server-pills.tsx'
+import { LinkedIssueBadge } from './linked-issue-badge.tsx'
+import { TaskPopover } from './task-popover.tsx'
+
+export const TaskTitlebar = observer(() => {
+  const { projectId, taskId } = useTaskViewContext()
+  const isReady = taskViewKind(getTaskStore(projectId, taskId), projectId) === 'ready'
+  return isReady ? <ActiveTaskTitlebar /> : <PendingTaskTitlebar projectId={projectId} taskId={taskId} />
+})
+
+/** The project's name and the task's own. */
+const Names = observer(({ projectId, taskId }: { projectId: string; taskId: string }) => (
+  <>
+    <span className="max-w-40 truncate">{getProjectStore(projectId)?.name}</span>
+    <span className="text-foreground-passive">/</span>
+    <span className="max-w-56 min-w-0 truncate font-medium text-foreground">
+      {taskDisplayName(getTaskStore(projectId, taskId))}
+    </span>
+  </>
+))
+
+function PendingTaskTitlebar(task: { projectId: string; taskId: string }) {
+  return (
+    <Titlebar
+      leftSlot={
+        <span className="flex min-w-0 gap-1.5 px-2 text-foreground-muted">
+          <Names {...task} />
+        </span>
+      }
+    />
+  )
+}
+
+const ActiveTaskTitlebar = observer(() => {
+  const { projectId, taskId, taskView, workspace } = useProvisionedTask()
+  const task = getRegisteredTaskData(projectId, taskId)
+  const isPinned = task?.isPinned === true
+  // Commits of an SSH host are told by nobody.
+  const onOpenChange = (isOpen: boolean) => isOpen && workspace.repository.refreshLocal()
+  return (
+    <Titlebar
+      leftSlot={
+        <>
+          <Popover onOpenChange={onOpenChange}>
+            <PopoverTrigger
+              render={<Button variant="ghost" size="sm" className="min-w-0 shrink font-normal text-foreground-muted" />}
+            >
+              <Names projectId={projectId} taskId={taskId} />
+              <ConnectionStatusDot state={workspace.connectionState} />
+              <ChevronDown className="size-3.5" />
+            </PopoverTrigger>
+            <PopoverContent align="start" className="w-80">
+              <TaskPopover />
+            </PopoverContent>
+          </Popover>
+          {task?.linkedIssue && <LinkedIssueBadge issue={task.linkedIssue} />}
+          <IconButton
+            label={isPinned ? 'Unpin task' : 'Pin task'}
+            size="icon-xs"
+            aria-pressed={isPinned}
+            onClick={() =>
+              void getTaskStore(projectId, taskId)
+                ?.setPinned(!isPinned)
+                .catch(() => {})
+            }
+          >
+            <Pin className={cn('size-3.5', isPinned && 'fill-current')} />
+          </IconButton>
+        </>
+      }
+      rightSlot={
+        <>
+          <DevServerPills />
+          <Button variant="outline" size="sm" onClick={() => startNewConversation(projectId, taskId)}>
+            New conversation
+            <span className="contents max-[900px]:hidden">
+              <ShortcutHint settingsKey="newConversation" />
+            </span>
+          </Button>
+          {taskView.isSidebarCollapsed && (
+            <IconButton
+              label="Open sidebar"
+              shortcut="toggleRightSidebar"
+              onClick={() => taskView.setSidebarCollapsed(false)}
+            >
+              <PanelRight />
+            </IconButton>
+          )}
+        </>
+      }
+    />
+  )
+})
