@@ -8,6 +8,7 @@ import { startNewConversation } from '../new-conversation/index.ts'
 import { UnifiedMainTabBar } from '../tab-bar/index.ts'
 import { taskParts } from '../task-parts/index.ts'
 import { KeepAlive } from './keep-alive.tsx'
+import { OpenInBrowserOverlay } from './open-in-browser-overlay.tsx'
 
 /** The tabs, and what the active one shows. */
 export const MainContent = observer(() => {
@@ -25,6 +26,7 @@ export const MainContent = observer(() => {
             </div>
           </KeepAlive>
         ))}
+        {taskView.activeRenderer === 'monaco' && <OpenInBrowserOverlay />}
       </div>
     </div>
   )
