@@ -23,10 +23,12 @@ export const UnifiedMainTabBar = observer(() => {
   const { tabManager } = useProvisionedTask().taskView
   const { resolvedTabs: tabs, activeTabId } = tabManager
   const strip = useRef<HTMLDivElement>(null)
+  // The tab of a new conversation comes a little later.
+  const hasActive = tabs.some(({ tabId }) => tabId === activeTabId)
   useEffect(() => {
-    if (activeTabId === undefined) return
+    if (activeTabId === undefined || !hasActive) return
     strip.current?.querySelector(`[data-tabid="${CSS.escape(activeTabId)}"]`)?.scrollIntoView({ block: 'nearest' })
-  }, [activeTabId])
+  }, [activeTabId, hasActive])
 
   const drop = ({ canceled, operation: { source } }: DragEndEvent) => {
     if (canceled || !isSortable(source)) return
