@@ -9,6 +9,7 @@ import { createRPCController } from '#shared/rpc.ts'
 import { db, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { deleteProject } from './delete-project.ts'
+import { isMissingOnHost } from './open-provider.ts'
 import { projectManager } from './project-manager.ts'
 import {
   getLocalProjectByPath,
@@ -87,6 +88,9 @@ export const projectController = createRPCController({
       return err({ type: 'error', message: `Project not found: ${projectId}` })
     const result = await projectManager.openProject(project)
     if (result.success) return ok()
+    if (project.type === 'ssh' && (await isMissingOnHost(project).catch(() => false))) {
+      return err({ type: 'path-not-found', path: project.path })
+    }
     // The connection is what the person can mend.
     if (project.type === 'ssh') return err({ type: 'ssh-disconnected', connectionId: project.connectionId })
     return err({ type: 'error', message: result.error.message })

@@ -10,7 +10,7 @@ import { makeFolders, SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import type { GitService } from '../git/index.ts'
 import { LocalProjectSettingsProvider, SshProjectSettingsProvider } from '../project-config/index.ts'
-import { openFolder, openMachine, type WorkspaceType } from '../workspaces/index.ts'
+import { openFolder, openMachine, type Folder, type WorkspaceType } from '../workspaces/index.ts'
 import { LocalWorktreeHost, SshWorktreeHost } from '../worktrees/index.ts'
 import { getPoolFolderName } from './pool-folder.ts'
 import { ProjectProvider } from './project-provider.ts'
@@ -46,6 +46,8 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     const proxy = await sshConnectionManager.connect(connectionId)
     const type = { kind: 'ssh', proxy, connectionId } as const
     const folder = openFolder(type, project.path)
+    // Else a new one would be made in its place.
+    if (!(await isFolder(folder))) throw new Error(`There is no folder ${project.path}`)
     const rootFs = new SshFileSystem(proxy, '/')
     const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), endLeftScripts(project, type)])
     const settings = new SshProjectSettingsProvider(folder.fs, defaultBranch, rootFs, project.path, folder.ctx)
@@ -57,6 +59,17 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     log.warn('createSshProvider: SSH connection failed', { projectId: project.id, error: errorMessage(error) })
     throw error
   }
+}
+
+async function isFolder({ fs }: Folder): Promise<boolean> {
+  return (await fs.stat(''))?.type === 'dir'
+}
+
+/** Whether a host that can be reached lacks the project's folder. */
+export async function isMissingOnHost({ connectionId, path }: SshProject): Promise<boolean> {
+  if (connectionId === null || !sshConnectionManager.isConnected(connectionId)) return false
+  const proxy = await sshConnectionManager.connect(connectionId)
+  return !(await isFolder(openFolder({ kind: 'ssh', proxy, connectionId }, path)))
 }
 
 /** The branch that tasks start from, without its remote. */

@@ -40,15 +40,15 @@ export function LocalDirectorySelector({
     <Button
       variant="outline"
       className="w-full justify-start pr-1 font-normal"
-      aria-label={`${label}: ${path || placeholder}`}
       title={path || undefined}
       data-autofocus={autoFocus || undefined}
       onClick={() => void choose()}
     >
       <Folder className="size-3.5 text-foreground-passive" />
+      <span className="sr-only">{label}: </span>
       <span className={cn('min-w-0 flex-1 truncate text-left', !path && 'text-foreground-passive')}>
         {path || placeholder}
-      </span>
+      </span>{' '}
       <span className={buttonVariants({ variant: 'outline', size: 'xs' })}>Choose</span>
     </Button>
   )

@@ -1,0 +1,51 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { expect, onTestFinished, test } from 'vitest'
+
+import { accessibilityFaults } from '../support/accessibility.ts'
+import { writeAgent } from '../support/agent.ts'
+import { TestRepository } from '../support/repositories.ts'
+import { launchTolvan } from '../support/tolvan.ts'
+
+test('a person who has just come adds a folder and puts an agent to work there, by keyboard alone', async () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-first-task-')))
+  const home = join(folder, 'home')
+  mkdirSync(home)
+  writeAgent(join(folder, 'bin/claude'))
+  const repository = TestRepository.create(join(home, 'kettle-api'))
+  repository.commit('first', { 'a.txt': 'a' })
+  const tolvan = await launchTolvan({ home, env: { PATH: `${join(folder, 'bin')}:${process.env.PATH}` } })
+  onTestFinished(async () => {
+    await tolvan.close()
+    rmSync(folder, { recursive: true, maxRetries: 5 })
+  })
+  const { page } = tolvan
+  page.setDefaultTimeout(20_000)
+  const { keyboard } = page
+
+  await page.getByRole('button', { name: 'Open project' }).press('Enter')
+  const addProject = page.getByRole('dialog', { name: 'Add Project' })
+  await addProject.waitFor()
+  expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
+  await keyboard.press('Enter')
+  await page.getByRole('button', { name: 'kettle-api' }).press('Enter')
+  await page.getByRole('button', { name: 'Choose', exact: true }).press('Enter')
+  await addProject.getByRole('button', { name: `Directory: ${repository.path}` }).waitFor()
+  expect(await addProject.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('kettle-api')
+  await addProject.locator('button:enabled', { hasText: 'Create' }).waitFor()
+  await keyboard.press('Control+Enter')
+  await addProject.waitFor({ state: 'hidden' })
+
+  const createTask = page.getByRole('dialog', { name: 'Create Task' })
+  await keyboard.press('Control+n')
+  await createTask.getByRole('combobox', { name: 'From Branch: main' }).waitFor()
+  await createTask.getByRole('textbox', { name: 'Task name' }).fill('Fix Login Page')
+  await createTask.getByRole('textbox', { name: 'Prompt' }).fill('Mend it')
+  expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
+  await keyboard.press('Control+Enter')
+
+  await tolvan.nextEvent('agent:event')
+  expect(repository.git('worktree', 'list')).toMatch(/\[tolvan\/fix-login-page-[a-z0-9]{5}\]/)
+})
