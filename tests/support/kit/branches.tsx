@@ -4,6 +4,12 @@ import type { BranchInfo } from '#shared/git.ts'
 
 import { FieldBox } from '../../../src/renderer/core/ui/index.ts'
 import { BranchDisplay, BranchSelector } from '../../../src/renderer/projects/branch-selector/index.ts'
+import {
+  GithubAuthDisclaimer,
+  LocalDirectorySelector,
+  RemoteDirectorySelector,
+  SshConnectionSelector,
+} from '../../../src/renderer/projects/pickers/index.ts'
 import { Section } from './section.tsx'
 
 const origin = { name: 'origin', url: 'https://github.com/lantern-team/lantern.git' }
@@ -33,6 +39,24 @@ export function Branches() {
       <FieldBox>
         <BranchDisplay label="From Branch" branchName="main" />
       </FieldBox>
+    </Section>
+  )
+}
+
+export function Places() {
+  const [connectionId, setConnectionId] = useState<string>()
+  const [path, setPath] = useState('/srv')
+  return (
+    <Section title="Where a project lies">
+      <SshConnectionSelector
+        connectionId={connectionId}
+        onConnectionIdChange={setConnectionId}
+        onAddConnection={() => setConnectionId('new')}
+        onEditConnection={() => {}}
+      />
+      <RemoteDirectorySelector aria-label="Folder on the host" connectionId="host" value={path} onChange={setPath} />
+      <LocalDirectorySelector aria-label="Folder" title="" message="" path={path} onPathChange={setPath} />
+      <GithubAuthDisclaimer onConnect={() => {}} />
     </Section>
   )
 }

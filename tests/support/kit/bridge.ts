@@ -18,7 +18,17 @@ const dependencies: Record<string, DependencyState> = {
   codex: agent('codex', 'missing'),
 }
 
+const project = { name: 'lantern', description: null as string | null, tags: ['frontend', 'offline'] }
+
 const ANSWERS: Record<string, (...args: never[]) => unknown> = {
+  'projects.getProjectMeta': () => project,
+  'projects.updateProjectMeta': () => ({ success: true }),
+  'projects.getAllTags': () => ['backend', 'frontend', 'offline'],
+  'ssh.getConnections': () => [{ id: 'build', name: 'Build host' }],
+  'ssh.listFiles': ({ path }: { path: string }) => [
+    { path: `${path}/lantern`, name: 'lantern', type: 'directory', size: 0 },
+    { path: `${path}/notes.md`, name: 'notes.md', type: 'file', size: 512 },
+  ],
   'dependencies.getAll': () => dependencies,
   'dependencies.install': (id: string) => {
     if (id === 'codex') dependencies[id] = agent(id, 'available')

@@ -212,7 +212,17 @@ export function ComboboxChips({ className, ...props }: PartProps<typeof BaseComb
   )
 }
 
-export function ComboboxChip({ className, children, ...props }: PartProps<typeof BaseCombobox.Chip>) {
+interface ComboboxChipProps extends PartProps<typeof BaseCombobox.Chip> {
+  /** What its button says to screen readers. */
+  removeLabel?: string
+}
+
+export function ComboboxChip({
+  className,
+  children,
+  removeLabel = typeof children === 'string' ? `Remove ${children}` : 'Remove',
+  ...props
+}: ComboboxChipProps) {
   return (
     <BaseCombobox.Chip
       data-slot="combobox-chip"
@@ -225,7 +235,7 @@ export function ComboboxChip({ className, children, ...props }: PartProps<typeof
       <span className="truncate">{children}</span>
       <BaseCombobox.ChipRemove
         data-slot="combobox-chip-remove"
-        aria-label={typeof children === 'string' ? `Remove ${children}` : 'Remove'}
+        aria-label={removeLabel}
         className="flex size-6 shrink-0 items-center justify-center rounded-chip text-foreground-passive hover:text-foreground"
       >
         <X className="size-3" />

@@ -92,7 +92,7 @@ export function ComboboxPopover({
       autoHighlight
     >
       <ComboboxTrigger render={trigger} />
-      <ComboboxContent className={className}>
+      <ComboboxContent aria-label={placeholder} className={className}>
         <ComboboxInput aria-label={placeholder} placeholder={placeholder} showTrigger={false} />
         <ComboboxEmpty>No results</ComboboxEmpty>
         <ComboboxList>

@@ -1,0 +1,1 @@
+export { ProjectMetaCard } from './project-meta-card.tsx'

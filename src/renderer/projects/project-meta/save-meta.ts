@@ -1,0 +1,29 @@
+import { runInAction } from 'mobx'
+
+import { getProjectStore } from '../../core/app-state/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
+
+interface MetaChange {
+  name?: string
+  description?: string | null
+  logo?: string
+}
+
+/** Says whether it was saved. The sidebar and the title bar follow at once; the person hears of a failure. */
+export async function saveMeta(projectId: string, change: MetaChange): Promise<boolean> {
+  try {
+    const result = await rpc.projects.updateProjectMeta(projectId, change)
+    if (!result.success) throw new Error('The project is no longer there.')
+  } catch (error) {
+    toastFailure('Failed to save the project', error)
+    return false
+  }
+  const project = getProjectStore(projectId)
+  runInAction(() => {
+    if (!project?.data) return
+    project.data = { ...project.data, ...change }
+    project.name = project.data.name
+  })
+  return true
+}
