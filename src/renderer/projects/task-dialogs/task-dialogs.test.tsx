@@ -1,0 +1,77 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+
+import { appState } from '../../core/app-state/index.ts'
+import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
+import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
+import { queryClient } from '../../core/query-cache/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { AddRemoteModal } from '../publishing/add-remote-dialog.tsx'
+import { RenameTaskModal } from './rename-task-dialog.tsx'
+
+const ids = { projectId: 'p', taskId: 'a' }
+const main = connectMainProcess({
+  'projects.getProjects': () => [{ id: 'p', type: 'local', name: 'app', path: '/app', baseRef: 'main' }],
+  'projects.openProject': () => ({ success: true }),
+  'tasks.getTasks': () => ['a', 'b'].map(id => ({ id, projectId: 'p', name: `task-${id}`, prs: [] })),
+  'tasks.getLiveTasks': () => [],
+  'github.getOwners': () => ({ success: true, owners: [{ login: 'ada', type: 'User' }] }),
+  'github.createRepository': () => ({ success: true, nameWithOwner: 'ada/app' }),
+  'repository.addRemote': () => ({ success: true }),
+  'repository.fetch': () => ({ success: false, error: { type: 'error', message: 'no network' } }),
+  'git.publishBranch': () => ({ success: true }),
+})
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const Observer = class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  }
+  vi.stubGlobal('ResizeObserver', Observer)
+  modalRegistry.renameTaskModal = createModal(RenameTaskModal)
+  modalRegistry.addRemoteModal = createModal(AddRemoteModal)
+  await appState.projects.load()
+  await vi.waitFor(() => expect(appState.projects.projects.get('p')?.mountedProject?.taskManager.isLoaded).toBe(true))
+})
+afterEach(cleanup)
+
+const show = (open: () => void) => {
+  render(
+    <QueryClientProvider client={queryClient}>
+      <ModalRenderer />
+    </QueryClientProvider>,
+  )
+  act(open)
+}
+const button = (name: RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
+
+test('a task is renamed while it rests, and the dialog says why it can not be', async () => {
+  main.answers['tasks.renameTask'] = () => Promise.reject(new Error('The branch is in use'))
+  show(() => showModal('renameTaskModal', { ...ids, currentName: 'task-a' }))
+  const field = screen.getByRole<HTMLInputElement>('textbox', { name: 'Task name' })
+  const type = (value: string) => fireEvent.change(field, { target: { value } })
+  type('Task B-')
+  expect(screen.getByText('A task with this name already exists in this project.')).toBeDefined()
+  type('Other one')
+  fireEvent.click(button(/^Rename/))
+  await screen.findByText('The branch is in use')
+  expect(field.value).toBe('other-one')
+  main.answers['tasks.renameTask'] = () => ({ name: 'other-one' })
+  fireEvent.click(button(/^Rename/))
+  await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
+})
+
+test('a second try at a new remote goes on where the first one stopped', async () => {
+  const remote = { projectId: 'p', projectName: 'app', workspaceId: 'w', branchName: 'work' }
+  show(() => showModal('addRemoteModal', remote))
+  await vi.waitFor(() => expect(button(/Publish/).disabled).toBe(false))
+  fireEvent.click(button(/Publish/))
+  await screen.findByText('Failed to fetch remote: no network')
+  main.answers['repository.fetch'] = () => ({ success: true })
+  fireEvent.click(button(/Publish/))
+  await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
+  expect(['github.createRepository', 'repository.addRemote'].map(name => main.asked(name).length)).toEqual([1, 1])
+})
