@@ -66,7 +66,7 @@ const RemoteLink = observer(({ projectId }: { projectId: string }) => {
   )
   return (
     <>
-      <Separator orientation="vertical" className="mx-1 h-4 self-center" />
+      <Separator orientation="vertical" className="mx-1 h-4 data-[orientation=vertical]:self-center" />
       {page === undefined ? (
         <div className="flex min-w-0 items-center gap-1.5 px-2 text-foreground-muted">{name}</div>
       ) : (

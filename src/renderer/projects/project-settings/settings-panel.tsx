@@ -7,6 +7,7 @@ import { rpc } from '../../core/rpc/index.ts'
 import { ConfirmButton, FailedState, IconButton, ListSkeleton, Spinner } from '../../core/ui/index.ts'
 import { useWorkMode } from '../../core/work-mode/index.ts'
 import { workspaceRegistry } from '../../stores/workspaces/index.ts'
+import { ProjectMetaCard } from '../project-meta/index.ts'
 import { AdvancedOptions } from './advanced-options.tsx'
 import { SettingsForm } from './settings-form.ts'
 
@@ -55,7 +56,8 @@ export const SettingsPanel = observer(({ projectId }: { projectId: string }) => 
           </>
         )}
       </header>
-      <div className="min-h-0 flex-1 scrollbar-none overflow-y-auto pb-8">
+      <div className="min-h-0 flex-1 scrollbar-none divide-y overflow-y-auto pb-8">
+        <ProjectMetaCard projectId={projectId} />
         {isDev && <FileSettings projectId={projectId} form={form} />}
       </div>
     </>

@@ -41,7 +41,7 @@ export const TaskList = observer(({ project }: { project: MountedProject }) => {
   }
   return (
     <div className="relative flex min-h-0 flex-1 flex-col">
-      <div className="flex shrink-0 flex-wrap gap-2 pb-2">
+      <div className="flex shrink-0 gap-2 pb-2">
         <ToggleGroup
           aria-label="Tasks"
           variant="outline"
@@ -51,7 +51,7 @@ export const TaskList = observer(({ project }: { project: MountedProject }) => {
           <ToggleGroupItem value="active">Active ({groups.active.length})</ToggleGroupItem>
           <ToggleGroupItem value="archived">Archived ({groups.archived.length})</ToggleGroupItem>
         </ToggleGroup>
-        <div className="ml-auto min-w-30 flex-[0_1_280px]">
+        <div className="ml-auto min-w-0 flex-[0_1_280px]">
           <SearchInput
             aria-label="Search tasks"
             placeholder="Search tasks…"

@@ -55,6 +55,11 @@ export class ProjectManagerStore {
           project.phase = phase
         })
       })
+      // Cloning takes its time, and the person may have removed the project since.
+      if (this.projects.get(id) !== project) {
+        await rpc.projects.deleteProject(id)
+        return id
+      }
       runInAction(() => {
         project.transitionToUnmounted(data)
         this.projects.set(id, project)

@@ -70,6 +70,16 @@ test('the list does not wait for a host, which opens its projects when it is bac
   expect(main.asked('projects.openProject')).toEqual([['a'], ['h'], ['h']])
 })
 
+test('a project that is removed while it is cloned does not come back', async () => {
+  main.answers['projects.deleteProject'] = () => {}
+  const { release } = main.hold('github.cloneRepository')
+  const adding = manager.createProject(LOCAL, { mode: 'clone', name: 'c', path: '/work', repositoryUrl: 'url' }, 'c')
+  await manager.deleteProject('c')
+  release()
+  await adding
+  expect([manager.projects.has('c'), main.asked('projects.deleteProject')]).toEqual([false, [['c'], ['c']]])
+})
+
 test('a list that could not be read is read again', async () => {
   const answer = main.answers['projects.getProjects']!
   main.answers['projects.getProjects'] = () => Promise.reject(new Error('locked'))

@@ -1,0 +1,89 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, expect, test } from 'vitest'
+
+import { accessibilityFaults } from '../support/accessibility.ts'
+import { taskForAgent } from '../support/agent.ts'
+import { TestRepository } from '../support/repositories.ts'
+import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
+import { PATIENCE_MS } from '../support/wait-for.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'tolvan-sidebar-'))
+let tolvan: Tolvan
+
+beforeAll(async () => {
+  tolvan = await launchTolvan()
+  for (const name of ['anchor', 'bridge', 'canal']) {
+    const repository = TestRepository.create(join(folder, name))
+    repository.commit('first', { 'a.txt': 'a' })
+    const { id } = await tolvan.invoke('projects.createLocalProject', { name, path: repository.path })
+    if (name !== 'anchor') continue
+    for (const task of ['paint', 'repair'])
+      await tolvan.invoke('tasks.createTask', taskForAgent(id, task, { initialConversation: undefined }))
+  }
+  await tolvan.restart()
+})
+afterAll(async () => {
+  await tolvan?.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+const sidebar = () => tolvan.page.getByRole('navigation', { name: 'Sidebar' })
+const row = (name: string) =>
+  sidebar().getByRole('list', { name: 'Projects' }).getByRole('button', { name, exact: true })
+const main = () => tolvan.page.getByRole('main')
+const names = () => sidebar().getByRole('list', { name: 'Projects' }).locator('[data-row-name]').allTextContents()
+const become = (expected: string[]) => expect.poll(names, { timeout: PATIENCE_MS }).toEqual(expected)
+
+async function chooseFromMenu(item: string): Promise<void> {
+  await tolvan.page.keyboard.press('ContextMenu')
+  await tolvan.page.getByRole('menuitem', { name: item }).focus()
+  await tolvan.page.keyboard.press('Enter')
+}
+
+test('a project that is dragged between two others stays there after a restart', async () => {
+  await row('repair').waitFor()
+  const before = (await names()).filter(name => !['paint', 'repair'].includes(name))
+  const [first, , last] = before as [string, string, string]
+  await sidebar().getByRole('button', { name: 'Collapse all projects' }).click()
+  await become(before)
+  const { mouse } = tolvan.page
+  const from = (await row(last).boundingBox())!
+  const to = (await row(before[1]!).boundingBox())!
+  await mouse.move(from.x + 5, from.y + 5)
+  await mouse.down()
+  await mouse.move(to.x + 5, to.y + 5, { steps: 5 })
+  const after = [first, last, before[1]!]
+  await become(after)
+  await mouse.up()
+  // It was no click.
+  await tolvan.page.getByText('Agentic Development Environment').waitFor()
+  await tolvan.restart()
+  await become(after)
+})
+
+test('tasks are opened, pinned and deleted by keyboard, and what would be lost is told before', async () => {
+  const { keyboard } = tolvan.page
+  await row('anchor').focus()
+  await keyboard.press('ArrowRight')
+  await row('repair').waitFor()
+  await keyboard.press('ArrowDown')
+  await expect.poll(() => tolvan.page.evaluate(() => document.activeElement?.textContent)).toMatch(/paint|repair/)
+  await row('paint').focus()
+  await chooseFromMenu('Pin task')
+  await sidebar().getByRole('heading', { name: 'Pinned' }).waitFor()
+
+  writeFileSync(join(await tolvan.invoke('tasks.getTaskPath', 'paint'), 'draft.txt'), 'not saved')
+  await row('paint').press('Enter')
+  await expect.poll(() => row('paint').getAttribute('aria-current')).toBe('page')
+  await row('paint').focus()
+  await chooseFromMenu('Delete')
+  await tolvan.page.getByRole('dialog').getByText('changes in draft.txt').waitFor()
+  await keyboard.press('Control+Enter')
+  await become((await names()).filter(name => name !== 'paint'))
+  // There is nothing more to see of the task.
+  await main().getByRole('heading', { name: 'Tasks' }).waitFor()
+  expect(await accessibilityFaults(tolvan.page)).toEqual([])
+})
