@@ -8,8 +8,8 @@ import { MIME_TYPES } from '#shared/mime-types.ts'
 
 /** Many more than the window needs. Each that a stranger opens takes one of the files that the program may have open. */
 const MAX_CONNECTIONS = 100
-/** Our page asks at once. */
-const SILENT_MS = 5000
+/** Our page asks at once, and yet a busy machine can bring that here late. */
+const SILENT_MS = 20_000
 
 /** What the page may load, and from where. Styles stay open because the code editor writes its colours inline. */
 function contentPolicy(host: string): string {

@@ -16,8 +16,8 @@ export type HookHandler = (hook: RawHook) => Promise<void>
 const MAX_BODY_LENGTH = 1_000_000
 /** Many more than agents need. Each that a stranger opens takes one of the files that the program may have open. */
 const MAX_CONNECTIONS = 200
-/** A hook posts at once. */
-const SILENT_MS = 5000
+/** A hook posts at once, and yet a busy machine can bring that here late. */
+const SILENT_MS = 20_000
 
 /** Receives what the hooks of agents on this machine post. Requests without the token are refused. */
 export class HookServer {
