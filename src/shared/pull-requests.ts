@@ -119,6 +119,14 @@ export interface PullRequestFile {
   patch?: string
 }
 
+/** What proposes the branches of a project's tasks. */
+export interface TaskPullRequests {
+  /** Null when the project's remote is none of GitHub's. */
+  repositoryUrl: string | null
+  defaultBranch?: string
+  byTask: Record<string, PullRequest[]>
+}
+
 /** Why a request to the namespace `pullRequests` failed; `Type` tells which it was. */
 export interface PullRequestFailure<Type extends string> {
   type: Type

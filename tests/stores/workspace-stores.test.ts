@@ -97,6 +97,7 @@ async function openTask(id: string) {
     baseRef: 'main',
     sshConnectionId,
   })
+  navigation.navigate('task', { projectId: project.id, taskId: id })
   workspaceRegistry.activate(project.id, workspaceId)
   release = () => workspaceRegistry.release(project.id, workspaceId, task)
   return { task, workspace, workspaceId, folder: new TestRepository(path) }
@@ -110,6 +111,7 @@ test('the way to and from the remote is counted, whoever commits, fetches and pu
   const { git } = workspace
   const counts = (ahead: number, behind: number) =>
     vi.waitFor(() => expect([git.aheadCount, git.behindCount]).toEqual([ahead, behind]))
+  const stop = autorun(() => [git.aheadCount, git.behindCount])
   await vi.waitFor(() => expect(git.branchName).toBe('fix'))
   folder.git('branch', '-q', '-u', 'origin/fix')
   folder.commit('work', { 'b.txt': 'b\n' })
@@ -127,6 +129,7 @@ test('the way to and from the remote is counted, whoever commits, fetches and pu
   await counts(0, 0)
   await git.resetToCommit('HEAD~2')
   await counts(0, 2)
+  stop()
 })
 
 test('changes are shown before git has answered, and a refusal takes them back and says why', async () => {
@@ -261,7 +264,6 @@ test('on an SSH host, edits show while the task is on screen, and new files in f
   const { workspace, folder } = await openTask('fix')
   const { git, files } = workspace
   await vi.waitFor(() => expect(git.hasData).toBe(true))
-  navigation.navigate('task', { projectId: project.id, taskId: 'fix' })
   folder.write({ 'a.txt': 'b\n' })
   await vi.waitFor(() => expect(git.unstagedFileChanges).toMatchObject([{ path: 'a.txt' }]))
 

@@ -8,6 +8,7 @@ import type {
   PullRequestFilterOptions,
   PullRequestListOptions,
   RemoteNotReady,
+  TaskPullRequests,
 } from '#shared/pull-requests.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
@@ -56,18 +57,21 @@ export const pullRequestController = createRPCController({
     })
   },
 
-  /** Of all tasks of a project, by their ids: asked for one by one, each would have git look for the remote. */
+  /** Of all tasks of a project: asked for one by one, each would have git look for the remote. */
   async getPullRequestsForTasks(
     projectId: string,
-  ): Promise<Result<Record<string, PullRequest[]>, PullRequestFailure<'task_pull_requests_failed'>>> {
+  ): Promise<Result<TaskPullRequests, PullRequestFailure<'task_pull_requests_failed'>>> {
     return attempt('task_pull_requests_failed', 'Failed to get pull requests for tasks:', async () => {
       const remote = await prQueryService.getProjectRemoteInfo(projectId)
-      if (remote.status !== 'ready') return ok({})
+      if (remote.status !== 'ready') return ok({ repositoryUrl: null, byTask: {} })
+      const { repositoryUrl } = remote
       const rows = db.selectFrom('tasks').select(['id', 'task_branch']).where('project_id', '=', projectId)
       const tasks = all(rows).flatMap(({ id, task_branch }) => (task_branch === null ? [] : [{ id, task_branch }]))
       const branches = [...new Set(tasks.map(task => task.task_branch))]
-      const requests = await prQueryService.getRequestsOfBranches(projectId, branches, remote.repositoryUrl)
-      return ok(Object.fromEntries(tasks.map(({ id, task_branch }) => [id, requests.get(task_branch) ?? []])))
+      const requests = await prQueryService.getRequestsOfBranches(projectId, branches, repositoryUrl)
+      const byTask = Object.fromEntries(tasks.map(({ id, task_branch }) => [id, requests.get(task_branch) ?? []]))
+      const defaultBranch = await prQueryService.getDefaultBranch(projectId)
+      return ok({ repositoryUrl, defaultBranch, byTask })
     })
   },
 

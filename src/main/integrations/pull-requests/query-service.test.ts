@@ -137,7 +137,9 @@ test("a task has its branch's requests, and on the default branch none from fork
     expect(await ofTask('main')).toEqual(['main', '#3'])
     expect(await ofTask('null')).toEqual([null])
     const ofAll = await requests.getPullRequestsForTasks(project.id)
-    expect(ofAll).toMatchObject({ data: { patch: [{ identifier: '#1' }], main: [{ identifier: '#3' }] } })
+    expect(ofAll).toMatchObject({
+      data: { byTask: { patch: [{ identifier: '#1' }], main: [{ identifier: '#3' }] }, defaultBranch: 'main' },
+    })
   } finally {
     await projectManager.dispose()
     vi.unstubAllEnvs()

@@ -68,7 +68,7 @@ export class PrQueryService {
     branches: string[],
     repositoryUrl: string,
   ): Promise<Map<string, PullRequest[]>> {
-    const defaultBranch = await projectManager.getProject(projectId)?.settings.getDefaultBranch()
+    const defaultBranch = await this.getDefaultBranch(projectId)
     const sameNames = db
       .selectFrom('pull_requests')
       .selectAll()
@@ -98,6 +98,10 @@ export class PrQueryService {
       labels: all(labels.where('pull_request_id', 'in', requests.select('url'))),
       assignees: all(users.where('user_id', 'in', assigneeIds)).map(dbRowToUserRow),
     }
+  }
+
+  async getDefaultBranch(projectId: string): Promise<string | undefined> {
+    return projectManager.getProject(projectId)?.settings.getDefaultBranch()
   }
 
   async getProjectRemoteInfo(projectId: string): Promise<ProjectRemoteInfo> {

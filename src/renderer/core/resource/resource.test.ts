@@ -149,3 +149,40 @@ test('events reload once for each burst, or change the value in place, until it 
   expect(listeners.size).toBe(0)
   expect(fetch).toHaveBeenCalledTimes(2)
 })
+
+test('what happens while nobody looks is read when somebody does', async () => {
+  const fetch = vi.fn(() => Promise.resolve(1))
+  let send = () => {}
+  const subscribe = (listener: () => void) => {
+    send = listener
+    return () => {}
+  }
+  const resource = new Resource(fetch, [
+    { kind: 'demand' },
+    { kind: 'event', subscribe, onEvent: 'reload', debounceMs: 100, demandGated: true },
+  ])
+  const read = async (count: number) => {
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(fetch).toHaveBeenCalledTimes(count)
+  }
+  resource.start()
+  send()
+  await read(0)
+  const stop = autorun(() => resource.data)
+  await read(1)
+  send()
+  send()
+  await read(2)
+  stop()
+  await resource.ensure()
+  autorun(() => resource.data)()
+  await read(2)
+  send()
+  await read(2)
+  await resource.ensure()
+  await read(3)
+  send()
+  autorun(() => resource.data)()
+  await read(4)
+  resource.dispose()
+})

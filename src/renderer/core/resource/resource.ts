@@ -27,6 +27,8 @@ export type ResourceStrategy<T> =
       onEvent: 'reload' | ((event: any, context: ResourceContext<T>) => void)
       /** For "reload": a burst of events makes one load, this long after the last of them. */
       debounceMs?: number
+      /** For "reload": what happens while nobody looks is read when somebody does. `start` does not load then. */
+      demandGated?: boolean
     }
 
 /**
@@ -45,6 +47,9 @@ export class Resource<T> {
   readonly #strategies: ResourceStrategy<T>[]
   #inFlight: Promise<void> | undefined
   #isOutdated = false
+  #isObserved = false
+  /** Something has happened that nobody has looked at since. */
+  #isBehind = false
   /** What `start` has begun, and what follows whoever looks at the value. */
   #stops: (() => void)[] = []
 
@@ -77,6 +82,11 @@ export class Resource<T> {
     return this.#inFlight
   }
 
+  /** Done when there is a value to which nothing is known to have happened since, unless it cannot be had. */
+  async ensure(): Promise<void> {
+    if (this.data === null || this.#isBehind) await this.load()
+  }
+
   /** The value has changed at its source: a load that is under way may have missed it, so another one follows. */
   invalidate(): void {
     if (this.#inFlight) this.#isOutdated = true
@@ -96,7 +106,7 @@ export class Resource<T> {
     for (const strategy of this.#strategies) {
       if (strategy.kind === 'event') {
         this.#stops.push(this.#followEvent(strategy))
-        void this.load()
+        if (!strategy.demandGated) void this.load()
       } else if (strategy.kind === 'poll' && !strategy.demandGated) {
         this.#stops.push(this.#poll(strategy))
         void this.load()
@@ -111,6 +121,7 @@ export class Resource<T> {
   }
 
   async #loadOnce(fetch: () => Promise<T>): Promise<void> {
+    this.#isBehind = false
     runInAction(() => {
       this.loading = true
     })
@@ -148,6 +159,15 @@ export class Resource<T> {
       })
       const forgetEnd = onBecomeUnobserved(this.#data, stop)
       this.#stops.push(forgetStart, forgetEnd, stop)
+    } else if (strategy.kind === 'event' && strategy.demandGated) {
+      const forgetStart = onBecomeObserved(this.#data, () => {
+        this.#isObserved = true
+        if (this.#isBehind) queueMicrotask(() => void this.load())
+      })
+      const forgetEnd = onBecomeUnobserved(this.#data, () => {
+        this.#isObserved = false
+      })
+      this.#stops.push(forgetStart, forgetEnd)
     }
   }
 
@@ -159,11 +179,13 @@ export class Resource<T> {
     return pauseWhenHidden ? whileVisible(run) : run()
   }
 
-  #followEvent({ subscribe, onEvent, debounceMs }: ResourceStrategy<T> & { kind: 'event' }): () => void {
+  #followEvent({ subscribe, onEvent, debounceMs, demandGated }: ResourceStrategy<T> & { kind: 'event' }): () => void {
     let timer: ReturnType<typeof setTimeout> | undefined
     const unsubscribe = subscribe(event => {
       if (onEvent !== 'reload') {
         runInAction(() => onEvent(event, contextOf(this)))
+      } else if (demandGated && !this.#isObserved) {
+        this.#isBehind = true
       } else if (debounceMs) {
         clearTimeout(timer)
         timer = setTimeout(() => this.invalidate(), debounceMs)

@@ -173,14 +173,14 @@ export class GitStore {
   }
 
   async push(): Answer {
-    const remote = this.#repository.configuredRemote.name
+    const remote = (await this.#repository.findConfiguredRemote()).name
     return this.#finish(await rpc.git.push(this.#projectId, this.#workspaceId, remote), 'Failed to push')
   }
 
   async publishBranch(): Answer {
     const { branchName } = this
     if (branchName === null) return err({ type: 'git_error', message: 'No branch checked out' })
-    const remote = this.#repository.configuredRemote.name
+    const remote = (await this.#repository.findConfiguredRemote()).name
     const result = await rpc.git.publishBranch(this.#projectId, this.#workspaceId, branchName, remote)
     return this.#finish(result, 'Failed to publish branch')
   }

@@ -30,11 +30,10 @@ export class MountedProject {
     const { id: projectId, baseRef } = data
     this.data = data
     const settingsStore = new ProjectSettingsStore(projectId)
-    const repository = new RepositoryStore(projectId, settingsStore, baseRef)
     this.settings = settingsStore
-    this.repository = repository
+    this.repository = new RepositoryStore(projectId, settingsStore, baseRef)
     this.prSync = new PrSyncStore(projectId)
-    this.taskManager = new TaskManagerStore({ projectId, repository, settingsStore, baseRef, mountProject })
+    this.taskManager = new TaskManagerStore({ projectId, settingsStore, baseRef, mountProject })
     if (savedView) this.view.restoreSnapshot(savedView)
     makeObservable(this, { data: observable })
     // What was restored just now is saved already.

@@ -23,7 +23,8 @@ export function createPrFiles(
 
   /** From where head and base parted. Gives the reason when the base here must be old, or the head is not here. */
   const compare = async (): Promise<FileChange[] | string> => {
-    const range = { base: remoteRef(repository.configuredRemote, pr.baseRefName), head: commitRef(pr.headRefOid) }
+    const remote = await repository.findConfiguredRemote()
+    const range = { base: remoteRef(remote, pr.baseRefName), head: commitRef(pr.headRefOid) }
     const result = await rpc.git.getChangedFiles(projectId, workspaceId, range)
     if (!result.success) return 'message' in result.error ? result.error.message : result.error.type
     const { changes } = result.data

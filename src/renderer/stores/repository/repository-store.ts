@@ -33,7 +33,6 @@ export class RepositoryStore {
   readonly #settingsStore: ProjectSettingsStore
   readonly #baseRef: string | undefined
   readonly #workspaceId: string | undefined
-  readonly #stopFollowingSettings: () => void
 
   /** Without a workspace it is about the project's own folder. */
   constructor(projectId: string, settingsStore: ProjectSettingsStore, baseRef?: string, workspaceId?: string) {
@@ -41,23 +40,26 @@ export class RepositoryStore {
     this.#settingsStore = settingsStore
     this.#baseRef = baseRef
     this.#workspaceId = workspaceId
+    // Most tasks are out of sight, and each question costs several runs of git.
+    const reload = { kind: 'event', onEvent: 'reload', demandGated: true } as const
     this.localData = new Resource(
       () => rpc.repository.getLocalBranches(projectId, workspaceId),
       [
         { kind: 'demand' },
         // How far a branch is from its upstream also changes with the upstream, and with the choice of it.
-        { kind: 'event', subscribe: this.#onRefChange(() => true), onEvent: 'reload', debounceMs: LOCAL_DEBOUNCE_MS },
-        { kind: 'event', subscribe: this.#onOwnHeadChange, onEvent: 'reload', debounceMs: LOCAL_DEBOUNCE_MS },
+        { ...reload, subscribe: this.#onRefChange(() => true), debounceMs: LOCAL_DEBOUNCE_MS },
+        { ...reload, subscribe: this.#onOwnHeadChange, debounceMs: LOCAL_DEBOUNCE_MS },
       ],
     )
     this.remoteData = new Resource(
       () => rpc.repository.getRemoteBranches(projectId, workspaceId),
       [
         { kind: 'demand' },
+        // Which branch is the default one depends on the remote that is chosen there.
+        { ...reload, subscribe: changed => reaction(() => settingsStore.settingsData.lastUpdatedAt, changed) },
         {
-          kind: 'event',
+          ...reload,
           subscribe: this.#onRefChange(({ kind }) => kind !== 'local-refs'),
-          onEvent: 'reload',
           debounceMs: REMOTE_DEBOUNCE_MS,
         },
       ],
@@ -65,11 +67,6 @@ export class RepositoryStore {
     makeAutoObservable(this, { localData: false, remoteData: false })
     this.localData.start()
     this.remoteData.start()
-    // Which branch is the default one depends on the remote that is chosen there.
-    this.#stopFollowingSettings = reaction(
-      () => settingsStore.settings,
-      (_, before) => before && this.refreshRemote(),
-    )
   }
 
   get loading(): boolean {
@@ -105,6 +102,12 @@ export class RepositoryStore {
   /** The remote that the project works with. It has no address when there is none. */
   get configuredRemote(): GitRemote {
     return selectPreferredRemote(this.#settingsStore.settings?.remote, this.remotes)
+  }
+
+  /** For those who don't look all the time: the same, once it is known. */
+  async findConfiguredRemote(): Promise<GitRemote> {
+    await Promise.all([this.remoteData.ensure(), this.#settingsStore.settingsData.ensure()])
+    return this.configuredRemote
   }
 
   get isGitHubRemote(): boolean {
@@ -160,7 +163,6 @@ export class RepositoryStore {
   }
 
   dispose(): void {
-    this.#stopFollowingSettings()
     this.localData.dispose()
     this.remoteData.dispose()
   }

@@ -1,14 +1,8 @@
-import { compareStructural, makeAutoObservable, observableShallow, reaction, runInAction } from 'mobx'
+import { makeAutoObservable, observableShallow, runInAction } from 'mobx'
 
 import type { Conversation } from '#shared/conversations.ts'
 import { errorMessage } from '#shared/error-message.ts'
-import {
-  prSyncProgressChannel,
-  prUpdatedChannel,
-  taskCreationWarningChannel,
-  taskProvisionProgressChannel,
-} from '#shared/events.ts'
-import { isRequestOfBranch, type PullRequest } from '#shared/pull-requests.ts'
+import { taskCreationWarningChannel, taskProvisionProgressChannel } from '#shared/events.ts'
 import type { CreateTaskParams, CreateTaskWarning, Task } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
@@ -16,14 +10,13 @@ import { events, rpc } from '../../core/rpc/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
 import { viewStateCache } from '../../core/view-state/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
-import type { RepositoryStore } from '../repository/index.ts'
 import type { SavedTaskView } from '../task-view/index.ts'
 import { formatCreateTaskError, formatCreateTaskWarning } from './creation-messages.ts'
+import { TaskPullRequestsStore } from './task-pull-requests.ts'
 import { createUnprovisionedTask, createUnregisteredTask, registeredTaskData, type TaskStore } from './task-store.ts'
 
 export interface TaskManagerOptions {
   projectId: string
-  repository: Pick<RepositoryStore, 'repositoryUrl' | 'defaultBranch'>
   settingsStore: ProjectSettingsStore
   /** The branch that tasks start from. */
   baseRef: string
@@ -50,25 +43,19 @@ export class TaskManagerStore {
   #loading: Promise<void> | undefined
   /** What was last asked of each task's life. An answer to what was asked before changes nothing any more. */
   readonly #requests = new Map<string, LifeRequest>()
+  readonly #pullRequests: TaskPullRequestsStore
   readonly #stops: (() => void)[]
 
   constructor(options: TaskManagerOptions) {
     this.#options = options
     this.projectId = options.projectId
     makeAutoObservable(this, { projectId: false, tasks: observableShallow }, { autoBind: true })
+    this.#pullRequests = new TaskPullRequestsStore(this.projectId, options.settingsStore, () => this.#registeredTasks)
     this.#stops = [
       events.on(taskProvisionProgressChannel, ({ taskId, message }) => this.#showProgress(taskId, message)),
       events.on(taskCreationWarningChannel, ({ projectId, warning }) => {
         if (projectId === this.projectId) showWarning(warning)
       }),
-      events.on(prUpdatedChannel, ({ prs }) => this.#takeOver(prs)),
-      events.on(prSyncProgressChannel, ({ kind, status, remoteUrl }) => {
-        if (kind !== 'single' && status === 'done' && remoteUrl === this.#repositoryUrl) void this.#loadPullRequests()
-      }),
-      reaction(
-        () => this.#repositoryUrl,
-        () => void this.#loadPullRequests(),
-      ),
     ]
   }
 
@@ -217,14 +204,11 @@ export class TaskManagerStore {
   /** Ends nothing that runs. */
   dispose(): void {
     for (const stop of this.#stops) stop()
+    this.#pullRequests.dispose()
     this.#requests.clear()
     runInAction(() => {
       for (const task of this.tasks.values()) task.dispose()
     })
-  }
-
-  get #repositoryUrl(): string | null {
-    return this.#options.repository.repositoryUrl
   }
 
   async #load(): Promise<void> {
@@ -233,7 +217,7 @@ export class TaskManagerStore {
       for (const task of tasks) if (!this.tasks.has(task.id)) this.tasks.set(task.id, createUnprovisionedTask(task))
       this.isLoaded = true
     })
-    void this.#loadPullRequests()
+    this.#pullRequests.start()
   }
 
   #addPlaceholder({ id, name, initialStatus = 'in_progress' }: CreateTaskParams): TaskStore {
@@ -272,38 +256,6 @@ export class TaskManagerStore {
     if (!task?.isBootstrapping) return
     runInAction(() => {
       task.provisionProgressMessage = message
-    })
-  }
-
-  async #loadPullRequests(): Promise<void> {
-    if (this.#repositoryUrl === null || !this.isLoaded) return
-    const result = await rpc.pullRequests.getPullRequestsForTasks(this.projectId).catch(() => undefined)
-    if (!result?.success) return
-    runInAction(() => {
-      for (const task of this.#registeredTasks) {
-        const prs = result.data[task.id] ?? []
-        // Each change has the task's row drawn again, and most have none.
-        if (!compareStructural(task.prs, prs)) task.prs = prs
-      }
-    })
-  }
-
-  /** What the mirror of the code host has just stored. */
-  #takeOver(prs: PullRequest[]): void {
-    const { repository } = this.#options
-    const defaultBranch = repository.defaultBranch?.branch
-    const ours = prs.filter(pr => pr.repositoryUrl === repository.repositoryUrl)
-    if (ours.length === 0) return
-    runInAction(() => {
-      for (const task of this.#registeredTasks) {
-        const { taskBranch } = task
-        if (taskBranch === undefined) continue
-        const news = ours.filter(pr => isRequestOfBranch(pr, taskBranch, defaultBranch))
-        if (news.length === 0) continue
-        // A known one keeps its place.
-        const byUrl = new Map([...task.prs, ...news].map(pr => [pr.url, pr]))
-        task.prs = [...byUrl.values()]
-      }
     })
   }
 

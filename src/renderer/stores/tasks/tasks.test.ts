@@ -1,4 +1,3 @@
-import { observable, runInAction } from 'mobx'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import type { PullRequest } from '#shared/pull-requests.ts'
@@ -7,7 +6,7 @@ import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { toastManager } from '../../core/toast/toast.ts'
 import { ProjectSettingsStore } from '../project-settings/index.ts'
-import { formatCreateTaskError, taskErrorMessage, TaskManagerStore, type TaskManagerOptions } from './index.ts'
+import { formatCreateTaskError, taskErrorMessage, TaskManagerStore } from './index.ts'
 
 const URL = 'https://github.com/acme/app'
 const FORK = 'https://github.com/eve/app'
@@ -38,7 +37,6 @@ const pullRequest = (number: number, headRefName: string, headRepositoryUrl = UR
   ({ url: `${URL}/pull/${number}`, repositoryUrl: URL, headRefName, headRepositoryUrl, ...more }) as PullRequest
 
 let main: TestMainProcess
-let repository: { repositoryUrl: string | null; defaultBranch: { branch: string } }
 let manager: TaskManagerStore
 let mounts: number
 
@@ -50,13 +48,14 @@ beforeEach(async () => {
     'tasks.teardownTask': () => ({ success: true }),
     'conversations.getConversationsForTask': () => [],
     'terminals.getTerminalsForTask': () => [],
-    'pullRequests.getPullRequestsForTasks': () => ({ success: true, data: {} }),
+    'pullRequests.getPullRequestsForTasks': () => ({
+      success: true,
+      data: { repositoryUrl: URL, defaultBranch: 'b', byTask: { a: [pullRequest(1, 'a')] } },
+    }),
   })
-  repository = observable({ repositoryUrl: null, defaultBranch: { branch: 'main' } })
   mounts = 0
   manager = new TaskManagerStore({
     projectId: 'p',
-    repository: repository as TaskManagerOptions['repository'],
     settingsStore: new ProjectSettingsStore('p'),
     baseRef: 'main',
     mountProject: () => Promise.resolve(void (mounts += 1)),
@@ -189,12 +188,7 @@ test('a task that rests can be renamed, and learns of its new branch', async () 
 
 test('tasks learn of their pull requests', async () => {
   const prsOf = (id: string) => (manager.tasks.get(id)!.data as Task).prs
-  main.answers['pullRequests.getPullRequestsForTasks'] = () => ({ success: true, data: { a: [pullRequest(1, 'a')] } })
-  expect(main.asked('pullRequests.getPullRequestsForTasks')).toEqual([])
-  runInAction(() => (repository.repositoryUrl = URL))
   await vi.waitFor(() => expect(prsOf('a')).toHaveLength(1))
-
-  runInAction(() => (repository.defaultBranch = { branch: 'b' }))
   const news = [
     pullRequest(1, 'a', URL, { status: 'merged' }),
     pullRequest(2, 'a', FORK),
@@ -208,10 +202,15 @@ test('tasks learn of their pull requests', async () => {
   for (const progress of [{ status: 'running' }, { kind: 'single' }, { remoteUrl: FORK }]) {
     main.tell('pr:sync-progress', { remoteUrl: URL, kind: 'full', status: 'done', ...progress })
   }
-  expect(reads()).toBe(1)
-  main.tell('pr:sync-progress', { remoteUrl: URL, kind: 'full', status: 'done' })
-  await vi.waitFor(() => expect(prsOf('a')).toEqual([pullRequest(1, 'a')]))
-  expect(reads()).toBe(2)
+  vi.useFakeTimers()
+  for (const kind of ['full', 'incremental']) {
+    main.tell('pr:sync-progress', { remoteUrl: URL, kind, status: 'done' })
+    main.tell('git:ref-changed', { projectId: 'p', kind: 'config' })
+  }
+  await vi.runAllTimersAsync()
+  vi.useRealTimers()
+  // Once for each reason, however often it is told.
+  expect([reads(), prsOf('a')]).toEqual([3, [pullRequest(1, 'a')]])
 })
 
 test('a view that cannot be read keeps no task from its work', async () => {

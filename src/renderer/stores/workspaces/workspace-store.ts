@@ -1,4 +1,4 @@
-import { makeAutoObservable, observable } from 'mobx'
+import { makeAutoObservable, observable, when } from 'mobx'
 
 import { navigation } from '../../core/navigation/index.ts'
 import { sshConnections, type SshConnectionState } from '../../core/ssh-connections/index.ts'
@@ -32,6 +32,7 @@ export class WorkspaceStore {
   readonly files: FilesStore
   readonly lifecycleScripts: LifecycleScriptsStore
   readonly pr: PrStore
+  #stopWaiting = () => {}
 
   constructor(projectId: string, workspaceId: string, task: WorkspaceTask, options: WorkspaceOptions) {
     const { settingsStore, baseRef, sshConnectionId } = options
@@ -72,9 +73,13 @@ export class WorkspaceStore {
     this.tasks.remove(task)
   }
 
+  /** The files themselves are read only once the person sees them: a working copy can hold very many. */
   activate(): void {
     this.git.startWatching()
-    this.files.startWatching()
+    this.#stopWaiting = when(
+      () => this.isShown,
+      () => this.files.startWatching(),
+    )
   }
 
   /** How it went shows in the connection's state. */
@@ -83,6 +88,7 @@ export class WorkspaceStore {
   }
 
   dispose(): void {
+    this.#stopWaiting()
     this.repository.dispose()
     this.git.dispose()
     this.files.dispose()

@@ -1,0 +1,89 @@
+import { compareStructural, reaction, runInAction } from 'mobx'
+
+import { gitRefChangedChannel, prSyncProgressChannel, prUpdatedChannel } from '#shared/events.ts'
+import { isRequestOfBranch, type PullRequest, type TaskPullRequests } from '#shared/pull-requests.ts'
+import type { Task } from '#shared/tasks.ts'
+
+import { Resource } from '../../core/resource/index.ts'
+import { events, rpc } from '../../core/rpc/index.ts'
+import type { ProjectSettingsStore } from '../project-settings/index.ts'
+
+/** Git writes its configuration also when it makes a branch. */
+const DEBOUNCE_MS = 500
+
+/** Keeps the pull requests of a project's tasks as the mirror of its code host has them. */
+export class TaskPullRequestsStore {
+  readonly #projectId: string
+  readonly #listTasks: () => Task[]
+  readonly #answer: Resource<Omit<TaskPullRequests, 'byTask'>>
+  readonly #stopListening: () => void
+
+  constructor(projectId: string, settingsStore: ProjectSettingsStore, listTasks: () => Task[]) {
+    this.#projectId = projectId
+    this.#listTasks = listTasks
+    const reload = { kind: 'event', onEvent: 'reload', debounceMs: DEBOUNCE_MS } as const
+    this.#answer = new Resource(
+      () => this.#read(),
+      [
+        { ...reload, subscribe: this.#onSyncDone },
+        // The project may have another remote by now, or use another one.
+        { ...reload, subscribe: this.#onRemotesChanged },
+        { ...reload, subscribe: changed => reaction(() => settingsStore.settingsData.lastUpdatedAt, changed) },
+      ],
+    )
+    this.#stopListening = events.on(prUpdatedChannel, ({ prs }) => this.#takeOver(prs))
+  }
+
+  /** Once the tasks are known. */
+  start(): void {
+    this.#answer.start()
+  }
+
+  dispose(): void {
+    this.#stopListening()
+    this.#answer.dispose()
+  }
+
+  async #read(): Promise<Omit<TaskPullRequests, 'byTask'>> {
+    const result = await rpc.pullRequests.getPullRequestsForTasks(this.#projectId)
+    if (!result.success) throw new Error(result.error.message)
+    const { byTask, ...codeHost } = result.data
+    runInAction(() => {
+      for (const task of this.#listTasks()) {
+        const prs = byTask[task.id] ?? []
+        // Each change has the task's row drawn again, and most have none.
+        if (!compareStructural(task.prs, prs)) task.prs = prs
+      }
+    })
+    return codeHost
+  }
+
+  /** What the mirror has just stored. */
+  #takeOver(prs: PullRequest[]): void {
+    const { repositoryUrl, defaultBranch } = this.#answer.data ?? {}
+    const ours = prs.filter(pr => pr.repositoryUrl === repositoryUrl)
+    if (ours.length === 0) return
+    runInAction(() => {
+      for (const task of this.#listTasks()) {
+        const { taskBranch } = task
+        if (taskBranch === undefined) continue
+        const news = ours.filter(pr => isRequestOfBranch(pr, taskBranch, defaultBranch))
+        if (news.length === 0) continue
+        // A known one keeps its place.
+        const byUrl = new Map([...task.prs, ...news].map(pr => [pr.url, pr]))
+        task.prs = [...byUrl.values()]
+      }
+    })
+  }
+
+  readonly #onSyncDone = (done: () => void) =>
+    events.on(prSyncProgressChannel, ({ kind, status, remoteUrl }) => {
+      // A single one comes by itself.
+      if (kind !== 'single' && status === 'done' && remoteUrl === this.#answer.data?.repositoryUrl) done()
+    })
+
+  readonly #onRemotesChanged = (changed: () => void) =>
+    events.on(gitRefChangedChannel, ({ projectId, kind }) => {
+      if (projectId === this.#projectId && kind === 'config') changed()
+    })
+}
