@@ -3,6 +3,7 @@ import { makeAutoObservable, reaction } from 'mobx'
 import { navigation, navigationHistory } from '../../core/navigation/index.ts'
 import { focusTracker } from '../../core/telemetry/index.ts'
 import { FileModelLifecycleStore, type EditorViewSnapshot } from '../../editor/task-files/index.ts'
+import { browserRuntimeRegistry } from '../browser-views/index.ts'
 import type { ConversationManagerStore } from '../conversations/index.ts'
 import { DiffTabLifecycleStore, DiffViewStore, type DiffViewSnapshot } from '../diff-view/index.ts'
 import type { GitStore } from '../git/index.ts'
@@ -179,6 +180,7 @@ export class TaskViewStore {
     this.editorView.dispose()
     this.diffTabLifecycle.dispose()
     this.diffView.dispose()
+    for (const { id } of this.browserTabs) browserRuntimeRegistry.destroy(id)
   }
 
   #restoreTabs({ tabManager, conversations }: SavedTaskView): void {
