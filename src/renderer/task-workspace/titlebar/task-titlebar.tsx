@@ -59,7 +59,7 @@ const ActiveTaskTitlebar = observer(() => {
               <ConnectionStatusDot state={workspace.connectionState} />
               <ChevronDown className="size-3.5" />
             </PopoverTrigger>
-            <PopoverContent align="start" className="w-80">
+            <PopoverContent aria-label="Task details" align="start" className="w-80">
               <TaskPopover />
             </PopoverContent>
           </Popover>

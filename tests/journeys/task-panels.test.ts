@@ -1,0 +1,109 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, expect, test } from 'vitest'
+
+import type { AppState } from '../../src/renderer/core/app-state/index.ts'
+import { accessibilityFaults } from '../support/accessibility.ts'
+import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
+import { waitFor } from '../support/wait-for.ts'
+import { addProject, createTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
+
+declare const appState: AppState
+
+const folder = mkdtempSync(join(tmpdir(), 'tolvan-task-panels-'))
+const pictures = join(import.meta.dirname, '../output')
+let tolvan: Tolvan
+let task: TaskPlace
+/** How often the page was asked for. */
+let visits = 0
+const server = createServer(({ url }, response) => {
+  if (url === '/') visits++
+  response
+    .setHeader('Content-Type', 'text/html')
+    .end(
+      '<title>Clock</title><h1>It ticks</h1><script>let n = 0; setInterval(() => (document.title = `Tick ${++n}`), 100)</script>',
+    )
+})
+
+beforeAll(async () => {
+  mkdirSync(pictures, { recursive: true })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  tolvan = await launchTolvan({ home: join(folder, 'home'), windowPart: STORES_PART })
+  const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
+  task = await createTask(tolvan, projectId, 'fix')
+  await tolvan.page.evaluate(place => appState.navigation.navigate('task', place), task)
+})
+afterAll(async () => {
+  await tolvan?.close()
+  server.closeAllConnections()
+  server.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test("a person's own shells lie in a drawer below the agents", async () => {
+  const { page } = tolvan
+  await page.keyboard.press('Control+Shift+T')
+  const drawer = page.getByRole('region', { name: 'Terminal drawer' })
+  await drawer.getByRole('button', { name: 'Terminal 1' }).waitFor()
+  await drawer.locator('[data-slot=terminal-pane]').waitFor()
+  await waitFor('the shell to take keys', async () => {
+    await page.keyboard.press('a')
+    return (await drawer.locator('.xterm-rows').textContent())?.includes('a')
+  })
+  await page.keyboard.press('Control+Shift+T')
+  await drawer.getByRole('button', { name: 'Terminal 2' }).waitFor()
+  await drawer.getByRole('button', { name: 'Terminal 2' }).dblclick()
+  await page.getByLabel('Terminal name').fill('Logs')
+  await page.keyboard.press('Enter')
+  await drawer.getByRole('button', { name: 'Logs' }).waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.screenshot({ path: join(pictures, 'terminal-drawer.png') })
+  await drawer.getByRole('button', { name: 'Logs' }).hover()
+  await drawer.getByRole('button', { name: 'Close terminal' }).last().click()
+  await drawer.getByRole('button', { name: 'Logs' }).waitFor({ state: 'detached' })
+})
+
+test("the title bar tells of the task's branch", async () => {
+  const { page } = tolvan
+  await page
+    .getByRole('button', { name: /app.*fix/ })
+    .first()
+    .click()
+  await page.getByText('Created from').waitFor()
+  await page
+    .getByRole('button', { name: /^Open in/ })
+    .first()
+    .waitFor()
+  await page.screenshot({ path: join(pictures, 'task-popover.png') })
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.keyboard.press('Escape')
+})
+
+test('a page goes on while another part or another task is shown', async () => {
+  const { page } = tolvan
+  const { port } = server.address() as AddressInfo
+  await page.evaluate(({ projectId, taskId }) => {
+    const tasks = appState.projects.projects.get(projectId)!.mountedProject!.taskManager.tasks
+    tasks.get(taskId)!.provisionedTask!.taskView.setSidebarTab('browser')
+    tasks.get(taskId)!.provisionedTask!.taskView.setSidebarCollapsed(false)
+  }, task)
+  await page.getByText('Enter URL…').click()
+  await page.keyboard.type(`localhost:${port}`)
+  await page.keyboard.press('Enter')
+  const title = async () =>
+    Number(/Tick (\d+)/.exec((await page.getByRole('button', { name: /^Tick/ }).textContent()) ?? '')?.[1])
+  await page.getByRole('button', { name: /^Tick/ }).waitFor()
+  const view = await page.locator('[data-slot=browser-page]').boundingBox()
+  expect(view!.width).toBeGreaterThan(200)
+  const before = await title()
+  await page.screenshot({ path: join(pictures, 'browser-panel.png') })
+  await page.evaluate(() => appState.navigation.navigate('home'))
+  await page.evaluate(place => appState.navigation.navigate('task', place), task)
+  await page.getByRole('button', { name: /^Tick/ }).waitFor()
+  await waitFor('the page to go on', async () => (await title()) > before)
+  expect(visits).toBe(1)
+})
