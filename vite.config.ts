@@ -9,5 +9,5 @@ export default defineConfig({
   worker: { format: 'es' },
   // A page that whoever publishes the build may name.
   define: { 'import.meta.env.TOLVAN_BUILD_AGENTS_URL': JSON.stringify(process.env.TOLVAN_BUILD_AGENTS_URL ?? '') },
-  build: { outDir: '../../dist/renderer', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
+  build: { outDir: '../../dist/renderer', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 8000 },
 })

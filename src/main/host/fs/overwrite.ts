@@ -18,5 +18,6 @@ export async function overwrite({ size, write, truncate }: OpenFile, newSize: nu
     }
   }
   await write(0, Math.min(size, newSize))
-  await truncate(newSize)
+  // Otherwise it would only cut off what somebody else has written there since.
+  if (newSize < size) await truncate(newSize)
 }

@@ -131,7 +131,7 @@ function useTextareaAutoFocus(field: RefObject<HTMLTextAreaElement | null>, acti
   useEffect(() => {
     if (!active) return undefined
     const focus = () => {
-      field.current?.focus()
+      field.current?.focus({ preventScroll: true })
       if (document.activeElement === field.current) field.current?.select()
       else frame = requestAnimationFrame(focus)
     }

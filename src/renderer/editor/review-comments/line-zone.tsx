@@ -11,27 +11,40 @@ interface LineZoneProps {
   children: ReactNode
 }
 
-/** A place between the lines of an editor, below one of them. It shows also where unchanged lines are folded away. */
+/**
+ * A place between the lines of an editor, below one of them. It shows also where unchanged lines are folded away. What
+ * lies between the lines themselves is hidden from screen readers, so the editor keeps a gap there, and this lies over it.
+ */
 export function LineZone({ codeEditor, lineNumber, children }: LineZoneProps) {
   const [place] = useState(makePlace)
   useLayoutEffect(() => {
-    let id = ''
+    const widget: editor.IOverlayWidget = {
+      getId: () => `line-zone-${lineNumber}-${place.dataset.id}`,
+      getDomNode: () => place,
+      getPosition: () => null,
+    }
+    codeEditor.addOverlayWidget(widget)
+    let gap = ''
     codeEditor.changeViewZones(zones => {
-      id = zones.addZone({
+      gap = zones.addZone({
         afterLineNumber: lineNumber,
         heightInPx: ZONE_HEIGHT_PX,
-        domNode: place,
-        suppressMouseDown: false,
+        domNode: document.createElement('div'),
         showInHiddenAreas: true,
+        onDomNodeTop: top => place.style.setProperty('top', `${top}px`),
       })
     })
-    return () => codeEditor.changeViewZones(zones => zones.removeZone(id))
+    return () => {
+      codeEditor.changeViewZones(zones => zones.removeZone(gap))
+      codeEditor.removeOverlayWidget(widget)
+    }
   }, [codeEditor, lineNumber, place])
-  return createPortal(<div className="p-3">{children}</div>, place)
+  return createPortal(children, place)
 }
 
 function makePlace(): HTMLElement {
   const place = document.createElement('div')
   place.className = 'comment-view-zone'
+  place.dataset.id = crypto.randomUUID()
   return place
 }

@@ -35,7 +35,7 @@ export function useCommentGlyphs(
         label: 'Add Comment',
         keybindings: [monaco.KeyCode.F9],
         contextMenuGroupId: '9_comment',
-        run: ({ getPosition }) => begin(getPosition()?.lineNumber ?? 1),
+        run: () => begin(codeEditor.getPosition()?.lineNumber ?? 1),
       }),
     ]
     return () => parts.forEach(part => part.dispose())
