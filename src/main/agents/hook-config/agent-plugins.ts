@@ -11,7 +11,7 @@ const SEND = `const send = async (type, body) => {
       'X-Tolvan-Event-Type': type,
     },
     body: JSON.stringify(body),
-    signal: AbortSignal.timeout(2000),
+    signal: AbortSignal.timeout(10000),
   }).catch(() => {})
 }
 `

@@ -43,13 +43,14 @@ test('an open question is not answered with it', () => {
 
 test('an agent that prints much, or without a pause, costs little', () => {
   pasteInitialPrompt(agent, 'one')
-  const start = performance.now()
+  const before = process.threadCpuUsage()
   print('\x1b[?2004h')
   print('\x1b]'.repeat(300_000))
   for (let times = 0; times < 1000; times++) agent.print('x'.repeat(10_000))
   print('Ready')
   vi.useRealTimers()
-  expect(performance.now() - start).toBeLessThan(5000)
+  // In microseconds of work, which a busy machine does not change.
+  expect(process.threadCpuUsage(before).user).toBeLessThan(5_000_000)
   expect(agent.typed).toEqual(['\x1b[200~one\x1b[201~'])
 })
 
