@@ -5,6 +5,8 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
+import type { Bridge } from '#shared/bridge.ts'
+
 import type { AppState } from '../../src/renderer/core/app-state/index.ts'
 import { writeAgent } from '../support/agent.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
@@ -58,7 +60,7 @@ const lines = ({ projectId, taskId }: TaskPlace) =>
   tolvan.page.evaluate(
     ([project, task]) => {
       const live = appState.projects.projects.get(project)?.mountedProject?.taskManager.tasks.get(task)?.provisionedTask
-      const session = live?.terminals.terminals.get('mine')?.session
+      const session = live?.terminals.terminals.get(`${task}-shell`)?.session
       if (session?.status !== 'ready') return undefined
       const { active } = session.pty!.terminal.buffer
       const all = Array.from({ length: active.length }, (_, row) => active.getLine(row)!.translateToString(true))
@@ -67,15 +69,22 @@ const lines = ({ projectId, taskId }: TaskPlace) =>
     [projectId, taskId] as const,
   )
 
-test('a terminal that nobody sees answers its program, and keeps its text over a reload amid output', async () => {
-  const place = await openTask('counting')
+/** What is typed before the prompt is there stands before it on the screen. */
+async function openTerminal(place: { projectId: string; taskId: string }): Promise<void> {
   await tolvan.page.evaluate(
-    async ([projectId, taskId]) => {
-      const task = appState.projects.projects.get(projectId)!.mountedProject!.taskManager.tasks.get(taskId)!
-      await task.provisionedTask!.terminals.createTerminal({ id: 'mine', projectId, taskId, name: 'Mine' })
+    async ([project, task]) => {
+      const { tasks } = appState.projects.projects.get(project)!.mountedProject!.taskManager
+      const { terminals } = tasks.get(task)!.provisionedTask!
+      await terminals.createTerminal({ id: `${task}-shell`, projectId: project, taskId: task, name: 'Mine' })
     },
     [place.projectId, place.taskId] as const,
   )
+  await waitFor('the prompt', async () => /^[#$]$/.test((await lines(place))?.at(-1) ?? ''))
+}
+
+test('a terminal that nobody sees answers its program, and keeps its text over a reload amid output', async () => {
+  const place = await openTask('counting')
+  await openTerminal(place)
   // It asks for the terminal's name, and the answer ends with a "c".
   const script = join(folder, 'count')
   writeFileSync(
@@ -83,7 +92,7 @@ test('a terminal that nobody sees answers its program, and keeps its text over a
     `stty -echo -icanon; printf '\\033[>c'; read -r -n 11 answer; stty echo icanon; echo "answer \${#answer}"
      for ((i = 1; i <= 3000; i++)); do echo $i; read -t 0.002 -u 3; done 3<> <(:); echo done`,
   )
-  await tolvan.invoke('pty.sendInput', `${place.projectId}:${place.taskId}:mine`, `bash ${script}\n`)
+  await tolvan.invoke('pty.sendInput', `${place.projectId}:${place.taskId}:counting-shell`, `bash ${script}\n`)
   await waitFor('the first numbers', async () => (await lines(place))?.includes('500'))
   expect(await lines(place)).toContain('answer 11')
 
@@ -96,6 +105,37 @@ test('a terminal that nobody sees answers its program, and keeps its text over a
   expect(numbers).toEqual(Array.from({ length: 3000 }, (_, index) => index + 1))
   // Nothing was typed there.
   expect(seen.at(-1)).toMatch(/^[#$]$/)
+})
+
+test('a window that stood still says where output is missing, and cuts no line', async () => {
+  const place = await openTask('frozen')
+  await openTerminal(place)
+  // So long that the terminal keeps all lines that it gets.
+  const count = 'seq -f %070.0f 1 40000\n'
+  await tolvan.page.evaluate(
+    ([channel, line]) => {
+      ;(globalThis as unknown as { tolvan: Bridge }).tolvan.eventSend(channel, line)
+      // Nothing else can happen in the page meanwhile. The message goes out before.
+      setTimeout(() => {
+        for (const end = Date.now() + 9000; Date.now() < end;);
+      }, 100)
+    },
+    [`pty:input.${place.projectId}:${place.taskId}:frozen-shell`, count] as const,
+  )
+  const seen = await waitFor('the last number', async () => {
+    const all = await lines(place)
+    return Number(all?.at(-2)) === 40_000 ? all : undefined
+  })
+  const gap = seen.findIndex(line => line.includes('Some output is missing here'))
+  const numbers = (part: string[]) => part.filter(line => /^\d{70}$/.test(line)).map(Number)
+  const [before, after] = [numbers(seen.slice(0, gap)), numbers(seen.slice(gap))]
+  const run = (from: number, length: number) => Array.from({ length }, (_, index) => from + index)
+  expect(gap).toBeGreaterThan(0)
+  expect(before).toEqual(run(1, before.length))
+  expect(after).toEqual(run(40_001 - after.length, after.length))
+  expect(after[0]).toBeGreaterThan(before.at(-1)!)
+  // The rest is the command, the notice and the prompts: no piece of a number is left.
+  expect(seen.filter(line => /^\d+$/.test(line))).toHaveLength(before.length + after.length)
 })
 
 test('after a reload and after a restart, the window hears agents that go on', async () => {

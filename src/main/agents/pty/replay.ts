@@ -1,4 +1,4 @@
-import { TerminalModes } from './terminal-modes.ts'
+import { modeChangesIn, TerminalModes } from './terminal-modes.ts'
 
 /** The latest output that is kept for views that come later, in UTF-16 units. */
 export const REPLAY_CAP = 64 * 1024
@@ -31,10 +31,14 @@ export class Replay {
     return omit < text.length ? modes.since() + text.slice(0, text.length - omit) : ''
   }
 
-  /** What a terminal needs that was set up as `before` when it stopped following, if the last `missed` units are not all there. */
-  textAfterGap(before: TerminalModes, missed: number): string {
+  /**
+   * `kept` and the `missed` units that came after it. Where those are not all there any more, a notice stands between
+   * whole lines, and the terminal, which `kept` leaves set up as `before`, is told what it has missed.
+   */
+  continue(kept: string, before: TerminalModes, missed: number): string {
     const { text, modes } = this.#latest()
-    return missed <= text.length ? text.slice(text.length - missed) : GAP + modes.since(before) + text
+    if (missed <= text.length) return kept + text.slice(text.length - missed)
+    return withoutCutLine(kept) + GAP + modes.since(before) + text
   }
 
   /** As they are now. */
@@ -51,6 +55,12 @@ export class Replay {
 
 /** Ends a sequence that was cut, and begins a line of its own. */
 const GAP = '\x18\x1b[0m\r\n\x1b[7m Some output is missing here: the window stood still for too long. \x1b[0m\r\n'
+
+/** The program may have been stopped amid a line. How that sets up the terminal still counts. */
+function withoutCutLine(text: string): string {
+  const end = text.lastIndexOf('\n') + 1
+  return text.length - end > LINE ? text : text.slice(0, end) + modeChangesIn(text.slice(end))
+}
 
 /** Where the text can begin so that nothing is cut: behind a line's end if one is near, and never amid a sequence. */
 function findStart(text: string, from: number): number {

@@ -17,7 +17,10 @@ export interface WindowEvents extends Pick<EventEmitter, 'emit' | 'on'> {
 
 /** One frame: the window draws at most once a frame, so sending more often only costs. */
 const FLUSH_INTERVAL_MS = 16
-/** Output that nobody looks at only has to be there when somebody does. */
+/**
+ * Output that nobody looks at only has to be there when somebody does. All such sessions keep the same beat: each time
+ * that the window wakes up costs it more than the text does.
+ */
 const HIDDEN_INTERVAL_MS = 500
 /** Other sessions' keystrokes wait while the window takes a message apart, so none is long. */
 const MESSAGE_CAP = 32 * 1024
@@ -106,9 +109,17 @@ export class SessionOutput {
       return
     }
     this.#pending += chunk
-    // After a quiet frame the text goes out at once: it may be the echo of a key.
-    if (!this.#flushTimer) this.#flush()
-    else if (!this.#isShown && this.#isUrgent(chunk)) this.#flushNow()
+    if (this.#isShown) {
+      // After a quiet frame the text goes out at once: it may be the echo of a key.
+      if (!this.#flushTimer) this.#flush()
+    } else if (this.#isUrgent(chunk)) {
+      this.#flushNow()
+    } else {
+      this.#flushTimer ??= setTimeout(
+        () => this.#flush(),
+        HIDDEN_INTERVAL_MS - (performance.now() % HIDDEN_INTERVAL_MS),
+      )
+    }
     if (this.#waitsForWindow && this.#pending.length > PAUSE_AT) this.#hold()
   }
 
@@ -125,7 +136,7 @@ export class SessionOutput {
   #flush(): void {
     this.#flushTimer = undefined
     if (this.#pending === '' || this.#waitsForWindow) return
-    this.#flushTimer = setTimeout(() => this.#flush(), this.#isShown ? FLUSH_INTERVAL_MS : HIDDEN_INTERVAL_MS)
+    if (this.#isShown) this.#flushTimer = setTimeout(() => this.#flush(), FLUSH_INTERVAL_MS)
     this.#deliver()
   }
 
@@ -140,7 +151,7 @@ export class SessionOutput {
         return
       }
       this.#held = 0
-      if (this.#gap) this.#pending += this.#replay.textAfterGap(this.#gap.modes, this.#gap.missed)
+      if (this.#gap) this.#pending = this.#replay.continue(this.#pending, this.#gap.modes, this.#gap.missed)
       this.#gap = undefined
       const text = this.#pending.slice(0, MESSAGE_CAP)
       this.#pending = this.#pending.slice(MESSAGE_CAP)

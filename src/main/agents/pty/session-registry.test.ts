@@ -77,11 +77,21 @@ test('a view that comes late is told how the program has set up its terminal, an
 test('what no pane shows comes twice a second, unless the program waits for an answer or prints very much', () => {
   registry.setShown(ID, false)
   const program = run()
+  const other = new TestProgram('p:t:other')
+  registry.register('p:t:other', other)
+  // All of them at the same moments, whenever they began.
   for (let frame = 0; frame < 20; frame++) {
     program.print(`${frame} `)
-    vi.advanceTimersByTime(100)
+    vi.advanceTimersByTime(50)
+    other.print('x')
+    vi.advanceTimersByTime(50)
   }
-  expect(data()).toHaveLength(5)
+  expect(data().join('')).toContain('0 1 2 3 ')
+  expect(data().length).toBeLessThanOrEqual(5)
+  const order = window.received.map(({ topic }) => topic)
+  expect(order.slice(0, 4).toSorted()).toEqual([ID, ID, 'p:t:other', 'p:t:other'])
+  other.end()
+
   program.print('\x1b]11')
   const before = data().length
   program.print(';?\x07')
@@ -93,7 +103,7 @@ test('what no pane shows comes twice a second, unless the program waits for an a
   expect(data().at(-1)).not.toBe('now')
   registry.setShown(ID, true)
   expect(data().at(-1)).toBe('now')
-  vi.advanceTimersByTime(16)
+  vi.advanceTimersByTime(500)
   expect(vi.getTimerCount()).toBe(0)
 })
 
@@ -202,9 +212,10 @@ test('a window that stands still does not stop the work for ever, and says what 
   const print = (count: number) => {
     for (const end = line + count; line < end; line++) program.print(`${line}\n`)
   }
-  const fallBehind = () => {
+  const fallBehind = (cutLine = '') => {
     window.fallBehind()
     while (!program.paused) print(1000)
+    program.print(cutLine)
     vi.advanceTimersByTime(5000)
     expect(program.paused).toBe(false)
   }
@@ -215,15 +226,16 @@ test('a window that stands still does not stop the work for ever, and says what 
   window.catchUp()
   expect(seen()).toEqual([...Array.from({ length: line }, (_, number) => String(number)), ''])
 
-  fallBehind()
+  fallBehind('\x1b[?1004h123')
   const last = line
-  program.print('\x1b[?2004h\x1b[3')
+  program.print('45\n\x1b[?2004h\x1b[3')
   print(100_000)
   expect(program.paused).toBe(false)
   window.catchUp()
   const [first, ...rest] = seen().join('\n').split('\x18')
   const [notice, latest] = rest.join('').split(/(?<=\x1b\[\?2004h)/)
-  expect(first!.endsWith(`\n${last - 1}\n`)).toBe(true)
+  // The cut line has gone, and what it switched on has not.
+  expect(first!.endsWith(`\n${last - 1}\n\x1b[?1004h`)).toBe(true)
   expect(notice).toContain('Some output is missing here')
   const numbers = latest!.split('\n').slice(0, -1).map(Number)
   expect(numbers).toEqual(Array.from({ length: numbers.length }, (_, index) => line - numbers.length + index))

@@ -10,6 +10,11 @@ const SOFT = [1, 6, 25, KEYPAD]
 /** Lasts for one frame: the terminal holds its drawing back. */
 const SYNCHRONIZED = 2026
 
+/** The sequences alone, as they stand in the text. */
+export function modeChangesIn(text: string): string {
+  return text.match(CHANGES)?.join('') ?? ''
+}
+
 /**
  * How a program has set up its terminal: bracketed paste, the mouse, the alternate screen and so on. It says so once,
  * so a terminal that sees only its latest output has to be told.

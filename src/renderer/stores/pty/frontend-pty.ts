@@ -68,7 +68,10 @@ export class FrontendPty {
     // Its letters can be measured only within the page.
     ensureXtermHost().append(this.ownedContainer)
     this.terminal.open(this.ownedContainer)
-    this.terminal.element!.style.cssText += 'width: 100%; height: 100%; background-color: transparent'
+    const element = this.terminal.element!
+    element.style.cssText += 'width: 100%; height: 100%; background-color: transparent'
+    // Otherwise it is black where the pane is higher than its rows.
+    element.querySelector<HTMLElement>('.xterm-viewport')!.style.backgroundColor = 'transparent'
     all.add(this)
   }
 

@@ -16,7 +16,7 @@ function findGpu(): boolean {
   const renderer = String(context.getParameter(info?.UNMASKED_RENDERER_WEBGL ?? context.RENDERER))
   context.getExtension('WEBGL_lose_context')?.loseContext()
   // The browser's own stand-in does not count as slow, and takes hundreds of milliseconds to begin.
-  return !/SwiftShader|llvmpipe|software/i.test(renderer)
+  return !/SwiftShader|llvmpipe|softpipe|Basic Render|software/i.test(renderer)
 }
 
 /**
