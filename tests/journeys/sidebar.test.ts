@@ -34,7 +34,8 @@ const sidebar = () => tolvan.page.getByRole('navigation', { name: 'Sidebar' })
 const row = (name: string) =>
   sidebar().getByRole('list', { name: 'Projects' }).getByRole('button', { name, exact: true })
 const main = () => tolvan.page.getByRole('main')
-const names = () => sidebar().getByRole('list', { name: 'Projects' }).locator('[data-row-name]').allTextContents()
+const names = () =>
+  sidebar().getByRole('list', { name: 'Projects' }).locator('[data-row] [data-row-name]').allTextContents()
 const become = (expected: string[]) => expect.poll(names, { timeout: PATIENCE_MS }).toEqual(expected)
 
 async function chooseFromMenu(item: string): Promise<void> {
