@@ -56,7 +56,7 @@ export function Places() {
       />
       <RemoteDirectorySelector aria-label="Folder on the host" connectionId="host" value={path} onChange={setPath} />
       <LocalDirectorySelector aria-label="Folder" title="" message="" path={path} onPathChange={setPath} />
-      <GithubAuthDisclaimer onConnect={() => {}} />
+      <GithubAuthDisclaimer purpose="create a repository" onConnect={() => {}} />
     </Section>
   )
 }

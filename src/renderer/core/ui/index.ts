@@ -138,4 +138,5 @@ export {
   toggleVariants,
 } from './toggle.tsx'
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip.tsx'
+export { useDebounced } from './use-debounced.ts'
 export { useDelayedBoolean } from './use-delayed-boolean.ts'

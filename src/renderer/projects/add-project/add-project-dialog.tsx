@@ -166,7 +166,7 @@ export const AddProjectModal = observer(
           )}
           {mode === 'new' &&
             (isGithubMissing ? (
-              <GithubAuthDisclaimer onConnect={github.handleGithubConnect} />
+              <GithubAuthDisclaimer purpose="create a repository" onConnect={github.handleGithubConnect} />
             ) : (
               <CreateNewPanel
                 mode={create}

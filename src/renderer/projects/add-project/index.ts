@@ -1,1 +1,2 @@
+export { useGithubContext } from './github-status.ts'
 export { basenameFromAnyPath } from './project-modes.ts'

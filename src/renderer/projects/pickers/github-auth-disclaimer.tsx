@@ -1,13 +1,19 @@
 import { GitHubMark } from '../../core/images/index.ts'
 import { Button } from '../../core/ui/index.ts'
 
-/** Stands where a repository would be made, until the person has connected GitHub. */
-export function GithubAuthDisclaimer({ onConnect }: { onConnect?: () => void }) {
+interface GithubAuthDisclaimerProps {
+  /** What it takes GitHub for. */
+  purpose: string
+  onConnect?: () => void
+}
+
+/** Stands in the place of what needs GitHub, until the person has connected it. */
+export function GithubAuthDisclaimer({ purpose, onConnect }: GithubAuthDisclaimerProps) {
   return (
     <div className="flex flex-col items-center gap-3 rounded-panel border border-dashed border-border-control p-6 text-center">
       <GitHubMark className="size-5 *:size-full" />
       <p className="max-w-72 text-small text-balance text-foreground-muted">
-        GitHub is not connected. Connect your account to create a repository.
+        GitHub is not connected. Connect your account to {purpose}.
       </p>
       {onConnect && (
         <Button variant="outline" size="sm" onClick={onConnect}>

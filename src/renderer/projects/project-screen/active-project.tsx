@@ -2,18 +2,20 @@ import { Info } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import type { ReactNode } from 'react'
 
+import { PullRequestView } from '../../changes/project-pull-requests/index.ts'
 import { cn, IconButton } from '../../core/ui/index.ts'
 import { useWorkMode } from '../../core/work-mode/index.ts'
 import type { MountedProject, ProjectView } from '../../stores/projects/index.ts'
 import { SettingsPanel } from '../project-settings/index.ts'
 import { TaskList } from '../task-list/index.ts'
 
-const PAGES: Partial<Record<ProjectView, string>> = { tasks: 'Tasks', settings: 'Settings' }
+const PAGES: Record<ProjectView, string> = { tasks: 'Tasks', 'pull-request': 'Pull Requests', settings: 'Settings' }
 
 /** An open project: its pages, and the one that was chosen last. */
 export const ActiveProject = observer(({ project }: { project: MountedProject }) => {
   const { activeView, setProjectView } = project.view
-  const shown = activeView in PAGES ? activeView : 'tasks'
+  const hidden = useWorkMode().workMode === 'everyday' ? 'pull-request' : undefined
+  const shown = activeView === hidden ? 'tasks' : activeView
   return (
     <div className="@container flex min-h-0 flex-1">
       <div className="mx-auto flex w-full max-w-[1060px] min-w-0 flex-col gap-3 px-4 pt-3 @min-[720px]:flex-row @min-[720px]:gap-10 @min-[720px]:px-6 @min-[720px]:pt-8">
@@ -21,26 +23,34 @@ export const ActiveProject = observer(({ project }: { project: MountedProject })
           aria-label="Project"
           className="-ml-2 flex shrink-0 @min-[720px]:ml-0 @min-[720px]:w-40 @min-[720px]:flex-col"
         >
-          {Object.entries(PAGES).map(([view, label]) => (
-            <button
-              key={view}
-              type="button"
-              aria-current={view === shown ? 'page' : undefined}
-              className={cn(
-                'h-7 rounded-control px-2 text-left text-foreground-muted transition-colors hover:bg-hover',
-                view === shown && 'bg-selected text-foreground hover:bg-selected',
-              )}
-              onClick={() => setProjectView(view as ProjectView)}
-            >
-              {label}
-            </button>
-          ))}
+          {Object.entries(PAGES)
+            .filter(([view]) => view !== hidden)
+            .map(([view, label]) => (
+              <button
+                key={view}
+                type="button"
+                aria-current={view === shown ? 'page' : undefined}
+                className={cn(
+                  'h-7 rounded-control px-2 text-left text-foreground-muted transition-colors hover:bg-hover',
+                  view === shown && 'bg-selected text-foreground hover:bg-selected',
+                )}
+                onClick={() => setProjectView(view as ProjectView)}
+              >
+                {label}
+              </button>
+            ))}
         </nav>
         <div className="flex min-h-0 min-w-0 flex-1 flex-col">
           {shown === 'tasks' && (
             <>
               <PageHeader title="Tasks" description="Manage and track your project's tasks." mark={<TaskHint />} />
               <TaskList project={project} />
+            </>
+          )}
+          {shown === 'pull-request' && (
+            <>
+              <PageHeader title="Pull Requests" description="Review and manage pull requests for this project." />
+              <PullRequestView projectId={project.data.id} />
             </>
           )}
           {shown === 'settings' && <SettingsPanel projectId={project.data.id} />}

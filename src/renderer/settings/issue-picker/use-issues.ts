@@ -1,5 +1,5 @@
 import { keepPreviousData, useQueries, useQuery } from '@tanstack/react-query'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 
 import {
   ISSUE_PROVIDER_CAPABILITIES,
@@ -10,6 +10,7 @@ import {
 
 import { ISSUE_PROVIDER_ORDER } from '../../core/issue-trackers/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
+import { useDebounced } from '../../core/ui/index.ts'
 
 const INITIAL_FETCH_LIMIT = 50
 const SEARCH_LIMIT = 20
@@ -37,19 +38,10 @@ function issuesOf(answer: IssueListResult): Issue[] {
   throw new Error(answer.error || 'Failed to load issues.')
 }
 
-function useDebounced(value: string): string {
-  const [settled, setSettled] = useState(value)
-  useEffect(() => {
-    const timer = setTimeout(() => setSettled(value), SEARCH_DEBOUNCE_MS)
-    return () => clearTimeout(timer)
-  }, [value])
-  return settled
-}
-
 /** The newest issues of a tracker, or those that a term finds. */
 export function useIssues(provider: IssueProviderType | undefined, place: IssuePlace) {
   const [searchTerm, setSearchTerm] = useState('')
-  const term = useDebounced(searchTerm).trim()
+  const term = useDebounced(searchTerm, SEARCH_DEBOUNCE_MS).trim()
   const isSearch = term.length >= minSearchLength(provider)
   const key = [provider, place.projectId ?? '', place.projectPath, place.repositoryUrl]
 

@@ -1,0 +1,1 @@
+export { PullRequestView } from './pull-request-view.tsx'

@@ -1,0 +1,83 @@
+import { useInfiniteQuery, useQuery } from '@tanstack/react-query'
+
+import type { PullRequest, PullRequestFilters, PullRequestListOptions } from '#shared/pull-requests.ts'
+
+import { queryClient } from '../../core/query-cache/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { pullRequestErrorMessage } from '../../stores/pull-requests/index.ts'
+
+const PAGE_SIZE = 50
+const FILTER_OPTIONS_STALE_MS = 60_000
+
+export type PrSort = NonNullable<PullRequestListOptions['sort']>
+
+/** The window has all lists of a repository read again by their first and third part, whenever there is news of it. */
+export const prQueryKeys = {
+  list: (projectId: string, repositoryUrl: string | null) => ['pull-requests', projectId, repositoryUrl],
+  listFull: (
+    projectId: string,
+    repositoryUrl: string | null,
+    filters: PullRequestFilters,
+    sort: PrSort,
+    searchQuery: string | undefined,
+  ) => [...prQueryKeys.list(projectId, repositoryUrl), filters, sort, searchQuery],
+  filterOptions: (repositoryUrl: string | null) => ['pr-filter-options', repositoryUrl],
+}
+
+interface PrListQuery {
+  filters: PullRequestFilters
+  sort: PrSort
+  searchQuery?: string
+  enabled?: boolean
+}
+
+const NONE: PullRequest[] = []
+
+/** A repository's pull requests as they are known here, page by page. */
+export function usePullRequests(
+  projectId: string,
+  repositoryUrl: string | null,
+  { filters, sort, searchQuery, enabled = true }: PrListQuery,
+) {
+  const query = useInfiniteQuery({
+    queryKey: prQueryKeys.listFull(projectId, repositoryUrl, filters, sort, searchQuery),
+    queryFn: async ({ pageParam: offset }) => {
+      const options = { limit: PAGE_SIZE, offset, filters, sort, searchQuery, repositoryUrl: repositoryUrl! }
+      const answer = await rpc.pullRequests.listPullRequests(projectId, options)
+      if (!answer.success) throw new Error(pullRequestErrorMessage(answer.error))
+      const { prs } = answer.data
+      return { prs, nextOffset: prs.length === PAGE_SIZE ? offset + PAGE_SIZE : undefined }
+    },
+    initialPageParam: 0,
+    getNextPageParam: ({ nextOffset }) => nextOffset,
+    // A request that is new moves the others on, so that one of them can come in two pages.
+    select: ({ pages }) => [...new Map(pages.flatMap(({ prs }) => prs.map(pr => [pr.url, pr] as const))).values()],
+    enabled: enabled && Boolean(projectId && repositoryUrl),
+    staleTime: 0,
+  })
+  const { data: prs = NONE, isLoading: loading, error, dataUpdatedAt, refetch } = query
+  const { isFetchingNextPage, hasNextPage, fetchNextPage } = query
+
+  /** Has the code host asked for news, which then comes in by and by. */
+  const refresh = async () => {
+    await rpc.pullRequests.syncPullRequests(projectId)
+    await queryClient.invalidateQueries({ queryKey: prQueryKeys.list(projectId, repositoryUrl) })
+    await queryClient.invalidateQueries({ queryKey: prQueryKeys.filterOptions(repositoryUrl) })
+  }
+  const list = { prs, loading, error: error?.message, readAgain: () => void refetch() }
+  return { ...list, dataUpdatedAt, isFetchingNextPage, hasNextPage, fetchNextPage, refresh }
+}
+
+/** Who has written or been given the project's pull requests, and their labels. */
+export function useFilterOptions(projectId: string, repositoryUrl: string | null) {
+  return useQuery({
+    queryKey: prQueryKeys.filterOptions(repositoryUrl),
+    queryFn: async () => {
+      const answer = await rpc.pullRequests.getFilterOptions(projectId)
+      if (!answer.success) throw new Error(pullRequestErrorMessage(answer.error))
+      return answer.data
+    },
+    enabled: repositoryUrl !== null,
+    staleTime: FILTER_OPTIONS_STALE_MS,
+  })
+}
