@@ -5,11 +5,11 @@ import { isValidGitObjectRef, type FileChange } from '#shared/git.ts'
 import type { GitStore } from '../git/index.ts'
 import type { PrStore } from '../pull-requests/index.ts'
 import { ChangesViewStore } from './changes-view-store.ts'
+import { CommitStore, type CommitAction } from './commit-store.ts'
 import { uncommittedTarget, type DiffTarget } from './diff-target.ts'
 
 type DiffStyle = 'unified' | 'split'
 type PrTab = 'files' | 'commits' | 'checks'
-type CommitAction = 'commit' | 'commit-push'
 
 export interface DiffViewSnapshot {
   diffStyle: DiffStyle
@@ -29,6 +29,7 @@ export class DiffViewStore {
   commitAction: CommitAction | null = null
   prTab: PrTab = 'files'
   readonly changesView: ChangesViewStore
+  readonly commit: CommitStore
   readonly #git: GitStore
   readonly #pr: PrStore
   /** Where the chosen file stood in its list: when it leaves, the next one is shown. */
@@ -41,12 +42,14 @@ export class DiffViewStore {
     this.#git = git
     this.#pr = pr
     this.changesView = new ChangesViewStore(git, pr)
+    this.commit = new CommitStore(git, this.changesView)
     makeAutoObservable(this, {
       activeFileOverride: observableRef,
       // A new status, without anything new for this file, is no change.
       activeFile: computed({ equals: compareStructural }),
       viewMode: false,
       changesView: false,
+      commit: false,
     })
     this.#stops = [
       reaction(

@@ -134,8 +134,7 @@ export class GitStore {
   }
 
   stageAllFiles(): Answer {
-    const request = rpc.git.stageAllFiles(this.#projectId, this.#workspaceId)
-    return this.#showAtOnce(status => afterStaging(status, () => true), request, 'Failed to stage changes')
+    return this.#stageAll('Failed to stage changes')
   }
 
   unstageFiles(paths: string[]): Answer {
@@ -158,11 +157,17 @@ export class GitStore {
     return this.#showAtOnce(status => afterDiscarding(status, () => true), request, 'Failed to discard changes')
   }
 
-  async commit(message: string): Answer {
-    const result = await rpc.git.commit(this.#projectId, this.#workspaceId, message)
-    const { data } = this.fullStatus
-    if (result.success && data) this.#show(afterCommit(data))
-    return this.#finish(result, 'Failed to commit changes')
+  commit(message: string): Answer {
+    return this.#commit(message, 'Failed to commit changes')
+  }
+
+  /** Keeps all changes under a name. Fails with the reason, in words for somebody who has not heard of commits. */
+  async save(name: string): Promise<void> {
+    const staging = await this.#stageAll()
+    const result = staging.success ? await this.#commit(name) : staging
+    if (result.success) return
+    const { type, message } = result.error
+    throw new Error(type === 'nothing_to_commit' ? 'Nothing has changed since the last save.' : (message ?? type))
   }
 
   async fetchRemote(): Answer {
@@ -194,6 +199,18 @@ export class GitStore {
     return this.#finish(await rpc.git.resetToCommit(this.#projectId, this.#workspaceId, hash), 'Failed to restore')
   }
 
+  #stageAll(failure?: string): Answer {
+    const request = rpc.git.stageAllFiles(this.#projectId, this.#workspaceId)
+    return this.#showAtOnce(status => afterStaging(status, () => true), request, failure)
+  }
+
+  async #commit(message: string, failure?: string): Answer {
+    const result = await rpc.git.commit(this.#projectId, this.#workspaceId, message)
+    const { data } = this.fullStatus
+    if (result.success && data) this.#show(afterCommit(data))
+    return this.#finish(result, failure)
+  }
+
   /** A status that was read before a change that is on screen already would take that back for a moment. */
   async #readStatus(): Promise<FullGitStatus> {
     const shown = this.#shown
@@ -216,7 +233,7 @@ export class GitStore {
   async #showAtOnce(
     change: (status: FullGitStatus) => FullGitStatus,
     request: Promise<Result<unknown, GitError>>,
-    failure: string,
+    failure?: string,
   ): Answer {
     const { data } = this.fullStatus
     if (data) this.#show(change(data), request)
@@ -230,7 +247,7 @@ export class GitStore {
     }
   }
 
-  #finish(result: Result<unknown, GitError>, failure: string): Result<undefined, GitError> {
+  #finish(result: Result<unknown, GitError>, failure?: string): Result<undefined, GitError> {
     // Also a refusal can leave something behind: what a hook has changed, or half a merge.
     this.fullStatus.invalidate()
     this.#repository.refresh()
@@ -264,10 +281,11 @@ export class GitStore {
   }
 }
 
-function report(result: Result<unknown, GitError>, failure: string): Result<undefined, GitError> {
+/** Without a name for the failure, whoever asked tells the person. */
+function report(result: Result<unknown, GitError>, failure?: string): Result<undefined, GitError> {
   if (result.success) return ok()
   const { type, message } = result.error
-  toast({ title: `${failure}: ${type}`, description: message, variant: 'destructive' })
+  if (failure !== undefined) toast({ title: `${failure}: ${type}`, description: message, variant: 'destructive' })
   return result
 }
 

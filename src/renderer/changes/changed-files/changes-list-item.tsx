@@ -1,0 +1,73 @@
+import type { FileChange } from '#shared/git.ts'
+
+import { Checkbox, cn } from '../../core/ui/index.ts'
+import { FileIcon, GitChangeStatusIcon } from '../file-icons/index.ts'
+
+interface ChangesListItemProps {
+  change: FileChange
+  isSelected: boolean
+  /** Its difference is the one that is shown. */
+  isActive: boolean
+  onToggleSelect?: (path: string) => void
+  onClick: () => void
+  onDoubleClick: () => void
+  onPoint: () => void
+}
+
+export function ChangesListItem({
+  change: { path, status },
+  isSelected,
+  isActive,
+  onToggleSelect,
+  onClick,
+  onDoubleClick,
+  onPoint,
+}: ChangesListItemProps) {
+  const slash = path.lastIndexOf('/')
+  const name = path.slice(slash + 1) || path
+  const folder = slash > 0 && path.slice(0, slash)
+  return (
+    <div
+      className={cn(
+        'group/row relative flex h-full items-center gap-2 rounded-control px-2 hover:bg-hover',
+        isActive && 'bg-selected hover:bg-selected',
+      )}
+      onPointerEnter={onPoint}
+    >
+      <FileIcon filename={name} />
+      <button
+        type="button"
+        aria-current={isActive || undefined}
+        title={path}
+        className="flex min-w-0 flex-1 items-baseline gap-2 text-left outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent"
+        onClick={onClick}
+        onDoubleClick={onDoubleClick}
+        onFocus={onPoint}
+      >
+        <span className="truncate">{name}</span>
+        {/* The name is what people look for, so its folder is cut first. */}
+        {folder && <span className="min-w-0 shrink-99999 truncate text-caption text-foreground-passive">{folder}</span>}
+      </button>
+      <span className="relative z-1 flex size-4 shrink-0 items-center justify-center">
+        <GitChangeStatusIcon
+          status={status}
+          className={cn(
+            onToggleSelect && 'transition-opacity group-focus-within/row:opacity-0 group-hover/row:opacity-0',
+            isSelected && 'opacity-0',
+          )}
+        />
+        {onToggleSelect && (
+          <Checkbox
+            aria-label={`Select ${name}`}
+            checked={isSelected}
+            className={cn(
+              'absolute! inset-0 opacity-0 transition-opacity group-focus-within/row:opacity-100 group-hover/row:opacity-100',
+              isSelected && 'opacity-100',
+            )}
+            onCheckedChange={() => onToggleSelect(path)}
+          />
+        )}
+      </span>
+    </div>
+  )
+}

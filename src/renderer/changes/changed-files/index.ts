@@ -1,0 +1,2 @@
+export { usePrefetchDiffModels } from './use-prefetch-diff-models.ts'
+export { VirtualizedChangesList } from './virtualized-changes-list.tsx'

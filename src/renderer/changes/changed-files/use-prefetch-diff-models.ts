@@ -1,0 +1,31 @@
+import { useEffect, useState } from 'react'
+
+import { HEAD_MODE, STAGED_MODE, type GitRef } from '#shared/git.ts'
+
+import { isBinaryForDiff } from '../../editor/model-addresses/index.ts'
+import { modelRegistry, type ModelHandle, type WorkingCopy } from '../../editor/models/index.ts'
+import type { DiffGroup } from '../../stores/diff-view/index.ts'
+
+/** Reads both sides of a file's difference before it is opened, and keeps them as long as the list is shown. */
+export function usePrefetchDiffModels(
+  { projectId, workspaceId }: WorkingCopy,
+  group: DiffGroup,
+  originalRef: GitRef = HEAD_MODE,
+  modifiedRef: GitRef = HEAD_MODE,
+): (filePath: string) => void {
+  const [held] = useState(() => new Map<string, ModelHandle[]>())
+  useEffect(
+    () => () => {
+      for (const model of [...held.values()].flat()) model.release()
+      held.clear()
+    },
+    [held],
+  )
+  return filePath => {
+    if (held.has(filePath) || isBinaryForDiff(filePath)) return
+    const file = { projectId, workspaceId, filePath }
+    // Without a ref, it is the file itself.
+    const modified = { disk: undefined, staged: STAGED_MODE, pr: modifiedRef, git: modifiedRef }[group]
+    held.set(filePath, [modelRegistry.registerModel(file, originalRef), modelRegistry.registerModel(file, modified)])
+  }
+}

@@ -1,0 +1,68 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { observer } from 'mobx-react-lite'
+import { useRef } from 'react'
+
+import type { FileChange } from '#shared/git.ts'
+
+import { cn } from '../../core/ui/index.ts'
+import { ChangesListItem } from './changes-list-item.tsx'
+
+const ITEM_HEIGHT = 28
+const GAP = 2
+const OVERSCAN_ROWS = 5
+
+interface VirtualizedChangesListProps {
+  /** What kind of changes they are, for those who cannot see where the list stands. */
+  label: string
+  changes: readonly FileChange[]
+  /** Of the file whose difference is shown. */
+  activePath?: string
+  className?: string
+  onSelectChange?: (change: FileChange) => void
+  onDoubleClickChange?: (change: FileChange) => void
+  isSelected?: (path: string) => boolean
+  /** With it, each row has a box to tick. */
+  onToggleSelect?: (path: string) => void
+  /** The person points at a file, and may open it next. */
+  onPrefetch?: (change: FileChange) => void
+}
+
+/** Changed files, of which only those in sight are in the page. */
+export const VirtualizedChangesList = observer((props: VirtualizedChangesListProps) => {
+  const { label, changes, activePath, className, isSelected, onToggleSelect } = props
+  const list = useRef<HTMLDivElement>(null)
+  const virtual = useVirtualizer({
+    count: changes.length,
+    getScrollElement: () => list.current,
+    getItemKey: index => changes[index]!.path,
+    estimateSize: () => ITEM_HEIGHT,
+    gap: GAP,
+    overscan: OVERSCAN_ROWS,
+  })
+  return (
+    <div ref={list} className={cn('min-h-0 overflow-x-hidden overflow-y-auto px-1', className)}>
+      <ul aria-label={label} className="relative" style={{ height: virtual.getTotalSize() }}>
+        {virtual.getVirtualItems().map(({ index, start, key }) => {
+          const change = changes[index]!
+          return (
+            <li
+              key={key}
+              className="absolute inset-x-0 top-0"
+              style={{ height: ITEM_HEIGHT, translate: `0 ${start}px` }}
+            >
+              <ChangesListItem
+                change={change}
+                isSelected={isSelected?.(change.path) ?? false}
+                isActive={change.path === activePath}
+                onToggleSelect={onToggleSelect}
+                onClick={() => props.onSelectChange?.(change)}
+                onDoubleClick={() => props.onDoubleClickChange?.(change)}
+                onPoint={() => props.onPrefetch?.(change)}
+              />
+            </li>
+          )
+        })}
+      </ul>
+    </div>
+  )
+})

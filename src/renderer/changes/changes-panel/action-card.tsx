@@ -1,0 +1,47 @@
+import type { LucideIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+
+import { Button, cn, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
+
+interface ActionCardProps {
+  selectedCount: number
+  /** For the files that are ticked. */
+  selectionActions: ReactNode
+  /** For all files, while none is ticked. */
+  children?: ReactNode
+}
+
+/** Stands above a list of files, with what can be done to them. */
+export function ActionCard({ selectedCount, selectionActions, children }: ActionCardProps) {
+  const label = selectedCount > 0 ? `${selectedCount} file${selectedCount === 1 ? '' : 's'} selected` : 'All files'
+  return (
+    <div className="flex h-7 shrink-0 items-center pr-1 pl-3 text-small text-foreground-passive">
+      <span className="min-w-0 flex-1 truncate">{label}</span>
+      {selectedCount > 0 ? selectionActions : children}
+    </div>
+  )
+}
+
+interface FilesButtonProps {
+  icon: LucideIcon
+  label: string
+  tooltip: string
+  isRisky?: boolean
+  onClick: () => void
+}
+
+export function FilesButton({ icon: Icon, label, tooltip, isRisky, onClick }: FilesButtonProps) {
+  return (
+    <Tooltip>
+      <TooltipTrigger
+        render={
+          <Button variant="ghost" size="xs" onClick={onClick}>
+            <Icon aria-hidden className={cn('size-3', isRisky && 'text-destructive')} />
+            {label}
+          </Button>
+        }
+      />
+      <TooltipContent side="bottom">{tooltip}</TooltipContent>
+    </Tooltip>
+  )
+}

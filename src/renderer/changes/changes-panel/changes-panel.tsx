@@ -1,0 +1,83 @@
+import { observer } from 'mobx-react-lite'
+
+import { PanelDivider } from '../../core/layout/index.ts'
+import { FailedState, ListSkeleton, ResizablePanel, ResizablePanelGroup } from '../../core/ui/index.ts'
+import { useWorkMode } from '../../core/work-mode/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { CommitStatusRow } from '../commit-card/index.ts'
+import { EverydayChangesPanel } from '../save-history/index.ts'
+import { GitStatusSection } from './git-status-section.tsx'
+import { StagedSection } from './staged-section.tsx'
+import { UnstagedSection } from './unstaged-section.tsx'
+import { SPACER, usePanelLayout } from './use-panel-layout.ts'
+
+/** What has changed in a task's folder, and the way of that into a commit and to the remote. */
+export const ChangesPanel = observer(() => {
+  const { git } = useProvisionedTask().workspace
+  const { workMode, isLoading } = useWorkMode()
+  if (!git.hasData) {
+    if (git.error === undefined || git.isLoading) return <ListSkeleton rows={5} rowClassName="h-7" className="p-2" />
+    const retry = () => void git.fullStatus.load()
+    return <FailedState label="Changes could not be read" description={git.error} onRetry={retry} />
+  }
+  if (isLoading) return null
+  return workMode === 'everyday' ? <EverydayChangesPanel /> : <GitChanges />
+})
+
+const SECTIONS = [
+  { id: 'unstaged', Section: UnstagedSection },
+  { id: 'staged', Section: StagedSection },
+] as const
+
+const GitChanges = observer(() => {
+  const { workspace, taskView } = useProvisionedTask()
+  const { changesView } = taskView.diffView
+  const { expandedSections: expanded } = changesView
+  const { groupRef, elementRef } = usePanelLayout(
+    changesView,
+    SECTIONS.map(({ id }) => id),
+  )
+  // Its card stands where the files are that it is about.
+  const isCardShown = workspace.git.stagedFileChanges.length > 0 ? expanded.staged : expanded.unstaged
+  const hasCard = workspace.git.fileChanges.length > 0 && isCardShown
+  return (
+    <div className="flex h-full flex-col">
+      <ResizablePanelGroup
+        id="changes-panel-group"
+        orientation="vertical"
+        className="min-h-0 flex-1"
+        disableCursor
+        groupRef={groupRef}
+        elementRef={elementRef}
+      >
+        {SECTIONS.flatMap(({ id, Section }, index) => {
+          const before = SECTIONS[index - 1]
+          return [
+            before && (
+              <PanelDivider
+                key={`${id}-divider`}
+                aria-label={`Resize the lists of changes`}
+                disabled={!expanded[before.id] || !expanded[id]}
+              />
+            ),
+            <ResizablePanel
+              key={id}
+              id={`changes-${id}`}
+              collapsible
+              collapsedSize="40px"
+              minSize="150px"
+              maxSize="100%"
+              defaultSize="33%"
+              style={{ overflow: 'hidden' }}
+            >
+              <Section />
+            </ResizablePanel>,
+          ]
+        })}
+        <ResizablePanel id={SPACER} minSize="0%" maxSize="100%" defaultSize="0%" className="border-t" />
+      </ResizablePanelGroup>
+      {!hasCard && <CommitStatusRow />}
+      <GitStatusSection />
+    </div>
+  )
+})

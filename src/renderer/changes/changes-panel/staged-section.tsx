@@ -1,0 +1,67 @@
+import { Minus } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { EmptyState } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { VirtualizedChangesList } from '../changed-files/index.ts'
+import { CommitCard } from '../commit-card/index.ts'
+import { ActionCard, FilesButton } from './action-card.tsx'
+import { SectionHeader } from './section-header.tsx'
+import { useFileList } from './use-file-list.ts'
+
+/** What the next commit will hold. */
+export const StagedSection = observer(() => {
+  const { workspace, taskView } = useProvisionedTask()
+  const { git } = workspace
+  const { changesView } = taskView.diffView
+  const { stagedSelection: selection } = changesView
+  const list = useFileList('staged')
+  const changes = git.stagedFileChanges
+
+  const unstageSelected = () => {
+    // The git store says what went wrong, and takes back what it has shown.
+    git.unstageFiles([...selection]).catch(() => {})
+    changesView.clearStagedSelection()
+  }
+  return (
+    <section aria-label="Staged" className="flex h-full flex-col">
+      <SectionHeader
+        label="Staged"
+        count={changes.length}
+        selectionState={changesView.stagedSelectionState}
+        onToggleAll={() => changesView.toggleAllStaged()}
+        collapsed={!changesView.expandedSections.staged}
+        onToggleCollapsed={() => changesView.toggleExpanded('staged')}
+      />
+      {changesView.expandedSections.staged &&
+        (changes.length === 0 ? (
+          <EmptyState label="Nothing staged" description="Stage files above to include them in a commit." />
+        ) : (
+          <>
+            {selection.size > 0 && (
+              <ActionCard
+                selectedCount={selection.size}
+                selectionActions={
+                  <FilesButton
+                    icon={Minus}
+                    label="Unstage"
+                    tooltip="Unstage selected files"
+                    onClick={unstageSelected}
+                  />
+                }
+              />
+            )}
+            <VirtualizedChangesList
+              label="Staged files"
+              className="flex-1"
+              changes={changes}
+              isSelected={path => selection.has(path)}
+              onToggleSelect={path => changesView.toggleStagedItem(path)}
+              {...list}
+            />
+            <CommitCard />
+          </>
+        ))}
+    </section>
+  )
+})

@@ -1,0 +1,105 @@
+import { Plus, Undo2 } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { showModal } from '../../core/modal-host/index.ts'
+import { EmptyState } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { VirtualizedChangesList } from '../changed-files/index.ts'
+import { CommitCard } from '../commit-card/index.ts'
+import { ActionCard, FilesButton } from './action-card.tsx'
+import { SectionHeader } from './section-header.tsx'
+import { useFileList } from './use-file-list.ts'
+
+/** What is different on the disk and not staged. */
+export const UnstagedSection = observer(() => {
+  const { workspace, taskView } = useProvisionedTask()
+  const { git } = workspace
+  const { changesView } = taskView.diffView
+  const { unstagedSelection: selection } = changesView
+  const list = useFileList('disk')
+  const changes = git.unstagedFileChanges
+
+  // The git store says what went wrong, and takes back what it has shown.
+  const stageSelected = () => {
+    git.stageFiles([...selection]).catch(() => {})
+    changesView.clearUnstagedSelection()
+  }
+  const discardSelected = () => {
+    const paths = [...selection]
+    showModal('confirmActionModal', {
+      title: 'Discard Files Changes',
+      description: 'Are you sure you want to discard the changes to the selected files? This can not be undone.',
+      variant: 'destructive',
+      onSuccess: () =>
+        void git.discardFiles(paths).then(
+          ({ success }) => success && changesView.clearUnstagedSelection(),
+          () => {},
+        ),
+    })
+  }
+  const discardAll = () =>
+    showModal('confirmActionModal', {
+      title: 'Discard All Changes',
+      description: 'Are you sure you want to discard all changes? This can not be undone.',
+      variant: 'destructive',
+      onSuccess: () => void git.discardAllFiles().catch(() => {}),
+    })
+
+  return (
+    <section aria-label="Changed" className="flex h-full flex-col">
+      <SectionHeader
+        label="Changed"
+        count={changes.length}
+        selectionState={changesView.unstagedSelectionState}
+        onToggleAll={() => changesView.toggleAllUnstaged()}
+        collapsed={!changesView.expandedSections.unstaged}
+        onToggleCollapsed={() => changesView.toggleExpanded('unstaged')}
+      />
+      {changesView.expandedSections.unstaged &&
+        (changes.length === 0 ? (
+          <EmptyState label="Working tree clean" description="No uncommitted file changes." />
+        ) : (
+          <>
+            <ActionCard
+              selectedCount={selection.size}
+              selectionActions={
+                <>
+                  <FilesButton
+                    icon={Undo2}
+                    label="Discard"
+                    tooltip="Discard selected files"
+                    isRisky
+                    onClick={discardSelected}
+                  />
+                  <FilesButton icon={Plus} label="Stage" tooltip="Stage selected files" onClick={stageSelected} />
+                </>
+              }
+            >
+              <FilesButton
+                icon={Undo2}
+                label="Discard all"
+                tooltip="Discard all changes"
+                isRisky
+                onClick={discardAll}
+              />
+              <FilesButton
+                icon={Plus}
+                label="Stage all"
+                tooltip="Stage all changes"
+                onClick={() => void git.stageAllFiles().catch(() => {})}
+              />
+            </ActionCard>
+            <VirtualizedChangesList
+              label="Changed files"
+              className="flex-1"
+              changes={changes}
+              isSelected={path => selection.has(path)}
+              onToggleSelect={path => changesView.toggleUnstagedItem(path)}
+              {...list}
+            />
+            {git.stagedFileChanges.length === 0 && <CommitCard autoStage />}
+          </>
+        ))}
+    </section>
+  )
+})

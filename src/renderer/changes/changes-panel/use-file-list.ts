@@ -1,0 +1,20 @@
+import type { FileChange } from '#shared/git.ts'
+
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { uncommittedTarget } from '../../stores/diff-view/index.ts'
+import { usePrefetchDiffModels } from '../changed-files/index.ts'
+
+/** How a list of changes opens their differences. Called by an observer. */
+export function useFileList(group: 'disk' | 'staged') {
+  const task = useProvisionedTask()
+  const { tabManager } = task.taskView
+  const prefetch = usePrefetchDiffModels(task, group)
+  const active = tabManager.activeDiffEntry
+  return {
+    activePath: active?.diffGroup === group ? active.path : undefined,
+    onSelectChange: ({ path, status }: FileChange) =>
+      tabManager.openDiffPreview(uncommittedTarget(path, group), status),
+    onDoubleClickChange: ({ path, status }: FileChange) => tabManager.openDiff(uncommittedTarget(path, group), status),
+    onPrefetch: ({ path }: FileChange) => prefetch(path),
+  }
+}

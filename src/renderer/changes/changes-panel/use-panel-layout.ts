@@ -1,0 +1,33 @@
+import { useLayoutEffect, useRef } from 'react'
+import type { GroupImperativeHandle } from 'react-resizable-panels'
+
+import type { ChangesSection, ChangesViewStore } from '../../stores/diff-view/index.ts'
+
+/** Fills what the sections leave when none is open. */
+export const SPACER = 'changes-spacer'
+
+const SECTION_HEADER_HEIGHT = 40
+
+/** Lets the open sections share the height evenly, whenever one of them opens or closes. Called by an observer. */
+export function usePanelLayout({ expandedSections }: ChangesViewStore, sections: readonly ChangesSection[]) {
+  const groupRef = useRef<GroupImperativeHandle>(null)
+  const elementRef = useRef<HTMLDivElement>(null)
+  const open = sections.filter(section => expandedSections[section]).join(' ')
+  const all = sections.join(' ')
+  useLayoutEffect(() => {
+    const height = elementRef.current?.clientHeight
+    if (!height) return
+    const isOpen = (section: string) => open.split(' ').includes(section)
+    const closed = all.split(' ').filter(section => !isOpen(section))
+    const openCount = all.split(' ').length - closed.length
+    const header = (SECTION_HEADER_HEIGHT / height) * 100
+    const rest = 100 - closed.length * header
+    groupRef.current?.setLayout({
+      ...Object.fromEntries(
+        all.split(' ').map(section => [`changes-${section}`, isOpen(section) ? rest / openCount : header]),
+      ),
+      [SPACER]: openCount > 0 ? 0 : rest,
+    })
+  }, [open, all])
+  return { groupRef, elementRef }
+}

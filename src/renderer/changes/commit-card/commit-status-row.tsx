@@ -1,0 +1,26 @@
+import { Check } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { Spinner } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+
+const LABELS = {
+  committing: 'Committing…',
+  'commit-only-done': 'Committed',
+  committed: 'Committed',
+  pushing: 'Pushing…',
+  pushed: 'Pushed',
+}
+
+/** How the commit goes that the person has made last; nothing while none is under way. */
+export const CommitStatusRow = observer(() => {
+  const { phase } = useProvisionedTask().taskView.diffView.commit
+  if (phase === 'idle') return null
+  const isRunning = phase === 'committing' || phase === 'pushing'
+  return (
+    <p role="status" className="flex h-7 w-full items-center justify-center gap-2 text-foreground-muted">
+      {isRunning ? <Spinner size="sm" /> : <Check aria-hidden className="size-4 text-status-completed" />}
+      {LABELS[phase]}
+    </p>
+  )
+})

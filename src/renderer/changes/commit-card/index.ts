@@ -1,0 +1,2 @@
+export { CommitCard } from './commit-card.tsx'
+export { CommitStatusRow } from './commit-status-row.tsx'

@@ -1,0 +1,1 @@
+export { EverydayChangesPanel } from './everyday-changes-panel.tsx'

@@ -1,0 +1,89 @@
+import { observable, runInAction } from 'mobx'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import type { FileChange } from '#shared/git.ts'
+
+import type { GitStore } from '../git/index.ts'
+import type { PrStore } from '../pull-requests/index.ts'
+import { DiffViewStore } from './index.ts'
+
+const FILE: FileChange = { path: 'a', status: 'modified', additions: 1, deletions: 0 }
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** Git with one changed file. The named request is refused, or is never answered. */
+function makeView({ refused, broken }: { refused?: string; broken?: string } = {}) {
+  const requests: string[] = []
+  const git = observable({
+    hasData: true,
+    isLoading: false,
+    error: undefined,
+    unstagedFileChanges: [FILE],
+    stagedFileChanges: [] as FileChange[],
+    isBranchPublished: false,
+  })
+  const answer = async (request: string, change: () => void) => {
+    requests.push(request)
+    if (broken === request) throw new Error('The window has lost the main process')
+    const success = refused !== request
+    if (success) runInAction(change)
+    return { success }
+  }
+  const stageAllFiles = () =>
+    answer('stage', () => Object.assign(git, { unstagedFileChanges: [], stagedFileChanges: [FILE] }))
+  const commit = (message: string) =>
+    answer('commit', () => {
+      requests.push(message)
+      git.stagedFileChanges = []
+    })
+  const push = () => answer('push', () => {})
+  const source = Object.assign(git, { stageAllFiles, commit, push }) as unknown as GitStore
+  const view = new DiffViewStore(source, observable({ pullRequests: [] }) as unknown as PrStore)
+  view.commit.setSubject('Mend it')
+  return { view, requests, stage: stageAllFiles }
+}
+
+test('all changes are committed and pushed, and the person can follow it', async () => {
+  const { view, requests } = makeView()
+  const { commit } = view
+  commit.setDescription(' ')
+  void commit.run('commit-push', 'all')
+  expect(commit.phase).toBe('committing')
+  void commit.run('commit-push', 'all')
+  await vi.advanceTimersByTimeAsync(999)
+  expect(commit).toMatchObject({ phase: 'committed', subject: '', description: '' })
+  expect(requests).toEqual(['stage', 'commit', 'Mend it\n\n '])
+  expect(view.changesView.expandedSections.staged).toBe(false)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(commit.phase).toBe('pushed')
+  expect(requests.at(-1)).toBe('push')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(commit.phase).toBe('idle')
+  view.dispose()
+})
+
+test.each([
+  { refused: 'commit', asked: ['stage', 'commit'], isStagedOpen: true },
+  { broken: 'commit', asked: ['stage', 'commit'], isStagedOpen: true },
+  { refused: 'stage', asked: ['stage'], isStagedOpen: false },
+])('a commit that fails keeps its message: $asked', async ({ asked, isStagedOpen, ...failure }) => {
+  const { view, requests } = makeView(failure)
+  await view.commit.run('commit', 'all')
+  expect(view.commit).toMatchObject({ phase: 'idle', subject: 'Mend it' })
+  expect(requests).toEqual(asked)
+  expect(view.changesView.expandedSections.staged).toBe(isStagedOpen)
+  view.dispose()
+})
+
+test('what stays to be committed is shown after a commit, also when the push fails', async () => {
+  const { view, requests, stage } = makeView({ refused: 'push' })
+  await stage()
+  const done = view.commit.run('commit-push', 'staged')
+  await vi.advanceTimersByTimeAsync(1000)
+  await done
+  expect(requests).toEqual(['stage', 'commit', 'Mend it', 'push'])
+  expect(view.commit).toMatchObject({ phase: 'idle', subject: '' })
+  expect(view.changesView.expandedSections).toEqual({ unstaged: true, staged: false, pullRequests: false })
+  view.dispose()
+})
