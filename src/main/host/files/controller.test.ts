@@ -80,6 +80,22 @@ test('moving a file never replaces another', async () => {
   expect(await files.renameFile('p', 't1', 'a', 'c')).toEqual({ success: true, data: {} })
 })
 
+test('what is made new never takes the place of something', async () => {
+  await files.writeFile('p', 't1', 'a', 'a')
+  await files.writeFile('p', 't1', 'b', 'b')
+  const refused = { success: false, error: { message: expect.stringContaining('already something at b') } }
+  const taken = [
+    files.createFile('p', 't1', 'b'),
+    files.mkdir('p', 't1', 'b'),
+    files.copyPath('p', 't1', 'a', 'b'),
+    files.importLocalPath('p', 't1', join(root, 't1/a'), 'b'),
+  ]
+  for (const answer of await Promise.all(taken)) expect(answer).toMatchObject(refused)
+  expect(await readFile(join(root, 't1/b'), 'utf8')).toBe('b')
+  expect(await files.createFile('p', 't1', 'docs/new')).toEqual({ success: true, data: {} })
+  expect(await readFile(join(root, 't1/docs/new'), 'utf8')).toBe('')
+})
+
 test('a refused write is announced', async () => {
   await files.writeFile('p', 't1', 'file', '')
   const message = `Failed to create directory: ${join(root, 't1/file')}`

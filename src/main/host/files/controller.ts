@@ -5,7 +5,7 @@ import { createRPCController } from '#shared/rpc.ts'
 import { all, db } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
 import { filePageServer } from '../file-pages/index.ts'
-import { FileSystemError, type IFileSystem, type ListOptions, type SearchOptions } from '../fs/index.ts'
+import { alreadyExists, FileSystemError, type IFileSystem, type ListOptions, type SearchOptions } from '../fs/index.ts'
 import { copyInto, localProjectPath } from './copy-to-project.ts'
 import { setWatchPaths, stopWatching } from './watch-registry.ts'
 import { workspaces } from './workspaces.ts'
@@ -64,6 +64,11 @@ async function announceRefusal<T>(
   }
 }
 
+/** Whatever is made new takes the place of nothing. */
+async function assertFree(fs: IFileSystem, path: string): Promise<void> {
+  if (await fs.stat(path)) throw alreadyExists(path)
+}
+
 /** The files of open workspaces. Paths are relative to the workspace's folder. */
 export const filesController = createRPCController({
   listFiles: (projectId: string, workspaceId: string, dirPath: string, options?: ListOptions) =>
@@ -82,14 +87,24 @@ export const filesController = createRPCController({
       announceRefusal('remove_blocked', projectId, filePath, having(fs, 'remove').remove(filePath, options)),
     ),
 
+  /** Makes an empty file, and the folders above it. */
+  createFile: (projectId: string, workspaceId: string, filePath: string) =>
+    withFiles(projectId, workspaceId, async fs => {
+      await assertFree(fs, filePath)
+      await announceRefusal('write_blocked', projectId, filePath, fs.write(filePath, ''))
+      return {}
+    }),
+
   mkdir: (projectId: string, workspaceId: string, dirPath: string) =>
     withFiles(projectId, workspaceId, async fs => {
+      await assertFree(fs, dirPath)
       await fs.mkdir(dirPath, { recursive: true })
       return {}
     }),
 
   copyPath: (projectId: string, workspaceId: string, srcPath: string, destPath: string) =>
     withFiles(projectId, workspaceId, async fs => {
+      await assertFree(fs, destPath)
       await fs.copyPath(srcPath, destPath)
       return {}
     }),
@@ -121,7 +136,9 @@ export const filesController = createRPCController({
 
   importLocalPath: (projectId: string, workspaceId: string, localAbsPath: string, destRelPath: string) =>
     withFiles(projectId, workspaceId, async fs => {
-      await having(fs, 'importLocalPath').importLocalPath(localAbsPath, destRelPath)
+      const local = having(fs, 'importLocalPath')
+      await assertFree(fs, destRelPath)
+      await local.importLocalPath(localAbsPath, destRelPath)
       return {}
     }),
 

@@ -2,7 +2,7 @@ import { symlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 
 import { db, first } from '../../core/db/index.ts'
-import { LocalFileSystem, type IFileSystem } from '../fs/index.ts'
+import { alreadyExists, LocalFileSystem, type IFileSystem } from '../fs/index.ts'
 
 /** The folder of a project on this machine. */
 export function localProjectPath(projectId: string): string | undefined {
@@ -18,6 +18,7 @@ export async function copyInto(folder: string, fs: IFileSystem, paths: string[],
   for (const path of paths) {
     const source = await fs.realPath(path)
     const name = basename(source)
+    if (await target.exists(name)) throw alreadyExists(name)
     if (asSymlink) await symlink(source, join(folder, name))
     else await target.importLocalPath(source, name)
   }
