@@ -71,6 +71,7 @@ export async function readStamp(file: FileAddress): Promise<Stamp | undefined> {
   return entry ? makeStamp(entry.mtime, entry.size) : MISSING
 }
 
-function reasonOf(error: { type: 'not_found' } | { type: 'fs_error'; message: string }): string {
+/** Why a request for a file failed. */
+export function reasonOf(error: { type: 'not_found' } | { type: 'fs_error'; message: string }): string {
   return 'message' in error ? error.message.replace(/^\w*Error: /, '') : 'The task is not live'
 }

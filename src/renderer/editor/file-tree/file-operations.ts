@@ -1,0 +1,63 @@
+import { rpc } from '../../core/rpc/index.ts'
+import type { FileNode } from '../../stores/files/index.ts'
+import { isWithin, reasonOf, type WorkingCopy } from '../models/index.ts'
+import { copyNames, lastName, pathIn } from './paths.ts'
+
+/** What is done to files from the tree, in which it shows once the folder is heard of. Nothing is ever replaced. */
+export class FileOperations {
+  readonly #place: readonly [projectId: string, workspaceId: string]
+
+  constructor({ projectId, workspaceId }: WorkingCopy) {
+    this.#place = [projectId, workspaceId]
+  }
+
+  async create(path: string, type: FileNode['type']): Promise<void> {
+    answerOf(await (type === 'file' ? rpc.fs.createFile : rpc.fs.mkdir)(...this.#place, path))
+  }
+
+  async move(from: string, to: string): Promise<void> {
+    answerOf(await rpc.fs.renameFile(...this.#place, from, to))
+  }
+
+  async remove(path: string, recursive: boolean): Promise<void> {
+    const answer = answerOf(await rpc.fs.removeFile(...this.#place, path, { recursive }))
+    if (!answer.success) throw new Error(answer.error)
+  }
+
+  /** Under a name of its own, beside what is copied. */
+  async duplicate({ path, name, parentPath }: FileNode): Promise<void> {
+    await this.#copy(path, parentPath, copyNames(name))
+  }
+
+  /** Under the same name, if that is free there. */
+  async paste(path: string, folder: string | null): Promise<void> {
+    if (folder !== null && isWithin(folder, path)) throw new Error('A folder cannot be copied into itself')
+    const name = lastName(path)
+    const names = function* () {
+      yield name
+      yield* copyNames(name)
+    }
+    await this.#copy(path, folder, names())
+  }
+
+  /** Copies something of this machine into the top folder. */
+  async importPath(localPath: string): Promise<void> {
+    answerOf(await rpc.fs.importLocalPath(...this.#place, localPath, lastName(localPath)))
+  }
+
+  async #copy(path: string, folder: string | null, names: Iterable<string>): Promise<void> {
+    for (const name of names) {
+      const target = pathIn(folder, name)
+      if (answerOf(await rpc.fs.statFile(...this.#place, target)).entry) continue
+      answerOf(await rpc.fs.copyPath(...this.#place, path, target))
+      return
+    }
+  }
+}
+
+type Answer<T> = { success: true; data: T } | { success: false; error: Parameters<typeof reasonOf>[0] }
+
+function answerOf<T>(answer: Answer<T>): T {
+  if (!answer.success) throw new Error(reasonOf(answer.error))
+  return answer.data
+}

@@ -1,0 +1,239 @@
+import { makeAutoObservable, observable, runInAction } from 'mobx'
+
+import { showModal } from '../../core/modal-host/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
+import { buildVisibleRows, type FileNode } from '../../stores/files/index.ts'
+import type { ProvisionedTask } from '../../stores/tasks/index.ts'
+import { isWithin } from '../models/index.ts'
+import { FileOperations } from './file-operations.ts'
+import { lastName, pathIn } from './paths.ts'
+import { pathsBetween, searchNodes, withPendingItem, type PendingNewItem, type TreeRow } from './tree-rows.ts'
+
+interface PressedKeys {
+  shiftKey: boolean
+  ctrlKey: boolean
+  metaKey: boolean
+}
+
+/** What a person does in a task's file tree. */
+export class FileTreeView {
+  readonly task: ProvisionedTask
+  searchQuery = ''
+  pendingNew: PendingNewItem | undefined = undefined
+  renamingPath: string | undefined = undefined
+  /** In the order in which they were chosen. */
+  readonly selectedPaths = observable.set<string>()
+  /** What can be pasted. The system's clipboard has no part in it. */
+  copiedPaths: readonly string[] = []
+  draggingPath: string | undefined = undefined
+  /** The folder that what is dragged would move into. */
+  dropTargetPath: string | undefined = undefined
+  /** What the menu was opened on: nothing for the space without rows. */
+  menuNode: FileNode | undefined = undefined
+  isMenuOpen = false
+  #lastClickedPath: string | undefined
+  readonly #operations: FileOperations
+
+  constructor(task: ProvisionedTask) {
+    this.task = task
+    this.#operations = new FileOperations(task)
+    makeAutoObservable(this, { task: false, selectedPaths: false }, { autoBind: true })
+  }
+
+  get rows(): readonly TreeRow[] {
+    const { nodes, childIndex } = this.task.workspace.files
+    return withPendingItem(buildVisibleRows(nodes, childIndex, this.#expandedPaths), this.pendingNew)
+  }
+
+  get found(): readonly FileNode[] {
+    return searchNodes(this.task.workspace.files.nodes, this.searchQuery)
+  }
+
+  /** What git says of each changed file. */
+  get statuses(): ReadonlyMap<string, string> {
+    return new Map(this.task.workspace.git.fileChanges.map(({ path, status }) => [path, status]))
+  }
+
+  setSearchQuery(query: string): void {
+    this.searchQuery = query
+  }
+
+  isExpanded({ path }: FileNode): boolean {
+    return this.#expandedPaths.has(path)
+  }
+
+  toggle(node: FileNode): void {
+    if (!this.#expandedPaths.delete(node.path)) this.#expand(node)
+  }
+
+  /** Opens a file to be looked at, and a folder or closes it. */
+  open(node: FileNode): void {
+    if (node.type === 'directory') this.toggle(node)
+    else this.task.taskView.tabManager.openFilePreview(node.path)
+  }
+
+  click(node: FileNode, { shiftKey, ctrlKey, metaKey }: PressedKeys): void {
+    const { path } = node
+    const anchor = this.#lastClickedPath
+    this.#lastClickedPath = path
+    if (shiftKey && anchor !== undefined) {
+      const between = pathsBetween(this.rows, anchor, path)
+      if (between) this.selectedPaths.replace(between)
+    } else if (ctrlKey || metaKey) {
+      if (!this.selectedPaths.delete(path)) this.selectedPaths.add(path)
+    } else {
+      this.selectedPaths.replace([path])
+    }
+    if (!shiftKey && !ctrlKey && !metaKey) this.open(node)
+  }
+
+  openMenu(node: FileNode | undefined): void {
+    this.menuNode = node
+    if (!node || this.selectedPaths.has(node.path)) return
+    this.selectedPaths.replace([node.path])
+    this.#lastClickedPath = node.path
+  }
+
+  setMenuOpen(isOpen: boolean): void {
+    this.isMenuOpen = isOpen
+  }
+
+  /** What an action on a row is meant for: all that is selected when the row is part of it. */
+  pathsFor({ path }: FileNode): readonly string[] {
+    return this.selectedPaths.has(path) ? [...this.selectedPaths] : [path]
+  }
+
+  /** In a folder, beside a file, or in the top folder. */
+  startNewItem(type: FileNode['type'], node?: FileNode): void {
+    this.searchQuery = ''
+    if (node?.type === 'directory') {
+      this.#expand(node)
+      this.pendingNew = { isPending: true, parentPath: node.path, type, depth: node.depth + 1 }
+    } else {
+      this.pendingNew = { isPending: true, parentPath: node?.parentPath ?? null, type, depth: node?.depth ?? 0 }
+    }
+  }
+
+  endNewItem(): void {
+    this.pendingNew = undefined
+  }
+
+  async create({ parentPath, type }: PendingNewItem, name: string): Promise<void> {
+    await attempt(`Failed to create ${name}`, () => this.#operations.create(pathIn(parentPath, name), type))
+  }
+
+  setRenamingPath(path: string | undefined): void {
+    this.renamingPath = path
+  }
+
+  async rename({ path, parentPath }: FileNode, name: string): Promise<void> {
+    await this.#move(path, pathIn(parentPath, name), 'rename')
+  }
+
+  copy(paths: readonly string[]): void {
+    this.copiedPaths = paths
+  }
+
+  async paste(folder: string | null): Promise<void> {
+    // One by one: those of the same name need different ones here.
+    for (const path of this.copiedPaths)
+      await attempt(`Failed to paste ${lastName(path)}`, () => this.#operations.paste(path, folder))
+  }
+
+  async duplicate(node: FileNode): Promise<void> {
+    await attempt(`Failed to duplicate ${node.name}`, () => this.#operations.duplicate(node))
+  }
+
+  async importPaths(localPaths: readonly string[]): Promise<void> {
+    for (const path of localPaths)
+      await attempt(`Failed to import ${lastName(path)}`, () => this.#operations.importPath(path))
+  }
+
+  askToDelete(paths: readonly string[]): void {
+    const { nodes } = this.task.workspace.files
+    const isFolder = (path: string) => nodes.get(path)?.type === 'directory'
+    const [first = ''] = paths
+    const isOne = paths.length === 1
+    const kind = isFolder(first) ? 'folder' : 'file'
+    const what = isOne ? `"${lastName(first)}"` : `${paths.length} items`
+    showModal('confirmActionModal', {
+      title: `Delete ${isOne ? kind : what}`,
+      description: `${what} will be permanently deleted. This action cannot be undone.`,
+      confirmLabel: 'Delete',
+      variant: 'destructive',
+      onSuccess: () => {
+        for (const path of paths) void this.#remove(path, isFolder(path))
+      },
+    })
+  }
+
+  startDrag(path: string): void {
+    this.draggingPath = path
+  }
+
+  /** A file stands for the folder that it lies in. */
+  dragOver(node: FileNode): void {
+    const target = folderOf(node)
+    const { draggingPath } = this
+    if (draggingPath !== undefined && target !== null && !isWithin(target, draggingPath)) this.dropTargetPath = target
+  }
+
+  endDrag(): void {
+    this.draggingPath = undefined
+    this.dropTargetPath = undefined
+  }
+
+  async drop(path: string, node: FileNode): Promise<void> {
+    this.endDrag()
+    const target = folderOf(node)
+    if (path === '' || target === null || isWithin(target, path)) return
+    const destination = pathIn(target, lastName(path))
+    if (destination !== path) await this.#move(path, destination, 'move')
+  }
+
+  get #expandedPaths(): Set<string> {
+    return this.task.taskView.editorView.expandedPaths
+  }
+
+  #expand({ path }: FileNode): void {
+    this.#expandedPaths.add(path)
+    void this.task.workspace.files.loadDir(path)
+  }
+
+  async #move(from: string, to: string, verb: 'rename' | 'move'): Promise<void> {
+    await attempt(`Failed to ${verb} ${lastName(from)}`, async () => {
+      await this.#operations.move(from, to)
+      await this.task.taskView.editorView.moveFiles(from, to)
+      runInAction(() => {
+        for (const path of this.#expandedPaths) {
+          if (!isWithin(path, from)) continue
+          this.#expandedPaths.delete(path)
+          this.#expandedPaths.add(to + path.slice(from.length))
+        }
+      })
+    })
+  }
+
+  /** Its tabs stay if it does. */
+  async #remove(path: string, isFolder: boolean): Promise<void> {
+    await attempt(`Failed to delete ${lastName(path)}`, async () => {
+      await this.#operations.remove(path, isFolder)
+      const { entries, closeTab } = this.task.taskView.tabManager
+      for (const tab of entries.values()) if (tab.kind === 'file' && isWithin(tab.path, path)) closeTab(tab.tabId)
+      runInAction(() => this.selectedPaths.delete(path))
+    })
+  }
+}
+
+/** What a row stands for when something is put there. Null is the top folder. */
+export function folderOf({ type, path, parentPath }: FileNode): string | null {
+  return type === 'directory' ? path : parentPath
+}
+
+async function attempt(failure: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    toastFailure(failure, error)
+  }
+}

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+
+import type { FileNode } from '../../stores/files/index.ts'
+import { copyNames, lastName } from './paths.ts'
+import { isPending, pathsBetween, searchNodes, withPendingItem, type PendingNewItem } from './tree-rows.ts'
+
+const node = (path: string, type: FileNode['type'] = 'file'): FileNode => {
+  const names = path.split('/')
+  return {
+    path,
+    name: names.at(-1)!,
+    parentPath: names.slice(0, -1).join('/') || null,
+    depth: names.length - 1,
+    type,
+    isHidden: false,
+  }
+}
+
+const ROWS = [
+  node('lib', 'directory'),
+  node('src', 'directory'),
+  node('src/in', 'directory'),
+  node('src/in/a'),
+  node('z'),
+]
+
+test.each([
+  ['a.txt', ['a-copy.txt', 'a-copy-2.txt']],
+  ['.env', ['.env-copy', '.env-copy-2']],
+  ['Makefile', ['Makefile-copy', 'Makefile-copy-2']],
+  ['archive.tar.gz', ['archive.tar-copy.gz', 'archive.tar-copy-2.gz']],
+])('copies of %s are called %j', (name, names) => {
+  const copies = copyNames(name)
+  expect([copies.next().value, copies.next().value]).toEqual(names)
+})
+
+test('the name of a file is found in paths of any system', () => {
+  expect(['/home/me/a', 'C:\\me\\a', '/me/a/'].map(lastName)).toEqual(['a', 'a', 'a'])
+})
+
+test.each([
+  [null, ':new lib src src/in src/in/a z'],
+  ['lib', 'lib :new src src/in src/in/a z'],
+  ['src', 'lib src src/in src/in/a :new z'],
+  ['gone', 'lib src src/in src/in/a z'],
+])('a new item in %s stands below all that shows of its folder', (parentPath, expected) => {
+  const item: PendingNewItem = { isPending: true, parentPath, type: 'file', depth: 0 }
+  const rows = withPendingItem(ROWS, item)
+  expect(rows.map(row => (isPending(row) ? ':new' : row.path)).join(' ')).toBe(expected)
+})
+
+test('rows are selected in either direction, if both ends show', () => {
+  expect(pathsBetween(ROWS, 'src/in', 'lib')).toEqual(['lib', 'src', 'src/in'])
+  expect(pathsBetween(ROWS, 'lib', 'gone')).toBeUndefined()
+})
+
+test('a search finds files and folders wherever they lie, by name', () => {
+  const nodes = new Map(
+    [node('x/README.md'), node('x/reader', 'directory'), node('read/me')].map(each => [each.path, each]),
+  )
+  expect(searchNodes(nodes, 'rEaD').map(({ name }) => name)).toEqual(['reader', 'README.md'])
+})

@@ -1,0 +1,62 @@
+import { Upload } from 'lucide-react'
+import { useRef } from 'react'
+
+import { rpc } from '../../core/rpc/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
+import {
+  Button,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '../../core/ui/index.ts'
+import type { FileTreeView } from './file-tree-view.ts'
+
+/** Copies files of this machine into the task's folder. */
+export function ImportMenu({ view }: { view: FileTreeView }) {
+  const picker = useRef<HTMLInputElement>(null)
+  const importFiles = async (files: readonly File[]) => {
+    const paths = await Promise.all(files.map(file => window.tolvan.getPathForFile(file)))
+    await view.importPaths(paths.filter(path => path !== ''))
+  }
+  const importFolder = async () => {
+    try {
+      const texts = { title: 'Import folder', message: 'Choose a folder to copy into this task' }
+      const path = await rpc.app.openSelectDirectoryDialog(texts)
+      if (path) await view.importPaths([path])
+    } catch (error) {
+      toastFailure('Failed to choose a folder', error)
+    }
+  }
+  return (
+    <>
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        aria-label="Files to import"
+        onChange={({ currentTarget }) => {
+          void importFiles([...(currentTarget.files ?? [])])
+          // The same file can be picked again.
+          currentTarget.value = ''
+        }}
+      />
+      <DropdownMenu>
+        <DropdownMenuTrigger
+          aria-label="Import"
+          title="Import"
+          render={
+            <Button variant="ghost" size="icon-sm">
+              <Upload />
+            </Button>
+          }
+        />
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem onClick={() => picker.current?.click()}>Import files</DropdownMenuItem>
+          <DropdownMenuItem onClick={() => void importFolder()}>Import folder</DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </>
+  )
+}

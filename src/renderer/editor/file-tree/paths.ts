@@ -1,0 +1,16 @@
+/** The last of the names in a path, whichever system it comes from. */
+export function lastName(path: string): string {
+  return path.split(/[\\/]/).findLast(name => name !== '') ?? ''
+}
+
+/** The top folder is null. */
+export function pathIn(folder: string | null, name: string): string {
+  return folder === null ? name : `${folder}/${name}`
+}
+
+/** Names for a copy, in the order in which they are tried: "a-copy.txt", "a-copy-2.txt" and so on. */
+export function* copyNames(name: string): Generator<string> {
+  const dot = name.lastIndexOf('.')
+  const end = dot > 0 ? dot : name.length
+  for (let n = 1; ; n++) yield `${name.slice(0, end)}-copy${n > 1 ? `-${n}` : ''}${name.slice(end)}`
+}

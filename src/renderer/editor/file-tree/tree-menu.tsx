@@ -1,0 +1,97 @@
+import { observer } from 'mobx-react-lite'
+
+import { showModal } from '../../core/modal-host/index.ts'
+import { modalRegistry } from '../../core/modals/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
+import { ContextMenuItem, ContextMenuSeparator } from '../../core/ui/index.ts'
+import type { FileNode } from '../../stores/files/index.ts'
+import { openFileInBrowser } from '../../task-workspace/open-file-in-browser/index.ts'
+import { taskParts } from '../../task-workspace/task-parts/index.ts'
+import { folderOf, type FileTreeView } from './file-tree-view.ts'
+
+function copyText(text: string): void {
+  navigator.clipboard.writeText(text).catch((error: unknown) => toastFailure('Copy failed', error))
+}
+
+async function reveal(path: string): Promise<void> {
+  const answer = await rpc.app.revealInFinder(path)
+  if (!answer.success) toastFailure('Failed to show it', answer.error)
+}
+
+/** What can be done with the row, the rows or the free space that the menu was opened on. */
+export const TreeMenu = observer(({ view }: { view: FileTreeView }) => {
+  const node = view.menuNode
+  if (!node) return <SpaceMenu view={view} />
+  const paths = view.pathsFor(node)
+  return paths.length > 1 ? <SeveralMenu view={view} paths={paths} /> : <NodeMenu view={view} node={node} />
+})
+
+const SpaceMenu = observer(({ view }: { view: FileTreeView }) => (
+  <>
+    <ContextMenuItem onClick={() => view.startNewItem('file')}>New File</ContextMenuItem>
+    <ContextMenuItem onClick={() => view.startNewItem('directory')}>New Folder</ContextMenuItem>
+    {view.copiedPaths.length > 0 && <ContextMenuItem onClick={() => void view.paste(null)}>Paste</ContextMenuItem>}
+    <ContextMenuSeparator />
+    <ContextMenuItem onClick={() => copyText('.')}>Copy Path</ContextMenuItem>
+  </>
+))
+
+interface SeveralMenuProps {
+  view: FileTreeView
+  paths: readonly string[]
+}
+
+function SeveralMenu({ view, paths }: SeveralMenuProps) {
+  const what = `${paths.length} items`
+  return (
+    <>
+      <ContextMenuItem onClick={() => view.copy(paths)}>Copy {what}</ContextMenuItem>
+      <CopyToProject view={view} paths={paths} label={`Copy ${what} to project`} />
+      <ContextMenuSeparator />
+      <ContextMenuItem variant="destructive" onClick={() => view.askToDelete(paths)}>
+        Delete {what}
+      </ContextMenuItem>
+    </>
+  )
+}
+
+const NodeMenu = observer(({ view, node }: { view: FileTreeView; node: FileNode }) => {
+  const { task } = view
+  const { path, type } = node
+  const isLocal = task.workspace.sshConnectionId === undefined
+  const fullPath = `${task.path}/${path}`
+  return (
+    <>
+      <ContextMenuItem onClick={() => view.startNewItem('file', node)}>New File</ContextMenuItem>
+      <ContextMenuItem onClick={() => view.startNewItem('directory', node)}>New Folder</ContextMenuItem>
+      <ContextMenuSeparator />
+      {isLocal && <ContextMenuItem onClick={() => void reveal(fullPath)}>Reveal in Finder</ContextMenuItem>}
+      <ContextMenuItem onClick={() => view.setRenamingPath(path)}>Rename</ContextMenuItem>
+      <ContextMenuItem onClick={() => view.copy([path])}>Copy</ContextMenuItem>
+      {view.copiedPaths.length > 0 && (
+        <ContextMenuItem onClick={() => void view.paste(folderOf(node))}>Paste</ContextMenuItem>
+      )}
+      <ContextMenuItem onClick={() => void view.duplicate(node)}>Duplicate</ContextMenuItem>
+      <CopyToProject view={view} paths={[path]} label="Copy to project" />
+      {isLocal && type === 'file' && taskParts.sidebar.browser && (
+        <ContextMenuItem onClick={() => void openFileInBrowser(task, path)}>Open in browser</ContextMenuItem>
+      )}
+      <ContextMenuSeparator />
+      <ContextMenuItem onClick={() => copyText(fullPath)}>Copy Path</ContextMenuItem>
+      <ContextMenuItem onClick={() => copyText(path)}>Copy Relative Path</ContextMenuItem>
+      <ContextMenuSeparator />
+      <ContextMenuItem variant="destructive" onClick={() => view.askToDelete([path])}>
+        Delete
+      </ContextMenuItem>
+    </>
+  )
+})
+
+/** Files of an SSH host cannot be copied to a project of this machine. */
+function CopyToProject({ view, paths, label }: SeveralMenuProps & { label: string }) {
+  const { projectId, workspaceId, workspace } = view.task
+  if (!modalRegistry.copyToProjectModal || workspace.sshConnectionId !== undefined) return null
+  const open = () => showModal('copyToProjectModal', { sourcePaths: [...paths], projectId, workspaceId })
+  return <ContextMenuItem onClick={open}>{label}</ContextMenuItem>
+}

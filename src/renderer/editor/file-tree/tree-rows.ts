@@ -1,0 +1,43 @@
+import type { FileNode } from '../../stores/files/index.ts'
+
+/** Where the name of a new file or folder is typed. */
+export interface PendingNewItem {
+  isPending: true
+  /** Null in the top folder. */
+  parentPath: string | null
+  type: FileNode['type']
+  depth: number
+}
+
+export type TreeRow = FileNode | PendingNewItem
+
+export function isPending(row: TreeRow): row is PendingNewItem {
+  return 'isPending' in row
+}
+
+/** Puts the new item below all that shows of its folder, or first of all in the top folder. */
+export function withPendingItem(rows: readonly FileNode[], item: PendingNewItem | undefined): readonly TreeRow[] {
+  if (!item) return rows
+  if (item.parentPath === null) return [item, ...rows]
+  const parent = rows.findIndex(({ path }) => path === item.parentPath)
+  if (parent === -1) return rows
+  const next = rows.findIndex(({ depth }, index) => index > parent && depth <= rows[parent]!.depth)
+  const end = next === -1 ? rows.length : next
+  return [...rows.slice(0, end), item, ...rows.slice(end)]
+}
+
+/** The rows from one to another, in either direction. Nothing when one of them does not show. */
+export function pathsBetween(rows: readonly TreeRow[], from: string, to: string): string[] | undefined {
+  const paths = rows.flatMap(row => (isPending(row) ? [] : [row.path]))
+  const [start, end] = [paths.indexOf(from), paths.indexOf(to)].toSorted((a, b) => a - b)
+  return start === -1 ? undefined : paths.slice(start, end! + 1)
+}
+
+const { compare } = new Intl.Collator()
+
+/** Also finds what lies in folders that are not open. */
+export function searchNodes(nodes: ReadonlyMap<string, FileNode>, query: string): FileNode[] {
+  const wanted = query.toLowerCase()
+  const found = [...nodes.values()].filter(({ name }) => name.toLowerCase().includes(wanted))
+  return found.toSorted((a, b) => compare(a.name, b.name))
+}
