@@ -1,0 +1,62 @@
+import { FileQuestion, FileX2, Globe } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+
+import { Button } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import type { FileTabStore } from '../../stores/tabs/index.ts'
+import { openFileInBrowser } from '../../task-workspace/open-file-in-browser/index.ts'
+import { taskParts } from '../../task-workspace/task-parts/index.ts'
+import { FileNotice, TooLargeNotice } from '../file-notices/index.ts'
+import { ImageView } from './image-view.tsx'
+
+/** What the main area shows for a file that is not edited as a text. */
+export const EditorMainPanel = observer(() => {
+  const file = useProvisionedTask().taskView.tabManager.activeFileEntry
+  return (
+    <div className="size-full overflow-hidden bg-background-1">
+      {file?.renderer.kind === 'image' && <ImageFile file={file} />}
+      {file?.renderer.kind === 'binary' && <BinaryNotice path={file.path} />}
+      {file?.renderer.kind === 'too-large' && <TooLargeNotice path={file.path} totalSize={file.totalSize} />}
+      {file?.renderer.kind === 'file-error' && <UnreadableNotice path={file.path} />}
+    </div>
+  )
+})
+
+const ImageFile = observer(({ file: { path, content, isLoading } }: { file: FileTabStore }) => {
+  if (content !== '') return <ImageView path={path} source={content} />
+  if (!isLoading) return <UnreadableNotice path={path} />
+  return (
+    <p role="status" className="flex size-full animate-late items-center justify-center text-foreground-passive">
+      Loading…
+    </p>
+  )
+})
+
+function BinaryNotice({ path }: { path: string }) {
+  const task = useProvisionedTask()
+  const hasBrowser = taskParts.sidebar.browser && task.workspace.sshConnectionId === undefined
+  return (
+    <FileNotice icon={FileQuestion} path={path}>
+      <p>{path.slice(path.lastIndexOf('.') + 1).toUpperCase()} file</p>
+      <p className="text-foreground-passive">No preview available</p>
+      {hasBrowser && (
+        <Button variant="outline" size="sm" className="mt-3" onClick={() => void openFileInBrowser(task, path)}>
+          <Globe />
+          Open in browser
+        </Button>
+      )}
+    </FileNotice>
+  )
+}
+
+function UnreadableNotice({ path }: { path: string }) {
+  const { editorView } = useProvisionedTask().taskView
+  return (
+    <FileNotice icon={FileX2} path={path}>
+      <p>File not found or could not be read</p>
+      <Button variant="outline" size="sm" className="mt-3" onClick={() => void editorView.readAgain(path)}>
+        Try again
+      </Button>
+    </FileNotice>
+  )
+}

@@ -1,0 +1,27 @@
+import { useZoom, ZoomBar } from '../zoom/index.ts'
+
+const MIN_ZOOM = 0.1
+const MAX_ZOOM = 5
+
+/** A picture that can be zoomed. */
+export function ImageView({ path, source }: { path: string; source: string }) {
+  const zoom = useZoom(MIN_ZOOM, MAX_ZOOM)
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  return (
+    <div className="flex size-full flex-col">
+      <div
+        ref={zoom.ref}
+        role="group"
+        aria-label={name}
+        // It scrolls, and takes the keys that zoom.
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
+        tabIndex={0}
+        className="flex min-h-0 flex-1 overflow-auto p-6 focus-visible:-outline-offset-2"
+        onKeyDown={zoom.onKeyDown}
+      >
+        <img src={source} alt={name} className="m-auto max-w-none" style={{ zoom: zoom.zoom }} />
+      </div>
+      <ZoomBar {...zoom} />
+    </div>
+  )
+}

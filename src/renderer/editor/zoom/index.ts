@@ -1,0 +1,2 @@
+export { useZoom } from './use-zoom.ts'
+export { ZoomBar } from './zoom-bar.tsx'
