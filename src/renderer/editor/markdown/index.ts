@@ -1,0 +1,1 @@
+export { MarkdownRenderer } from './markdown-renderer.tsx'

@@ -1,0 +1,132 @@
+import './markdown.css'
+import rehypeShiki from '@shikijs/rehype/core'
+import { createContext, use, useMemo, type ComponentProps } from 'react'
+import ReactMarkdown, { defaultUrlTransform, type Components, type Options } from 'react-markdown'
+import rehypeRaw from 'rehype-raw'
+import rehypeSanitize, { defaultSchema } from 'rehype-sanitize'
+import remarkGfm from 'remark-gfm'
+
+import { rpc } from '../../core/rpc/index.ts'
+import { cn } from '../../core/ui/index.ts'
+import { highlighter } from './highlighter.ts'
+import { ResolvedImage, type ResolveImage } from './resolved-image.tsx'
+
+const sanitizeSchema: typeof defaultSchema = {
+  ...defaultSchema,
+  protocols: { ...defaultSchema.protocols, src: [...(defaultSchema.protocols?.src ?? []), 'data'] },
+}
+
+const COLOURS = {
+  themes: { light: 'github-light', dark: 'github-dark' },
+  defaultColor: false,
+  fallbackLanguage: 'text',
+} as const
+
+interface MarkdownRendererProps {
+  content: string
+  /** "compact" is for short texts in dialogs: without HTML, pictures of the document's own and colours of code. */
+  variant?: 'full' | 'compact'
+  className?: string
+  /** Finds a picture that is no web address, and gives its data URL. It should stay the same function. */
+  resolveImage?: ResolveImage
+  /** Follows a link that is no web address. */
+  onOpenPath?: (path: string) => void
+}
+
+export function MarkdownRenderer({ variant = 'full', className, ...props }: MarkdownRendererProps) {
+  const isFull = variant === 'full'
+  return (
+    <div className={cn('markdown', !isFull && 'markdown-compact', className)}>
+      {isFull ? <FullDocument {...props} /> : <CompactDocument {...props} />}
+    </div>
+  )
+}
+
+/** How a document's own pictures and links are followed. */
+const Ways = createContext<Pick<MarkdownRendererProps, 'resolveImage' | 'onOpenPath'>>({})
+
+type DocumentProps = Omit<MarkdownRendererProps, 'variant' | 'className'>
+
+const FULL_COMPONENTS: Components = {
+  a: Link,
+  img: Picture,
+  input: ({ checked }) => <input type="checkbox" disabled checked={checked} aria-label={checked ? 'Done' : 'To do'} />,
+  table: ({ children }) => (
+    <div className="overflow-x-auto">
+      <table>{children}</table>
+    </div>
+  ),
+}
+
+function FullDocument({ content, resolveImage, onOpenPath }: DocumentProps) {
+  const colours = use(highlighter)
+  const rehypePlugins = useMemo<Options['rehypePlugins']>(
+    () => [rehypeRaw, [rehypeSanitize, sanitizeSchema], [rehypeShiki, colours, COLOURS]],
+    [colours],
+  )
+  const ways = useMemo(() => ({ resolveImage, onOpenPath }), [resolveImage, onOpenPath])
+  return (
+    <Ways value={ways}>
+      <ReactMarkdown
+        remarkPlugins={[remarkGfm]}
+        rehypePlugins={rehypePlugins}
+        components={FULL_COMPONENTS}
+        urlTransform={keepPictures}
+      >
+        {content}
+      </ReactMarkdown>
+    </Ways>
+  )
+}
+
+/** A dialog has a title of its own above them. */
+const COMPACT_COMPONENTS: Components = {
+  a: Link,
+  h1: ({ children }) => <h2>{children}</h2>,
+  h2: ({ children }) => <h3>{children}</h3>,
+  h3: ({ children }) => <h4>{children}</h4>,
+}
+
+function CompactDocument({ content }: DocumentProps) {
+  return (
+    <ReactMarkdown
+      remarkPlugins={[remarkGfm]}
+      rehypePlugins={[[rehypeSanitize, sanitizeSchema]]}
+      components={COMPACT_COMPONENTS}
+    >
+      {content}
+    </ReactMarkdown>
+  )
+}
+
+function keepPictures(url: string, key: string): string {
+  return key === 'src' && /^data:image\//i.test(url) ? url : defaultUrlTransform(url)
+}
+
+function Picture({ src = '', alt = '' }: ComponentProps<'img'>) {
+  const { resolveImage } = use(Ways)
+  if (!resolveImage || src === '' || /^(https?|data):/i.test(src)) return <img src={src || undefined} alt={alt} />
+  return <ResolvedImage src={src} alt={alt} resolve={resolveImage} />
+}
+
+/** Web addresses open in the person's own browser. */
+function Link({ href = '', children }: ComponentProps<'a'>) {
+  const { onOpenPath } = use(Ways)
+  const isWeb = /^https?:\/\//i.test(href)
+  const isPath = onOpenPath !== undefined && !/^([a-z][a-z\d+.-]*:|\/\/|#|$)/i.test(href)
+  return (
+    <a
+      href={href}
+      target="_blank"
+      rel="noopener noreferrer"
+      onClick={event => {
+        if (!isWeb && !isPath) return
+        event.preventDefault()
+        if (isPath) onOpenPath(href)
+        else rpc.app.openExternal(href).catch(() => {})
+      }}
+    >
+      {children}
+    </a>
+  )
+}

@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react'
+
+/** Gives a data URL, or null for a picture that can't be had. */
+export type ResolveImage = (src: string) => Promise<string | null>
+
+interface ResolvedImageProps {
+  src: string
+  alt: string
+  resolve: ResolveImage
+}
+
+export function ResolvedImage({ src, alt, resolve }: ResolvedImageProps) {
+  const [answer, setAnswer] = useState<string | null>()
+  useEffect(() => {
+    let isWanted = true
+    const take = (url: string | null) => isWanted && setAnswer(url)
+    resolve(src).then(take, () => take(null))
+    return () => {
+      isWanted = false
+    }
+  }, [src, resolve])
+  if (answer) return <img src={answer} alt={alt} />
+  return (
+    <span className="text-small text-foreground-muted">
+      {answer === undefined ? 'Loading image...' : `[Image not found: ${src}]`}
+    </span>
+  )
+}
