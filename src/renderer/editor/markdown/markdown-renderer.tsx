@@ -20,6 +20,9 @@ const COLOURS = {
   themes: { light: 'github-light', dark: 'github-dark' },
   defaultColor: false,
   fallbackLanguage: 'text',
+  // For each line. The first one of a language takes long, since its rules are made ready then.
+  tokenizeTimeLimit: 5000,
+  tokenizeMaxLineLength: 2000,
 } as const
 
 interface MarkdownRendererProps {

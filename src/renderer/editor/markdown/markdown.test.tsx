@@ -1,0 +1,47 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { Suspense } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+
+import { MarkdownRenderer } from './index.ts'
+
+afterEach(cleanup)
+
+const TEXT = `
+# Title
+
+\`\`\`ts
+const a = "b"
+\`\`\`
+
+- [x] done
+
+![ü](ü%20b.png) ![dot](data:image/png;base64,AA==)
+
+[next](next.md) <b onclick="alert(1)">bold</b><script>alert(1)</script>
+`
+
+test('a document has its pictures, colours and links, and no code of its own', async () => {
+  const openPath = vi.fn<(path: string) => void>()
+  const resolveImage = vi.fn(async () => 'data:image/png;base64,BB==')
+  const { container } = await act(async () =>
+    render(
+      <Suspense>
+        <MarkdownRenderer content={TEXT} resolveImage={resolveImage} onOpenPath={openPath} />
+      </Suspense>,
+    ),
+  )
+  await vi.waitFor(() => expect(screen.getAllByRole('img')).toHaveLength(2), 20_000)
+  expect(resolveImage).toHaveBeenCalledExactlyOnceWith('%C3%BC%20b.png')
+  expect(screen.getByAltText('dot').getAttribute('src')).toBe('data:image/png;base64,AA==')
+  const colours = [...container.querySelectorAll<HTMLElement>('.line > span')].map(each => each.getAttribute('style'))
+  expect(new Set(colours).size).toBeGreaterThan(2)
+  fireEvent.click(screen.getByRole('link', { name: 'next' }))
+  expect(openPath).toHaveBeenCalledWith('next.md')
+  expect(container.querySelector('script, [onclick]')).toBeNull()
+})
+
+test('a short text takes no HTML', () => {
+  const { container } = render(<MarkdownRenderer variant="compact" content={'# Title\n\n<b>bold</b>'} />)
+  expect(screen.getByRole('heading', { level: 2 }).textContent).toBe('Title')
+  expect(container.querySelector('b')).toBeNull()
+})
