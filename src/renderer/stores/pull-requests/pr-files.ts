@@ -6,7 +6,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 import { Resource } from '../../core/resource/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
-import { getPrNumber, isForkPr } from './pull-request.ts'
+import { isForkPr } from './pull-request.ts'
 
 const POLL_INTERVAL_MS = 60_000
 /** A fetch moves many branches in one go. */
@@ -18,9 +18,8 @@ export function createPrFiles(
   projectId: string,
   workspaceId: string,
   repository: RepositoryStore,
+  fetchHead: () => Promise<void>,
 ): Resource<FileChange[]> {
-  let fetchedAt = -Infinity
-
   /** From where head and base parted. Gives the reason when the base here must be old, or the head is not here. */
   const compare = async (): Promise<FileChange[] | string> => {
     const remote = await repository.findConfiguredRemote()
@@ -32,21 +31,10 @@ export function createPrFiles(
     return isLikely ? changes : `Git finds ${changes.length} changed files, and the code host ${pr.changedFiles}`
   }
 
-  const fetch = async () => {
-    const prNumber = getPrNumber(pr)
-    // The fetch itself makes news, which would have it all done again.
-    if (prNumber === null || Date.now() - fetchedAt < POLL_INTERVAL_MS) return
-    fetchedAt = Date.now()
-    await rpc.repository.fetch(projectId, workspaceId)
-    const { headRefName, headRepositoryUrl } = pr
-    const source = { prNumber, headRefName, headRepositoryUrl, isFork: isForkPr(pr) }
-    await rpc.repository.fetchPullRequest(projectId, workspaceId, source)
-  }
-
   const read = async () => {
     const known = await compare()
     if (typeof known !== 'string') return known
-    await fetch()
+    await fetchHead()
     const fetched = await compare()
     if (typeof fetched === 'string') throw new Error(fetched)
     return fetched

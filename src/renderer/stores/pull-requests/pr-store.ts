@@ -8,7 +8,9 @@ import { rpc } from '../../core/rpc/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
 import { createPrFiles } from './pr-files.ts'
-import { getPrNumber, pullRequestErrorMessage, selectCurrentPr } from './pull-request.ts'
+import { getPrNumber, isForkPr, pullRequestErrorMessage, selectCurrentPr } from './pull-request.ts'
+
+const FETCH_INTERVAL_MS = 60_000
 
 /** Of a task's store, what is needed here. While the task is being made, it has no pull requests. */
 export interface TaskWithPrs {
@@ -22,13 +24,15 @@ export class PrStore {
   readonly #repository: RepositoryStore
   readonly #tasks: readonly TaskWithPrs[]
   readonly #files = new Map<string, { headRefOid: string; files: Resource<FileChange[]> }>()
+  /** By the head's commit. */
+  readonly #fetches = new Map<string, { startedAt: number; done: Promise<void> }>()
 
   constructor(projectId: string, workspaceId: string, repository: RepositoryStore, tasks: readonly TaskWithPrs[]) {
     this.#projectId = projectId
     this.#workspaceId = workspaceId
     this.#repository = repository
     this.#tasks = tasks
-    makeAutoObservable(this, { getFiles: false })
+    makeAutoObservable(this, { getFiles: false, fetchHead: false })
   }
 
   get pullRequests(): PullRequest[] {
@@ -44,10 +48,22 @@ export class PrStore {
     const known = this.#files.get(pr.url)
     if (known?.headRefOid === pr.headRefOid) return known.files
     known?.files.dispose()
-    const files = createPrFiles(pr, this.#projectId, this.#workspaceId, this.#repository)
+    const files = createPrFiles(pr, this.#projectId, this.#workspaceId, this.#repository, () => this.fetchHead(pr))
     files.start()
     this.#files.set(pr.url, { headRefOid: pr.headRefOid, files })
     return files
+  }
+
+  /**
+   * Has git here get the pull request's commits. Once a minute is enough: the fetch itself makes news, which would have
+   * it all done again.
+   */
+  fetchHead(pr: PullRequest): Promise<void> {
+    const last = this.#fetches.get(pr.headRefOid)
+    if (last && Date.now() - last.startedAt < FETCH_INTERVAL_MS) return last.done
+    const done = this.#fetchHead(pr)
+    this.#fetches.set(pr.headRefOid, { startedAt: Date.now(), done })
+    return done
   }
 
   async mergePr(
@@ -88,6 +104,15 @@ export class PrStore {
   dispose(): void {
     for (const { files } of this.#files.values()) files.dispose()
     this.#files.clear()
+  }
+
+  async #fetchHead(pr: PullRequest): Promise<void> {
+    const prNumber = getPrNumber(pr)
+    if (prNumber === null) return
+    await rpc.repository.fetch(this.#projectId, this.#workspaceId)
+    const { headRefName, headRepositoryUrl } = pr
+    const source = { prNumber, headRefName, headRepositoryUrl, isFork: isForkPr(pr) }
+    await rpc.repository.fetchPullRequest(this.#projectId, this.#workspaceId, source)
   }
 
   #find(id: string): PullRequest | undefined {

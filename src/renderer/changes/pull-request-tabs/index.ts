@@ -1,0 +1,2 @@
+export { PrCommitsList } from './pr-commits-list.tsx'
+export { PrFilesList } from './pr-files-list.tsx'

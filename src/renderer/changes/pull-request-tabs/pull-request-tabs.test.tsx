@@ -1,0 +1,39 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, renderHook, waitFor } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+
+import type { PullRequest } from '#shared/pull-requests.ts'
+
+import { queryClient } from '../../core/query-cache/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import type { ProvisionedTask } from '../../stores/tasks/index.ts'
+import { usePrCommits } from './use-pr-commits.ts'
+
+test('commits come page by page, and those that are not here yet are fetched first', async () => {
+  const history = Array.from({ length: 51 }, (_, index) => ({ hash: `commit-${index}` }))
+  let isFetched = false
+  const main = connectMainProcess({
+    'git.getLog': (_project: string, _workspace: string, count: number, skip: number) =>
+      isFetched
+        ? { success: true, data: { commits: history.slice(skip, skip + count) } }
+        : { success: false, error: { type: 'git_error', message: 'bad object head' } },
+  })
+  const fetchHead = vi.fn<() => Promise<void>>().mockResolvedValue()
+  const task = { projectId: 'p', workspaceId: 'w', workspace: { pr: { fetchHead } } } as unknown as ProvisionedTask
+  const pr = { baseRefOid: 'base', headRefOid: 'head' } as PullRequest
+  const { result } = renderHook(() => usePrCommits(task, pr), {
+    wrapper: ({ children }) => <QueryClientProvider client={queryClient}>{children}</QueryClientProvider>,
+  })
+  await waitFor(() => expect(result.current.error?.message).toBe('bad object head'))
+
+  fetchHead.mockImplementation(async () => void (isFetched = true))
+  await act(() => result.current.refetch())
+  await waitFor(() => expect(result.current.data?.pages[0]?.commits).toHaveLength(50))
+  expect(main.asked('git.getLog')[0]?.slice(-2)).toEqual([
+    { kind: 'commit', sha: 'base' },
+    { kind: 'commit', sha: 'head' },
+  ])
+  await act(() => result.current.fetchNextPage())
+  await waitFor(() => expect(result.current.data?.pages.flatMap(page => page.commits)).toEqual(history))
+  expect(result.current.hasNextPage).toBe(false)
+})

@@ -1,0 +1,37 @@
+import { useInfiniteQuery } from '@tanstack/react-query'
+
+import { commitRef } from '#shared/git.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
+
+import { rpc } from '../../core/rpc/index.ts'
+import type { ProvisionedTask } from '../../stores/tasks/index.ts'
+
+const PAGE_SIZE = 50
+const STALE_AFTER_MS = 300_000
+
+/** The window has these lists read again by their second part, when there is news of the remotes. */
+const prCommitsQueryKey = (workspaceId: string, pr: PullRequest) => [workspaceId, 'pr-commits', pr.headRefOid]
+
+/** The commits of a pull request as git in the workspace has them, newest first. */
+export function usePrCommits({ projectId, workspaceId, workspace }: ProvisionedTask, pr: PullRequest) {
+  const read = async (skip: number) => {
+    const [base, head] = [commitRef(pr.baseRefOid), commitRef(pr.headRefOid)]
+    return rpc.git.getLog(projectId, workspaceId, PAGE_SIZE, skip, undefined, undefined, base, head)
+  }
+  return useInfiniteQuery({
+    queryKey: prCommitsQueryKey(workspaceId, pr),
+    queryFn: async ({ pageParam: skip }) => {
+      let answer = await read(skip)
+      if (!answer.success) {
+        // Others may have pushed what nobody has fetched yet.
+        await workspace.pr.fetchHead(pr)
+        answer = await read(skip)
+      }
+      if (!answer.success) throw new Error('message' in answer.error ? answer.error.message : answer.error.type)
+      return { commits: answer.data.commits, skip }
+    },
+    initialPageParam: 0,
+    getNextPageParam: ({ commits, skip }) => (commits.length === PAGE_SIZE ? skip + PAGE_SIZE : undefined),
+    staleTime: STALE_AFTER_MS,
+  })
+}
