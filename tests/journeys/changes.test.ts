@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
 import type { AppState } from '../../src/renderer/core/app-state/index.ts'
+import { accessibilityFaults } from '../support/accessibility.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { addProject, createTask, STORES_PART } from '../support/window-stores.ts'
@@ -41,9 +42,9 @@ test('files are staged and committed, and a commit that fails keeps its message'
   await changed.getByText('Working tree clean').waitFor()
 
   mkdirSync(join(work.path, 'src'))
-  for (let file = 0; file < 500; file++) writeFileSync(join(work.path, `src/file-${file}.ts`), 'new\n')
-  await changed.getByText('500', { exact: true }).waitFor()
-  expect(await changed.getByRole('listitem').count()).toBeLessThan(50)
+  for (let file = 0; file < 5000; file++) writeFileSync(join(work.path, `src/file-${file}.ts`), 'new\n')
+  await changed.getByText('5000', { exact: true }).waitFor()
+  expect(await changed.getByRole('listitem').count()).toBeLessThan(100)
   for (const name of ['file-0.ts', 'file-1.ts']) await changed.getByRole('checkbox', { name }).check({ force: true })
   await changed.getByRole('button', { name: 'Stage' }).click()
   await staged.getByText('file-1.ts').waitFor()
@@ -59,4 +60,34 @@ test('files are staged and committed, and a commit that fails keeps its message'
   await staged.getByRole('button', { name: 'Commit', exact: true }).click()
   await page.getByText('Committed').waitFor()
   expect(work.git('log', '-1', '--format=%s').trim()).toBe('Two files')
+  expect(await accessibilityFaults(page, 'aside')).toEqual([])
+})
+
+test('people who need not know of git save their work, and go back to a save', async () => {
+  const { page } = tolvan
+  const { interface: settings } = await tolvan.invoke('appSettings.getAll')
+  await tolvan.invoke('appSettings.update', 'interface', { ...settings, workMode: 'everyday' })
+  await page.reload()
+  const history = page.getByRole('region', { name: 'Save history' })
+  await history.getByText('Two files').waitFor()
+  const save = async (name: string) => {
+    await history.getByRole('button', { name: 'Save', exact: true }).click()
+    await page.getByLabel('Save name').fill(name)
+    await page.keyboard.press('Enter')
+  }
+  await save('All files')
+  await history.getByText('All files').waitFor()
+  expect(work.git('status', '--short')).toBe('')
+
+  await save('Nothing new')
+  await page.getByText('Nothing has changed since the last save.').waitFor()
+  expect(await page.getByLabel('Save name').inputValue()).toBe('Nothing new')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+
+  await history.getByRole('listitem').filter({ hasText: 'Two files' }).hover()
+  await history.getByRole('listitem').filter({ hasText: 'Two files' }).getByRole('button').click()
+  await page.getByRole('button', { name: 'Restore', exact: true }).click()
+  await history.getByText('All files').waitFor({ state: 'detached' })
+  expect(work.git('log', '-1', '--format=%s').trim()).toBe('Two files')
+  expect(await accessibilityFaults(page, 'aside')).toEqual([])
 })

@@ -5,6 +5,7 @@ import { FailedState, ListSkeleton, ResizablePanel, ResizablePanelGroup } from '
 import { useWorkMode } from '../../core/work-mode/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { CommitStatusRow } from '../commit-card/index.ts'
+import { PullRequestsSection } from '../pull-request/index.ts'
 import { EverydayChangesPanel } from '../save-history/index.ts'
 import { GitStatusSection } from './git-status-section.tsx'
 import { StagedSection } from './staged-section.tsx'
@@ -27,6 +28,7 @@ export const ChangesPanel = observer(() => {
 const SECTIONS = [
   { id: 'unstaged', Section: UnstagedSection },
   { id: 'staged', Section: StagedSection },
+  { id: 'pullRequests', Section: PullRequestsSection },
 ] as const
 
 const GitChanges = observer(() => {

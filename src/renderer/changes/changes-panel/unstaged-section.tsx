@@ -6,8 +6,8 @@ import { EmptyState } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { VirtualizedChangesList } from '../changed-files/index.ts'
 import { CommitCard } from '../commit-card/index.ts'
+import { SectionHeader } from '../section-header/index.ts'
 import { ActionCard, FilesButton } from './action-card.tsx'
-import { SectionHeader } from './section-header.tsx'
 import { useFileList } from './use-file-list.ts'
 
 /** What is different on the disk and not staged. */

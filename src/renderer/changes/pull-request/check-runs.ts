@@ -1,0 +1,39 @@
+import type { PullRequestCheck } from '#shared/pull-requests.ts'
+
+type CheckBucket = 'fail' | 'pending' | 'pass' | 'skipping' | 'cancel'
+
+/** What people look for comes first. */
+const BUCKET_ORDER: CheckBucket[] = ['fail', 'pending', 'pass', 'skipping', 'cancel']
+
+const RUNNING = new Set(['IN_PROGRESS', 'QUEUED', 'WAITING', 'PENDING'])
+const OUTCOMES = new Map<string, CheckBucket>([
+  ['SUCCESS', 'pass'],
+  ['FAILURE', 'fail'],
+  ['TIMED_OUT', 'fail'],
+  ['ACTION_REQUIRED', 'fail'],
+  ['CANCELLED', 'cancel'],
+  ['STALE', 'cancel'],
+])
+
+export function computeCheckBucket({
+  status,
+  conclusion,
+}: Pick<PullRequestCheck, 'status' | 'conclusion'>): CheckBucket {
+  if (RUNNING.has(status.toUpperCase())) return 'pending'
+  return OUTCOMES.get(conclusion?.toUpperCase() ?? '') ?? 'skipping'
+}
+
+export function sortChecks(checks: readonly PullRequestCheck[]): PullRequestCheck[] {
+  const rank = (check: PullRequestCheck) => BUCKET_ORDER.indexOf(computeCheckBucket(check))
+  return checks.toSorted((a, b) => rank(a) - rank(b))
+}
+
+/** Undefined while it runs, and where the times make no sense. */
+export function formatCheckDuration(startedAt: string | null, completedAt: string | null): string | undefined {
+  const ms = Date.parse(completedAt ?? '') - Date.parse(startedAt ?? '')
+  if (!(ms >= 0)) return undefined
+  const seconds = Math.trunc(ms / 1000)
+  const minutes = Math.trunc(seconds / 60)
+  if (minutes >= 60) return `${Math.trunc(minutes / 60)}h ${minutes % 60}m`
+  return minutes > 0 ? `${minutes}m ${seconds % 60}s` : '<1m'
+}

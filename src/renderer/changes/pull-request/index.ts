@@ -1,0 +1,1 @@
+export { PullRequestsSection } from './pull-requests-section.tsx'

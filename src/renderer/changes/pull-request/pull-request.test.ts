@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+
+import type { PullRequestCheck } from '#shared/pull-requests.ts'
+
+import { formatCheckDuration, sortChecks } from './check-runs.ts'
+import { computeMergeUiState } from './merge-state.ts'
+
+test('checks that failed or still run come first, however their host writes it', () => {
+  const check = (name: string, status: string, conclusion: string | null = null) =>
+    ({ name, status, conclusion }) as PullRequestCheck
+  const checks = [
+    check('stale', 'COMPLETED', 'STALE'),
+    check('new word', 'COMPLETED', 'PUZZLED'),
+    check('passed', 'completed', 'success'),
+    check('runs again', 'in_progress', 'failure'),
+    check('too slow', 'COMPLETED', 'TIMED_OUT'),
+  ]
+  expect(sortChecks(checks).map(({ name }) => name)).toEqual(['too slow', 'runs again', 'passed', 'new word', 'stale'])
+})
+
+test.each([
+  [59.9, '<1m'],
+  [127, '2m 7s'],
+  [3599, '59m 59s'],
+  [3900, '1h 5m'],
+  [-1, undefined],
+])('%d seconds read %s', (seconds, text) => {
+  const start = Date.parse('2026-01-01T10:00:00Z')
+  expect(formatCheckDuration(new Date(start).toISOString(), new Date(start + seconds * 1000).toISOString())).toBe(text)
+})
+
+test('only what its host would merge can be merged', () => {
+  const states = ['CLEAN', 'UNSTABLE', 'HAS_HOOKS', 'DIRTY', 'BEHIND', 'BLOCKED', 'UNKNOWN', null]
+  const canMerge = (isDraft: boolean) =>
+    states.filter(mergeStateStatus => computeMergeUiState({ status: 'open', isDraft, mergeStateStatus }).canMerge)
+  expect(canMerge(false)).toEqual(['CLEAN', 'UNSTABLE', 'HAS_HOOKS'])
+  expect(canMerge(true)).toEqual([])
+})
