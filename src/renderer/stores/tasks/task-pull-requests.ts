@@ -28,7 +28,15 @@ export class TaskPullRequestsStore {
         { ...reload, subscribe: this.#onSyncDone },
         // The project may have another remote by now, or use another one.
         { ...reload, subscribe: this.#onRemotesChanged },
-        { ...reload, subscribe: changed => reaction(() => settingsStore.settingsData.lastUpdatedAt, changed) },
+        {
+          ...reload,
+          // Their first reading is no change.
+          subscribe: changed =>
+            reaction(
+              () => settingsStore.settingsData.lastUpdatedAt,
+              (_, before) => before && changed(),
+            ),
+        },
       ],
     )
     this.#stopListening = events.on(prUpdatedChannel, ({ prs }) => this.#takeOver(prs))
