@@ -7,7 +7,12 @@ export default defineConfig({
   base: './',
   plugins: [react(), tailwindcss()],
   worker: { format: 'es' },
-  // A page that whoever publishes the build may name.
-  define: { 'import.meta.env.TOLVAN_BUILD_AGENTS_URL': JSON.stringify(process.env.TOLVAN_BUILD_AGENTS_URL ?? '') },
+  // See `src/renderer/core/links`.
+  define: Object.fromEntries(
+    ['TOLVAN_BUILD_AGENTS_URL', 'TOLVAN_BUILD_HELP_URL'].map(name => [
+      `import.meta.env.${name}`,
+      JSON.stringify(process.env[name] ?? ''),
+    ]),
+  ),
   build: { outDir: '../../dist/renderer', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 8000 },
 })

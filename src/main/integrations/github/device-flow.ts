@@ -54,7 +54,7 @@ export async function requestDeviceToken({ clientId, scopes, onCode, signal }: D
     if (answer.error === 'slow_down') interval = answer.interval ?? interval + SLOW_DOWN
     else if (answer.error !== 'authorization_pending') throw refusal(answer)
   }
-  throw new Error('The code has expired. Connect again to get a new one.')
+  throw refusal({ error: 'expired_token' })
 }
 
 async function post<T>(path: string, fields: Record<string, string>, signal: AbortSignal): Promise<T> {
@@ -69,5 +69,6 @@ async function post<T>(path: string, fields: Record<string, string>, signal: Abo
 
 function refusal(answer: unknown, status?: number): Error {
   const { error, error_description } = (answer ?? {}) as { error?: string; error_description?: string }
+  if (error === 'expired_token') return new Error('The code has expired. Connect again to get a new one.')
   return new Error(error_description ?? error ?? `GitHub refused the sign-in (status ${status})`)
 }

@@ -8,6 +8,7 @@ import type { PullRequestListOptions } from '#shared/pull-requests.ts'
 import { appState, getRepositoryStore } from '../../core/app-state/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { GithubContextProvider } from '../../settings/github-connection/index.ts'
 import { PrSyncStatusCard } from './pr-sync-status-card.tsx'
 import { PullRequestView } from './pull-request-view.tsx'
 
@@ -44,13 +45,18 @@ beforeAll(async () => {
     },
   )
   await appState.projects.load()
-  await vi.waitFor(() => expect(getRepositoryStore('p')?.repositoryUrl).toBe(repositoryUrl))
+  await vi.waitFor(() => expect(getRepositoryStore('p')).toBeDefined())
+  await getRepositoryStore('p')?.remoteData.load()
 })
 beforeEach(() => queryClient.clear())
 afterEach(cleanup)
 
 const show = (element: React.ReactNode) =>
-  render(<QueryClientProvider client={queryClient}>{element}</QueryClientProvider>)
+  render(
+    <QueryClientProvider client={queryClient}>
+      <GithubContextProvider>{element}</GithubContextProvider>
+    </QueryClientProvider>,
+  )
 const lists = () => main.asked('pullRequests.listPullRequests').map(([, options]) => options as PullRequestListOptions)
 
 test('the list is asked for once the person has stopped typing, and with what is chosen', async () => {

@@ -20,8 +20,8 @@ import {
   ToggleGroup,
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
-import { useGithubContext } from '../../projects/add-project/index.ts'
 import { GithubAuthDisclaimer } from '../../projects/pickers/index.ts'
+import { useGithubContext } from '../../settings/github-connection/index.ts'
 import { FilterPill, LabelFilterPopover, UserFilterPopover } from './filters.tsx'
 import type { PrSort } from './pr-queries.ts'
 import { PrSyncStatusCard } from './pr-sync-status-card.tsx'

@@ -3,17 +3,7 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { FolderOpen, GitBranch, MessageCircle, Search, Zap, type LucideIcon } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
-import {
-  memo,
-  use,
-  useCallback,
-  useDeferredValue,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-  type KeyboardEvent,
-} from 'react'
+import { memo, use, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
 
 import type { SearchKind, SearchResult } from '#shared/search.ts'
 
@@ -23,7 +13,7 @@ import type { ModalProps } from '../modals/index.ts'
 import { navigation, type ViewId } from '../navigation/index.ts'
 import { rpc } from '../rpc/index.ts'
 import { getEffectiveHotkey, KeyboardBindingsContext } from '../shortcuts/index.ts'
-import { DialogTitle, EmptyState, HotkeyKeys, Kbd, KbdGroup } from '../ui/index.ts'
+import { DialogTitle, EmptyState, HotkeyKeys, Kbd, KbdGroup, useEnterPick } from '../ui/index.ts'
 import { views } from '../views/index.ts'
 import { applyContextAffinity, matchingFirst, rrf } from './ranking.ts'
 
@@ -187,19 +177,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
     [onClose],
   )
 
-  // Enter means what the typed text finds, and not what was found before.
-  const [isAwaited, setIsAwaited] = useState(false)
-  const hasMoved = useRef(false)
-  const chooseWhenFound = (event: KeyboardEvent & { preventBaseUIHandler?: () => void }) => {
-    if (event.key !== 'Enter' || !isBehind || hasMoved.current) return
-    event.preventBaseUIHandler?.()
-    setIsAwaited(true)
-  }
-  useEffect(() => {
-    if (!isAwaited || isBehind) return
-    setIsAwaited(false)
-    if (items[0]) choose(items[0])
-  }, [isAwaited, isBehind, items, choose])
+  const enter = useEnterPick({ items, isBehind, pick: choose })
 
   return (
     <Autocomplete.Root
@@ -216,12 +194,11 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
       onValueChange={(value, { reason }) => {
         if (reason === 'item-press') return
         setText(value)
-        setIsAwaited(false)
-        hasMoved.current = false
+        enter.onType()
       }}
-      onItemHighlighted={(item, { reason }) => {
-        if (reason === 'keyboard') hasMoved.current = true
-        if (item && reason !== 'pointer') virtual.scrollToIndex(rows.indexOf(item))
+      onItemHighlighted={(item, details) => {
+        enter.onItemHighlighted(item, details)
+        if (item && details.reason !== 'pointer') virtual.scrollToIndex(rows.indexOf(item))
       }}
     >
       <DialogTitle className="sr-only">Command palette</DialogTitle>
@@ -231,7 +208,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
           data-autofocus
           aria-label="Search"
           placeholder="Search tasks, projects, actions…"
-          onKeyDown={chooseWhenFound}
+          onKeyDown={enter.onKeyDown}
           className="min-w-0 flex-1 bg-transparent text-title outline-none"
         />
       </div>

@@ -23,7 +23,8 @@ interface Modals {
   /** Gives the saved connection's id. */
   addSshConnModal: Modal<{ initialConfig?: SshConnectionInfo }, string>
   changeProjectConnectionModal: Modal<{ projectId: string; currentConnectionId?: string }>
-  githubDeviceFlowModal: Modal<{ onError: (error: string) => void }>
+  /** Shows the sign-in to GitHub that is under way, and ends it when it is left. */
+  githubDeviceFlowModal: Modal
   confirmActionModal: Modal<{
     title: string
     description: string

@@ -2,6 +2,8 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useLayoutEffect, useRef } from 'react'
 
 import { createMenuButton } from '../../../shell/page/index.ts'
+import { GithubContextProvider } from '../../settings/github-connection/index.ts'
+import { IntegrationsProvider } from '../../settings/integrations/index.ts'
 import { disposeAllPtys } from '../../stores/pty/index.ts'
 import { useDeepLink } from '../deep-links/index.ts'
 import { FeatureFlagProvider } from '../feature-flags/index.ts'
@@ -46,16 +48,20 @@ export function App() {
   return (
     <QueryClientProvider client={queryClient}>
       <FeatureFlagProvider>
-        <KeyboardBindings>
-          <ThemeProvider>
-            <TooltipProvider delay={300}>
-              <WorkspaceLayoutContextProvider>
-                <AppMenuEvents />
-                <Workspace />
-              </WorkspaceLayoutContextProvider>
-            </TooltipProvider>
-          </ThemeProvider>
-        </KeyboardBindings>
+        <GithubContextProvider>
+          <IntegrationsProvider>
+            <KeyboardBindings>
+              <ThemeProvider>
+                <TooltipProvider delay={300}>
+                  <WorkspaceLayoutContextProvider>
+                    <AppMenuEvents />
+                    <Workspace />
+                  </WorkspaceLayoutContextProvider>
+                </TooltipProvider>
+              </ThemeProvider>
+            </KeyboardBindings>
+          </IntegrationsProvider>
+        </GithubContextProvider>
       </FeatureFlagProvider>
     </QueryClientProvider>
   )

@@ -138,5 +138,7 @@ export {
   toggleVariants,
 } from './toggle.tsx'
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip.tsx'
+export { useCopy } from './use-copy.ts'
 export { useDebounced } from './use-debounced.ts'
 export { useDelayedBoolean } from './use-delayed-boolean.ts'
+export { useEnterPick } from './use-enter-pick.ts'

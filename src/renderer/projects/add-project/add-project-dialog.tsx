@@ -20,6 +20,7 @@ import {
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
 import { useWorkMode } from '../../core/work-mode/index.ts'
+import { useGithubContext } from '../../settings/github-connection/index.ts'
 import type { ProjectKind } from '../../stores/projects/index.ts'
 import {
   GithubAuthDisclaimer,
@@ -29,7 +30,6 @@ import {
   useGithubOwners,
 } from '../pickers/index.ts'
 import { editSshConnection } from '../ssh-connections/index.ts'
-import { useGithubContext } from './github-status.ts'
 import { ClonePanel, CreateNewPanel, PickExistingPanel, type DirectoryField } from './mode-panels.tsx'
 import { usePathStatus } from './path-status.ts'
 import { useCloneMode, useNewMode, usePickMode } from './project-modes.ts'

@@ -1,2 +1,1 @@
-export { useGithubContext } from './github-status.ts'
 export { basenameFromAnyPath } from './project-modes.ts'

@@ -9,6 +9,7 @@ import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { IntegrationsProvider } from '../../settings/integrations/index.ts'
 import { promptDraft } from '../agent-choice/index.ts'
 import { CreateTaskModal } from './create-task-dialog.tsx'
 
@@ -73,7 +74,9 @@ async function open(): Promise<void> {
   cleanup()
   render(
     <QueryClientProvider client={queryClient}>
-      <ModalRenderer />
+      <IntegrationsProvider>
+        <ModalRenderer />
+      </IntegrationsProvider>
     </QueryClientProvider>,
   )
   act(() => showModal('taskModal', { projectId: 'p' }))

@@ -11,6 +11,7 @@ import {
   FieldBox,
   Kbd,
   ListSkeleton,
+  useEnterPick,
 } from '../../core/ui/index.ts'
 
 interface InlinePickerProps<T> {
@@ -27,6 +28,8 @@ interface InlinePickerProps<T> {
   leftAddon?: ReactNode
   rightAddon?: ReactNode
   isLoading: boolean
+  /** The items are searched elsewhere, and still those of an earlier query. */
+  isBehind?: boolean
   /** Why there is no list. */
   failure: { label: string; description: string; onRetry: () => void } | undefined
   /** Instead of an empty list. */
@@ -51,20 +54,28 @@ export function InlinePicker<T extends object>({
   leftAddon,
   rightAddon,
   isLoading,
+  isBehind = false,
   failure,
   emptyText,
   action,
   disabled,
 }: InlinePickerProps<T>) {
+  const enter = useEnterPick({ items, isBehind, pick: onValueChange })
   const isChosen = (item: T) => value !== undefined && keyOf(item) === keyOf(value)
 
-  function clearFirst(event: KeyboardEvent & { preventBaseUIHandler?: () => void }): void {
+  function change(text: string): void {
+    enter.onType()
+    onQueryChange(text)
+  }
+
+  function press(event: KeyboardEvent & { preventBaseUIHandler?: () => void }): void {
+    if (query.trim()) enter.onKeyDown(event)
     if (event.key !== 'Escape') return
     event.preventBaseUIHandler?.()
     if (!query) return
     // The dialog stays open.
     event.stopPropagation()
-    onQueryChange('')
+    change('')
   }
 
   function list() {
@@ -103,8 +114,9 @@ export function InlinePicker<T extends object>({
       onValueChange={item => item && onValueChange(item)}
       isItemEqualToValue={(a, b) => keyOf(a) === keyOf(b)}
       itemToStringLabel={labelOf}
+      onItemHighlighted={enter.onItemHighlighted}
       inputValue={query}
-      onInputValueChange={(text, { reason }) => reason === 'input-change' && onQueryChange(text)}
+      onInputValueChange={(text, { reason }) => reason === 'input-change' && change(text)}
       autoHighlight
       disabled={disabled}
     >
@@ -117,7 +129,7 @@ export function InlinePicker<T extends object>({
           disabled={disabled}
           leftAddon={leftAddon}
           rightAddon={rightAddon}
-          onKeyDown={clearFirst}
+          onKeyDown={press}
         />
         <div className="h-44 overflow-y-auto">{list()}</div>
         <div className="flex h-8 items-center justify-between px-3 text-small text-foreground-passive">

@@ -3,14 +3,14 @@ import { useState } from 'react'
 
 import type { Issue } from '#shared/issues.ts'
 
-import { ProviderLogo } from '../../core/issue-trackers/index.ts'
-import { Button, FieldBox, ListSkeleton, Spinner } from '../../core/ui/index.ts'
+import { Button, FieldBox, ListSkeleton } from '../../core/ui/index.ts'
 import {
   ConnectIssueIntegrationPlaceholder,
   getLinkedIssueMap,
-  IssueProviderSelect,
   IssueRow,
+  OpenIssueButton,
   SelectedIssueValue,
+  TrackerChoice,
   useIssueSearch,
 } from '../../settings/issue-picker/index.ts'
 import { InlinePicker } from './inline-picker.tsx'
@@ -40,8 +40,9 @@ export function IssueField({ state: { linkedIssue, setLinkedIssue }, ...place }:
   }
   return (
     <FieldBox className="shrink-0">
-      <div className="p-3">
+      <div className="relative p-3">
         <SelectedIssueValue issue={linkedIssue} />
+        <OpenIssueButton issue={linkedIssue} className="absolute top-3 right-3" />
       </div>
       <div className="flex justify-end p-1">
         <Button variant="ghost" size="xs" onClick={() => setSelecting(true)}>
@@ -80,22 +81,6 @@ export const InlineIssueSelector = observer(
       search.handleSetSearchTerm(text)
     }
 
-    function tracker() {
-      if (!provider) return null
-      if (search.isProviderLoading) return <Spinner size="sm" className="size-3.5" />
-      if (search.connectedProviderCount === 1) return <ProviderLogo provider={provider} />
-      return (
-        <IssueProviderSelect
-          value={provider}
-          isDisabled={search.isProviderDisabled}
-          onValueChange={next => {
-            search.setSelectedIssueProvider(next)
-            if (value && value.provider !== next) onValueChange(undefined)
-          }}
-        />
-      )
-    }
-
     if (search.isChecking) return <ListSkeleton rowClassName="h-7" />
     if (!search.hasAnyIntegration) return <ConnectIssueIntegrationPlaceholder />
     return (
@@ -110,7 +95,8 @@ export const InlineIssueSelector = observer(
         query={query}
         onQueryChange={change}
         placeholder={`Search ${provider ?? 'issues'}…`}
-        leftAddon={tracker()}
+        leftAddon={<TrackerChoice search={search} value={value} onValueChange={onValueChange} />}
+        isBehind={search.isBehind}
         isLoading={issues.length === 0 && search.isProviderLoading}
         failure={error ? { label: 'Failed to load issues', description: error, onRetry: search.retry } : undefined}
         emptyText={query ? 'No issues found' : `No ${provider} issues to show`}

@@ -1,17 +1,12 @@
 import { ArrowUpRight, Check, Copy } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
 
 import { getProvider, type AgentProviderId } from '#shared/agent-catalog/index.ts'
 
+import { AGENTS_URL } from '../../core/links/index.ts'
 import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
-import { Button } from '../../core/ui/index.ts'
+import { Button, useCopy } from '../../core/ui/index.ts'
 import { agentConfig, AgentLogo } from '../agent-catalog/index.ts'
-
-/** Whoever publishes a build names the page. */
-const COMPARISON_URL: string = import.meta.env.TOLVAN_BUILD_AGENTS_URL || 'https://docs.tolvan.example/agents'
-
-const COPIED_MS = 2000
 
 function PageLink({ url, children }: { url: string; children: string }) {
   return (
@@ -22,30 +17,14 @@ function PageLink({ url, children }: { url: string; children: string }) {
 }
 
 function CopyCommand({ name, command }: { name: string; command: string }) {
-  const [isCopied, setCopied] = useState(false)
-  const reset = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(reset.current), [])
-
-  async function copy(): Promise<void> {
-    try {
-      await navigator.clipboard.writeText(command)
-    } catch (error) {
-      log.error('Failed to copy install command', error)
-      setCopied(false)
-      return
-    }
-    setCopied(true)
-    clearTimeout(reset.current)
-    reset.current = setTimeout(() => setCopied(false), COPIED_MS)
-  }
-
+  const { isCopied, copy } = useCopy()
   return (
     <Button
       variant="ghost"
       size="icon-xs"
       aria-label={`Copy install command for ${name}`}
       title={isCopied ? 'Copied' : 'Copy command'}
-      onClick={() => void copy()}
+      onClick={() => void copy(command).catch((error: unknown) => log.error('Failed to copy install command', error))}
     >
       {isCopied ? <Check /> : <Copy />}
     </Button>
@@ -69,7 +48,7 @@ export function AgentInfoCard({ id }: { id: AgentProviderId }) {
       <p className="text-foreground-muted">{description}</p>
       <div className="flex gap-4">
         <PageLink url={docUrl}>Docs</PageLink>
-        <PageLink url={COMPARISON_URL}>Compare agents</PageLink>
+        <PageLink url={AGENTS_URL}>Compare agents</PageLink>
       </div>
       <div className="flex h-7 items-center gap-1 rounded-control bg-hover pr-0.5 pl-2">
         <code className="min-w-0 flex-1 truncate font-mono text-caption" title={installCommand}>

@@ -6,8 +6,19 @@ import { ISSUE_PROVIDER_META, ISSUE_PROVIDER_ORDER, ProviderLogo } from '../../c
 import { showModalAbove } from '../../core/modal-host/index.ts'
 import { modalRegistry } from '../../core/modals/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
-import { Badge, Button, cn, IconButton, Select, SelectContent, SelectItem, SelectTrigger } from '../../core/ui/index.ts'
+import {
+  Badge,
+  Button,
+  cn,
+  IconButton,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  Spinner,
+} from '../../core/ui/index.ts'
 import type { LinkedTask } from './linked-issues.ts'
+import type { useIssueSearch } from './use-issues.ts'
 
 const STATUS_COLOURS: [RegExp, string][] = [
   [/done|closed|resolved|completed/, 'bg-status-completed'],
@@ -41,32 +52,38 @@ export function IssueRow({ issue, linkedTo }: { issue: Issue; linkedTo?: LinkedT
   )
 }
 
+export function OpenIssueButton({ issue: { url }, className }: { issue: Issue; className?: string }) {
+  return (
+    <IconButton
+      label="Open in browser"
+      size="icon-xs"
+      className={className}
+      disabled={!url}
+      onClick={() => void rpc.app.openExternal(url)}
+    >
+      <ExternalLink />
+    </IconButton>
+  )
+}
+
+/** Leaves room for `OpenIssueButton` in its corner. */
 export function SelectedIssueValue({ issue }: { issue: Issue }) {
   return (
-    <div className="flex min-w-0 flex-col items-start gap-1 text-left">
-      <div className="flex w-full items-center gap-2">
+    <span className="flex min-w-0 flex-col items-start gap-1 text-left">
+      <span className="flex h-6 max-w-full items-center gap-2 pr-7">
         <ProviderLogo provider={issue.provider} />
         <span className="min-w-0 truncate">
           {ISSUE_PROVIDER_META[issue.provider].displayName} issue{' '}
           <span className="font-mono text-small">{issue.identifier}</span>
         </span>
-        <IconButton
-          label="Open in browser"
-          size="icon-xs"
-          className="ml-auto"
-          disabled={!issue.url}
-          onClick={() => void rpc.app.openExternal(issue.url)}
-        >
-          <ExternalLink />
-        </IconButton>
-      </div>
-      {issue.title && <p className="w-full truncate text-foreground-muted">{issue.title}</p>}
+      </span>
+      {issue.title && <span className="w-full truncate text-foreground-muted">{issue.title}</span>}
       {issue.status && (
         <Badge variant="outline">
           <StatusDot status={issue.status} /> {issue.status}
         </Badge>
       )}
-    </div>
+    </span>
   )
 }
 
@@ -74,12 +91,13 @@ interface IssueProviderSelectProps {
   value: IssueProviderType
   onValueChange: (provider: IssueProviderType) => void
   isDisabled: (provider: IssueProviderType) => boolean
+  onOpenChange?: (isOpen: boolean) => void
 }
 
 /** Chooses among the trackers, as small as their logos. */
-export function IssueProviderSelect({ value, onValueChange, isDisabled }: IssueProviderSelectProps) {
+function IssueProviderSelect({ value, onValueChange, isDisabled, onOpenChange }: IssueProviderSelectProps) {
   return (
-    <Select value={value} onValueChange={provider => provider && onValueChange(provider)}>
+    <Select value={value} onValueChange={provider => provider && onValueChange(provider)} onOpenChange={onOpenChange}>
       <SelectTrigger
         size="sm"
         aria-label={`Tracker: ${ISSUE_PROVIDER_META[value].displayName}`}
@@ -96,6 +114,33 @@ export function IssueProviderSelect({ value, onValueChange, isDisabled }: IssueP
         ))}
       </SelectContent>
     </Select>
+  )
+}
+
+interface TrackerChoiceProps {
+  search: ReturnType<typeof useIssueSearch>
+  /** The linked issue. Another tracker has none of its own, so choosing one takes the link away. */
+  value: Issue | undefined
+  onValueChange: (issue: undefined) => void
+  onOpenChange?: (isOpen: boolean) => void
+}
+
+/** Whose issues are listed, before the field that searches them. */
+export function TrackerChoice({ search, value, onValueChange, onOpenChange }: TrackerChoiceProps) {
+  const { issueProvider: provider } = search
+  if (!provider) return null
+  if (search.isProviderLoading) return <Spinner size="sm" className="size-3.5" />
+  if (search.connectedProviderCount === 1) return <ProviderLogo provider={provider} />
+  return (
+    <IssueProviderSelect
+      value={provider}
+      isDisabled={search.isProviderDisabled}
+      onValueChange={next => {
+        search.setSelectedIssueProvider(next)
+        if (value && value.provider !== next) onValueChange(undefined)
+      }}
+      onOpenChange={onOpenChange}
+    />
   )
 }
 

@@ -1,4 +1,4 @@
-import { keepPreviousData, useQueries, useQuery } from '@tanstack/react-query'
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 
 import {
@@ -11,6 +11,7 @@ import {
 import { ISSUE_PROVIDER_ORDER } from '../../core/issue-trackers/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { useDebounced } from '../../core/ui/index.ts'
+import { useIntegrationsContext } from '../integrations/index.ts'
 
 const INITIAL_FETCH_LIMIT = 50
 const SEARCH_LIMIT = 20
@@ -18,7 +19,6 @@ const SEARCH_LIMIT = 20
 const SEARCH_DEBOUNCE_MS = 300
 const LIST_STALE_MS = 60_000
 const SEARCH_STALE_MS = 30_000
-const CONNECTION_STALE_MS = 30_000
 
 /** Plain finds nothing by a single letter. */
 const minSearchLength = (provider: IssueProviderType | undefined) => (provider === 'plain' ? 2 : 1)
@@ -64,25 +64,12 @@ export function useIssues(provider: IssueProviderType | undefined, place: IssueP
     issues: shown.data ?? NONE,
     isLoading: list.isLoading,
     isSearching: isSearch && search.isFetching,
+    /** What is listed is not yet what the term finds. */
+    isBehind: searchTerm.trim() !== term || shown.isLoading || shown.isPlaceholderData,
     error: shown.error?.message,
     retry: () => void shown.refetch(),
     searchTerm,
     setSearchTerm,
-  }
-}
-
-/** Each tracker is asked by itself, so that one that does not answer holds up no other. */
-function useConnectedTrackers(): { connected: Set<IssueProviderType>; isChecking: boolean } {
-  const checks = useQueries({
-    queries: ISSUE_PROVIDER_ORDER.map(provider => ({
-      queryKey: ['issues:connection-status', provider],
-      queryFn: () => rpc.issues.checkConnection(provider),
-      staleTime: CONNECTION_STALE_MS,
-    })),
-  })
-  return {
-    connected: new Set(ISSUE_PROVIDER_ORDER.filter((_, index) => checks[index]?.data?.connected)),
-    isChecking: checks.some(({ isLoading }) => isLoading),
   }
 }
 
@@ -94,15 +81,16 @@ function canServe(provider: IssueProviderType, { projectPath, repositoryUrl }: I
 /** The issues of one of the trackers that are connected and know the project. */
 export function useIssueSearch(repositoryUrl: string, projectPath = '', projectId?: string) {
   const [chosen, setSelectedIssueProvider] = useState<IssueProviderType>()
-  const { connected, isChecking } = useConnectedTrackers()
+  const { connections } = useIntegrationsContext()
+  const isChecking = Object.values(connections).some(connection => connection.isChecking)
   const place = { projectId, projectPath, repositoryUrl }
-  const usable = ISSUE_PROVIDER_ORDER.filter(provider => connected.has(provider) && canServe(provider, place))
+  const usable = ISSUE_PROVIDER_ORDER.filter(
+    provider => connections[provider].status?.connected && canServe(provider, place),
+  )
   const issueProvider = chosen && usable.includes(chosen) ? chosen : usable[0]
-  const { issues, isLoading, isSearching, error, retry, setSearchTerm } = useIssues(issueProvider, place)
+  const { isLoading, isSearching, setSearchTerm, ...list } = useIssues(issueProvider, place)
   return {
-    issues,
-    error,
-    retry,
+    ...list,
     issueProvider,
     hasAnyIntegration: usable.length > 0,
     /** Nothing can be said of the trackers yet. */

@@ -1,9 +1,11 @@
 import { GitBranch } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
-import { getProjectStore, getRegisteredTaskData } from '../../core/app-state/index.ts'
+import { getProjectStore, getRegisteredTaskData, getTaskStore } from '../../core/app-state/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
 import { MicroLabel } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { IssueSelector } from '../../settings/issue-picker/index.ts'
 import { mountedProjectData } from '../../stores/projects/index.ts'
 import { GitSyncButtons } from '../git-actions/index.ts'
 import { OpenInMenu } from '../open-in/index.ts'
@@ -34,6 +36,18 @@ export const TaskPopover = observer(() => {
         )}
         <GitSyncButtons projectId={projectId} taskId={taskId} />
       </div>
+      <IssueSelector
+        projectId={projectId}
+        repositoryUrl={workspace.repository.repositoryUrl ?? ''}
+        projectPath={path}
+        excludeTaskId={taskId}
+        value={task?.linkedIssue}
+        onValueChange={issue =>
+          void getTaskStore(projectId, taskId)
+            ?.updateLinkedIssue(issue ?? null)
+            .catch((error: unknown) => toastFailure('Failed to link the issue', error))
+        }
+      />
     </>
   )
 })

@@ -1,0 +1,121 @@
+import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { createContext, useCallback, useContext, useMemo, useRef, useState, type ReactNode } from 'react'
+
+import type { GitHubConnectionStatus, GitHubTokenSource, GitHubUser } from '#shared/github.ts'
+
+import { showModalAbove } from '../../core/modal-host/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { toast, toastFailure } from '../../core/toast/index.ts'
+import { githubSignIn } from './sign-in.ts'
+
+/** People sign in and out by the `gh` program too. */
+const STALE_AFTER_MS = 30_000
+
+const statusQuery = queryOptions({
+  queryKey: ['github:status'],
+  queryFn: () => rpc.github.getStatus(),
+  staleTime: STALE_AFTER_MS,
+  refetchOnWindowFocus: true,
+})
+
+export interface GithubContext {
+  authenticated: boolean
+  user: GitHubUser | null
+  tokenSource: GitHubTokenSource | null
+  /** Whether anything is known yet. */
+  isInitialized: boolean
+  /** Known not to be connected. */
+  needsGhAuth: boolean
+  /** The person has asked to connect, and sees no dialog yet. */
+  githubLoading: boolean
+  handleGithubConnect: () => void
+  cancelGithubConnect: () => void
+  /** Begins to sign in, for the dialog that shows how far it is. */
+  login: () => void
+  logout: () => void
+  /** Asks anew, however fresh the last answer is. */
+  checkStatus: () => Promise<GitHubConnectionStatus>
+}
+
+const Context = createContext<GithubContext | null>(null)
+
+/** Lies around the window: one view of the connection to GitHub, and one way to connect. */
+export function GithubContextProvider({ children }: { children: ReactNode }) {
+  const cache = useQueryClient()
+  const { data: status } = useQuery(statusQuery)
+  const [githubLoading, setLoading] = useState(false)
+  const attempt = useRef(0)
+
+  const checkStatus = useCallback(() => cache.fetchQuery({ ...statusQuery, staleTime: 0 }), [cache])
+  const readTrackerAgain = useCallback(
+    () => cache.invalidateQueries({ queryKey: ['issues:connection-status', 'github'] }),
+    [cache],
+  )
+
+  const cancelGithubConnect = useCallback(() => {
+    attempt.current++
+    setLoading(false)
+    if (!githubSignIn.leave()) return
+    const description = 'Device flow was canceled'
+    toast({ title: 'GitHub connection unsuccessful', description, variant: 'destructive' })
+  }, [])
+
+  const login = useCallback(async () => {
+    if (!(await githubSignIn.start(checkStatus))) return
+    void readTrackerAgain()
+    const user = cache.getQueryData(statusQuery.queryKey)?.user
+    toast({ title: 'Connected to GitHub', description: user ? `Signed in as ${user.login}` : undefined })
+  }, [cache, checkStatus, readTrackerAgain])
+
+  const connect = useCallback(async () => {
+    const own = ++attempt.current
+    setLoading(true)
+    try {
+      // Perhaps the person has signed in elsewhere.
+      const { authenticated } = await checkStatus()
+      if (own !== attempt.current || authenticated) return
+      void login()
+      showModalAbove('githubDeviceFlowModal', {})
+    } catch (error) {
+      toastFailure('Connection Failed', error)
+    } finally {
+      if (own === attempt.current) setLoading(false)
+    }
+  }, [checkStatus, login])
+
+  const { mutate: logout } = useMutation({
+    mutationFn: async () => {
+      const result = await rpc.github.logout()
+      if (!result.success) throw new Error(result.error)
+    },
+    onError: error => toastFailure('Failed to disconnect GitHub', error),
+    onSettled: () => {
+      void cache.invalidateQueries(statusQuery)
+      void readTrackerAgain()
+    },
+  })
+
+  const value = useMemo<GithubContext>(
+    () => ({
+      authenticated: status?.authenticated ?? false,
+      user: status?.user ?? null,
+      tokenSource: status?.tokenSource ?? null,
+      isInitialized: Boolean(status),
+      needsGhAuth: status?.authenticated === false,
+      githubLoading,
+      handleGithubConnect: () => void connect(),
+      cancelGithubConnect,
+      login: () => void login(),
+      logout: () => logout(),
+      checkStatus,
+    }),
+    [status, githubLoading, connect, cancelGithubConnect, login, logout, checkStatus],
+  )
+  return <Context value={value}>{children}</Context>
+}
+
+export function useGithubContext(): GithubContext {
+  const context = useContext(Context)
+  if (!context) throw new Error('useGithubContext must be used inside GithubContextProvider')
+  return context
+}

@@ -1,0 +1,1 @@
+export { GithubContextProvider, useGithubContext, type GithubContext } from './github-context.tsx'

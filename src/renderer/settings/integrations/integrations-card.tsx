@@ -1,0 +1,141 @@
+import { Check, Plus } from 'lucide-react'
+import { useEffect } from 'react'
+
+import type { IssueProviderType } from '#shared/issues.ts'
+
+import { getIconMarkup } from '../../core/images/index.ts'
+import { ISSUE_PROVIDER_META } from '../../core/issue-trackers/index.ts'
+import { showModalAbove } from '../../core/modal-host/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
+import { IconButton, Spinner, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
+import { AgentLogo } from '../agent-catalog/index.ts'
+import { useGithubContext } from '../github-connection/index.ts'
+import { useIntegrationsContext } from './integrations-context.tsx'
+import type { TrackerType } from './trackers.tsx'
+
+interface Row {
+  type: IssueProviderType
+  logo: string
+  description: string
+}
+
+const GITHUB: Row = { type: 'github', logo: 'Github.svg', description: 'Connect your repositories' }
+
+const TRACKER_ROWS: (Row & { type: TrackerType })[] = [
+  { type: 'linear', logo: 'Linear.svg', description: 'Work on Linear tickets' },
+  { type: 'jira', logo: 'Jira.svg', description: 'Work on Jira tickets' },
+  { type: 'gitlab', logo: 'GitLab.svg', description: 'Work on GitLab issues' },
+  { type: 'plain', logo: 'Plain.svg', description: 'Work on Plain threads' },
+  { type: 'forgejo', logo: 'Forgejo.svg', description: 'Work on Forgejo issues' },
+  { type: 'featurebase', logo: 'Featurebase.svg', description: 'Work on Featurebase posts' },
+]
+
+interface ConnectionRowProps extends Row {
+  isConnected: boolean
+  isLoading: boolean
+  /** Why it can not be disconnected here. */
+  keeper?: string
+  onConnect: () => void
+  onDisconnect: () => void
+  onCancel: () => void
+}
+
+function ConnectionRow({ type, logo, description, ...connection }: ConnectionRowProps) {
+  const { displayName } = ISSUE_PROVIDER_META[type]
+  return (
+    <li className="flex items-center gap-3 rounded-panel border p-3">
+      <AgentLogo logo={getIconMarkup(logo) ?? ''} alt="" className="size-8" />
+      <div className="min-w-0 flex-1">
+        <div className="font-medium">{displayName}</div>
+        <div className="truncate text-small text-foreground-passive" title={description}>
+          {description}
+        </div>
+      </div>
+      <ConnectionButton name={displayName} {...connection} />
+    </li>
+  )
+}
+
+function ConnectionButton({
+  name,
+  isConnected,
+  isLoading,
+  keeper,
+  onConnect,
+  onDisconnect,
+  onCancel,
+}: Omit<ConnectionRowProps, keyof Row> & { name: string }) {
+  if (isConnected && keeper) {
+    return (
+      <Tooltip>
+        <TooltipTrigger
+          render={<span role="img" aria-label={keeper} className="flex size-8 items-center justify-center" />}
+        >
+          <Check className="size-4 text-status-completed" />
+        </TooltipTrigger>
+        <TooltipContent>{keeper}</TooltipContent>
+      </Tooltip>
+    )
+  }
+  if (isConnected) {
+    return (
+      <IconButton label={`Disconnect ${name}`} variant="outline" onClick={onDisconnect}>
+        <Check className="text-status-completed" />
+      </IconButton>
+    )
+  }
+  if (isLoading) {
+    return (
+      <IconButton label={`Cancel connecting ${name}`} variant="outline" onClick={onCancel}>
+        <Spinner size="sm" />
+      </IconButton>
+    )
+  }
+  return (
+    <IconButton label={`Connect ${name}`} variant="outline" onClick={onConnect}>
+      <Plus />
+    </IconButton>
+  )
+}
+
+/** Connects GitHub and the issue trackers, and takes them away again. */
+export function IntegrationsCard() {
+  const github = useGithubContext()
+  const { connections, isBusy, disconnect } = useIntegrationsContext()
+  const { checkStatus } = github
+  useEffect(() => void checkStatus().catch(() => {}), [checkStatus])
+
+  return (
+    <ul aria-label="Integrations" className="grid grid-cols-[repeat(auto-fill,minmax(280px,1fr))] gap-2">
+      <ConnectionRow
+        {...GITHUB}
+        isConnected={github.authenticated}
+        isLoading={github.githubLoading}
+        keeper={github.tokenSource === 'cli' ? 'Run `gh auth logout` in your terminal to disconnect' : undefined}
+        onConnect={github.handleGithubConnect}
+        onDisconnect={github.logout}
+        onCancel={github.cancelGithubConnect}
+      />
+      {TRACKER_ROWS.map(row => {
+        const { status, isChecking } = connections[row.type]
+        const setUp = () => showModalAbove('integrationSetupModal', { integration: row.type })
+        return (
+          <ConnectionRow
+            key={row.type}
+            {...row}
+            description={(status?.connected && status.displayName) || row.description}
+            isConnected={status?.connected ?? false}
+            isLoading={isChecking || isBusy(row.type)}
+            onConnect={setUp}
+            onCancel={setUp}
+            onDisconnect={() =>
+              void disconnect(row.type).catch((error: unknown) =>
+                toastFailure(`Failed to disconnect ${ISSUE_PROVIDER_META[row.type].displayName}`, error),
+              )
+            }
+          />
+        )
+      })}
+    </ul>
+  )
+}

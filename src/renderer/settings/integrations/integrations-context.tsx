@@ -1,0 +1,93 @@
+import { useQueries, useQueryClient } from '@tanstack/react-query'
+import { createContext, useCallback, useContext, useMemo, useState, type ReactNode } from 'react'
+
+import type { IssueConnectionStatus, IssueProviderType } from '#shared/issues.ts'
+
+import { ISSUE_PROVIDER_ORDER } from '../../core/issue-trackers/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
+import { TRACKERS, type Credentials, type TrackerType } from './trackers.tsx'
+
+const STALE_AFTER_MS = 30_000
+
+export interface TrackerConnection {
+  /** Undefined until it is known. */
+  status: IssueConnectionStatus | undefined
+  /** Whether it is being looked at for the first time. */
+  isChecking: boolean
+}
+
+export interface IntegrationsContext {
+  /** Each is asked by itself, so that one that does not answer holds up no other. */
+  connections: Record<IssueProviderType, TrackerConnection>
+  /** Whether a tracker is just being connected or disconnected. */
+  isBusy: (tracker: TrackerType) => boolean
+  /** Fails with why it could not be connected. */
+  connect: (tracker: TrackerType, credentials: Credentials) => Promise<void>
+  disconnect: (tracker: TrackerType) => Promise<void>
+}
+
+const Context = createContext<IntegrationsContext | null>(null)
+
+/** Lies around the window: which issue trackers are connected, and how they are. */
+export function IntegrationsProvider({ children }: { children: ReactNode }) {
+  const cache = useQueryClient()
+  const [busy, setBusy] = useState<readonly TrackerType[]>([])
+  const connections = useQueries({
+    queries: ISSUE_PROVIDER_ORDER.map(provider => ({
+      queryKey: ['issues:connection-status', provider],
+      queryFn: () => rpc.issues.checkConnection(provider),
+      staleTime: STALE_AFTER_MS,
+    })),
+    combine: toConnections,
+  })
+
+  const change = useCallback(
+    async (tracker: TrackerType, send: () => Promise<{ success: boolean; error?: string }>) => {
+      // Its issues were those of another account, too.
+      const readAgain = () =>
+        cache.invalidateQueries({
+          predicate: ({ queryKey: [what, provider] }) => String(what).startsWith('issues:') && provider === tracker,
+        })
+      setBusy(before => [...before, tracker])
+      try {
+        const { success, error } = await send()
+        if (!success) throw new Error(error || 'Failed to connect.')
+        await readAgain()
+      } catch (error) {
+        void readAgain()
+        throw error
+      } finally {
+        setBusy(before => before.toSpliced(before.indexOf(tracker), 1))
+      }
+    },
+    [cache],
+  )
+
+  const value = useMemo<IntegrationsContext>(
+    () => ({
+      connections,
+      isBusy: tracker => busy.includes(tracker),
+      connect: (tracker, credentials) => change(tracker, () => TRACKERS[tracker].connect(credentials)),
+      disconnect: tracker => change(tracker, TRACKERS[tracker].disconnect),
+    }),
+    [connections, busy, change],
+  )
+  return <Context value={value}>{children}</Context>
+}
+
+function toConnections(
+  checks: { data: IssueConnectionStatus | undefined; isLoading: boolean }[],
+): IntegrationsContext['connections'] {
+  return Object.fromEntries(
+    ISSUE_PROVIDER_ORDER.map((provider, index) => [
+      provider,
+      { status: checks[index]?.data, isChecking: checks[index]?.isLoading ?? false },
+    ]),
+  ) as IntegrationsContext['connections']
+}
+
+export function useIntegrationsContext(): IntegrationsContext {
+  const context = useContext(Context)
+  if (!context) throw new Error('useIntegrationsContext must be used inside IntegrationsProvider')
+  return context
+}

@@ -1,0 +1,8 @@
+import { lazily } from '../../core/lazy/index.ts'
+import { createModal, modalRegistry } from '../../core/modals/index.ts'
+
+modalRegistry.integrationsModal = createModal(
+  lazily(() => import('./integrations-dialog.tsx'), 'IntegrationsModal'),
+  { size: 'lg' },
+)
+modalRegistry.integrationSetupModal = createModal(lazily(() => import('./setup-dialog.tsx'), 'IntegrationSetupModal'))

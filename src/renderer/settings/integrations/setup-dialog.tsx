@@ -1,0 +1,85 @@
+import { useState } from 'react'
+
+import { errorMessage } from '#shared/error-message.ts'
+
+import { ISSUE_PROVIDER_META } from '../../core/issue-trackers/index.ts'
+import type { ModalProps } from '../../core/modals/index.ts'
+import {
+  Button,
+  ConfirmButton,
+  DialogContentArea,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Field,
+  FieldGroup,
+  FieldLabel,
+  Input,
+  Spinner,
+} from '../../core/ui/index.ts'
+import { useIntegrationsContext } from './integrations-context.tsx'
+import { TRACKERS, type Credentials } from './trackers.tsx'
+
+/** Asks for the account with which a tracker is reached. What is typed lives only here. */
+export function IntegrationSetupModal({ integration, onSuccess, onClose }: ModalProps<'integrationSetupModal'>) {
+  const { connect, isBusy } = useIntegrationsContext()
+  const [typed, setTyped] = useState<Credentials>({})
+  const [error, setError] = useState<string>()
+  const { subtitle, fields, help } = TRACKERS[integration]
+  const isConnecting = isBusy(integration)
+  const credentials = Object.fromEntries(fields.map(({ name }) => [name, (typed[name] ?? '').trim()]))
+  const isComplete = Object.values(credentials).every(Boolean)
+
+  async function submit(): Promise<void> {
+    setError(undefined)
+    try {
+      await connect(integration, credentials)
+      onSuccess()
+    } catch (failure) {
+      setError(errorMessage(failure) || 'Failed to connect.')
+    }
+  }
+
+  return (
+    <>
+      <DialogHeader showCloseButton={false} className="flex-col items-start gap-1">
+        <DialogTitle>Connect {ISSUE_PROVIDER_META[integration].displayName}</DialogTitle>
+        <DialogDescription>{subtitle}</DialogDescription>
+      </DialogHeader>
+      <DialogContentArea className="gap-4">
+        <FieldGroup>
+          {fields.map(({ name, label, placeholder, isSecret }, index) => (
+            <Field key={name}>
+              <FieldLabel>{label}</FieldLabel>
+              <Input
+                data-autofocus={index === 0 || undefined}
+                type={isSecret ? 'password' : 'text'}
+                placeholder={placeholder}
+                spellCheck={false}
+                value={typed[name] ?? ''}
+                onValueChange={text => setTyped(before => ({ ...before, [name]: text }))}
+              />
+            </Field>
+          ))}
+        </FieldGroup>
+        <div className="rounded-panel border bg-hover px-3 py-2 text-small wrap-anywhere text-foreground-muted">
+          {help}
+        </div>
+        {error && (
+          <p role="alert" className="text-small wrap-anywhere text-destructive">
+            {error}
+          </p>
+        )}
+      </DialogContentArea>
+      <DialogFooter>
+        <Button variant="outline" onClick={onClose}>
+          Cancel
+        </Button>
+        <ConfirmButton disabled={!isComplete || isConnecting} onClick={() => void submit()}>
+          {isConnecting && <Spinner size="sm" />} Connect
+        </ConfirmButton>
+      </DialogFooter>
+    </>
+  )
+}

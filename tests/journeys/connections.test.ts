@@ -1,0 +1,96 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { afterAll, beforeAll, expect, test } from 'vitest'
+
+import type { AppState } from '../../src/renderer/core/app-state/index.ts'
+import { accessibilityFaults } from '../support/accessibility.ts'
+import { startGitHubServer, type GitHubServer } from '../support/github-server.ts'
+import { startGitLab, type TrackerServer } from '../support/hosted-trackers.ts'
+import { TestRepository } from '../support/repositories.ts'
+import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
+import { addProject, createTask, STORES_PART } from '../support/window-stores.ts'
+
+declare const appState: AppState
+
+const folder = mkdtempSync(join(tmpdir(), 'tolvan-connections-'))
+let github: GitHubServer
+let gitlab: TrackerServer
+let tolvan: Tolvan
+
+beforeAll(async () => {
+  ;[github, gitlab] = await Promise.all([startGitHubServer(), startGitLab()])
+  tolvan = await launchTolvan({ windowPart: STORES_PART, env: github.env })
+})
+afterAll(async () => {
+  await tolvan?.close()
+  await Promise.all([github?.close(), gitlab?.close()])
+  rmSync(folder, { recursive: true, maxRetries: 5 })
+})
+
+const button = (name: string) => tolvan.page.getByRole('button', { name, exact: true })
+
+test('a person connects GitHub where a repository is made, and hears each time how it ended', async () => {
+  const { page } = tolvan
+  const token = github.addUser('eve')
+  const nextCode = async () => (await tolvan.nextEvent('github:auth:device-code')).userCode as string
+
+  await button('Create New Project').click()
+  await button('Connect GitHub').click()
+  github.answerSignIn(await nextCode(), {
+    error: 'access_denied',
+    error_description: 'The authorization request was denied.',
+  })
+  await page.getByText('The authorization request was denied.').waitFor()
+  await button('Try again').click()
+  github.answerSignIn(await nextCode(), { error: 'expired_token' })
+  await page.getByText('The code has expired.').waitFor()
+  // What the dialog says is said nowhere else.
+  expect(await page.locator('[data-slot=toast]').count()).toBe(0)
+
+  await button('Try again').click()
+  await page.getByText(await nextCode()).waitFor()
+  expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
+  await page.keyboard.press('Escape')
+  await page.getByText('Device flow was canceled').waitFor()
+
+  await button('Connect GitHub').click()
+  github.answerSignIn(await nextCode(), { access_token: token })
+  await page.getByText("You're connected to GitHub").waitFor()
+  // The dialog that was left for it is there again, and goes on.
+  await page.getByLabel('Repository Name').waitFor()
+  await page.keyboard.press('Escape')
+})
+
+test('a person connects a tracker from a task, and links the issue that the typed text finds', async () => {
+  const { page } = tolvan
+  const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
+  const repository = new TestRepository(join(folder, 'app'))
+  repository.git('remote', 'add', 'origin', `${gitlab.instanceUrl}/acme/tools/app.git`)
+  const task = await createTask(tolvan, projectId, 'fix')
+  await page.evaluate(place => appState.navigation.navigate('task', place), task)
+
+  await button('app / fix').click()
+  await button('Configure integrations').click()
+  await button('Connect GitLab').click()
+  await page.getByLabel('Instance URL').fill(gitlab.instanceUrl)
+  await page.getByLabel('Personal access token').fill('wrong')
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('GitLab authentication failed.').waitFor()
+  await page.getByLabel('Personal access token').fill(` ${gitlab.token} `)
+  await page.keyboard.press('Control+Enter')
+  await button('Disconnect GitLab').waitFor()
+  expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
+  await page.keyboard.press('Escape')
+
+  await button('app / fix').click()
+  await page.getByRole('combobox', { name: 'Link an issue' }).click()
+  await page.getByText('Issue 2').waitFor()
+  expect(await accessibilityFaults(page, '[data-slot=combobox-content]')).toEqual([])
+  // Enter comes before the search has begun.
+  await page.keyboard.type('It breaks')
+  await page.keyboard.press('Enter')
+  await page.getByRole('combobox', { name: 'Linked issue: #1 Issue 1' }).waitFor()
+  expect(await tolvan.invoke('tasks.getTasks', projectId)).toMatchObject([{ linkedIssue: { identifier: '#1' } }])
+})
