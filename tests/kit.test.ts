@@ -142,7 +142,7 @@ test('Ctrl+F leads from any field to the search, but not out of a dialog', async
 
 test('dragging the line between two panels leaves the focus where the person was typing', async () => {
   const page = await openPage()
-  const field = page.getByLabel('Host')
+  const field = page.getByLabel('Host', { exact: true })
   const line = page.getByRole('separator', { name: 'Resize the list' })
   const left = page.getByText('Terminals')
   const before = await left.evaluate(e => e.parentElement?.clientWidth ?? 0)

@@ -22,7 +22,6 @@ test('a person who has just come adds a folder and puts an agent to work there, 
     rmSync(folder, { recursive: true, maxRetries: 5 })
   })
   const { page } = tolvan
-  page.setDefaultTimeout(20_000)
   const { keyboard } = page
 
   await page.getByRole('button', { name: 'Open project' }).press('Enter')

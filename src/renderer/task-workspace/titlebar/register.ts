@@ -1,4 +1,4 @@
+import { lazily } from '../../core/lazy/index.ts'
 import { taskParts } from '../task-parts/index.ts'
-import { TaskTitlebar } from './task-titlebar.tsx'
 
-taskParts.Titlebar = TaskTitlebar
+taskParts.Titlebar = lazily(() => import('./task-titlebar.tsx'), 'TaskTitlebar')
