@@ -75,7 +75,7 @@ export const CreateTaskModal = observer(
 
     const connectionId = project?.data.type === 'ssh' ? (project.data.connectionId ?? undefined) : undefined
     const conversation = useInitialConversationState(connectionId)
-    const { getDefault } = useAgentAutoApproveDefaults()
+    const { getDefault, loading: isReadingDefaults } = useAgentAutoApproveDefaults()
 
     const canUseMachines = useFeatureFlag('workspace-provider') && !isEveryday
     const [machineProjectId, setMachineProjectId] = useState<string>()
@@ -83,7 +83,10 @@ export const CreateTaskModal = observer(
 
     const hasPullRequests = Boolean(repository?.repositoryUrl)
     const canCreate =
-      project !== undefined && state.origin !== undefined && (mode !== 'from-pull-request' || hasPullRequests)
+      project !== undefined &&
+      state.origin !== undefined &&
+      !isReadingDefaults &&
+      (mode !== 'from-pull-request' || hasPullRequests)
 
     function changeProject(next: string): void {
       setProjectId(next)
