@@ -54,8 +54,6 @@ test('a folder is chosen from a list where the system has no dialog', async () =
   await page.getByRole('button', { name: 'inner' }).waitFor()
   await page.getByRole('button', { name: 'Choose' }).click()
   expect(await picked).toBe(join(start, 'für später'))
-  // It fades out.
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
 
   const cancelled = shell.pickFolder({ title: 'Open project' }, start)
   await page.getByRole('textbox', { name: 'Folder' }).fill(join(start, 'missing'))

@@ -31,7 +31,9 @@ function showDialog<T>(title: string, cancelled: T, fill: (parts: DialogParts, d
     dialog.setAttribute('aria-labelledby', heading.id)
     const done = (answer: T) => {
       dialog.close()
-      // It fades out first.
+      // It fades out first, and is nobody's business any more.
+      dialog.inert = true
+      dialog.ariaHidden = 'true'
       void Promise.allSettled(dialog.getAnimations().map(({ finished }) => finished)).then(() => dialog.remove())
       resolve(answer)
     }
