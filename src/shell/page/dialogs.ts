@@ -103,6 +103,8 @@ export function pickFolder(
 
     /** A press on a row takes that row away, and the focus with it. */
     const open = async (folder: string, focusList = false) => {
+      // At once: whoever presses "Choose" before the list is there means this folder.
+      path.value = folder
       try {
         const listing = (await bridge.invoke('shell.listFolders', folder)) as FolderListing
         path.value = listing.path
