@@ -49,8 +49,10 @@ const POPUPS: Array<[open: (page: Page) => Promise<void>, popup: string]> = [
   [page => picker(page, 'Agent').click(), '[data-slot=combobox-content]'],
   [page => picker(page, 'Agent program').click(), '[data-slot=combobox-content]'],
   [page => picker(page, 'From branch').click(), '[data-slot=combobox-content]'],
-  [page => picker(page, 'Folder on the host').click(), '[data-slot=combobox-content]'],
+  [page => picker(page, 'Remote folder').click(), '[data-slot=combobox-content]'],
   [page => picker(page, 'SSH Connection: none').click(), '[data-slot=combobox-content]'],
+  [page => button(page, 'Connect Forgejo').click(), '[data-slot=dialog-content]'],
+  [page => picker(page, 'Link an issue').click(), '[data-slot=combobox-content]'],
   [page => button(page, 'Fail').click(), '[data-slot=toast]'],
 ]
 
@@ -265,5 +267,23 @@ test('a picture of a project is made small, since it travels with every list of 
   await page.locator('input[type=file]').setInputFiles(join(import.meta.dirname, '../docs/window.png'))
   const picture = button(page, 'Upload project logo').locator('img')
   expect(await picture.evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth))).toBe(128)
+  await page.close()
+})
+
+test('a tracker is chosen inside the open list of issues, by keyboard', async () => {
+  const page = await openPage()
+  await picker(page, 'Link an issue').focus()
+  await page.keyboard.press('Enter')
+  const search = picker(page, 'Search issues')
+  await hasFocus(search)
+  await page.getByText('LAN-1').waitFor()
+  await page.keyboard.press('Shift+Tab')
+  await hasFocus(picker(page, 'Tracker: Linear'))
+  await page.keyboard.press('Enter')
+  await page.getByRole('option', { name: 'Jira' }).click()
+  await hasFocus(search)
+  await page.keyboard.type('sess')
+  await page.keyboard.press('Enter')
+  await picker(page, 'Linked issue: KET-2 Sessions end too early').waitFor()
   await page.close()
 })

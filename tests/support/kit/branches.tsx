@@ -54,7 +54,7 @@ export function Places() {
         onAddConnection={() => setConnectionId('new')}
         onEditConnection={() => {}}
       />
-      <RemoteDirectorySelector aria-label="Folder on the host" connectionId="host" value={path} onChange={setPath} />
+      <RemoteDirectorySelector aria-label="Remote folder" connectionId="host" value={path} onChange={setPath} />
       <LocalDirectorySelector aria-label="Folder" title="" message="" path={path} onPathChange={setPath} />
       <GithubAuthDisclaimer purpose="create a repository" onConnect={() => {}} />
     </Section>
