@@ -76,12 +76,20 @@ export class JiraTracker implements IssueProvider {
 
   listIssues({ limit = LIST_LIMIT }: IssueListOptions): Promise<IssueListResult> {
     return this.#find(async api => {
+      let failure: unknown
       for (const jql of LISTS) {
-        const issues = await api.search(jql, limit).catch(() => [])
-        if (issues.length > 0) return issues
+        try {
+          const found = await api.search(jql, limit)
+          if (found.length > 0) return found
+        } catch (error) {
+          failure = error
+        }
       }
       const keys = await api.readRecentKeys()
-      return api.readIssues(keys.slice(0, limit))
+      const recent = await api.readIssues(keys.slice(0, limit))
+      // No issues, or none that could be found?
+      if (recent.length === 0 && failure) throw failure
+      return recent
     })
   }
 
