@@ -1,2 +1,2 @@
-export { archiveTask, askToDeleteTasks, openTask, restoreTask } from './task-actions.ts'
+export { archiveTask, askToDeleteTasks, openTask, restoreTask, setTaskPinned } from './task-actions.ts'
 export { TaskMenu } from './task-menu.tsx'

@@ -89,7 +89,9 @@ export class PrStore {
   async markReadyForReview(id: string): Promise<void> {
     const pr = this.#find(id)
     const number = pr && getPrNumber(pr)
-    if (pr && typeof number === 'number') await rpc.pullRequests.markReadyForReview(pr.repositoryUrl, number)
+    if (!pr || typeof number !== 'number') return
+    const result = await rpc.pullRequests.markReadyForReview(pr.repositoryUrl, number)
+    if (!result.success) throw new Error(pullRequestErrorMessage(result.error))
   }
 
   /** Has the pull request and its checks read from their host. They come back through the tasks. */

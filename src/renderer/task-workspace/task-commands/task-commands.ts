@@ -2,6 +2,7 @@ import { getTaskManagerStore, getTaskStore } from '../../core/app-state/index.ts
 import type { Command, CommandProvider } from '../../core/commands/index.ts'
 import { modalRegistry } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
+import { setTaskPinned } from '../../projects/task-actions/index.ts'
 import type { TaskSidebarTab } from '../../stores/task-view/index.ts'
 import { asProvisioned, registeredTaskData, type ProvisionedTask, type TaskStore } from '../../stores/tasks/index.ts'
 import { startNewConversation } from '../new-conversation/index.ts'
@@ -29,7 +30,7 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
         ...viewCommands(live),
         ...tabCommands('task', live.taskView.tabManager, live.taskView.tabManager.resolvedTabs.length > 0),
         ...gitCommands(live),
-        pinCommand(task),
+        pinCommand(projectId, task),
         ...neighbourCommands(projectId, taskId),
       ]
     },
@@ -141,14 +142,14 @@ function gitCommands({ workspace: { git } }: ProvisionedTask): Command[] {
   ]
 }
 
-function pinCommand(task: TaskStore): Command {
-  const { isPinned } = task.data
+function pinCommand(projectId: string, task: TaskStore): Command {
+  const { id, isPinned } = task.data
   return {
     id: 'task.pin',
     label: isPinned ? 'Unpin Task' : 'Pin Task',
     description: isPinned ? 'Remove this task from pinned' : 'Pin this task to keep it at the top',
     group: 'Task',
-    execute: () => void task.setPinned(!isPinned).catch(() => {}),
+    execute: () => setTaskPinned(projectId, id, !isPinned),
   }
 }
 

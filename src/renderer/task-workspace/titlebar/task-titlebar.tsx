@@ -4,6 +4,7 @@ import { observer } from 'mobx-react-lite'
 import { getProjectStore, getRegisteredTaskData, getTaskStore, taskViewKind } from '../../core/app-state/index.ts'
 import { Titlebar } from '../../core/layout/index.ts'
 import { Button, cn, IconButton, Popover, PopoverContent, PopoverTrigger, ShortcutHint } from '../../core/ui/index.ts'
+import { setTaskPinned } from '../../projects/task-actions/index.ts'
 import { useProvisionedTask, useTaskViewContext } from '../../projects/task-context/index.ts'
 import { taskDisplayName } from '../../stores/tasks/index.ts'
 import { ConnectionStatusDot } from '../connection-dot/index.ts'
@@ -68,11 +69,7 @@ const ActiveTaskTitlebar = observer(() => {
             label={isPinned ? 'Unpin task' : 'Pin task'}
             size="icon-xs"
             aria-pressed={isPinned}
-            onClick={() =>
-              void getTaskStore(projectId, taskId)
-                ?.setPinned(!isPinned)
-                .catch(() => {})
-            }
+            onClick={() => setTaskPinned(projectId, taskId, !isPinned)}
           >
             <Pin className={cn('size-3.5', isPinned && 'fill-current')} />
           </IconButton>
