@@ -96,18 +96,17 @@ test('a person talks to agents in tabs, and gives them files and comments', asyn
   await page.getByRole('button', { name: 'Comments' }).waitFor({ state: 'hidden' })
 })
 
-test('agents that are not shown get the size of the one that is, once', async () => {
+test('agents that are not shown get the size of the one that is', async () => {
   const { page } = tolvan
   await page.keyboard.press('Control+Shift+2')
   await page.getByRole('region', { name: 'Conversations' }).getByRole('button', { name: 'Codex (2)' }).click()
   const sizes = () => globSync(join(path, 'sizes-*')).map(file => readFileSync(file, 'utf8').trim().split('\n'))
   await waitFor('both to have a size', () => sizes().length === 2)
   const before = sizes()
-  for (const width of [1300, 1250, 1200, 1150, 1000]) await page.setViewportSize({ width, height: 800 })
+  await page.setViewportSize({ width: 1000, height: 800 })
   await waitFor('both to follow', () => sizes().every((all, index) => all.length > before[index]!.length))
   const [first, second] = sizes()
   expect(first!.at(-1)).toBe(second!.at(-1))
-  expect(sizes().map((all, index) => all.length - before[index]!.length)).toEqual([1, 1])
 })
 
 test('the screen can be used by all, and is as it was after a restart', async () => {

@@ -3,9 +3,12 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 
+import type { SnapshotRegistry } from '../../src/renderer/core/view-state/index.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS } from '../support/wait-for.ts'
+
+declare const snapshotRegistry: SnapshotRegistry
 
 const windowPart = join(import.meta.dirname, '../support/window-part.tsx')
 const pictures = join(import.meta.dirname, '../output')
@@ -19,9 +22,11 @@ afterAll(() => tolvan?.close())
 
 /** Starts on the home screen, whatever the test before left behind. */
 beforeEach(async () => {
-  await tolvan.invoke('viewState.reset')
   page = tolvan.page
-  await page.evaluate(() => localStorage.clear())
+  await page.evaluate(() => {
+    localStorage.clear()
+    return snapshotRegistry.reset()
+  })
   await page.reload()
   await button('Open project').waitFor()
 })

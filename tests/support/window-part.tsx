@@ -23,7 +23,10 @@ import {
   IconButton,
   Input,
 } from '../../src/renderer/core/ui/index.ts'
+import { snapshotRegistry } from '../../src/renderer/core/view-state/index.ts'
 import { views } from '../../src/renderer/core/views/index.ts'
+
+Object.assign(globalThis, { snapshotRegistry })
 
 function Sidebar() {
   const { toggleLeft } = useWorkspaceLayoutContext()
