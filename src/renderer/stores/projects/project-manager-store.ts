@@ -161,11 +161,10 @@ export class ProjectManagerStore {
   async #openTasks(project: ProjectStore): Promise<void> {
     const tasks = project.mountedProject?.taskManager
     await tasks?.loadTasks()
+    if (!tasks || !project.data) return
     const shown = navigation.shownTask
-    if (shown?.projectId === project.id) tasks?.provisionTask(shown.taskId).catch(() => {})
-    for (const taskId of await recallLiveTasks(project.id)) {
-      tasks?.provisionTask(taskId, { isUsed: false }).catch(() => {})
-    }
+    if (shown?.projectId === project.id) tasks.provisionTask(shown.taskId).catch(() => {})
+    await recallLiveTasks(project.data, taskId => tasks.provisionTask(taskId, { isUsed: false }))
   }
 
   #mountInBackground(projectId: string): void {

@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest'
+
+import type { Project } from '#shared/projects.ts'
+
+import { recallLiveTasks } from './index.ts'
+
+test('tasks come back one after another on each machine, also after one that does not', async () => {
+  vi.stubGlobal('tolvan', {
+    invoke: (_: string, id: string) =>
+      Promise.resolve(['1', '2'].map(number => ({ taskId: id + number, agents: [], devServers: [] }))),
+  })
+  const begun: string[] = []
+  const ends = new Map<string, (error?: Error) => void>()
+  const provision = (taskId: string) => {
+    begun.push(taskId)
+    return new Promise<void>((resolve, reject) => {
+      ends.set(taskId, error => (error ? reject(error) : resolve()))
+    })
+  }
+  const local = (id: string) => ({ id, type: 'local' }) as Project
+  const there = { id: 'there', type: 'ssh', connectionId: 'box' } as Project
+  await Promise.all([local('a'), local('b'), there].map(project => recallLiveTasks(project, provision)))
+  await vi.waitFor(() => expect(begun.toSorted()).toEqual(['a1', 'there1']))
+  ends.get('a1')!(new Error('its folder is gone'))
+  await vi.waitFor(() => expect(begun.at(-1)).toBe('a2'))
+  ends.get('a2')!()
+  await vi.waitFor(() => expect(begun.at(-1)).toBe('b1'))
+  expect(begun).toHaveLength(4)
+})
