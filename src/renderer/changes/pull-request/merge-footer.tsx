@@ -7,7 +7,7 @@ import type { MergePullRequestOptions, PullRequest } from '#shared/pull-requests
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { toast } from '../../core/toast/index.ts'
-import { Button, cn, Spinner, SplitButton } from '../../core/ui/index.ts'
+import { Button, cn, Spinner, SplitButton, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
 import { computeMergeUiState } from './merge-state.ts'
 
@@ -80,10 +80,7 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
       )
   return (
     <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-3 py-2">
-      <span
-        className="flex max-w-full grow items-center gap-2"
-        title={checksRunning ? 'Checks are still running…' : detail}
-      >
+      <span className="flex max-w-full grow items-center gap-2" title={detail}>
         {checksRunning ? (
           <Spinner size="sm" aria-label="Checks are still running" className="text-warning" />
         ) : (
@@ -96,14 +93,19 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
           Mark ready
         </Button>
       ) : (
-        <SplitButton
-          size="sm"
-          icon={<GitMerge aria-hidden className="size-3.5" />}
-          disabled={!canMerge}
-          loading={isMerging}
-          loadingLabel="Merging..."
-          actions={STRATEGIES.map(strategy => ({ ...strategy, action: () => ask(strategy.value) }))}
-        />
+        <Tooltip disabled={!checksRunning || isMerging}>
+          <TooltipTrigger render={<span />}>
+            <SplitButton
+              size="sm"
+              icon={<GitMerge aria-hidden className="size-3.5" />}
+              disabled={!canMerge}
+              loading={isMerging}
+              loadingLabel="Merging..."
+              actions={STRATEGIES.map(strategy => ({ ...strategy, action: () => ask(strategy.value) }))}
+            />
+          </TooltipTrigger>
+          <TooltipContent>Checks are still running…</TooltipContent>
+        </Tooltip>
       )}
     </footer>
   )
