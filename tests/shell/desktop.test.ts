@@ -55,8 +55,21 @@ test('a folder is chosen from a list where the system has no dialog', async () =
   await page.getByRole('button', { name: 'Choose' }).click()
   expect(await picked).toBe(join(start, 'für später'))
 
+  // Typed before the first list is there, which leaves it alone.
+  await page.evaluate(
+    typed => {
+      const type = new MutationObserver(() => {
+        const field = document.querySelector<HTMLInputElement>('.shell-dialog[open] input')
+        if (!field) return
+        type.disconnect()
+        field.value = typed
+      })
+      type.observe(document.body, { childList: true })
+    },
+    join(start, 'missing'),
+  )
   const cancelled = shell.pickFolder({ title: 'Open project' }, start)
-  await page.getByRole('textbox', { name: 'Folder' }).fill(join(start, 'missing'))
+  await page.getByRole('button', { name: 'für später' }).waitFor()
   await page.getByRole('button', { name: 'Choose' }).click()
   await page.getByText('This folder cannot be opened.').waitFor()
   await page.getByRole('button', { name: 'Cancel' }).click()

@@ -101,13 +101,23 @@ export function pickFolder(
         ),
       )
 
-    /** A press on a row takes that row away, and the focus with it. */
-    const open = async (folder: string, focusList = false) => {
+    /** The folder that is listed. What is typed may name another one. */
+    let shown = start
+    let latest = 0
+    /**
+     * Gives the folder's whole path; nothing when it can't be opened, or another one was asked for meanwhile. A press
+     * on a row takes that row away, and the focus with it.
+     */
+    const open = async (folder: string, focusList = false): Promise<string | undefined> => {
+      const question = ++latest
       // At once: whoever presses "Choose" before the list is there means this folder.
       path.value = folder
       try {
         const listing = (await bridge.invoke('shell.listFolders', folder)) as FolderListing
-        path.value = listing.path
+        if (question !== latest) return undefined
+        shown = listing.path
+        // What was typed meanwhile stays.
+        if (path.value === folder) path.value = listing.path
         problem.textContent = ''
         const separator = listing.path.includes('\\') ? '\\' : '/'
         const inside = listing.path.endsWith(separator) ? listing.path : listing.path + separator
@@ -117,18 +127,20 @@ export function pickFolder(
         )
         list.scrollTop = 0
         if (focusList) list.querySelector('button')?.focus()
+        return listing.path
       } catch {
-        problem.textContent = 'This folder cannot be opened.'
+        if (question === latest) problem.textContent = 'This folder cannot be opened.'
+        return undefined
       }
     }
     const choose = async () => {
-      await open(path.value)
-      if (!problem.textContent) done(path.value)
+      const chosen = await open(path.value)
+      if (chosen !== undefined) done(chosen)
     }
 
     const make = async (name: string) => {
       try {
-        await open((await bridge.invoke('shell.makeFolder', path.value, name)) as string, true)
+        await open((await bridge.invoke('shell.makeFolder', shown, name)) as string, true)
       } catch (error) {
         problem.textContent = error instanceof Error ? error.message : String(error)
       }
