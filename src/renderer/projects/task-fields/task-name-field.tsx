@@ -1,11 +1,24 @@
+import { useLayoutEffect, useRef } from 'react'
+
 import { Field, FieldDescription, FieldLabel, Input } from '../../core/ui/index.ts'
 import type { TaskNameState } from './use-task-name.ts'
 
 export function TaskNameField({ state }: { state: TaskNameState }) {
+  const { taskName, isTyped } = state
+  const input = useRef<HTMLInputElement>(null)
+  // A proposal is typed over, also one that comes only when the field has the keyboard.
+  useLayoutEffect(() => {
+    if (taskName && !isTyped && document.activeElement === input.current) input.current?.select()
+  }, [taskName, isTyped])
   return (
     <Field>
       <FieldLabel>Task name</FieldLabel>
-      <Input data-autofocus value={state.taskName} onChange={event => state.handleTaskNameChange(event.target.value)} />
+      <Input
+        ref={input}
+        data-autofocus
+        value={taskName}
+        onChange={event => state.handleTaskNameChange(event.target.value)}
+      />
       {state.showSlugHint && (
         <FieldDescription role="status">
           Task names only allow lowercase letters, numbers, and hyphens.

@@ -9,6 +9,8 @@ export interface TaskNameState {
   showSlugHint: boolean
   /** A proposed name is still awaited, and none was typed meanwhile. */
   isPending: boolean
+  /** The name is not the program's any more. */
+  isTyped: boolean
 }
 
 interface TaskNameOptions {
@@ -53,5 +55,6 @@ export function useTaskName({ generatedName, isPending = false, source, resetKey
       }),
     showSlugHint: next.showSlugHint,
     isPending: isPending && !next.isTyped,
+    isTyped: next.isTyped,
   }
 }
