@@ -44,7 +44,6 @@ export function LocalDirectorySelector({
       data-autofocus={autoFocus || undefined}
       onClick={() => void choose()}
     >
-      <span className="sr-only">{label}: </span>
       <Folder className="size-3.5 text-foreground-passive" />
       <span className="sr-only">{label}: </span>
       <span className={cn('min-w-0 flex-1 truncate text-left', !path && 'text-foreground-passive')}>

@@ -104,6 +104,12 @@ export function RemoteDirectorySelector({
           showTrigger={false}
           disabled={!connectionId}
           onKeyDown={event => {
+            if (event.key === 'Escape' && isOpen) {
+              // Where no folder is listed, it would close the dialog.
+              event.preventBaseUIHandler()
+              event.stopPropagation()
+              setOpen(false)
+            }
             if (event.key !== 'Enter' || event.metaKey || event.ctrlKey || highlighted.current) return
             event.preventDefault()
             // It would close the list.

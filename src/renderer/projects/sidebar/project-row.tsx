@@ -78,7 +78,7 @@ export const SidebarProjectItem = observer(({ projectId, tabIndex }: { projectId
                 label="New task"
                 disabled={isBeingAdded}
                 tabIndex={tabIndex}
-                className="opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
+                className="opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 disabled:invisible"
                 onPointerEnter={() => fetchBranches(projectId)}
                 onClick={() => showModal('taskModal', { projectId })}
               >

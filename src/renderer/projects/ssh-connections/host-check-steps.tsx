@@ -105,8 +105,8 @@ function DependenciesStep({ dependencies, preparation, onPrepare }: HostCheck & 
 export function HostCheckSteps({ check, onPrepare }: { check: HostCheck; onPrepare: () => void }) {
   if (!check.test) return null
   return (
-    <FieldBox>
-      <ol role="status" className="divide-y">
+    <FieldBox role="status">
+      <ol className="divide-y">
         <TestStep test={check.test} />
         {check.dependencies && <DependenciesStep {...check} onPrepare={onPrepare} />}
       </ol>
