@@ -1,6 +1,6 @@
 import { reaction } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { useEffect } from 'react'
+import { useEffect, useLayoutEffect } from 'react'
 
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { addSaveKeys, codeEditors, EditorPlace, useLease } from '../editors/index.ts'
@@ -18,13 +18,28 @@ export const FileEditor = observer(({ path }: { path: string }) => {
   const whyReadOnly = modelStates.readOnlyReasons.get(uri)
   const isGone = hasText && modelStates.status.get(toDiskUri(uri)) === 'missing'
 
-  useEffect(() => {
-    if (!lease || !hasText) return undefined
+  // At once, in the very frame in which the text comes: React draws later.
+  useLayoutEffect(() => {
+    if (!lease) return undefined
     const { editor, monaco } = lease
-    const detach = modelRegistry.attach(editor, uri, monaco)
+    let detach = () => {}
+    const stop = reaction(
+      () => modelRegistry.hasText(uri),
+      isThere => {
+        detach()
+        detach = isThere ? modelRegistry.attach(editor, uri, monaco) : () => {}
+      },
+      { fireImmediately: true },
+    )
+    return () => {
+      stop()
+      detach()
+    }
+  }, [lease, uri])
+
+  useEffect(() => {
     // Whoever opened the file from a list may want to go on there.
-    if (document.activeElement === document.body) editor.focus()
-    return detach
+    if (lease && hasText && document.activeElement === document.body) lease.editor.focus()
   }, [lease, uri, hasText])
 
   useEffect(() => {

@@ -143,7 +143,7 @@ export class FileModel {
     // What was typed before the last start can be undone, too.
     const original = this.#onDisk?.kind === 'text' ? this.#onDisk.text : text
     this.#model = makeTextModel(monaco, original, this.file.filePath, monaco.Uri.parse(this.uri))
-    replaceText(this.#model, text)
+    if (text !== original) replaceText(this.#model, text)
     this.#model.onDidChangeContent(() => {
       this.#countChange()
       this.#publish()

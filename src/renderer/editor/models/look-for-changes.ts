@@ -6,16 +6,19 @@ import type { FileAddress } from './types.ts'
 const LOOK_MS = 3000
 
 interface Reader {
+  /** One that is on its way. Until it is done, there is nothing to compare with. */
+  firstRead?: Promise<void>
   /** Of the file when it was last read. */
   getStamp(): Stamp | undefined
   read(stamp: Stamp): Promise<void>
 }
 
 /** Has a file that the person sees read again whenever it looks different. Gives the end of that. */
-export function lookForChanges(file: FileAddress, { getStamp, read }: Reader): () => void {
+export function lookForChanges(file: FileAddress, { firstRead, getStamp, read }: Reader): () => void {
   /** An SSH host tells times in whole seconds, so behind a change there may be a second one that looks the same. */
   let isFresh = false
   const look = async () => {
+    await firstRead
     const stamp = await readStamp(file)
     if (stamp === undefined) return
     const isOther = stamp !== getStamp()

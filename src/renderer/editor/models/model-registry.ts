@@ -39,7 +39,7 @@ export class MonacoModelRegistry {
       this.#entries.set(uri, entry)
     } else if (entry.holders === 0) {
       // Nobody has followed it since.
-      void entry.model.read()
+      entry.loaded = entry.model.read()
     }
     const held = entry
     held.holders++
@@ -109,9 +109,9 @@ export class MonacoModelRegistry {
 
   /** Follows a file that the person sees, beyond what is told of it. Gives the end of that. */
   lookAfter(file: FileAddress): () => void {
-    const { uri, release } = this.registerModel(file)
+    const { uri, loaded, release } = this.registerModel(file)
     const model = this.#fileModel(uri)!
-    const stop = lookForChanges(file, { getStamp: () => model.stamp, read: () => model.read() })
+    const stop = lookForChanges(file, { firstRead: loaded, getStamp: () => model.stamp, read: () => model.read() })
     return () => {
       stop()
       release()
