@@ -4,12 +4,12 @@ import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
 import { accessibilityFaults } from './support/accessibility.ts'
-import { openKit, type KitPage } from './support/kit/serve.ts'
+import { openOwnPage, type OwnPage } from './support/own-page.ts'
 import { PATIENCE_MS } from './support/wait-for.ts'
 
-let kit: KitPage
+let kit: OwnPage
 beforeAll(async () => {
-  kit = await openKit()
+  kit = await openOwnPage(join(import.meta.dirname, 'support/kit'))
 })
 afterAll(() => kit.close())
 

@@ -1,47 +1,36 @@
-import { accessSync, constants } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { chromium, type Browser } from 'playwright-core'
 import { build, preview, type InlineConfig } from 'vite'
 
-export interface KitPage {
+import { findBrowser } from '../../src/shell/index.ts'
+
+export interface OwnPage {
   url: string
   browser: Browser
   close: () => Promise<void>
 }
 
-function findChromium(): string {
-  for (const folder of (process.env['PATH'] ?? '').split(delimiter)) {
-    const file = join(folder, 'chromium')
-    try {
-      accessSync(file, constants.X_OK)
-      return file
-    } catch {
-      // Not in this folder.
-    }
-  }
-  throw new Error('chromium is not on PATH')
-}
-
-/** Builds and serves the page that shows the whole kit, and starts a browser without a window to look at it. */
-export async function openKit(): Promise<KitPage> {
-  const folder = await mkdtemp(join(tmpdir(), 'tolvan-kit-'))
-  const config: InlineConfig = { configFile: false, root: import.meta.dirname, logLevel: 'warn' }
+/** Builds and serves a page of the tests' own, and starts a browser without a window to look at it. */
+export async function openOwnPage(root: string): Promise<OwnPage> {
+  const folder = await mkdtemp(join(tmpdir(), 'tolvan-page-'))
+  const config: InlineConfig = { configFile: false, root, logLevel: 'warn' }
   await build({
     ...config,
     plugins: [react(), tailwindcss()],
-    build: { outDir: folder, emptyOutDir: true, chunkSizeWarningLimit: 4000 },
+    worker: { format: 'es' },
+    build: { outDir: folder, emptyOutDir: true, chunkSizeWarningLimit: 8000 },
   })
   const server = await preview({
     ...config,
     build: { outDir: folder },
     preview: { port: 0, host: '127.0.0.1' },
   })
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox', '--disable-gpu'] })
   return {
     url: server.resolvedUrls?.local[0] ?? '',
     browser,

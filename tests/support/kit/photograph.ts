@@ -2,12 +2,12 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 
-import { openKit } from './serve.ts'
+import { openOwnPage } from '../own-page.ts'
 
 const folder = join(import.meta.dirname, '../../output/kit')
 mkdirSync(folder, { recursive: true })
 
-const kit = await openKit()
+const kit = await openOwnPage(import.meta.dirname)
 for (const theme of ['volight', 'vodark']) {
   for (const [size, width, height] of [
     ['large', 1400, 900],

@@ -1,0 +1,37 @@
+// The window's code editor with the window's settings, and nothing else: whoever opens a text here waits for that alone.
+import '../../../src/renderer/styles.css'
+import type { Bridge } from '#shared/bridge.ts'
+
+import { diffEditors } from '../../../src/renderer/editor/diff/diff-editors.ts'
+import { codeEditors } from '../../../src/renderer/editor/editors/index.ts'
+import type { TextModel } from '../../../src/renderer/editor/models/index.ts'
+
+const bridge: Pick<Bridge, 'eventOn'> = { eventOn: () => () => {} }
+Object.assign(globalThis, { tolvan: bridge })
+
+const code = await codeEditors.lease()
+const diff = await diffEditors.lease()
+// As the window shows a diff at first.
+diff.editor.updateOptions({ renderSideBySide: false })
+diff.editor.getOriginalEditor().updateOptions({ wordWrapOverride2: 'off' })
+const { editor } = code.monaco
+const make = (text: string) => editor.createModel(text, 'python')
+let shown: TextModel[] = []
+
+function put(element: HTMLElement, models: TextModel[], show: () => void): void {
+  if (!element.isConnected) document.body.replaceChildren(element)
+  show()
+  for (const model of shown) model.dispose()
+  shown = models
+}
+
+Object.assign(globalThis, {
+  showFile(text: string) {
+    const model = make(text)
+    put(code.element, [model], () => code.editor.setModel(model))
+  },
+  showDiff(before: string, after: string) {
+    const [original, modified] = [make(before), make(after)]
+    put(diff.element, [original, modified], () => diff.editor.setModel({ original, modified }))
+  },
+})
