@@ -1,10 +1,19 @@
-import { lazily } from '../../core/lazy/index.ts'
+import { lazily, preload } from '../../core/lazy/index.ts'
 import { views } from '../../core/views/index.ts'
 import { createTaskCommandProvider } from '../task-commands/index.ts'
+import { taskParts } from '../task-parts/index.ts'
 import { TaskViewWrapperWithProviders } from './task-view-wrapper.tsx'
+
+/** With the title bar, without which the screen would wait a second time. The agents come next. */
+async function loadScreen() {
+  const { Titlebar, main } = taskParts
+  if (main.agents) preload(main.agents)?.catch(() => {})
+  const [screen] = await Promise.all([import('./task-main-panel.tsx'), Titlebar && preload(Titlebar)])
+  return screen
+}
 
 views.task = {
   WrapView: TaskViewWrapperWithProviders,
-  MainPanel: lazily(() => import('./task-main-panel.tsx'), 'TaskMainPanel'),
+  MainPanel: lazily(loadScreen, 'TaskMainPanel'),
   commandProvider: ({ projectId, taskId }) => createTaskCommandProvider(projectId, taskId),
 }
