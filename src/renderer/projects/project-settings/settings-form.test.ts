@@ -74,7 +74,10 @@ test('a save that fails says why, and keeps what was typed', async () => {
   form.change('remote', 'upstream')
   file = new Error('Unexpected token')
   await form.save()
-  expect([form.saveError?.message, form.values?.remote]).toEqual(['Unexpected token', 'upstream'])
+  expect([form.saveError?.message, form.values?.remote]).toEqual([
+    ".tolvan.json can't be read: Unexpected token",
+    'upstream',
+  ])
   expect(file).toBeInstanceOf(Error)
 })
 

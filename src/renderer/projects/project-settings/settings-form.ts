@@ -88,7 +88,7 @@ export class SettingsForm {
     }
     this.isSaving = true
     try {
-      const current = settingsToForm(await this.#file.read())
+      const current = settingsToForm(await this.#readAgain())
       const result = await this.#file.write(formToSettings({ ...current, ...sent }))
       if (!result.success) {
         const { type } = result.error
@@ -98,7 +98,7 @@ export class SettingsForm {
         })
         return false
       }
-      const stored = await this.#file.read()
+      const stored = await this.#readAgain()
       runInAction(() => {
         // What was typed meanwhile is still to be saved.
         const later = Object.entries(this.changes).filter(([field, value]) => Reflect.get(sent, field) !== value)
@@ -116,6 +116,15 @@ export class SettingsForm {
       runInAction(() => {
         this.isSaving = false
       })
+    }
+  }
+
+  /** Beside the form, the reason alone would not say what it is about. */
+  async #readAgain(): Promise<ProjectSettings> {
+    try {
+      return await this.#file.read()
+    } catch (error) {
+      throw new Error(`.tolvan.json can't be read: ${errorMessage(error)}`, { cause: error })
     }
   }
 

@@ -56,7 +56,8 @@ export const SettingsPanel = observer(({ projectId }: { projectId: string }) => 
           </>
         )}
       </header>
-      <div className="min-h-0 flex-1 scrollbar-none divide-y overflow-y-auto pb-8">
+      {/* Wider than its content by the rings that mark the focus. */}
+      <div className="-mx-2 min-h-0 flex-1 scrollbar-none divide-y overflow-y-auto px-2 pb-8">
         <ProjectMetaCard projectId={projectId} />
         {isDev && <FileSettings projectId={projectId} form={form} />}
       </div>
