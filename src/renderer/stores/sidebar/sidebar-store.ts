@@ -40,14 +40,14 @@ export class SidebarStore {
     this.#expandWithFirstTask()
   }
 
-  /** Those that are being added stand first. */
+  /** Those that are being added stand first, and those that the person has not put in order last. */
   get orderedProjects(): ProjectStore[] {
     const place = ({ id, state }: ProjectStore) => {
       if (state === 'unregistered') return -1
       const position = this.projectOrder.indexOf(id)
       return position === -1 ? this.projectOrder.length : position
     }
-    return [...this.#projects.projects.values()].toSorted((a, b) => place(a) - place(b))
+    return [...this.#projects.projects.values()].toSorted((a, b) => place(a) - place(b) || compareAge(a, b))
   }
 
   get filteredOrderedProjects(): ProjectStore[] {
@@ -174,6 +174,13 @@ export class SidebarStore {
       { equals: compareStructural },
     )
   }
+}
+
+/** The latest first. The main process lists them in an order that changes with each edit. */
+function compareAge(a: ProjectStore, b: ProjectStore): number {
+  const [first, second] = [a.data?.createdAt ?? '', b.data?.createdAt ?? '']
+  if (first === second) return a.id < b.id ? -1 : 1
+  return first > second ? -1 : 1
 }
 
 /** Nothing for a project whose tasks are not known yet. */

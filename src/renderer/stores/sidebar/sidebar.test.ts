@@ -73,6 +73,18 @@ test('projects and tasks stand as the person has put them, and what is new on to
   expect(rows()).toBe('B b1 b2 b3')
 })
 
+test('projects that nobody has put in order stand by age, in whatever order they come', () => {
+  for (const [id, age] of [
+    ['b', 2],
+    ['c', 1],
+    ['a', 3],
+  ] as const) {
+    const project = { id, name: id, createdAt: databaseTime(age) } as Project
+    runInAction(() => projects.projects.set(id, createUnmountedProject(project)))
+  }
+  expect(rows()).toBe('C B A')
+})
+
 test('times count, however they are written', () => {
   const { arrive } = addProject('a')
   sidebar.expandAllProjects()
