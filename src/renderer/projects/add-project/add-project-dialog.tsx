@@ -79,14 +79,11 @@ export const AddProjectModal = observer(
 
     function submit(): void {
       if (!request || !kind) return
-      const known = appState.projects.findProject(kind, request)
-      const id = known?.id ?? crypto.randomUUID()
-      if (!known) {
-        const complete = request.mode === 'pick' && needsGit ? { ...request, initGitRepository: true } : request
-        appState.projects
-          .createProject(kind, complete, id)
-          .catch((error: unknown) => log.warn('Failed to add a project', { error: String(error) }))
-      }
+      const id = appState.projects.findProject(kind, request)?.id ?? crypto.randomUUID()
+      const complete = request.mode === 'pick' && needsGit ? { ...request, initGitRepository: true } : request
+      appState.projects
+        .createProject(kind, complete, id)
+        .catch((error: unknown) => log.warn('Failed to add a project', { error: String(error) }))
       props.onClose()
       navigation.navigate('project', { projectId: id })
     }

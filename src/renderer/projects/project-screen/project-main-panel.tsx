@@ -1,6 +1,8 @@
 import { Check, TriangleAlert, Unplug } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
-import type { ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
+
+import { errorMessage } from '#shared/error-message.ts'
 
 import { appState, getProjectManagerStore, getProjectStore } from '../../core/app-state/index.ts'
 import { useParams } from '../../core/layout/index.ts'
@@ -105,32 +107,50 @@ function ProjectBootstrappingPanel() {
   )
 }
 
+/** What was in the way may be gone by now, such as a disk that was not there. */
+function openAgain(projectId: string): void {
+  // The panel goes on showing how the project is.
+  getProjectManagerStore()
+    .mountProject(projectId)
+    .catch(() => {})
+}
+
 const ProjectBootstrapErrorPanel = observer(({ project }: { project: ProjectStore }) => (
   <Panel icon={<TriangleAlert />} title="Failed to set up project">
     <p role="alert" className="wrap-anywhere whitespace-pre-wrap">
       {unmountedMountErrorMessage(project)}
     </p>
+    <Button variant="link" onClick={() => openAgain(project.id)}>
+      Try again
+    </Button>
   </Panel>
 ))
 
 const ProjectSshDisconnectedPanel = observer(({ project }: { project: ProjectStore }) => {
   const connectionId = project.error
+  const [failure, setFailure] = useState<string>()
   const reconnect = async () => {
     if (!connectionId) return
-    await appState.sshConnections.connect(connectionId)
-    await getProjectManagerStore().mountProject(project.id)
+    setFailure(undefined)
+    try {
+      await appState.sshConnections.connect(connectionId)
+    } catch (error) {
+      setFailure(errorMessage(error))
+      return
+    }
+    openAgain(project.id)
   }
   const isConnecting =
     connectionId !== null && ['connecting', 'reconnecting'].includes(appState.sshConnections.stateFor(connectionId))
   return (
     <Panel icon={<Unplug />} title="SSH not connected">
       <p>The SSH connection for this project is unavailable.</p>
-      <Button
-        variant="link"
-        disabled={isConnecting || !connectionId}
-        // The panel goes on showing how the project is.
-        onClick={() => void reconnect().catch(() => {})}
-      >
+      {failure && (
+        <p role="alert" className="text-small wrap-anywhere text-destructive">
+          {failure}
+        </p>
+      )}
+      <Button variant="link" disabled={isConnecting || !connectionId} onClick={() => void reconnect()}>
         {isConnecting ? 'Connecting…' : 'Reconnect'}
       </Button>
     </Panel>
@@ -146,6 +166,9 @@ const ProjectPathNotFoundPanel = observer(({ project }: { project: ProjectStore 
       {path && <code className="font-mono text-small wrap-anywhere">{path}</code>}
       <p>The project directory no longer exists at the configured path.</p>
       <div className="flex gap-4">
+        <Button variant="link" onClick={() => openAgain(id)}>
+          Try again
+        </Button>
         <Button variant="link" onClick={() => showModal('addProjectModal', { strategy, mode: 'pick', connectionId })}>
           Relocate
         </Button>

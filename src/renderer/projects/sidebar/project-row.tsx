@@ -69,9 +69,7 @@ export const SidebarProjectItem = observer(({ projectId, tabIndex }: { projectId
             <span className="flex min-w-0 flex-1 items-center gap-1.5 pl-1">
               {tag !== undefined && <TagDot tag={tag} />}
               {connectionId && <ConnectionStatusDot state={appState.sshConnections.stateFor(connectionId)} />}
-              {project.data?.type === 'local' && kind === 'path_not_found' && (
-                <Warning label="Project not found at path" />
-              )}
+              {kind === 'path_not_found' && <Warning label="Project not found at path" />}
             </span>
             {'taskModal' in modalRegistry && (
               <SidebarItemMiniButton

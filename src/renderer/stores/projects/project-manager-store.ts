@@ -44,7 +44,11 @@ export class ProjectManagerStore {
     id: string = crypto.randomUUID(),
   ): Promise<string> {
     const known = this.findProject(kind, request)
-    if (known) return known.id
+    if (known) {
+      // Its folder may be there again.
+      this.#mountInBackground(known.id)
+      return known.id
+    }
     const project = createUnregisteredProject(id, request.name, FIRST_PHASE[request.mode], request.mode)
     runInAction(() => this.projects.set(id, project))
     const capture = (success: boolean) =>
