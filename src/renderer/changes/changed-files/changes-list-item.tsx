@@ -29,7 +29,7 @@ export function ChangesListItem({
   return (
     <div
       className={cn(
-        'group/row relative flex h-full items-center gap-2 rounded-control px-2 hover:bg-hover',
+        'group/row relative flex h-full items-center gap-2 rounded-control pr-1.5 pl-2 hover:bg-hover',
         isActive && 'bg-selected hover:bg-selected',
       )}
       onPointerEnter={onPoint}

@@ -40,7 +40,14 @@ export const VirtualizedChangesList = observer((props: VirtualizedChangesListPro
     overscan: OVERSCAN_ROWS,
   })
   return (
-    <div ref={list} className={cn('min-h-0 overflow-x-hidden overflow-y-auto px-1', className)}>
+    <div
+      ref={list}
+      className={cn(
+        // The marks stand below the header's box, with a scroll bar and without.
+        'min-h-0 [scrollbar-gutter:stable] overflow-x-hidden overflow-y-auto pl-1 [&::-webkit-scrollbar]:w-1.5 [&::-webkit-scrollbar-thumb]:border',
+        className,
+      )}
+    >
       <ul aria-label={label} className="relative" style={{ height: virtual.getTotalSize() }}>
         {virtual.getVirtualItems().map(({ index, start, key }) => {
           const change = changes[index]!

@@ -80,7 +80,7 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
       )
   return (
     <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-3 py-2">
-      <span className="flex max-w-full grow items-center gap-2" title={detail}>
+      <span className="flex max-w-full grow-999 items-center gap-2" title={detail}>
         {checksRunning ? (
           <Spinner size="sm" aria-label="Checks are still running" className="text-warning" />
         ) : (
@@ -94,9 +94,10 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
         </Button>
       ) : (
         <Tooltip disabled={!checksRunning || isMerging}>
-          <TooltipTrigger render={<span />}>
+          <TooltipTrigger render={<span className="flex max-w-full grow" />}>
             <SplitButton
               size="sm"
+              className="min-w-0 grow"
               icon={<GitMerge aria-hidden className="size-3.5" />}
               disabled={!canMerge}
               loading={isMerging}

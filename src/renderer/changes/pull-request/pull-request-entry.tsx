@@ -36,7 +36,7 @@ export const PullRequestEntry = observer(({ pr }: { pr: PullRequest }) => {
       <ToggleGroup
         size="sm"
         aria-label="Pull request"
-        className="mx-3 my-2 shrink-0"
+        className="mx-3 my-2 w-auto"
         value={[tab]}
         onValueChange={([next]) => next && diffView.setPrTab(next as typeof tab)}
       >

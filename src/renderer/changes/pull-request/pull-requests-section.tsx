@@ -28,7 +28,7 @@ export const PullRequestsSection = observer(() => {
     rpc.pullRequests.syncPullRequests(projectId).catch(() => {})
   }
   return (
-    <section aria-label="Pull Requests" className="flex h-full flex-col">
+    <section aria-label="Pull Requests" className="@container flex h-full flex-col">
       <header className="flex h-10 shrink-0 items-center gap-1 pr-2 pl-3">
         <FoldButton
           label="Pull Requests"
@@ -40,6 +40,7 @@ export const PullRequestsSection = observer(() => {
           <SplitButton
             variant="outline"
             size="xs"
+            labelClassName="sr-only @min-[340px]:not-sr-only"
             icon={<Plus aria-hidden className="size-3" />}
             disabled={hasOpenPr || taskBranch === undefined || repositoryUrl === null}
             actions={[

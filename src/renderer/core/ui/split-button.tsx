@@ -3,6 +3,7 @@ import { useEffect, useRef, useState, type ReactNode } from 'react'
 
 import { Button, type ButtonVariant } from './button.tsx'
 import { cn } from './cn.ts'
+import { ConfirmButton } from './confirm-button.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -32,12 +33,16 @@ export interface SplitButtonProps {
   actions: SplitAction[]
   defaultValue?: string
   disabled?: boolean
+  /** It finishes a dialog, so the confirm shortcut presses it. */
+  confirms?: boolean
   loading?: boolean
   loadingLabel?: string
   icon?: ReactNode
   variant?: ButtonVariant
   size?: keyof typeof chevronConfig
   className?: string
+  /** Such as "sr-only" in a narrow place, where the icon has to do. */
+  labelClassName?: string
   dropdownContentClassName?: string
   onValueChange?: (value: string) => void
 }
@@ -47,12 +52,14 @@ export function SplitButton({
   actions,
   defaultValue,
   disabled,
+  confirms = false,
   loading,
   loadingLabel = 'Loading...',
   icon,
   variant = 'default',
   size = 'default',
   className,
+  labelClassName,
   dropdownContentClassName,
   onValueChange,
 }: SplitButtonProps) {
@@ -70,11 +77,12 @@ export function SplitButton({
     clearTimeout(closing.current)
     closing.current = setTimeout(() => setOpen(false), CLOSE_DELAY_MS)
   }
+  const MainButton = confirms ? ConfirmButton : Button
   const off = disabled || loading
   const chevron = chevronConfig[size]
   return (
     <div data-slot="split-button" className={cn('flex', className)}>
-      <Button
+      <MainButton
         variant={variant}
         size={size}
         disabled={off}
@@ -82,8 +90,8 @@ export function SplitButton({
         className="min-w-0 flex-1 shrink rounded-r-none"
       >
         {icon}
-        <span className="truncate">{loading ? loadingLabel : chosen.label}</span>
-      </Button>
+        <span className={cn('truncate', labelClassName)}>{loading ? loadingLabel : chosen.label}</span>
+      </MainButton>
       <DropdownMenu open={open} onOpenChange={setOpen}>
         <DropdownMenuTrigger
           aria-label="More actions"
