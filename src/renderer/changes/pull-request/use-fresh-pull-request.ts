@@ -1,35 +1,57 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 
+import { gitRefChangedChannel } from '#shared/events.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { whileVisible } from '../../core/resource/index.ts'
+import { events } from '../../core/rpc/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
 import { computeCheckBucket } from './check-runs.ts'
 
 /** The code host works out whether a request can be merged only when it is asked, which takes it some seconds. */
 const DELAYS_MS = [2000, 3000, 5000]
 const LATER_MS = 30_000
+/** The checks of a commit begin some seconds after it was pushed. Until then it looks ready. */
+const YOUNG_MS = 20_000
 
-/** Reads an open pull request again while its host has more to say. Gives whether a check runs. */
+/** Reads an open pull request when it is shown, and again while its host has more to say. Gives whether a check runs. */
 export function useFreshPullRequest(pr: PullRequest, store: PrStore): boolean {
+  const { headRefName, status, updatedAt } = pr
+  const isOpen = status === 'open'
   const hasRunning = pr.checks.some(check => computeCheckBucket(check) === 'pending')
-  const isUnsettled = pr.status === 'open' && (hasRunning || (pr.mergeStateStatus ?? 'UNKNOWN') === 'UNKNOWN')
+  const isUnsettled = hasRunning || (pr.mergeStateStatus ?? 'UNKNOWN') === 'UNKNOWN'
+  const [pushedAt, setPushedAt] = useState(0)
   const refresh = useEffectEvent(() => store.refresh(pr.url))
+
   useEffect(() => {
-    if (!isUnsettled) return undefined
+    if (isOpen) refresh()
+  }, [isOpen])
+
+  useEffect(
+    () =>
+      events.on(gitRefChangedChannel, ({ kind, changedRefs = [] }) => {
+        const isPushed = changedRefs.some(ref => ref.kind === 'branch' && ref.branch.branch === headRefName)
+        if (kind === 'remote-refs' && isPushed) setPushedAt(Date.now())
+      }),
+    [headRefName],
+  )
+
+  useEffect(() => {
+    const isYoung = [pushedAt, Date.parse(updatedAt)].some(time => Math.abs(Date.now() - time) < YOUNG_MS)
+    if (!isOpen || !(isUnsettled || isYoung)) return undefined
     let count = 0
     return whileVisible(() => {
       let timer: ReturnType<typeof setTimeout>
       const wait = () => {
         timer = setTimeout(() => {
           refresh()
-          wait()
+          if (isUnsettled || count < DELAYS_MS.length) wait()
         }, DELAYS_MS[count++] ?? LATER_MS)
       }
       wait()
       return () => clearTimeout(timer)
     })
-  }, [isUnsettled])
+  }, [isOpen, isUnsettled, updatedAt, pushedAt])
 
   const wasRunning = useRef(hasRunning)
   useEffect(() => {
