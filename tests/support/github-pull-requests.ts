@@ -6,11 +6,15 @@ const PAGE_SIZES = { syncPullRequests: 25, incrementalSyncPullRequests: 50 }
 
 type Details = Partial<PullRequestNode>
 
-/** The pull requests of one repository on the stand-in for GitHub: lists, merges and all the rest. */
+/**
+ * The pull requests of one repository on the stand-in for GitHub: lists, merges and all the rest. Where git has that
+ * repository too, those that are open follow its branches, and a merge is made there.
+ */
 export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
   const requests = new Map<number, PullRequestNode>()
   const checks = new Map<number, CheckNode[]>()
   const pages = { url: `https://github.com/${nameWithOwner}` }
+  const repository = github.gitRepositories.get(nameWithOwner)
   // Since yesterday, a second for each change.
   let clock = Date.now() - 86_400_000
   /** GitHub's times have no parts of seconds. */
@@ -50,6 +54,23 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
     return request
   }
 
+  /** Takes over what was pushed since. */
+  const follow = (request: PullRequestNode) => {
+    const { headRefName: head, baseRefName: base } = request
+    if (request.state !== 'OPEN' || !repository?.git('branch', '--list', head)) return request
+    const [headRefOid = '', baseRefOid = ''] = repository.git('rev-parse', head, base).split('\n')
+    if (headRefOid === request.headRefOid && baseRefOid === request.baseRefOid) return request
+    const count = Number(repository.git('rev-list', '--count', `${base}..${head}`))
+    const changedFiles = repository.git('diff', '--name-only', `${base}...${head}`).split('\n').length
+    return Object.assign(request, {
+      headRefOid,
+      baseRefOid,
+      commitCount: { totalCount: count },
+      changedFiles,
+      updatedAt: tick(),
+    })
+  }
+
   /** Changes one as its author or a reviewer would. */
   const change = (number: number, details: Details = {}) => {
     const request = requests.get(number)
@@ -60,7 +81,7 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
   for (const [name, size] of Object.entries(PAGE_SIZES)) {
     github.graphql(name, ({ cursor }: { cursor: string | null }) => {
       const position = (request: PullRequestNode) => `${request.updatedAt} ${String(request.number).padStart(6, '0')}`
-      const newestFirst = [...requests.values()].toSorted((a, b) => (position(a) < position(b) ? 1 : -1))
+      const newestFirst = [...requests.values()].map(follow).toSorted((a, b) => (position(a) < position(b) ? 1 : -1))
       const rest = newestFirst.filter(request => cursor === null || position(request) < cursor)
       const nodes = structuredClone(rest.slice(0, size))
       const last = nodes.at(-1)
@@ -69,7 +90,8 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
     })
   }
   github.graphql('getPullRequestByNumber', ({ number }: { number: number }) => {
-    const pullRequest = requests.get(number) ?? null
+    const found = requests.get(number)
+    const pullRequest = found ? follow(found) : null
     const message = `Could not resolve to a PullRequest with the number of ${number}.`
     return { data: { repository: { pullRequest } }, ...(!pullRequest && { errors: [{ type: 'NOT_FOUND', message }] }) }
   })
@@ -108,8 +130,15 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
   github.rest(`GET ${root}/:number`, ({ params }) => ({ body: { node_id: `node-${params.number}` } }))
   github.rest(`PUT ${root}/:number/merge`, ({ params, body }) => {
     const number = Number(params.number)
-    if ((body as { sha: string }).sha !== requests.get(number)?.headRefOid) {
+    const request = requests.get(number)
+    if (!request || (body as { sha: string }).sha !== follow(request).headRefOid) {
       return { status: 409, body: { message: 'Head branch was modified. Review and try the merge again.' } }
+    }
+    if (repository) {
+      const { baseRefName, baseRefOid, headRefOid, title } = request
+      const tree = repository.git('merge-tree', '--write-tree', baseRefOid, headRefOid)
+      const commit = repository.git('commit-tree', tree, '-p', baseRefOid, '-m', `${title} (#${number})`)
+      repository.git('update-ref', `refs/heads/${baseRefName}`, commit)
     }
     change(number, { state: 'MERGED' })
     return { body: { sha: 'merged', merged: true, message: 'Pull Request successfully merged' } }

@@ -4,6 +4,7 @@ import type { GitHubUser } from '#shared/github.ts'
 
 import { GitHubRemotes } from './github-remotes.ts'
 import { startHttpService, type ServiceAnswer, type ServiceReply, type ServiceRequest } from './http-service.ts'
+import type { TestRepository } from './repositories.ts'
 
 export interface GitHubRequest extends ServiceRequest {
   /** What stands in the path for the names that begin with ":". */
@@ -52,6 +53,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
   const users = new Map<string, GitHubUser>()
   const organisations: string[] = []
   const repositories = new Map<string, Repository>()
+  const gitRepositories = new Map<string, TestRepository>()
   const routes: { method: string; path: RegExp; handler: Handler }[] = []
   const resolvers = new Map<string, Resolver>()
   const disturbances = new Map<string, (Disturbance | Promise<Disturbance>)[]>()
@@ -94,6 +96,8 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     },
     organisations,
     repositories,
+    /** What git finds at such an address. */
+    gitRepositories: gitRepositories as ReadonlyMap<string, TestRepository>,
 
     /** Gives the person's token. */
     addUser(login: string, details: Partial<GitHubUser> = {}): string {
@@ -142,7 +146,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
         ...details,
       }
       repositories.set(full_name.toLowerCase(), repository)
-      remotes?.add(owner, name, repository.default_branch)
+      if (remotes) gitRepositories.set(full_name, remotes.add(owner, name, repository.default_branch))
       return repository
     },
   }
