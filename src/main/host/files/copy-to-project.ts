@@ -15,10 +15,14 @@ export async function copyInto(folder: string, fs: IFileSystem, paths: string[],
   // Its paths are the host's, and this machine may have other files there.
   if (fs.copyLocalFile) throw new Error('Files on an SSH host cannot be copied to another project')
   const target = new LocalFileSystem(folder)
-  for (const path of paths) {
-    const source = await fs.realPath(path)
+  const sources = await Promise.all(paths.map(path => fs.realPath(path)))
+  // Seen before anything is copied, so that nothing stands in the way of a second try.
+  const names = sources.map(source => basename(source))
+  for (const [index, name] of names.entries()) {
+    if (names.indexOf(name) < index || (await target.exists(name))) throw alreadyExists(name)
+  }
+  for (const source of sources) {
     const name = basename(source)
-    if (await target.exists(name)) throw alreadyExists(name)
     if (asSymlink) await symlink(source, join(folder, name))
     else await target.importLocalPath(source, name)
   }

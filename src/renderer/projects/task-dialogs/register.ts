@@ -9,3 +9,7 @@ modalRegistry.saveSnapshotModal = createModal(
   lazily(() => import('./save-snapshot-dialog.tsx'), 'SaveSnapshotModal'),
   { size: 'xs' },
 )
+modalRegistry.copyToProjectModal = createModal(
+  lazily(() => import('./copy-to-project-dialog.tsx'), 'CopyToProjectModal'),
+  { size: 'sm' },
+)
