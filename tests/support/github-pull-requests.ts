@@ -91,7 +91,9 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
   }
   github.graphql('getPullRequestByNumber', ({ number }: { number: number }) => {
     const found = requests.get(number)
-    const pullRequest = found ? follow(found) : null
+    const pullRequest = found ? { ...follow(found) } : null
+    // GitHub works this out once somebody asks.
+    if (found?.mergeStateStatus === 'UNKNOWN') found.mergeStateStatus = 'CLEAN'
     const message = `Could not resolve to a PullRequest with the number of ${number}.`
     return { data: { repository: { pullRequest } }, ...(!pullRequest && { errors: [{ type: 'NOT_FOUND', message }] }) }
   })
@@ -124,7 +126,8 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
       const errors = [{ message: `A pull request already exists for ${head}.` }]
       return { status: 422, body: { message: 'Validation Failed', errors } }
     }
-    const request = add({ headRefName: head, baseRefName: base, title, body: text, isDraft: draft })
+    const details = { title, body: text, isDraft: draft, mergeStateStatus: 'UNKNOWN' }
+    const request = add({ headRefName: head, baseRefName: base, ...details })
     return { status: 201, body: { html_url: request.url, number: request.number } }
   })
   github.rest(`GET ${root}/:number`, ({ params }) => ({ body: { node_id: `node-${params.number}` } }))
