@@ -14,5 +14,31 @@ export default defineConfig({
       JSON.stringify(process.env[name] ?? ''),
     ]),
   ),
-  build: { outDir: '../../dist/renderer', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 8000 },
+  build: {
+    outDir: '../../dist/renderer',
+    emptyOutDir: true,
+    target: 'chrome120',
+    chunkSizeWarningLimit: 8000,
+    rolldownOptions: {
+      treeshake: {
+        // An `index.ts` only hands on what others may use. Without this, whoever uses one thing of it loads all of it.
+        moduleSideEffects: [{ test: /renderer[\\/].*[\\/]index\.tsx?$/, sideEffects: false }],
+      },
+      output: {
+        codeSplitting: {
+          // The browser reads several files at once, so the start's code comes in four parts of about one size.
+          groups: [
+            { name: 'react', test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/, tags: ['$initial'] },
+            {
+              name: 'kit',
+              test: /node_modules[\\/](@base-ui|@floating-ui|react-resizable-panels)[\\/]/,
+              tags: ['$initial'],
+            },
+            { name: 'libraries', test: /node_modules[\\/]/, tags: ['$initial'] },
+            { name: 'window', tags: ['$initial'] },
+          ],
+        },
+      },
+    },
+  },
 })

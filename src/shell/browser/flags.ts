@@ -35,6 +35,8 @@ const DISABLED_FEATURES = [
   'OptimizationHints',
   'MediaRouter',
   'AutofillServerCommunication',
+  // It would start a process for a next page, just when ours needs the processor. There is none.
+  'SpareRendererForSitePerProcess',
 ]
 
 export function browserFlags({ profile, port, headless, drivable }: FlagOptions): string[] {

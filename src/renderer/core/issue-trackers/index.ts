@@ -1,2 +1,3 @@
-export { ISSUE_PROVIDER_META, ISSUE_PROVIDER_ORDER } from './issue-trackers.ts'
+export { ISSUE_PROVIDER_META } from './issue-trackers.ts'
 export { ProviderLogo } from './provider-logo.tsx'
+export { ISSUE_PROVIDER_ORDER } from './tracker-order.ts'

@@ -18,6 +18,3 @@ export const ISSUE_PROVIDER_META: Record<IssueProviderType, TrackerMeta> = {
   featurebase: { displayName: 'Featurebase', logo: getIconUrl('Featurebase.svg') },
   plain: { displayName: 'Plain', logo: getIconUrl('Plain.svg') },
 }
-
-/** As they are listed wherever one is chosen. */
-export const ISSUE_PROVIDER_ORDER = Object.keys(ISSUE_PROVIDER_META) as IssueProviderType[]

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { useEffect, useLayoutEffect, useRef } from 'react'
+import { startTransition, useEffect, useLayoutEffect, useRef, useState, type ComponentType } from 'react'
 
 import { createMenuButton } from '../../../shell/page/index.ts'
 import { GithubContextProvider } from '../../settings/github-connection/index.ts'
@@ -29,6 +29,17 @@ function MenuButton() {
   return <div ref={place} className="fixed top-1.5 left-2.5 z-10 [app-region:no-drag]" />
 }
 
+/** The sidebar comes right after the first frame, which is there sooner without it. Its place is kept. */
+function Sidebar({ content: Content }: { content: ComponentType }) {
+  const [hasFirstFrame, setHasFirstFrame] = useState(false)
+  useEffect(() => {
+    // A task that begins in a frame's callback runs when that frame has been drawn.
+    const frame = requestAnimationFrame(() => setTimeout(() => startTransition(() => setHasFirstFrame(true))))
+    return () => cancelAnimationFrame(frame)
+  }, [])
+  return <div className="h-full bg-background">{hasFirstFrame && <Content />}</div>
+}
+
 function Workspace() {
   useDeepLink()
   useEffect(() => disposeAllPtys, [])
@@ -38,7 +49,11 @@ function Workspace() {
     <>
       <KeyboardShortcuts />
       <MenuButton />
-      {LeftSidebar ? <WorkspaceLayout leftSidebar={<LeftSidebar />} mainContent={content} /> : content}
+      {LeftSidebar ? (
+        <WorkspaceLayout leftSidebar={<Sidebar content={LeftSidebar} />} mainContent={content} />
+      ) : (
+        content
+      )}
       <Toaster />
     </>
   )
