@@ -8,6 +8,7 @@ import remarkGfm from 'remark-gfm'
 
 import { rpc } from '../../core/rpc/index.ts'
 import { cn } from '../../core/ui/index.ts'
+import { findAnchor } from './anchors.ts'
 import { highlighter } from './highlighter.ts'
 import { ResolvedImage, type ResolveImage } from './resolved-image.tsx'
 
@@ -112,20 +113,33 @@ function Picture({ src = '', alt = '' }: ComponentProps<'img'>) {
   return <ResolvedImage src={src} alt={alt} resolve={resolveImage} />
 }
 
+/** Leads to a place in the same document, from which the Tab key goes on. */
+function goTo(place: Element | undefined): void {
+  if (!(place instanceof HTMLElement)) return
+  place.scrollIntoView({ block: 'start' })
+  place.tabIndex = -1
+  place.focus({ preventScroll: true })
+}
+
 /** Web addresses open in the person's own browser. */
-function Link({ href = '', children }: ComponentProps<'a'>) {
+function Link({ href = '', id, name, children }: ComponentProps<'a'> & { name?: string }) {
   const { onOpenPath } = use(Ways)
+  // Only a place to which others lead.
+  if (href === '') return <span id={id ?? name}>{children}</span>
   const isWeb = /^https?:\/\//i.test(href)
-  const isPath = onOpenPath !== undefined && !/^([a-z][a-z\d+.-]*:|\/\/|#|$)/i.test(href)
+  const isPath = onOpenPath !== undefined && !/^([a-z][a-z\d+.-]*:|\/\/|#)/i.test(href)
   return (
     <a
+      id={id}
       href={href}
       target="_blank"
       rel="noopener noreferrer"
       onClick={event => {
-        if (!isWeb && !isPath) return
+        const isAnchor = href.startsWith('#')
+        if (!isWeb && !isPath && !isAnchor) return
         event.preventDefault()
-        if (isPath) onOpenPath(href)
+        if (isAnchor) goTo(findAnchor(event.currentTarget.closest('.markdown')!, href))
+        else if (isPath) onOpenPath(href)
         else rpc.app.openExternal(href).catch(() => {})
       }}
     >

@@ -40,6 +40,33 @@ test('a document has its pictures, colours and links, and no code of its own', a
   expect(container.querySelector('script, [onclick]')).toBeNull()
 })
 
+test('a link within the document leads to a heading, a named place or a footnote', async () => {
+  const text = ['# Über uns!', '## Again', '## Again', '<a name="here"></a>', 'Told[^1].', '[^1]: A note.']
+  const links = ['#%C3%BCber-uns', '#again-1', '#here', '#gone']
+  const content = [...text, ...links.map(link => `[${link}](${link})`)].join('\n\n')
+  const scrolled = vi.fn<(place: Element) => void>()
+  Element.prototype.scrollIntoView = function (this: Element) {
+    scrolled(this)
+  }
+  await act(async () =>
+    render(
+      <Suspense>
+        <MarkdownRenderer content={content} />
+      </Suspense>,
+    ),
+  )
+  const follow = (name: string) => {
+    scrolled.mockClear()
+    fireEvent.click(screen.getByRole('link', { name }))
+    return scrolled.mock.calls[0]?.[0]
+  }
+  expect(follow('#%C3%BCber-uns')).toBe(screen.getByRole('heading', { level: 1 }))
+  expect(follow('#again-1')).toBe(screen.getAllByRole('heading', { name: 'Again' })[1])
+  expect(follow('#here')?.id).toContain('here')
+  expect(follow('1')?.textContent).toContain('A note.')
+  expect(follow('#gone')).toBeUndefined()
+})
+
 test('a short text takes no HTML', () => {
   const { container } = render(<MarkdownRenderer variant="compact" content={'# Title\n\n<b>bold</b>'} />)
   expect(screen.getByRole('heading', { level: 2 }).textContent).toBe('Title')
