@@ -106,6 +106,7 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
           key={shown}
           side={{ monaco: lease.monaco, editor: lease.editor.getModifiedEditor() }}
           filePath={path}
+          isFile={sides.modified.ref === undefined}
         />
       )}
     </>

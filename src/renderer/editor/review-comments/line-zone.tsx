@@ -1,5 +1,5 @@
 import type { editor } from 'monaco-editor/editor'
-import { useLayoutEffect, useState, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 
 /** A card of 140 px with 12 px around it. */
@@ -17,28 +17,37 @@ interface LineZoneProps {
  */
 export function LineZone({ codeEditor, lineNumber, children }: LineZoneProps) {
   const [place] = useState(makePlace)
+  const gap = useRef<{ id: string; zone: editor.IViewZone }>(undefined)
   useLayoutEffect(() => {
     const widget: editor.IOverlayWidget = {
-      getId: () => `line-zone-${lineNumber}-${place.dataset.id}`,
+      getId: () => `line-zone-${place.dataset.id}`,
       getDomNode: () => place,
       getPosition: () => null,
     }
     codeEditor.addOverlayWidget(widget)
-    let gap = ''
+    const zone: editor.IViewZone = {
+      afterLineNumber: 0,
+      heightInPx: ZONE_HEIGHT_PX,
+      domNode: document.createElement('div'),
+      showInHiddenAreas: true,
+      onDomNodeTop: top => place.style.setProperty('top', `${top}px`),
+    }
     codeEditor.changeViewZones(zones => {
-      gap = zones.addZone({
-        afterLineNumber: lineNumber,
-        heightInPx: ZONE_HEIGHT_PX,
-        domNode: document.createElement('div'),
-        showInHiddenAreas: true,
-        onDomNodeTop: top => place.style.setProperty('top', `${top}px`),
-      })
+      gap.current = { id: zones.addZone(zone), zone }
     })
     return () => {
-      codeEditor.changeViewZones(zones => zones.removeZone(gap))
+      codeEditor.changeViewZones(zones => gap.current && zones.removeZone(gap.current.id))
       codeEditor.removeOverlayWidget(widget)
     }
-  }, [codeEditor, lineNumber, place])
+  }, [codeEditor, place])
+
+  // It moves by itself, so that a field in it keeps the focus.
+  useLayoutEffect(() => {
+    if (!gap.current) return
+    const { id, zone } = gap.current
+    zone.afterLineNumber = lineNumber
+    codeEditor.changeViewZones(zones => zones.layoutZone(id))
+  }, [codeEditor, lineNumber])
   return createPortal(children, place)
 }
 

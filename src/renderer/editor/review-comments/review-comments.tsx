@@ -8,19 +8,24 @@ import type { CodeEditor, EditorAtHand } from '../editors/index.ts'
 import { CommentInput, CommentWidget } from './comment-card.tsx'
 import { LineZone } from './line-zone.tsx'
 import { useCommentGlyphs } from './use-comment-glyphs.ts'
+import { findLine, useMovingLines } from './use-moving-lines.ts'
 
 interface ReviewCommentsProps {
   /** The changed side of a diff. */
   side: EditorAtHand<CodeEditor>
   filePath: string
+  /** That side is the file itself. */
+  isFile: boolean
 }
 
 /** The task's comments on a file, each below its line, and a way to write more. */
-export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps) => {
+export const ReviewComments = observer(({ side, filePath, isFile }: ReviewCommentsProps) => {
   const { draftComments } = useProvisionedTask()
   const { editor } = side
   /** What the person has just begun to write. */
   const [begun, setBegun] = useState<string>()
+  const comments = draftComments.getCommentsForFile(filePath)
+  useMovingLines(side, isFile ? comments : [], draftComments)
   const unfinished = draftComments.getNewCommentsForFile(filePath)
 
   const begin = (lineNumber: number) => {
@@ -41,13 +46,15 @@ export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps)
     editor.focus()
   }
   const add = (comment: UnfinishedComment, content: string) => {
+    const model = editor.getModel()
+    const lineNumber = model ? findLine(model, comment) : comment.lineNumber
     // With too many of them it stays, and the person has been told.
-    if (draftComments.addComment({ ...comment, content }) !== undefined) leave(comment)
+    if (draftComments.addComment({ ...comment, lineNumber, content }) !== undefined) leave(comment)
   }
 
   return (
     <>
-      {draftComments.getCommentsForFile(filePath).map(({ id, lineNumber, content }) => {
+      {comments.map(({ id, lineNumber, content }) => {
         const change = draftComments.getUnfinished(id)
         const comment = { id, filePath, lineNumber }
         return (

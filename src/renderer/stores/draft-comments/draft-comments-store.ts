@@ -11,7 +11,7 @@ export interface DraftComment {
   filePath: string
   /** On the changed side, from 1. */
   lineNumber: number
-  /** The line as it was when the comment was made. */
+  /** The line as it was last seen. */
   lineContent: string | null
   content: string
   createdAt: string
@@ -116,6 +116,22 @@ export class DraftCommentsStore {
     if (!comment) return false
     Object.assign(comment, { content, updatedAt: now() })
     return true
+  }
+
+  /** Its line stands elsewhere by now, or has changed. */
+  moveComment(id: string, lineNumber: number, lineContent: string): void {
+    Object.assign(this.#comments.get(id) ?? {}, { lineNumber, lineContent })
+  }
+
+  /** After a file, or a folder with it, was renamed. */
+  moveFiles(from: string, to: string): void {
+    const isMoved = ({ filePath }: Pick<DraftComment, 'filePath'>) => `${filePath}/`.startsWith(`${from}/`)
+    const newPath = (filePath: string) => to + filePath.slice(from.length)
+    for (const comment of this.#comments.values()) if (isMoved(comment)) comment.filePath = newPath(comment.filePath)
+    for (const comment of [...this.#unfinished.values()].filter(isMoved)) {
+      this.discard(comment)
+      this.write({ ...comment, filePath: newPath(comment.filePath) })
+    }
   }
 
   deleteComment(id: string): boolean {
