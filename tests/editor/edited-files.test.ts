@@ -215,11 +215,35 @@ test('unsaved text goes along with a renamed folder', async () => {
   const file = await open('old/f')
   file.type('X')
   renameSync(join(folder, 'old'), join(folder, 'new'))
+  pause()
   await registry.moveFiles(copy, 'old', 'new')
   file.release()
   expect(kept()).toEqual([['new/f', 'Xone']])
   const moved = await open('new/f')
   expect([moved.text, await moved.save(), read('new/f')]).toEqual(['Xone', 'saved', 'Xone'])
+  await moved.undo()
+  expect(moved.text).toBe('one')
+
+  // Another file can take the old name.
+  mkdirSync(join(folder, 'old'))
+  write('old/f', 'two')
+  expect((await open('old/f')).text).toBe('two')
+})
+
+test('text that the person gives up is gone, open or not, and the file is as it was', async () => {
+  for (const name of ['open', 'closed', 'gone']) {
+    write(name, 'one')
+    const file = await open(name)
+    file.type('X')
+    file.release()
+  }
+  startWindow()
+  registry.loadKeptTexts(copy)
+  rmSync(join(folder, 'gone'))
+  const [file, gone] = [await open('open'), await open('gone')]
+  expect([file.text, gone.text, modelStates.goneUris.has(gone.uri)]).toEqual(['Xone', 'Xone', true])
+  for (const name of ['open', 'closed', 'gone']) await registry.discardText(copy, name)
+  expect([file.text, gone.text, kept(), modelStates.dirtyUris.size]).toEqual(['one', undefined, [], 0])
 })
 
 test('what is no text, too long or elsewhere is told apart', async () => {

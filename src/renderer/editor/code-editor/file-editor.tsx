@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect } from 'react'
 
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { addSaveKeys, codeEditors, EditorPlace, useLease } from '../editors/index.ts'
-import { buildMonacoModelPath, toDiskUri } from '../model-addresses/index.ts'
+import { buildMonacoModelPath } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { modelRegistry } from '../models/index.ts'
 
@@ -16,7 +16,7 @@ export const FileEditor = observer(({ path }: { path: string }) => {
   const uri = buildMonacoModelPath(taskView.tabManager.modelRootPath, path)
   const hasText = modelRegistry.hasText(uri)
   const whyReadOnly = modelStates.readOnlyReasons.get(uri)
-  const isGone = hasText && modelStates.status.get(toDiskUri(uri)) === 'missing'
+  const isGone = hasText && modelStates.goneUris.has(uri)
 
   // At once, in the very frame in which the text comes: React draws later.
   useLayoutEffect(() => {

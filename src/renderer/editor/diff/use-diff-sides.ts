@@ -34,7 +34,9 @@ export function useDiffSides(target: DiffTarget): DiffSides | undefined {
     },
     enabled: group === 'pr',
   })
-  const oldPath = findChange(task, target)?.oldPath ?? path
+  const change = findChange(task, target)
+  // Once a new name is committed, git has the file there.
+  const oldPath = change?.oldPath ?? (change?.status === 'modified' ? path : (target.oldPath ?? path))
   switch (group) {
     case 'disk':
       return { original: { path: oldPath, ref: HEAD_MODE }, modified: { path } }
@@ -55,5 +57,8 @@ function findChange({ workspace }: ProvisionedTask, { path, group, prNumber }: D
   const { git, pr } = workspace
   const request = group === 'pr' && pr.pullRequests.find(each => getPrNumber(each) === prNumber)
   const changes = request ? (pr.getFiles(request).data ?? []) : [...git.stagedFileChanges, ...git.unstagedFileChanges]
-  return changes.find(change => change.path === path && change.oldPath !== undefined)
+  return (
+    changes.find(change => change.path === path && change.oldPath !== undefined) ??
+    changes.find(change => change.path === path)
+  )
 }

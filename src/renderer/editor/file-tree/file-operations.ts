@@ -15,10 +15,6 @@ export class FileOperations {
     answerOf(await (type === 'file' ? rpc.fs.createFile : rpc.fs.mkdir)(...this.#place, path))
   }
 
-  async move(from: string, to: string): Promise<void> {
-    answerOf(await rpc.fs.renameFile(...this.#place, from, to))
-  }
-
   async remove(path: string, recursive: boolean): Promise<void> {
     const answer = answerOf(await rpc.fs.removeFile(...this.#place, path, { recursive }))
     if (!answer.success) throw new Error(answer.error)

@@ -4,10 +4,18 @@ import { showModal } from '../../core/modal-host/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { buildVisibleRows, type FileNode } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
+import { renameFile } from '../../task-workspace/rename-file/index.ts'
 import { isWithin } from '../models/index.ts'
 import { FileOperations } from './file-operations.ts'
 import { lastName, pathIn } from './paths.ts'
-import { pathsBetween, searchNodes, withPendingItem, type PendingNewItem, type TreeRow } from './tree-rows.ts'
+import {
+  isUnlisted,
+  pathsBetween,
+  searchNodes,
+  withPendingItem,
+  type PendingNewItem,
+  type TreeRow,
+} from './tree-rows.ts'
 
 interface PressedKeys {
   shiftKey: boolean
@@ -42,7 +50,16 @@ export class FileTreeView {
 
   get rows(): readonly TreeRow[] {
     const { nodes, childIndex } = this.task.workspace.files
-    return withPendingItem(buildVisibleRows(nodes, childIndex, this.#expandedPaths), this.pendingNew)
+    const rows = withPendingItem(buildVisibleRows(nodes, childIndex, this.#expandedPaths), this.pendingNew)
+    return this.unsavedOnly.length > 0 ? [...this.unsavedOnly, ...rows] : rows
+  }
+
+  /** Texts that were never saved and whose files are gone, or lie where the tree does not look. */
+  get unsavedOnly(): readonly FileNode[] {
+    const { files } = this.task.workspace
+    return this.task.taskView.editorView.unsavedPaths
+      .filter(path => isUnlisted(path, files))
+      .map(path => ({ path, name: path, parentPath: null, depth: 0, type: 'file', isHidden: false }))
   }
 
   get found(): readonly FileNode[] {
@@ -167,6 +184,16 @@ export class FileTreeView {
     })
   }
 
+  askToDiscard({ path }: FileNode): void {
+    showModal('confirmActionModal', {
+      title: 'Discard unsaved text',
+      description: `What was typed in "${path}" and never saved will be lost.`,
+      confirmLabel: 'Discard',
+      variant: 'destructive',
+      onSuccess: () => void attempt(`Failed to discard the text of ${lastName(path)}`, () => this.#forget(path)),
+    })
+  }
+
   startDrag(path: string): void {
     this.draggingPath = path
   }
@@ -202,8 +229,7 @@ export class FileTreeView {
 
   async #move(from: string, to: string, verb: 'rename' | 'move'): Promise<void> {
     await attempt(`Failed to ${verb} ${lastName(from)}`, async () => {
-      await this.#operations.move(from, to)
-      await this.task.taskView.editorView.moveFiles(from, to)
+      await renameFile(this.task, from, to)
       runInAction(() => {
         for (const path of this.#expandedPaths) {
           if (!isWithin(path, from)) continue
@@ -218,10 +244,16 @@ export class FileTreeView {
   async #remove(path: string, isFolder: boolean): Promise<void> {
     await attempt(`Failed to delete ${lastName(path)}`, async () => {
       await this.#operations.remove(path, isFolder)
-      const { entries, closeTab } = this.task.taskView.tabManager
-      for (const tab of entries.values()) if (tab.kind === 'file' && isWithin(tab.path, path)) closeTab(tab.tabId)
-      runInAction(() => this.selectedPaths.delete(path))
+      await this.#forget(path)
     })
+  }
+
+  async #forget(path: string): Promise<void> {
+    const { tabManager, editorView } = this.task.taskView
+    for (const tab of tabManager.entries.values())
+      if (tab.kind === 'file' && isWithin(tab.path, path)) tabManager.closeTab(tab.tabId)
+    runInAction(() => this.selectedPaths.delete(path))
+    await editorView.discardText(path)
   }
 }
 

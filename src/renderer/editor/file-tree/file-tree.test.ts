@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 
 import type { FileNode } from '../../stores/files/index.ts'
 import { copyNames, lastName } from './paths.ts'
-import { isPending, pathsBetween, searchNodes, withPendingItem, type PendingNewItem } from './tree-rows.ts'
+import { isPending, isUnlisted, pathsBetween, searchNodes, withPendingItem, type PendingNewItem } from './tree-rows.ts'
 
 const node = (path: string, type: FileNode['type'] = 'file'): FileNode => {
   const names = path.split('/')
@@ -59,4 +59,12 @@ test('a search finds files and folders wherever they lie, by name', () => {
     [node('x/README.md'), node('x/reader', 'directory'), node('read/me')].map(each => [each.path, each]),
   )
   expect(searchNodes(nodes, 'rEaD').map(({ name }) => name)).toEqual(['reader', 'README.md'])
+})
+
+test('a path has no row once all folders above it are known', () => {
+  const nodes = new Map(ROWS.map(each => [each.path, each]))
+  const missing = (path: string, ...loaded: string[]) => isUnlisted(path, { nodes, loadedPaths: new Set(loaded) })
+  expect(missing('src/in/a', '', 'src', 'src/in')).toBe(false)
+  expect([missing('src/in/b', '', 'src'), missing('src/in/b', '', 'src', 'src/in')]).toEqual([false, true])
+  expect([missing('gone/deep/b'), missing('gone/deep/b', '')]).toEqual([false, true])
 })

@@ -23,6 +23,18 @@ async function reveal(path: string): Promise<void> {
 export const TreeMenu = observer(({ view }: { view: FileTreeView }) => {
   const node = view.menuNode
   if (!node) return <SpaceMenu view={view} />
+  if (view.unsavedOnly.some(({ path }) => path === node.path)) {
+    return (
+      <>
+        <ContextMenuItem onClick={() => view.open(node)}>Open</ContextMenuItem>
+        <ContextMenuItem onClick={() => copyText(node.path)}>Copy Relative Path</ContextMenuItem>
+        <ContextMenuSeparator />
+        <ContextMenuItem variant="destructive" onClick={() => view.askToDiscard(node)}>
+          Discard unsaved text
+        </ContextMenuItem>
+      </>
+    )
+  }
   const paths = view.pathsFor(node)
   return paths.length > 1 ? <SeveralMenu view={view} paths={paths} /> : <NodeMenu view={view} node={node} />
 })

@@ -15,6 +15,16 @@ export function isPending(row: TreeRow): row is PendingNewItem {
   return 'isPending' in row
 }
 
+/** Whether the tree has no row for a path. Not before it knows: folders are read one by one. */
+export function isUnlisted(
+  path: string,
+  files: { nodes: ReadonlyMap<string, FileNode>; loadedPaths: ReadonlySet<string> },
+): boolean {
+  if (files.nodes.has(path)) return false
+  const folder = path.slice(0, Math.max(path.lastIndexOf('/'), 0))
+  return folder === '' || files.nodes.has(folder) ? files.loadedPaths.has(folder) : isUnlisted(folder, files)
+}
+
 /** Puts the new item below all that shows of its folder, or first of all in the top folder. */
 export function withPendingItem(rows: readonly FileNode[], item: PendingNewItem | undefined): readonly TreeRow[] {
   if (!item) return rows

@@ -18,6 +18,8 @@ export const modelStates = {
   readOnlyReasons: observable.map<string, string>(),
   /** Texts that are not saved, also those of files that are not open. */
   dirtyUris: observable.set<string>(),
+  /** Of files that are not there, whatever is typed in them. */
+  goneUris: observable.set<string>(),
   /** Counts the changes of each text, whoever made them. */
   versions: observable.map<string, number>(),
 }

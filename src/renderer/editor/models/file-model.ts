@@ -3,7 +3,7 @@ import type { editor } from 'monaco-editor/editor'
 
 import { errorMessage } from '#shared/error-message.ts'
 
-import { buildMonacoModelPath, toDiskUri, workspaceModelRoot } from '../model-addresses/index.ts'
+import { buildMonacoModelPath, getMonacoLanguageId, toDiskUri, workspaceModelRoot } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { toEditorText, toFileText } from './file-form.ts'
 import { readFile, textOnDisk, writeFile, type FileOnDisk, type Stamp } from './file-on-disk.ts'
@@ -19,13 +19,11 @@ const REST_MS = 300
  * it. Neither ever takes the other's place unasked.
  */
 export class FileModel {
-  readonly file: FileAddress
-  readonly uri: string
   /** Where the person left it. */
   viewState: editor.ICodeEditorViewState | null = null
   /** Of the file when it was last read. */
   stamp: Stamp | undefined
-  readonly #diskUri: string
+  #file: FileAddress
   readonly #keptTexts: KeptTexts
   #onDisk: FileOnDisk | undefined
   /** What the file held when the text was last the same, or when the person last chose between the two. */
@@ -44,11 +42,21 @@ export class FileModel {
   #isDisposed = false
 
   constructor(file: FileAddress, keptTexts: KeptTexts) {
-    this.file = file
-    this.uri = buildMonacoModelPath(workspaceModelRoot(file.workspaceId), file.filePath)
-    this.#diskUri = toDiskUri(this.uri)
+    this.#file = file
     this.#keptTexts = keptTexts
     runInAction(() => modelStates.status.set(this.#diskUri, 'loading'))
+  }
+
+  get file(): FileAddress {
+    return this.#file
+  }
+
+  get uri(): string {
+    return buildMonacoModelPath(workspaceModelRoot(this.#file.workspaceId), this.#file.filePath)
+  }
+
+  get #diskUri(): string {
+    return toDiskUri(this.uri)
   }
 
   /** Nothing while there is none to show. */
@@ -137,12 +145,34 @@ export class FileModel {
     }
   }
 
+  /** The file was renamed. All that can be undone goes along. */
+  moveTo(filePath: string): void {
+    const { text } = this
+    this.#forgetStates()
+    if (getMonacoLanguageId(filePath) !== getMonacoLanguageId(this.#file.filePath)) {
+      this.#model?.dispose()
+      this.#model = undefined
+      this.#text = text
+    }
+    this.#file = { ...this.#file, filePath }
+    this.#countChange()
+    this.#publish()
+  }
+
+  /** The person has given up what they typed. */
+  discard(): void {
+    this.#base = { hash: '' }
+    this.#setText(undefined)
+    this.rest()
+    this.#publish()
+  }
+
   getTextModel(monaco: Monaco): TextModel | undefined {
     const { text } = this
     if (text === undefined || this.#model) return text === undefined ? undefined : this.#model
     // What was typed before the last start can be undone, too.
     const original = this.#onDisk?.kind === 'text' ? this.#onDisk.text : text
-    this.#model = makeTextModel(monaco, original, this.file.filePath, monaco.Uri.parse(this.uri))
+    this.#model = makeTextModel(monaco, original, this.file.filePath, this.uri)
     if (text !== original) replaceText(this.#model, text)
     this.#model.onDidChangeContent(() => {
       this.#countChange()
@@ -157,10 +187,14 @@ export class FileModel {
     this.#isDisposed = true
     clearTimeout(this.#restTimer)
     this.#model?.dispose()
+    this.#forgetStates()
+  }
+
+  #forgetStates(): void {
     runInAction(() => {
-      const { status, totalSizes, failures, readOnlyReasons, dirtyUris, versions } = modelStates
+      const { status, totalSizes, failures, readOnlyReasons, dirtyUris, goneUris, versions } = modelStates
       for (const states of [status, totalSizes, failures]) states.delete(this.#diskUri)
-      for (const states of [readOnlyReasons, dirtyUris, versions]) states.delete(this.uri)
+      for (const states of [readOnlyReasons, dirtyUris, goneUris, versions]) states.delete(this.uri)
     })
   }
 
@@ -220,13 +254,15 @@ export class FileModel {
 
   #publish(): void {
     if (this.#isDisposed) return
-    const { status, totalSizes, failures, readOnlyReasons, dirtyUris } = modelStates
+    const { status, totalSizes, failures, readOnlyReasons, dirtyUris, goneUris } = modelStates
     const onDisk = this.#onDisk
     const { isTyped } = this
     runInAction(() => {
       if (isTyped) dirtyUris.add(this.uri)
       else dirtyUris.delete(this.uri)
       if (!onDisk) return
+      if (onDisk.kind === 'missing') goneUris.add(this.uri)
+      else goneUris.delete(this.uri)
       failures.delete(this.#diskUri)
       status.set(this.#diskUri, onDisk.kind === 'text' || isTyped ? 'ready' : onDisk.kind)
       if (onDisk.kind === 'too-large') totalSizes.set(this.#diskUri, onDisk.totalSize)

@@ -44,11 +44,7 @@ export class GitModel {
   /** Empty where there is no such file. */
   getTextModel(monaco: Monaco): TextModel | undefined {
     if (this.#text === undefined) return undefined
-    if (!this.#model) {
-      // The editor takes "origin%2Fmain/a" and "origin/main%2Fa" for the same.
-      const uri = monaco.Uri.parse(this.uri).with({ authority: crypto.randomUUID() })
-      this.#model = makeTextModel(monaco, this.#text, this.file.filePath, uri)
-    }
+    this.#model ??= makeTextModel(monaco, this.#text, this.file.filePath, this.uri)
     return this.#model
   }
 

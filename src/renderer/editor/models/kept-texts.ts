@@ -54,21 +54,38 @@ export class KeptTexts {
 
   /** After a file or a folder was renamed. */
   async move(copy: WorkingCopy, from: string, to: string): Promise<void> {
-    for (const [filePath, kept] of await this.load(copy)) {
-      if (!isWithin(filePath, from)) continue
-      this.keep({ ...copy, filePath: to + filePath.slice(from.length) }, kept)
-      this.forget({ ...copy, filePath })
+    for (const [filePath, kept] of await this.#within(copy, from)) {
+      const file = { ...copy, filePath: to + filePath.slice(from.length) }
+      this.keep(file, kept)
+      runInAction(() => modelStates.dirtyUris.add(uriOf(file)))
     }
+    await this.forgetAll(copy, from)
+  }
+
+  /** What was typed in a file, or in any file of a folder. */
+  async forgetAll(copy: WorkingCopy, path: string): Promise<void> {
+    for (const [filePath] of await this.#within(copy, path)) {
+      const file = { ...copy, filePath }
+      this.forget(file)
+      runInAction(() => modelStates.dirtyUris.delete(uriOf(file)))
+    }
+  }
+
+  async #within(copy: WorkingCopy, path: string): Promise<Array<[filePath: string, KeptText]>> {
+    return [...(await this.load(copy))].filter(([filePath]) => isWithin(filePath, path))
   }
 
   async #read(copy: WorkingCopy): Promise<KeptTextsOfCopy> {
     const buffers = await rpc.editorBuffer.listBuffers(...placeOf(copy))
-    const root = workspaceModelRoot(copy.workspaceId)
     runInAction(() => {
-      for (const { filePath } of buffers) modelStates.dirtyUris.add(buildMonacoModelPath(root, filePath))
+      for (const { filePath } of buffers) modelStates.dirtyUris.add(uriOf({ ...copy, filePath }))
     })
     return new Map(buffers.map(({ filePath, content, typedOver }) => [filePath, { text: content, typedOver }]))
   }
+}
+
+function uriOf({ workspaceId, filePath }: FileAddress): string {
+  return buildMonacoModelPath(workspaceModelRoot(workspaceId), filePath)
 }
 
 export function isWithin(path: string, folder: string): boolean {

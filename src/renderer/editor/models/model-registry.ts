@@ -118,16 +118,20 @@ export class MonacoModelRegistry {
     }
   }
 
-  /** After a file or a folder was renamed: text that is not saved goes along, and is found when the file is opened. */
+  /** After a file or a folder was renamed: text that is not saved goes along, and all that can be undone. */
   moveFiles(copy: WorkingCopy, from: string, to: string): Promise<void> {
-    for (const [uri, { model }] of this.#entries) {
-      if (!(model instanceof FileModel) || !isSameCopy(model.file, copy) || !isWithin(model.file.filePath, from))
-        continue
-      model.rest()
-      model.dispose()
+    for (const [uri, entry] of this.#entriesWithin(copy, from)) {
       this.#entries.delete(uri)
+      entry.model.moveTo(to + entry.model.file.filePath.slice(from.length))
+      this.#entries.set(entry.model.uri, entry)
     }
     return this.#keptTexts.move(copy, from, to)
+  }
+
+  /** The person gave up what was typed in a file, or in any file of a folder. */
+  discardText(copy: WorkingCopy, path: string): Promise<void> {
+    for (const [, { model }] of this.#entriesWithin(copy, path)) model.discard()
+    return this.#keptTexts.forgetAll(copy, path)
   }
 
   findDiskUris({ workspaceId, filePath }: { workspaceId: string; filePath: string }): string[] {
@@ -163,6 +167,13 @@ export class MonacoModelRegistry {
   #fileModel(uri: string): FileModel | undefined {
     const model = this.#entries.get(uri)?.model
     return model instanceof FileModel ? model : undefined
+  }
+
+  #entriesWithin(copy: WorkingCopy, path: string): Array<[uri: string, Entry & { model: FileModel }]> {
+    return [...this.#entries].filter((entry): entry is [string, Entry & { model: FileModel }] => {
+      const { model } = entry[1]
+      return model instanceof FileModel && isSameCopy(model.file, copy) && isWithin(model.file.filePath, path)
+    })
   }
 
   /** What is not saved stays, however long nobody looks. */

@@ -1,4 +1,4 @@
-import type { editor, IRange, Uri } from 'monaco-editor/editor'
+import type { editor, IRange } from 'monaco-editor/editor'
 
 import { getMonacoLanguageId } from '../model-addresses/index.ts'
 import { findLineChanges, type LineChange } from './line-changes.ts'
@@ -7,7 +7,10 @@ export type Monaco = typeof import('monaco-editor/editor')
 export type TextModel = editor.ITextModel
 
 /** Line ends are all alike here; the file's own are put back when it is written. */
-export function makeTextModel(monaco: Monaco, text: string, filePath: string, uri: Uri): TextModel {
+export function makeTextModel(monaco: Monaco, text: string, filePath: string, address: string): TextModel {
+  // A name of its own for each: the editor takes "origin%2Fmain/a" and "origin/main%2Fa" for the same, and the text of
+  // a file that was renamed stays beside that of another one under the old name.
+  const uri = monaco.Uri.parse(address).with({ authority: crypto.randomUUID() })
   const model = monaco.editor.createModel(text, getMonacoLanguageId(filePath), uri)
   model.setEOL(monaco.editor.EndOfLineSequence.LF)
   const bracketColorizationOptions = { enabled: false, independentColorPoolPerBracketType: false }

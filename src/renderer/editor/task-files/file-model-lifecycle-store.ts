@@ -57,6 +57,14 @@ export class FileModelLifecycleStore {
     return modelStates.dirtyUris.has(this.#uriOf(path))
   }
 
+  /** Of all files in which something is typed that is not saved. */
+  get unsavedPaths(): string[] {
+    const root = this.#uriOf('')
+    return [...modelStates.dirtyUris].flatMap(uri =>
+      uri.startsWith(root) ? uri.slice(root.length).split('/').map(decodeURIComponent).join('/') : [],
+    )
+  }
+
   /** Tells the person of a failure, and asks when others changed the file meanwhile. */
   saveFile(path: string): Promise<void> {
     return saveAndAsk(this.#uriOf(path), path)
@@ -75,8 +83,14 @@ export class FileModelLifecycleStore {
 
   /** After a file or a folder was renamed: tabs go along, with text that is not saved. */
   async moveFiles(from: string, to: string): Promise<void> {
-    await modelRegistry.moveFiles(this.#copy, from, to)
+    const moved = modelRegistry.moveFiles(this.#copy, from, to)
     this.#tabs.moveFiles(from, to)
+    await moved
+  }
+
+  /** The person gave up what was typed in a file, or in any file of a folder. */
+  async discardText(path: string): Promise<void> {
+    await modelRegistry.discardText(this.#copy, path)
   }
 
   dispose(): void {

@@ -1,16 +1,17 @@
-import { reaction } from 'mobx'
+import { compareStructural, reaction } from 'mobx'
 
 import { commitRef, type ChangeStatus, type FileChange, type GitRef, type ObjectRef } from '#shared/git.ts'
 
 import type { GitStore } from '../git/index.ts'
 import { getPrNumber, type PrStore } from '../pull-requests/index.ts'
-import { diffTypeOf, type DiffGroup } from './diff-target.ts'
+import { diffTypeOf, isListed, type DiffGroup } from './diff-target.ts'
 import type { DiffViewStore } from './diff-view-store.ts'
 
 interface DiffTab {
   readonly kind: 'diff'
   readonly tabId: string
   readonly path: string
+  readonly oldPath?: string
   readonly diffGroup: DiffGroup
   readonly originalRef: GitRef
   readonly modifiedRef?: ObjectRef
@@ -39,12 +40,14 @@ export class DiffTabLifecycleStore {
     this.#pr = pr
     this.#stops = [
       reaction(
-        () => tabs.activeDiffEntry,
-        tab => {
-          if (!tab) return
-          const { path, diffGroup: group, originalRef, modifiedRef, prNumber } = tab
-          diffView.setActiveFile({ path, type: diffTypeOf(group), group, originalRef, modifiedRef, prNumber })
+        () => {
+          const tab = tabs.activeDiffEntry
+          if (!tab) return undefined
+          const { path, oldPath, diffGroup: group, originalRef, modifiedRef, prNumber } = tab
+          return { path, oldPath, type: diffTypeOf(group), group, originalRef, modifiedRef, prNumber }
         },
+        target => target && diffView.setActiveFile(target),
+        { equals: compareStructural },
       ),
       reaction(
         () => this.#staleTabs(),
@@ -60,9 +63,9 @@ export class DiffTabLifecycleStore {
 
   /** Those whose file has left the list from which they were opened. */
   #staleTabs(): DiffTab[] {
-    return this.#diffTabs().filter(({ diffGroup, path, prNumber }) => {
-      const changes = this.#changes(diffGroup, prNumber)
-      return changes && !changes.some(change => change.path === path)
+    return this.#diffTabs().filter(tab => {
+      const changes = this.#changes(tab.diffGroup, tab.prNumber)
+      return changes && !isListed(changes, tab)
     })
   }
 

@@ -6,7 +6,7 @@ import type { GitStore } from '../git/index.ts'
 import type { PrStore } from '../pull-requests/index.ts'
 import { ChangesViewStore } from './changes-view-store.ts'
 import { CommitStore, type CommitAction } from './commit-store.ts'
-import { uncommittedTarget, type DiffTarget } from './diff-target.ts'
+import { isListed, uncommittedTarget, type DiffTarget } from './diff-target.ts'
 
 type DiffStyle = 'unified' | 'split'
 type PrTab = 'files' | 'commits' | 'checks'
@@ -72,15 +72,14 @@ export class DiffViewStore {
   get activeFile(): DiffTarget | null {
     const chosen = this.activeFileOverride
     if (!chosen) return this.#first('disk') ?? this.#first('staged')
-    const { group, path } = chosen
+    const { group } = chosen
     if (group === 'git' || group === 'pr') return chosen
     const other = group === 'disk' ? 'staged' : 'disk'
-    const isIn = (list: FileChange[]) => list.some(change => change.path === path)
     const own = this.#changes(group)
-    if (isIn(own)) return chosen
-    if (isIn(this.#changes(other))) return { ...chosen, ...uncommittedTarget(path, other) }
+    if (isListed(own, chosen)) return chosen
+    if (isListed(this.#changes(other), chosen)) return { ...chosen, ...uncommittedTarget(chosen.path, other) }
     const neighbour = own[Math.max(this.#overrideIndex, 0)] ?? own.at(-1)
-    return neighbour ? { ...chosen, path: neighbour.path } : this.#first(other)
+    return neighbour ? { ...chosen, path: neighbour.path, oldPath: undefined } : this.#first(other)
   }
 
   /** The files of a closed pull request are of little interest. */

@@ -36,6 +36,7 @@ export interface FileRenderer {
 export interface DiffTabStore extends TabEntry {
   kind: 'diff'
   readonly path: string
+  readonly oldPath?: string
   diffGroup: DiffGroup
   originalRef: GitRef
   modifiedRef?: ObjectRef

@@ -228,8 +228,11 @@ export class TabManagerStore implements strip.TabStripState {
   /** After a file, or a folder with it, was renamed. */
   moveFiles(from: string, to: string): void {
     for (const tab of this.#tabs) {
-      if (tab.kind !== 'file' || !`${tab.path}/`.startsWith(`${from}/`)) continue
-      Object.assign(tab, fileFields(to + tab.path.slice(from.length)))
+      if (tab.kind === 'conversation' || !`${tab.path}/`.startsWith(`${from}/`)) continue
+      const path = to + tab.path.slice(from.length)
+      if (tab.kind === 'file') Object.assign(tab, fileFields(path))
+      // What is staged or committed keeps its name.
+      else if (tab.diffGroup === 'disk') Object.assign(tab, { path, oldPath: tab.oldPath ?? tab.path })
     }
   }
 
@@ -329,10 +332,10 @@ export class TabManagerStore implements strip.TabStripState {
 }
 
 function makeDiffTab(
-  { path, group, originalRef, modifiedRef, prNumber }: DiffTarget,
+  { path, oldPath, group, originalRef, modifiedRef, prNumber }: DiffTarget,
   tab: Pick<DiffTabStore, 'status' | 'isPreview'>,
 ): DiffTabStore {
-  return { kind: 'diff', tabId: newId(), path, diffGroup: group, originalRef, modifiedRef, prNumber, ...tab }
+  return { kind: 'diff', tabId: newId(), path, oldPath, diffGroup: group, originalRef, modifiedRef, prNumber, ...tab }
 }
 
 function newId(): string {

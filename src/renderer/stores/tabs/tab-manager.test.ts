@@ -129,4 +129,9 @@ test('a renamed folder takes the tabs of its files along', () => {
   expect(tabs.openFilePaths).toEqual(['lib/a.ts', 'src-old/b.ts', 'lib/deep/c.png'])
   tabs.moveFiles('lib/a.ts', 'lib/a.md')
   expect(tabs.entries.get(tabs.tabOrder[0]!)).toMatchObject({ renderer: { kind: 'markdown' } })
+
+  tabs.openDiff(diff('src/a.ts'))
+  tabs.moveFiles('src', 'lib')
+  tabs.moveFiles('lib', 'new')
+  expect(tabs.activeDiffEntry).toMatchObject({ path: 'new/a.ts', oldPath: 'src/a.ts' })
 })
