@@ -11,8 +11,8 @@ export async function accessibilityFaults(page: Page, part = 'html'): Promise<st
   if (!(await page.evaluate(() => 'axe' in globalThis))) await page.evaluate(AXE)
   const { violations } = await page.evaluate<AxeResults, string>(selector => {
     const { axe } = globalThis as unknown as { axe: typeof import('axe-core') }
-    // The line between two regions of the page belongs to neither.
-    axe.configure({ rules: [{ id: 'region', selector: 'body :not([role=separator])' }] })
+    // The line between two regions of the page belongs to neither, and an open menu to what it was opened on.
+    axe.configure({ rules: [{ id: 'region', selector: 'body :not([role=separator], [role=menu], [role=menu] *)' }] })
     return axe.run(selector)
   }, part)
   return violations.map(({ help, nodes }) => `${help}: ${nodes.map(node => node.html).join('\n')}`)
