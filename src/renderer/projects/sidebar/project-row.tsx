@@ -4,7 +4,6 @@ import { useEffect } from 'react'
 
 import { appState, getProjectStore, getRepositoryStore } from '../../core/app-state/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
-import { modalRegistry } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import {
   cn,
@@ -18,10 +17,13 @@ import {
   TooltipContent,
   TooltipTrigger,
 } from '../../core/ui/index.ts'
+import { mostUrgentStatus } from '../../stores/conversations/index.ts'
 import { projectViewKind, type ProjectStore } from '../../stores/projects/index.ts'
+import { taskAgentStatus } from '../../stores/tasks/index.ts'
 import { ConnectionStatusDot } from '../../task-workspace/connection-dot/index.ts'
 import { askToRemoveProject } from '../project-actions/index.ts'
 import { ProjectAvatar } from '../project-marks/index.ts'
+import { AgentStatusIndicator } from '../task-marks/index.ts'
 import { SidebarItemMiniButton, SidebarMenuRow, SidebarRowName, TagDot } from './sidebar-parts.tsx'
 
 const ADDITION_LABELS: Partial<Record<NonNullable<ProjectStore['phase']>, string>> = {
@@ -71,18 +73,19 @@ export const SidebarProjectItem = observer(({ projectId, tabIndex }: { projectId
               {connectionId && <ConnectionStatusDot state={appState.sshConnections.stateFor(connectionId)} />}
               {kind === 'path_not_found' && <Warning label="Project not found at path" />}
             </span>
-            {'taskModal' in modalRegistry && (
+            <span className="group/end relative">
+              <HiddenTasksStatus project={project} />
               <SidebarItemMiniButton
                 label="New task"
                 disabled={isBeingAdded}
                 tabIndex={tabIndex}
-                className="opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 disabled:invisible"
+                className="relative opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 disabled:invisible"
                 onPointerEnter={() => fetchBranches(projectId)}
                 onClick={() => showModal('taskModal', { projectId })}
               >
                 <Plus />
               </SidebarItemMiniButton>
-            )}
+            </span>
           </SidebarMenuRow>
         }
       />
@@ -117,6 +120,18 @@ const ConnectionItems = observer(
     </>
   ),
 )
+
+/** What the tasks of a collapsed project would show. It makes way for the button in its place. */
+const HiddenTasksStatus = observer(({ project }: { project: ProjectStore }) => {
+  if (!project.mountedProject || appState.sidebar.expandedProjectIds.has(project.id)) return null
+  const tasks = [...project.mountedProject.taskManager.tasks.values()]
+  return (
+    <AgentStatusIndicator
+      status={mostUrgentStatus(tasks.map(taskAgentStatus))}
+      className="absolute inset-0 transition-opacity group-focus-within/end:opacity-0 group-hover/row:opacity-0"
+    />
+  )
+})
 
 /** The project's picture, which makes way for an arrow under the pointer. */
 const ExpandButton = observer(({ project, tabIndex }: { project: ProjectStore; tabIndex?: number }) => {

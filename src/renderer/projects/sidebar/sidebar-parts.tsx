@@ -38,19 +38,28 @@ export function SidebarMenuRow({ isActive, className, ...props }: ComponentProps
   )
 }
 
+interface SidebarRowNameProps extends ComponentProps<'button'> {
+  isActive?: boolean
+  children: string
+}
+
 /** What a row is called. Its focus ring goes around the row, which takes the press. */
-export function SidebarRowName({ isActive, className, ...props }: ComponentProps<'button'> & { isActive?: boolean }) {
+export function SidebarRowName({ isActive, className, children, ...props }: SidebarRowNameProps) {
   return (
     <button
       type="button"
       data-row-name
+      // There is seldom room for a long one.
+      title={children}
       aria-current={isActive ? 'page' : undefined}
       className={cn(
         'truncate text-left outline-none after:pointer-events-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent',
         className,
       )}
       {...props}
-    />
+    >
+      {children}
+    </button>
   )
 }
 

@@ -38,7 +38,7 @@ export const SidebarTaskItem = observer(
       <TaskMenu projectId={projectId} task={task}>
         <SidebarMenuRow
           isActive={isActive}
-          className={cn('gap-2 pr-1', rowVariant === 'pinned' ? 'pl-2' : 'pl-8')}
+          className={cn('gap-2 pr-1', rowVariant === 'pinned' ? 'pl-2' : isDev ? 'pl-8' : 'pl-11')}
           onClick={() => openTask(projectId, taskId)}
           onDoubleClick={() => setCollapsed('left', true)}
         >

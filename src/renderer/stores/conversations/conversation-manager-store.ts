@@ -12,6 +12,12 @@ import { ConversationStore } from './conversation-store.ts'
 /** From what needs the person most to what needs them least. */
 const PRIORITY = ['awaiting-input', 'working', 'error', 'completed'] as const
 
+/** The one thing to say of several agents together. */
+export function mostUrgentStatus(statuses: Iterable<AgentStatus | null>): Exclude<AgentStatus, 'idle'> | null {
+  const all = new Set(statuses)
+  return PRIORITY.find(status => all.has(status)) ?? null
+}
+
 /** The agents of a live task. */
 export class ConversationManagerStore {
   readonly projectId: string
@@ -42,10 +48,8 @@ export class ConversationManagerStore {
     })
   }
 
-  /** The one thing to say of all agents together. */
   get taskStatus(): Exclude<AgentStatus, 'idle'> | null {
-    const statuses = new Set([...this.conversations.values()].map(({ indicatorStatus }) => indicatorStatus))
-    return PRIORITY.find(status => statuses.has(status)) ?? null
+    return mostUrgentStatus([...this.conversations.values()].map(({ indicatorStatus }) => indicatorStatus))
   }
 
   /** Once. After a failure the next call tries again. */
