@@ -18,7 +18,7 @@ import {
 /** Asks under which name the work so far is kept. */
 export function SaveSnapshotModal({ onSave, onClose }: ModalProps<'saveSnapshotModal'>) {
   const [typed, setTyped] = useState('')
-  const { isSubmitting, error, submit } = useSubmission()
+  const { isSubmitting, error, submit, clearError } = useSubmission()
   const name = typed.trim()
 
   function save(event?: FormEvent): void {
@@ -43,7 +43,10 @@ export function SaveSnapshotModal({ onSave, onClose }: ModalProps<'saveSnapshotM
               data-autofocus
               placeholder="e.g. Added customer report"
               value={typed}
-              onChange={event => setTyped(event.target.value)}
+              onChange={event => {
+                setTyped(event.target.value)
+                clearError()
+              }}
             />
             {error && <FieldError className="wrap-anywhere">{error}</FieldError>}
           </Field>

@@ -13,7 +13,7 @@ import {
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
 import type { MountedProject, TaskListTab } from '../../stores/projects/index.ts'
-import type { TaskStore } from '../../stores/tasks/index.ts'
+import { registeredTaskData, type TaskStore } from '../../stores/tasks/index.ts'
 import { groupTasks, searchTasks } from './list-tasks.ts'
 import { SelectionBar } from './selection-bar.tsx'
 import { TaskRow } from './task-row.tsx'
@@ -88,6 +88,7 @@ interface TaskVirtualListProps {
 
 const TaskVirtualList = observer(({ projectId, tasks, selectedIds, onToggleSelect }: TaskVirtualListProps) => {
   const list = useRef<HTMLDivElement>(null)
+  const hasPullRequests = tasks.some(task => registeredTaskData(task)?.prs.length)
   const virtual = useVirtualizer({
     count: tasks.length,
     getScrollElement: () => list.current,
@@ -112,6 +113,7 @@ const TaskVirtualList = observer(({ projectId, tasks, selectedIds, onToggleSelec
                 task={task}
                 isSelected={selectedIds.has(task.data.id)}
                 onToggleSelect={onToggleSelect}
+                hasPullRequests={hasPullRequests}
               />
             </li>
           )

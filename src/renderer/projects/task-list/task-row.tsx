@@ -13,9 +13,11 @@ interface TaskRowProps {
   task: TaskStore
   isSelected: boolean
   onToggleSelect: (taskId: string) => void
+  /** Some task of the list has one, so that all rows leave room for it. */
+  hasPullRequests: boolean
 }
 
-export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect }: TaskRowProps) => {
+export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect, hasPullRequests }: TaskRowProps) => {
   const data = registeredTaskData(task)
   if (!data) return null
   const { id, name, archivedAt, taskBranch, createdAt } = data
@@ -49,10 +51,13 @@ export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect }
           />
         </span>
         {archivedAt ? (
-          <span className="min-w-0 flex-1 truncate">{name}</span>
+          <span title={name} className="min-w-0 flex-1 truncate">
+            {name}
+          </span>
         ) : (
           <button
             type="button"
+            title={name}
             className={cn(
               'min-w-0 flex-1 truncate text-left outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent',
               status && status !== 'working' && 'font-medium text-foreground',
@@ -63,7 +68,11 @@ export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect }
           </button>
         )}
         <TaskGitDiffStats task={task} />
-        <span className="relative z-1 hidden w-[36%] shrink-0 pl-4 @min-[720px]:flex">{pr && <PrBadge pr={pr} />}</span>
+        {hasPullRequests && (
+          <span className="relative z-1 hidden w-[36%] shrink-0 pl-4 @min-[720px]:flex">
+            {pr && <PrBadge pr={pr} />}
+          </span>
+        )}
         <AgentTiles stats={task.conversationStats} />
         <span className="relative z-1 flex w-8 shrink-0 justify-end">
           {status ? (
