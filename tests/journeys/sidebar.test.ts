@@ -39,9 +39,13 @@ const names = () =>
 const become = (expected: string[]) => expect.poll(names, { timeout: PATIENCE_MS }).toEqual(expected)
 
 async function chooseFromMenu(item: string): Promise<void> {
-  await tolvan.page.keyboard.press('ContextMenu')
-  await tolvan.page.getByRole('menuitem', { name: item }).focus()
-  await tolvan.page.keyboard.press('Enter')
+  const { page } = tolvan
+  const focused = (role: string) => page.locator(`[role=${role}]:focus`)
+  await page.keyboard.press('ContextMenu')
+  await focused('menu').waitFor()
+  expect(await accessibilityFaults(page, '[role=menu]')).toEqual([])
+  await page.keyboard.press(item.charAt(0))
+  await focused('menuitem').filter({ hasText: item }).press('Enter')
 }
 
 test('a project that is dragged between two others stays there after a restart', async () => {

@@ -1,6 +1,6 @@
 import { Menu } from '@base-ui/react/menu'
 import { Check, ChevronRight } from 'lucide-react'
-import type { ComponentProps } from 'react'
+import { Children, type ComponentProps, type ReactNode } from 'react'
 
 import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
@@ -67,6 +67,12 @@ export function DropdownMenuLabel({ inset, className, ...props }: PartProps<type
   )
 }
 
+/** A typed letter finds the item whose text begins with it. The blank between icon and text would be in the way. */
+function typedLabel(children: ReactNode): string | undefined {
+  const texts = Children.toArray(children).filter(child => typeof child === 'string')
+  return texts.join('').trim() || undefined
+}
+
 export function DropdownMenuItem({
   variant = 'default',
   inset,
@@ -76,6 +82,7 @@ export function DropdownMenuItem({
   return (
     <Menu.Item
       data-slot="dropdown-menu-item"
+      label={typedLabel(props.children)}
       data-variant={variant}
       data-inset={inset || undefined}
       className={cn(MENU_ITEM, className)}
