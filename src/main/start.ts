@@ -113,7 +113,6 @@ const STOP: Step[] = [
     run: () => withTimeout(projectManager.dispose(), QUIT_PATIENCE_MS),
     warning: 'Failed to shutdown project manager:',
   },
-  { run: () => closeDatabase() },
 ]
 
 function reportFocus(): void {
@@ -166,7 +165,8 @@ export async function stop(options: StartOptions): Promise<void> {
   stopping.abort()
   // The person sees the window go at once; what fails to end must not keep the rest from ending.
   const steps = STOP.map(step => ({ warning: 'Failed to stop a service:', ...step }))
-  await Promise.all([shell.close(), runSteps(steps, options)])
+  // The page stores what was done and typed in the last moment, also when all else has long ended.
+  await Promise.all([shell.close(), runSteps(steps, options)]).finally(closeDatabase)
 }
 
 async function runSteps(steps: Step[], options: StartOptions, signal?: AbortSignal): Promise<void> {

@@ -26,8 +26,8 @@ const GIVES_UP = [0, 21]
 const MIN_SIZE = { width: 700, height: 500 }
 /** The first start installs the application in the browser; later ones take a second. */
 const OPEN_MS = 60_000
-/** The page only sends what it has; nobody waits for one that hangs. */
-const LEAVE_MS = 1000
+/** The page only sends what it has, but agents may keep the machine busy. Nobody waits longer for one that hangs. */
+const LEAVE_MS = 3000
 /** A browser that crashes twice within this time will crash a third time. */
 const CRASH_AGAIN_MS = 30_000
 
