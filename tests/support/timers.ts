@@ -46,6 +46,12 @@ globalThis.clearInterval = timer => {
   stopInterval(timer)
 }
 
+// The page of the window tests lacks it. There is nothing that could come first.
+globalThis.scheduler = {
+  postTask: run => new Promise(resolve => startTimer(() => resolve(run()))),
+  yield: () => Promise.resolve(),
+}
+
 afterEach(() => {
   const left = [...waiting.values()]
   for (const timer of waiting.keys()) stopTimer(timer as number)

@@ -1,4 +1,4 @@
-import type { ITheme } from '@xterm/xterm'
+import type { ITheme, Terminal } from '@xterm/xterm'
 
 import type { TerminalSize } from '#shared/terminals.ts'
 
@@ -73,8 +73,19 @@ export function ensureXtermHost(): HTMLElement {
   return host
 }
 
+/**
+ * Out of sight, the emulator measures its new height only when the page is idle. It would take text that comes sooner for
+ * a person who scrolls up, and stay there. When an option changes, it measures at once.
+ */
+export function resizeTerminal(terminal: Terminal, { cols, rows }: TerminalSize): void {
+  if (cols === terminal.cols && rows === terminal.rows) return
+  terminal.resize(cols, rows)
+  const { linkHandler } = terminal.options
+  if (linkHandler) terminal.options.linkHandler = { ...linkHandler }
+}
+
 /** Gives a program and its terminal another size, shown or not: what is drawn for one cannot be read by another. */
-export function resizeSession(sessionId: string, { cols, rows }: TerminalSize): void {
-  for (const pty of all) if (pty.sessionId === sessionId) pty.terminal.resize(cols, rows)
-  rpc.pty.resize(sessionId, cols, rows).catch(() => {})
+export function resizeSession(sessionId: string, size: TerminalSize): void {
+  for (const pty of all) if (pty.sessionId === sessionId) resizeTerminal(pty.terminal, size)
+  rpc.pty.resize(sessionId, size.cols, size.rows).catch(() => {})
 }

@@ -14,11 +14,13 @@ import {
   defaultFontFamily,
   ensureXtermHost,
   FONT_SIZE,
+  resizeTerminal,
   type ThemeRequest,
 } from './emulators.ts'
 import { drawWithGpu } from './gpu-drawing.ts'
 import { normalizeExternalHttpUrl } from './links.ts'
 import { watchQuestions } from './questions.ts'
+import { writeAtOnce, writeUnseen } from './unseen-writes.ts'
 
 // The page's colours are theirs too.
 onThemeApplied(() => applyThemeToAll())
@@ -81,11 +83,11 @@ export class FrontendPty {
     const answer = await rpc.pty.subscribe(sessionId)
     if (!all.has(this)) return
     // Nothing may be awaited between the answer and this.
-    this.#offData = events.on(ptyDataChannel, text => this.#write(text), sessionId)
+    this.#offData = events.on(ptyDataChannel, text => this.#follow(text), sessionId)
     if (!answer.success) return
     const { buffer, size, isFirstLook } = answer.data
     // The program has drawn for that size.
-    if (size) terminal.resize(size.cols, size.rows)
+    if (size) resizeTerminal(terminal, size)
     if (buffer === '') return
     this.#isReplaying = !isFirstLook
     await this.#write(buffer)
@@ -101,11 +103,10 @@ export class FrontendPty {
   mount(mountTarget: HTMLElement, targetDims?: TerminalSize): void {
     const { terminal } = this
     // Before it is seen, so that nobody sees its lines break anew.
-    if (targetDims && (targetDims.cols !== terminal.cols || targetDims.rows !== terminal.rows)) {
-      terminal.resize(targetDims.cols, targetDims.rows)
-    }
+    if (targetDims) resizeTerminal(terminal, targetDims)
     mountTarget.append(this.ownedContainer)
     this.#stopDrawing ??= drawWithGpu(terminal)
+    writeAtOnce(terminal)
     this.#tellShown(true)
     requestAnimationFrame(() => {
       if (all.has(this)) terminal.refresh(0, terminal.rows - 1)
@@ -128,18 +129,27 @@ export class FrontendPty {
     if (this.#stopDrawing) this.#tellShown(false)
     this.#stopDrawing?.()
     rpc.pty.unsubscribe(this.sessionId).catch(() => {})
+    writeAtOnce(this.terminal)
     this.terminal.dispose()
     this.ownedContainer.remove()
     this.onDisposed?.()
   }
 
-  /** The program waits when the emulator is behind. */
   #write(text: string): Promise<void> {
     return new Promise(resolve => {
       this.terminal.write(text, () => {
         this.#isReplaying = false
         resolve()
       })
+    })
+  }
+
+  /** The program waits when the emulator is behind. */
+  #follow(text: string): Promise<void> {
+    const { terminal } = this
+    return new Promise(onTaken => {
+      if (this.#stopDrawing) terminal.write(text, onTaken)
+      else writeUnseen({ terminal, text, onTaken })
     })
   }
 
