@@ -145,6 +145,14 @@ export class TaskViewStore {
     const opens = isOpen && !this.isTerminalDrawerOpen
     this.isTerminalDrawerOpen = isOpen
     if (opens) void this.#fillDrawer()
+    // Nobody types into a shell that is out of sight.
+    if (!isOpen && this.focusedRegion === 'bottom') this.setFocusedRegion('main')
+  }
+
+  /** By a key or a button: whoever opens the drawer goes on in it, and in the main area when it closes. */
+  toggleTerminalDrawer(isOpen = !this.isTerminalDrawerOpen): void {
+    this.setTerminalDrawerOpen(isOpen)
+    this.setFocusedRegion(isOpen ? 'bottom' : 'main')
   }
 
   openNewTerminal(): void {

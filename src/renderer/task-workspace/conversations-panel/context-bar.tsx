@@ -152,7 +152,14 @@ const DrawerButton = observer(() => {
     <Tooltip>
       <TooltipTrigger
         render={
-          <Button variant="ghost" size="xs" aria-label={label} onClick={() => taskView.setTerminalDrawerOpen(!isOpen)}>
+          <Button
+            variant="ghost"
+            size="xs"
+            aria-label={label}
+            // Whoever types in the agent's terminal goes on there when the drawer has closed.
+            onMouseDown={event => event.preventDefault()}
+            onClick={() => taskView.toggleTerminalDrawer()}
+          >
             <SquareTerminal />
             <span className="@max-[640px]:hidden">{label}</span>
             {isOpen ? <ChevronUp /> : <ChevronDown />}

@@ -77,7 +77,7 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
       description: 'Open the terminal drawer',
       group: 'View',
       enabled: hasDrawer,
-      execute: () => taskView.setTerminalDrawerOpen(true),
+      execute: () => taskView.toggleTerminalDrawer(true),
     },
     {
       id: 'task.toggleTerminalDrawer',
@@ -86,7 +86,7 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
       shortcutKey: 'toggleTerminalDrawer',
       group: 'Panel',
       enabled: hasDrawer,
-      execute: () => taskView.setTerminalDrawerOpen(!isTerminalDrawerOpen),
+      execute: () => taskView.toggleTerminalDrawer(),
     },
     {
       id: 'task.toggleRightSidebar',

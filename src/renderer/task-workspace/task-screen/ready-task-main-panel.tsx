@@ -5,6 +5,7 @@ import { PanelDivider, Titlebar } from '../../core/layout/index.ts'
 import { ResizablePanel, ResizablePanelGroup } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { taskParts } from '../task-parts/index.ts'
+import { KeepAlive } from './keep-alive.tsx'
 import { MainContent } from './main-content.tsx'
 import { TaskSidebar } from './task-sidebar.tsx'
 import { useClosablePanel } from './use-closable-panel.ts'
@@ -59,7 +60,10 @@ const TaskMainColumn = observer(() => {
         className={taskView.isTerminalDrawerOpen ? undefined : 'hidden'}
       />
       <ResizablePanel id="task-terminal-drawer" minSize="15%" collapsedSize="0%" {...drawer}>
-        <TerminalDrawer />
+        {/* Out of sight it keeps its programs' size: they would have to draw for a single row. */}
+        <KeepAlive isShown={taskView.isTerminalDrawerOpen}>
+          <TerminalDrawer />
+        </KeepAlive>
       </ResizablePanel>
     </ResizablePanelGroup>
   )

@@ -58,12 +58,7 @@ export const TerminalsPanel = observer(() => {
     if (!currentTarget.contains(relatedTarget)) setHasFocus(false)
   }
   return (
-    <section
-      aria-label="Terminal drawer"
-      className="size-full border-t bg-background"
-      onFocus={onFocus}
-      onBlur={onBlur}
-    >
+    <section aria-label="Terminal drawer" className="size-full bg-background" onFocus={onFocus} onBlur={onBlur}>
       <ResizablePanelGroup id="terminal-drawer-inner" orientation="horizontal">
         <ResizablePanel id="terminal-drawer-pty" minSize="30%">
           <TerminalPtyContent
