@@ -40,14 +40,7 @@ export const VirtualizedChangesList = observer((props: VirtualizedChangesListPro
     overscan: OVERSCAN_ROWS,
   })
   return (
-    <div
-      ref={list}
-      className={cn(
-        // The marks stand below the header's box, with a scroll bar and without.
-        'min-h-0 [scrollbar-gutter:stable] overflow-x-hidden overflow-y-auto pl-1 [&::-webkit-scrollbar]:w-1.5 [&::-webkit-scrollbar-thumb]:border',
-        className,
-      )}
-    >
+    <div ref={list} className={cn('min-h-0 scrollbar-slim overflow-x-hidden overflow-y-auto pl-1', className)}>
       <ul aria-label={label} className="relative" style={{ height: virtual.getTotalSize() }}>
         {virtual.getVirtualItems().map(({ index, start, key }) => {
           const change = changes[index]!

@@ -5,7 +5,7 @@ import { EmptyState } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { VirtualizedChangesList } from '../changed-files/index.ts'
 import { CommitCard } from '../commit-card/index.ts'
-import { SectionHeader } from '../section-header/index.ts'
+import { SectionBody, SectionHeader } from '../section-header/index.ts'
 import { ActionCard, FilesButton } from './action-card.tsx'
 import { useFileList } from './use-file-list.ts'
 
@@ -37,7 +37,7 @@ export const StagedSection = observer(() => {
         (changes.length === 0 ? (
           <EmptyState label="Nothing staged" description="Stage files above to include them in a commit." />
         ) : (
-          <>
+          <SectionBody>
             {selection.size > 0 && (
               <ActionCard
                 selectedCount={selection.size}
@@ -53,14 +53,14 @@ export const StagedSection = observer(() => {
             )}
             <VirtualizedChangesList
               label="Staged files"
-              className="flex-1"
+              className="min-h-16 flex-1"
               changes={changes}
               isSelected={path => selection.has(path)}
               onToggleSelect={path => changesView.toggleStagedItem(path)}
               {...list}
             />
             <CommitCard />
-          </>
+          </SectionBody>
         ))}
     </section>
   )

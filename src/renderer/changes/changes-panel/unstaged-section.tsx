@@ -6,7 +6,7 @@ import { EmptyState } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { VirtualizedChangesList } from '../changed-files/index.ts'
 import { CommitCard } from '../commit-card/index.ts'
-import { SectionHeader } from '../section-header/index.ts'
+import { SectionBody, SectionHeader } from '../section-header/index.ts'
 import { ActionCard, FilesButton } from './action-card.tsx'
 import { useFileList } from './use-file-list.ts'
 
@@ -59,7 +59,7 @@ export const UnstagedSection = observer(() => {
         (changes.length === 0 ? (
           <EmptyState label="Working tree clean" description="No uncommitted file changes." />
         ) : (
-          <>
+          <SectionBody>
             <ActionCard
               selectedCount={selection.size}
               selectionActions={
@@ -91,14 +91,14 @@ export const UnstagedSection = observer(() => {
             </ActionCard>
             <VirtualizedChangesList
               label="Changed files"
-              className="flex-1"
+              className="min-h-16 flex-1"
               changes={changes}
               isSelected={path => selection.has(path)}
               onToggleSelect={path => changesView.toggleUnstagedItem(path)}
               {...list}
             />
             {git.stagedFileChanges.length === 0 && <CommitCard autoStage />}
-          </>
+          </SectionBody>
         ))}
     </section>
   )

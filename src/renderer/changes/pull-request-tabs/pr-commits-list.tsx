@@ -30,7 +30,7 @@ export const PrCommitsList = observer(({ pr }: { pr: PullRequest }) => {
     return <FailedState label="Failed to load commits" description={error.message} onRetry={() => void refetch()} />
   if (commits.length === 0) return <EmptyState label="No commits" description="No commits available" />
   return (
-    <div ref={list} className="h-full overflow-x-hidden overflow-y-auto">
+    <div ref={list} className="h-full scrollbar-slim overflow-x-hidden overflow-y-auto">
       <ol aria-label="Commits" className="relative" style={{ height: virtual.getTotalSize() }}>
         {virtual.getVirtualItems().map(({ index, start, key }) => (
           <li key={key} className="absolute inset-x-0 top-0" style={{ height: ROW_HEIGHT, translate: `0 ${start}px` }}>
@@ -61,7 +61,7 @@ interface CommitItemProps {
 
 function CommitItem({ commit: { subject, author, date, hash }, isFirst, isLast }: CommitItemProps) {
   return (
-    <div className="flex h-full gap-3 px-3">
+    <div className="flex h-full gap-3 pr-1.5 pl-3">
       <span aria-hidden className="flex w-3.5 shrink-0 flex-col items-center">
         <span className={cn('w-px flex-1 bg-border', isFirst && 'invisible')} />
         <span className="size-[7px] rounded-full border border-border-mark" />

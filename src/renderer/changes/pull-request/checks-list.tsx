@@ -15,7 +15,7 @@ export function PrChecksList({ pr: { url, headRefOid, checks } }: { pr: PullRequ
   }, [url, headRefOid])
   if (checks.length === 0) return <EmptyState label="No checks" description="No checks available" />
   return (
-    <ul aria-label="Checks" className="px-1">
+    <ul aria-label="Checks" className="h-full scrollbar-slim overflow-y-auto pl-1">
       {sortChecks(checks).map(check => (
         <li key={check.id}>
           <CheckRunItem check={check} />
@@ -32,7 +32,7 @@ function CheckRunItem({ check }: { check: PullRequestCheck }) {
     <button
       type="button"
       disabled={!detailsUrl}
-      className="group/row flex min-h-8 w-full items-center gap-2 rounded-control px-2 py-1 text-left outline-none not-disabled:hover:bg-hover focus-visible:outline-2 focus-visible:-outline-offset-2 focus-visible:outline-accent"
+      className="group/row flex min-h-8 w-full items-center gap-2 rounded-control py-1 pr-1.5 pl-2 text-left outline-none not-disabled:hover:bg-hover focus-visible:outline-2 focus-visible:-outline-offset-2 focus-visible:outline-accent"
       onClick={() => detailsUrl && void rpc.app.openExternal(detailsUrl)}
     >
       <BucketIcon check={check} />

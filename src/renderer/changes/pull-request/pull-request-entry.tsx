@@ -9,6 +9,7 @@ import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { getPrNumber } from '../../stores/pull-requests/index.ts'
 import { PrMergeLine, PrNumberBadge, StatusIcon } from '../pull-request-marks/index.ts'
 import { PrCommitsList, PrFilesList } from '../pull-request-tabs/index.ts'
+import { SectionBody } from '../section-header/index.ts'
 import { PrChecksList } from './checks-list.tsx'
 import { MergeFooter } from './merge-footer.tsx'
 import { useFreshPullRequest } from './use-fresh-pull-request.ts'
@@ -21,7 +22,7 @@ export const PullRequestEntry = observer(({ pr }: { pr: PullRequest }) => {
   const isOpen = pr.status === 'open'
   const tab = diffView.effectivePrTab
   return (
-    <>
+    <SectionBody>
       <button
         type="button"
         className="group/title flex h-8 shrink-0 items-center gap-2 px-3 text-left outline-none focus-visible:outline-2 focus-visible:-outline-offset-2 focus-visible:outline-accent"
@@ -50,12 +51,12 @@ export const PullRequestEntry = observer(({ pr }: { pr: PullRequest }) => {
           Checks
         </ToggleGroupItem>
       </ToggleGroup>
-      <div className="min-h-0 flex-1 overflow-y-auto">
+      <div className="min-h-16 flex-1 overflow-y-auto">
         {tab === 'files' && <PrFilesList pr={pr} />}
         {tab === 'commits' && <PrCommitsList pr={pr} />}
         {tab === 'checks' && <PrChecksList pr={pr} />}
       </div>
       {isOpen && <MergeFooter pr={pr} store={workspace.pr} checksRunning={checksRunning} />}
-    </>
+    </SectionBody>
   )
 })

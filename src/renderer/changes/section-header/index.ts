@@ -1,2 +1,2 @@
 export { FoldButton } from './fold-button.tsx'
-export { SectionHeader } from './section-header.tsx'
+export { SectionBody, SectionHeader } from './section-header.tsx'

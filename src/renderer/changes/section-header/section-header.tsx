@@ -1,3 +1,5 @@
+import type { ReactNode } from 'react'
+
 import { Checkbox } from '../../core/ui/index.ts'
 import { FoldButton } from './fold-button.tsx'
 
@@ -23,4 +25,9 @@ export function SectionHeader({ selectionState, onToggleAll, ...section }: Secti
       />
     </header>
   )
+}
+
+/** What stands below a header. In a low window it scrolls as a whole, so that all of it can be reached. */
+export function SectionBody({ children }: { children: ReactNode }) {
+  return <div className="flex min-h-0 flex-1 scrollbar-none flex-col overflow-y-auto">{children}</div>
 }

@@ -18,6 +18,7 @@ export const ReadyTaskMainPanel = observer(() => {
     isOpen: !taskView.isSidebarCollapsed,
     onChange: isOpen => taskView.setSidebarCollapsed(!isOpen),
     defaultSize: '25%',
+    minSize: '280px',
     tooSmall: '(width < 1000px)',
   })
   return (
@@ -33,7 +34,7 @@ export const ReadyTaskMainPanel = observer(() => {
         aria-label="Resize the right sidebar"
         className={taskView.isSidebarCollapsed ? 'bg-transparent' : undefined}
       />
-      <ResizablePanel id="task-sidebar" minSize="280px" maxSize="100%" collapsedSize="0px" {...sidebar}>
+      <ResizablePanel id="task-sidebar" maxSize="100%" collapsedSize="0px" {...sidebar}>
         <TaskSidebar />
       </ResizablePanel>
     </ResizablePanelGroup>
@@ -47,6 +48,7 @@ const TaskMainColumn = observer(() => {
     isOpen: taskView.isTerminalDrawerOpen,
     onChange: taskView.setTerminalDrawerOpen,
     defaultSize: '25%',
+    minSize: '15%',
     tooSmall: '(height < 640px)',
   })
   if (!TerminalDrawer) return <MainContent />
@@ -59,7 +61,7 @@ const TaskMainColumn = observer(() => {
         aria-label="Resize the terminal drawer"
         className={taskView.isTerminalDrawerOpen ? undefined : 'hidden'}
       />
-      <ResizablePanel id="task-terminal-drawer" minSize="15%" collapsedSize="0%" {...drawer}>
+      <ResizablePanel id="task-terminal-drawer" collapsedSize="0%" {...drawer}>
         {/* Out of sight it keeps its programs' size: they would have to draw for a single row. */}
         <KeepAlive isShown={taskView.isTerminalDrawerOpen}>
           <TerminalDrawer />

@@ -6,12 +6,13 @@ interface Options {
   /** The person has closed or opened the panel by its edge. */
   onChange: (isOpen: boolean) => void
   defaultSize: string
+  minSize: string
   /** A media query: in such a window there is no room for the panel. */
   tooSmall: string
 }
 
 /** The properties of a panel that is as open as the task's screen says. */
-export function useClosablePanel({ isOpen, onChange, defaultSize, tooSmall }: Options) {
+export function useClosablePanel({ isOpen, onChange, defaultSize, minSize, tooSmall }: Options) {
   const panelRef = useRef<PanelImperativeHandle>(null)
   const [wasOpen] = useState(isOpen)
   const isNew = useRef(!wasOpen)
@@ -26,8 +27,10 @@ export function useClosablePanel({ isOpen, onChange, defaultSize, tooSmall }: Op
     } else {
       panel.expand()
     }
+    // In a narrow window, its share is too little to open it.
+    if (isOpen && panel.isCollapsed()) panel.resize(minSize)
     isNew.current &&= !isOpen
-  }, [isOpen, defaultSize])
+  }, [isOpen, defaultSize, minSize])
 
   const close = useEffectEvent(() => {
     if (isOpen) onChange(false)
@@ -49,5 +52,5 @@ export function useClosablePanel({ isOpen, onChange, defaultSize, tooSmall }: Op
     // The first report tells only how the panel was made.
     if (previous) onChange(!panelRef.current?.isCollapsed())
   }
-  return { panelRef, collapsible: true, defaultSize: wasOpen ? defaultSize : '0px', onResize }
+  return { panelRef, collapsible: true, defaultSize: wasOpen ? defaultSize : '0px', minSize, onResize }
 }
