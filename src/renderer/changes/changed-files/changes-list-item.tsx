@@ -5,6 +5,7 @@ import { FileIcon, GitChangeStatusIcon } from '../file-icons/index.ts'
 
 interface ChangesListItemProps {
   change: FileChange
+  tabIndex: number
   isSelected: boolean
   /** Its difference is the one that is shown. */
   isActive: boolean
@@ -16,6 +17,7 @@ interface ChangesListItemProps {
 
 export function ChangesListItem({
   change: { path, status },
+  tabIndex,
   isSelected,
   isActive,
   onToggleSelect,
@@ -37,6 +39,7 @@ export function ChangesListItem({
       <FileIcon filename={name} />
       <button
         type="button"
+        tabIndex={tabIndex}
         aria-current={isActive || undefined}
         title={path}
         className="flex min-w-0 flex-1 items-baseline gap-2 text-left outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent"
@@ -59,6 +62,7 @@ export function ChangesListItem({
         {onToggleSelect && (
           <Checkbox
             aria-label={`Select ${name}`}
+            tabIndex={tabIndex}
             checked={isSelected}
             className={cn(
               'absolute! inset-0 opacity-0 transition-opacity group-focus-within/row:opacity-100 group-hover/row:opacity-100',

@@ -1,10 +1,10 @@
-import { useVirtualizer } from '@tanstack/react-virtual'
 import { observer } from 'mobx-react-lite'
 import { useRef } from 'react'
 
 import type { FileChange } from '#shared/git.ts'
 
 import { cn } from '../../core/ui/index.ts'
+import { useVirtualRows } from '../../core/virtual-rows/index.ts'
 import { ChangesListItem } from './changes-list-item.tsx'
 
 const ITEM_HEIGHT = 28
@@ -31,28 +31,30 @@ interface VirtualizedChangesListProps {
 export const VirtualizedChangesList = observer((props: VirtualizedChangesListProps) => {
   const { label, changes, activePath, className, isSelected, onToggleSelect } = props
   const list = useRef<HTMLDivElement>(null)
-  const virtual = useVirtualizer({
-    count: changes.length,
-    getScrollElement: () => list.current,
-    getItemKey: index => changes[index]!.path,
-    estimateSize: () => ITEM_HEIGHT,
+  const { virtual, stop, handlers } = useVirtualRows({
+    list,
+    keys: changes.map(({ path }) => path),
+    activeKey: activePath,
+    rowHeight: ITEM_HEIGHT,
     gap: GAP,
     overscan: OVERSCAN_ROWS,
   })
   return (
     <div ref={list} className={cn('min-h-0 scrollbar-slim overflow-x-hidden overflow-y-auto pl-1', className)}>
-      <ul aria-label={label} className="relative" style={{ height: virtual.getTotalSize() }}>
+      <ul aria-label={label} className="relative" style={{ height: virtual.getTotalSize() }} {...handlers}>
         {virtual.getVirtualItems().map(({ index, start, key }) => {
           const change = changes[index]!
           return (
             <li
               key={key}
+              data-row={key}
               className="absolute inset-x-0 top-0"
               style={{ height: ITEM_HEIGHT, translate: `0 ${start}px` }}
             >
               <ChangesListItem
                 change={change}
                 isSelected={isSelected?.(change.path) ?? false}
+                tabIndex={index === stop ? 0 : -1}
                 isActive={change.path === activePath}
                 onToggleSelect={onToggleSelect}
                 onClick={() => props.onSelectChange?.(change)}

@@ -5,19 +5,17 @@ import { Button, cn, Tooltip, TooltipContent, TooltipTrigger } from '../../core/
 
 interface ActionCardProps {
   selectedCount: number
-  /** For the files that are ticked. */
-  selectionActions: ReactNode
-  /** For all files, while none is ticked. */
-  children?: ReactNode
+  /** For the files that are ticked, or for all while none is. */
+  children: ReactNode
 }
 
 /** Stands above a list of files, with what can be done to them. */
-export function ActionCard({ selectedCount, selectionActions, children }: ActionCardProps) {
+export function ActionCard({ selectedCount, children }: ActionCardProps) {
   const label = selectedCount > 0 ? `${selectedCount} file${selectedCount === 1 ? '' : 's'} selected` : 'All files'
   return (
     <div className="flex h-7 shrink-0 items-center pr-1 pl-3 text-small text-foreground-passive">
       <span className="min-w-0 flex-1 truncate">{label}</span>
-      {selectedCount > 0 ? selectionActions : children}
+      {children}
     </div>
   )
 }

@@ -39,17 +39,9 @@ export const StagedSection = observer(() => {
         ) : (
           <SectionBody>
             {selection.size > 0 && (
-              <ActionCard
-                selectedCount={selection.size}
-                selectionActions={
-                  <FilesButton
-                    icon={Minus}
-                    label="Unstage"
-                    tooltip="Unstage selected files"
-                    onClick={unstageSelected}
-                  />
-                }
-              />
+              <ActionCard selectedCount={selection.size}>
+                <FilesButton icon={Minus} label="Unstage" tooltip="Unstage selected files" onClick={unstageSelected} />
+              </ActionCard>
             )}
             <VirtualizedChangesList
               label="Staged files"

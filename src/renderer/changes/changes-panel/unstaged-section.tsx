@@ -18,12 +18,14 @@ export const UnstagedSection = observer(() => {
   const { unstagedSelection: selection } = changesView
   const list = useFileList('disk')
   const changes = git.unstagedFileChanges
+  const hasSelection = selection.size > 0
 
   // The git store says what went wrong, and takes back what it has shown.
   const stageSelected = () => {
     git.stageFiles([...selection]).catch(() => {})
     changesView.clearUnstagedSelection()
   }
+  const stageAll = () => void git.stageAllFiles().catch(() => {})
   const discardSelected = () => {
     const paths = [...selection]
     showModal('confirmActionModal', {
@@ -60,33 +62,20 @@ export const UnstagedSection = observer(() => {
           <EmptyState label="Working tree clean" description="No uncommitted file changes." />
         ) : (
           <SectionBody>
-            <ActionCard
-              selectedCount={selection.size}
-              selectionActions={
-                <>
-                  <FilesButton
-                    icon={Undo2}
-                    label="Discard"
-                    tooltip="Discard selected files"
-                    isRisky
-                    onClick={discardSelected}
-                  />
-                  <FilesButton icon={Plus} label="Stage" tooltip="Stage selected files" onClick={stageSelected} />
-                </>
-              }
-            >
+            {/* The buttons stay the same, so that the keyboard stays there. */}
+            <ActionCard selectedCount={selection.size}>
               <FilesButton
                 icon={Undo2}
-                label="Discard all"
-                tooltip="Discard all changes"
+                label={hasSelection ? 'Discard' : 'Discard all'}
+                tooltip={hasSelection ? 'Discard selected files' : 'Discard all changes'}
                 isRisky
-                onClick={discardAll}
+                onClick={hasSelection ? discardSelected : discardAll}
               />
               <FilesButton
                 icon={Plus}
-                label="Stage all"
-                tooltip="Stage all changes"
-                onClick={() => void git.stageAllFiles().catch(() => {})}
+                label={hasSelection ? 'Stage' : 'Stage all'}
+                tooltip={hasSelection ? 'Stage selected files' : 'Stage all changes'}
+                onClick={hasSelection ? stageSelected : stageAll}
               />
             </ActionCard>
             <VirtualizedChangesList

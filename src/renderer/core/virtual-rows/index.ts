@@ -1,0 +1,1 @@
+export { useVirtualRows } from './use-virtual-rows.ts'
