@@ -104,6 +104,7 @@ export function DropdownMenuSubTrigger({
   return (
     <Menu.SubmenuTrigger
       data-slot="dropdown-menu-sub-trigger"
+      label={typedLabel(children)}
       data-inset={inset || undefined}
       className={cn(MENU_ITEM, 'data-popup-open:bg-selected', className)}
       {...props}
@@ -137,6 +138,7 @@ export function DropdownMenuCheckboxItem({
   return (
     <Menu.CheckboxItem
       data-slot="dropdown-menu-checkbox-item"
+      label={typedLabel(children)}
       data-inset={inset || undefined}
       className={cn(CHECKABLE, 'data-inset:pl-8', className)}
       {...props}
@@ -162,6 +164,7 @@ export function DropdownMenuRadioItem({
   return (
     <Menu.RadioItem
       data-slot="dropdown-menu-radio-item"
+      label={typedLabel(children)}
       data-inset={inset || undefined}
       className={cn(CHECKABLE, 'data-inset:pl-8', className)}
       {...props}
