@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { FolderPlus, Library, MessageCircle, PanelLeft, Settings, Workflow, type LucideIcon } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
+import { useEffect } from 'react'
 
 import { NavButtons, useWorkspaceLayoutContext } from '../../core/layout/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
@@ -9,15 +10,28 @@ import { navigation, type ViewId } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { useAriaShortcut, type ShortcutKey } from '../../core/shortcuts/index.ts'
 import { cn, IconButton, ShortcutHint } from '../../core/ui/index.ts'
-import { views } from '../../core/views/index.ts'
+import { preloadView, views } from '../../core/views/index.ts'
 import { SidebarPinnedTaskList } from './pinned-task-list.tsx'
 import { ProjectsGroupLabel } from './projects-group-label.tsx'
 import { SidebarMenuButton } from './sidebar-parts.tsx'
 import { SidebarVirtualList } from './sidebar-virtual-list.tsx'
 import { useSidebarDrop } from './use-sidebar-drop.ts'
 
+/** Busy agents must not keep the screens away for longer. */
+const PRELOAD_PATIENCE_MS = 2000
+
+/** Whoever chooses a project or a task sees its screen at once: the code is there before. */
+function usePreloadedScreens(): void {
+  useEffect(() => {
+    const preload = () => (['project', 'task'] as const).forEach(preloadView)
+    const idle = requestIdleCallback(preload, { timeout: PRELOAD_PATIENCE_MS })
+    return () => cancelIdleCallback(idle)
+  }, [])
+}
+
 /** The way to every project and task. */
 export function LeftSidebar() {
+  usePreloadedScreens()
   const { isDragOver, ...dropTarget } = useSidebarDrop()
   return (
     <nav
