@@ -55,8 +55,8 @@ const Lines = observer(
 /** One of several scripts that share a row. */
 function Script({ label, ...lines }: ComponentProps<typeof Lines> & { label: string }) {
   return (
-    <Field className="gap-1 text-small text-foreground-muted">
-      <FieldLabel className="font-normal">{label}</FieldLabel>
+    <Field className="gap-1">
+      <FieldLabel className="text-small font-normal text-foreground-muted">{label}</FieldLabel>
       <Lines {...lines} />
     </Field>
   )
@@ -219,6 +219,8 @@ function CustomScripts({ form, scripts }: { form: SettingsForm; scripts: FormVal
           <Field className="w-32 shrink-0">
             <Input
               aria-label="Name"
+              // Only a row that was just added has neither.
+              autoFocus={!name && !command}
               placeholder="Name"
               value={name}
               onChange={event => edit(index, { name: event.target.value })}

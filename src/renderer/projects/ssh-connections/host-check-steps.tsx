@@ -1,5 +1,5 @@
 import { ChevronRight, CircleCheck, CircleX, Server, TriangleAlert } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useEffect, useRef, type ReactNode } from 'react'
 
 import type { ConnectionTestResult, CoreDepsStatus } from '#shared/ssh.ts'
 
@@ -103,9 +103,14 @@ function DependenciesStep({ dependencies, preparation, onPrepare }: HostCheck & 
 
 /** How far the look at a host is, step by step. */
 export function HostCheckSteps({ check, onPrepare }: { check: HostCheck; onPrepare: () => void }) {
+  const box = useRef<HTMLDivElement>(null)
+  // In a low window it would come below what can be seen of the form.
+  useEffect(() => {
+    if (check.test) box.current?.scrollIntoView({ block: 'nearest' })
+  }, [check])
   if (!check.test) return null
   return (
-    <FieldBox role="status">
+    <FieldBox ref={box} role="status">
       <ol className="divide-y">
         <TestStep test={check.test} />
         {check.dependencies && <DependenciesStep {...check} onPrepare={onPrepare} />}
