@@ -2,7 +2,7 @@ import { timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 
-import { WebSocket, WebSocketServer } from 'ws'
+import type { WebSocket, WebSocketServer } from 'ws'
 
 import { errorMessage } from '#shared/error-message.ts'
 import { eventChannel } from '#shared/event-emitter.ts'
@@ -19,6 +19,9 @@ const IN_FLIGHT = 128 * 1024
  * the page takes so long that a terminal would run dry.
  */
 const IN_FLIGHT_IN_ALL = 3 * IN_FLIGHT
+
+/** The state of a socket that takes messages. */
+const OPEN: typeof WebSocket.OPEN = 1
 
 type Handler = (...args: unknown[]) => unknown
 
@@ -46,12 +49,12 @@ function isSecret(given: string | undefined, secret: string): boolean {
 
 /** The main process's end of the bridge to the page. */
 export class Bridge {
-  readonly #server = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 1 << 30 })
   readonly #handlers = new Map<string, Handler>()
   readonly #listeners = new Map<string, Set<(data: unknown) => void>>()
   readonly #lanes = new Map<string, Lane>()
   /** Characters of all topics that are on their way to the page. */
   #inFlight = 0
+  #server: WebSocketServer | undefined
   #socket: WebSocket | undefined
   readonly #onPageGone: (() => void)[] = []
   /** Requests that came before all handlers were there. */
@@ -77,7 +80,7 @@ export class Bridge {
 
   /** Sends an event to the page. Without a page it is dropped. */
   send(eventName: string, data: unknown, topic?: string): void {
-    if (this.#socket?.readyState !== WebSocket.OPEN) return
+    if (this.#socket?.readyState !== OPEN) return
     const channel = eventChannel(eventName, topic)
     const lane = topic || channel
     const message: WindowMessage = ['event', lane, channel, data]
@@ -109,7 +112,7 @@ export class Bridge {
   }
 
   /** Lets a socket in when it comes from our own page, and nobody else's. */
-  accept(request: IncomingMessage, socket: Duplex, head: Buffer, door: Door): void {
+  async accept(request: IncomingMessage, socket: Duplex, head: Buffer, door: Door): Promise<void> {
     const { host, origin } = request.headers
     const hostIsOurs = host === door.host || host === `${door.host}:80`
     if (!hostIsOurs || origin !== door.origin || !isSecret(request.headers['sec-websocket-protocol'], door.secret)) {
@@ -118,12 +121,15 @@ export class Bridge {
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return
     }
+    // The browser starts sooner when this is read after it.
+    const { WebSocketServer } = await import('ws')
+    this.#server ??= new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 1 << 30 })
     this.#server.handleUpgrade(request, socket, head, opened => this.#attach(opened))
   }
 
   close(): void {
     this.#socket?.terminate()
-    this.#server.close()
+    this.#server?.close()
   }
 
   #attach(socket: WebSocket): void {
@@ -195,7 +201,7 @@ export class Bridge {
     } catch (error) {
       text = JSON.stringify(['failure', id, errorMessage(error)] satisfies WindowMessage)
     }
-    if (socket.readyState === WebSocket.OPEN) socket.send(text)
+    if (socket.readyState === OPEN) socket.send(text)
   }
 
   #taken(name: string, size: number): void {
