@@ -122,7 +122,7 @@ class BrowserShell implements Shell {
     const identity = readIdentity(profile)
     const secret = randomBytes(32).toString('hex')
     const server = await servePages(options.rendererRoot, identity.host, (request, socket, head) => {
-      void this.bridge.accept(request, socket, head, { host: identity.host, origin: window.origin, secret })
+      this.bridge.accept(request, socket, head, { host: identity.host, origin: window.origin, secret })
     })
     this.#server = server
     const window: AppWindow = (this.#window = new AppWindow({

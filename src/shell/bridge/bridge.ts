@@ -112,7 +112,7 @@ export class Bridge {
   }
 
   /** Lets a socket in when it comes from our own page, and nobody else's. */
-  async accept(request: IncomingMessage, socket: Duplex, head: Buffer, door: Door): Promise<void> {
+  accept(request: IncomingMessage, socket: Duplex, head: Buffer, door: Door): void {
     const { host, origin } = request.headers
     const hostIsOurs = host === door.host || host === `${door.host}:80`
     if (!hostIsOurs || origin !== door.origin || !isSecret(request.headers['sec-websocket-protocol'], door.secret)) {
@@ -121,15 +121,19 @@ export class Bridge {
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return
     }
-    // The browser starts sooner when this is read after it.
-    const { WebSocketServer } = await import('ws')
-    this.#server ??= new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 1 << 30 })
-    this.#server.handleUpgrade(request, socket, head, opened => this.#attach(opened))
+    void this.#upgrade(request, socket, head)
   }
 
   close(): void {
     this.#socket?.terminate()
     this.#server?.close()
+  }
+
+  async #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+    // The browser starts sooner when this is read after it.
+    const { WebSocketServer } = await import('ws')
+    this.#server ??= new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 1 << 30 })
+    this.#server.handleUpgrade(request, socket, head, opened => this.#attach(opened))
   }
 
   #attach(socket: WebSocket): void {

@@ -32,8 +32,9 @@ export function getPrSyncStore(projectId: string): MountedProject['prSync'] | un
   return asMounted(getProjectStore(projectId))?.prSync
 }
 
+/** Also while the project is closed. */
 export function getTaskManagerStore(projectId: string): MountedProject['taskManager'] | undefined {
-  return asMounted(getProjectStore(projectId))?.taskManager
+  return getProjectStore(projectId)?.taskManager ?? undefined
 }
 
 export function getTaskStore(projectId: string, taskId: string): TaskStore | undefined {

@@ -13,7 +13,7 @@ const tasks = new Map<string, object>([
 beforeEach(() => {
   vi.stubGlobal('tolvan', { invoke: () => Promise.resolve() })
   const projects = new Map<string, object>([
-    ['open', { name: 'Open', mountedProject: { taskManager: { tasks } } }],
+    ['open', { name: 'Open', taskManager: { tasks } }],
     ['closed', { name: 'Closed', mountedProject: null }],
   ])
   Object.assign(appState, { projects: { projects } })

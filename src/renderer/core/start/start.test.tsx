@@ -38,7 +38,7 @@ test('a notification leads to its conversation, as soon as its task has the tab'
   const setActiveTab = vi.fn()
   const taskView = { tabManager: { resolvedTabs, setActiveTab, openConversation: vi.fn() } }
   const tasks = new Map([['t', { provisionedTask: { taskView } }]])
-  Object.assign(appState, { projects: { projects: new Map([['p', { mountedProject: { taskManager: { tasks } } }]]) } })
+  Object.assign(appState, { projects: { projects: new Map([['p', { taskManager: { tasks } }]]) } })
   const { unmount } = render(<AppMenuEvents />)
 
   send('notification:focus-task', { projectId: 'p', taskId: 't', conversationId: 'c' })

@@ -123,8 +123,8 @@ const ConnectionItems = observer(
 
 /** What the tasks of a collapsed project would show. It makes way for the button in its place. */
 const HiddenTasksStatus = observer(({ project }: { project: ProjectStore }) => {
-  if (!project.mountedProject || appState.sidebar.expandedProjectIds.has(project.id)) return null
-  const tasks = [...project.mountedProject.taskManager.tasks.values()]
+  if (!project.taskManager || appState.sidebar.expandedProjectIds.has(project.id)) return null
+  const tasks = [...project.taskManager.tasks.values()]
   return (
     <AgentStatusIndicator
       status={mostUrgentStatus(tasks.map(taskAgentStatus))}

@@ -3,16 +3,16 @@ import { makeObservable, observable } from 'mobx'
 import type { Project } from '#shared/projects.ts'
 
 import { snapshotRegistry } from '../../core/view-state/index.ts'
-import { ProjectSettingsStore } from '../project-settings/index.ts'
+import type { ProjectSettingsStore } from '../project-settings/index.ts'
 import { RepositoryStore } from '../repository/index.ts'
-import { TaskManagerStore } from '../tasks/index.ts'
+import type { TaskManagerStore } from '../tasks/index.ts'
 import { PrSyncStore } from './pr-sync-store.ts'
 import { ProjectViewStore, type ProjectViewSnapshot } from './project-view-store.ts'
 
-export interface MountedProjectOptions {
-  savedView?: Partial<ProjectViewSnapshot>
-  /** Opens the project again, should it have been closed. */
-  mountProject: () => Promise<void>
+/** What a project has before it is open. */
+export interface ProjectTasks {
+  settings: ProjectSettingsStore
+  taskManager: TaskManagerStore
 }
 
 /** All that there is of a project only while it is open. */
@@ -26,14 +26,13 @@ export class MountedProject {
   readonly taskManager: TaskManagerStore
   readonly #stopSaving: () => void
 
-  constructor(data: Project, { savedView, mountProject }: MountedProjectOptions) {
+  constructor(data: Project, { settings, taskManager }: ProjectTasks, savedView?: Partial<ProjectViewSnapshot>) {
     const { id: projectId, baseRef } = data
     this.data = data
-    const settingsStore = new ProjectSettingsStore(projectId)
-    this.settings = settingsStore
-    this.repository = new RepositoryStore(projectId, settingsStore, baseRef)
+    this.settings = settings
+    this.repository = new RepositoryStore(projectId, settings, baseRef)
     this.prSync = new PrSyncStore(projectId)
-    this.taskManager = new TaskManagerStore({ projectId, settingsStore, baseRef, mountProject })
+    this.taskManager = taskManager
     if (savedView) this.view.restoreSnapshot(savedView)
     makeObservable(this, { data: observable })
     // What was restored just now is saved already.
@@ -44,8 +43,6 @@ export class MountedProject {
   dispose(): void {
     this.repository.dispose()
     this.prSync.dispose()
-    this.settings.dispose()
-    this.taskManager.dispose()
     this.#stopSaving()
   }
 }

@@ -12,6 +12,7 @@ import { viewStateCache } from '../../core/view-state/index.ts'
 import { recallLiveTasks } from '../live-tasks/index.ts'
 import { addProject, FIRST_PHASE, folderOf, type ProjectCreationRequest, type ProjectKind } from './add-project.ts'
 import { createUnmountedProject, createUnregisteredProject, type ProjectStore } from './project-store.ts'
+import { unmountedMountErrorMessage } from './project-view-kind.ts'
 import type { ProjectViewSnapshot } from './project-view-store.ts'
 
 /** What the analytics call the ways in which a project comes in. */
@@ -139,12 +140,23 @@ export class ProjectManagerStore {
       for (const project of added) this.projects.set(project.id, createUnmountedProject(project, 'idle'))
     })
     this.#followConnections()
+    // At once, since to open all projects keeps the machine busy for a while.
+    for (const { id } of added) void this.#loadTasks(this.projects.get(id)!)
     for (const { id } of added) this.#mountInBackground(id)
+  }
+
+  /** A task can only live in an open project. */
+  #loadTasks(project: ProjectStore): Promise<void> {
+    return project.loadTasks(async () => {
+      await this.mountProject(project.id)
+      if (project.state !== 'mounted') throw new Error(unmountedMountErrorMessage(project))
+    })
   }
 
   async #mount(project: ProjectStore, isMeant: () => boolean): Promise<void> {
     const { id, data } = project
     runInAction(() => project.transitionToUnmounted(data!))
+    void this.#loadTasks(project)
     try {
       const [opened, savedView] = await Promise.all([rpc.projects.openProject(id), readSavedView(id)])
       if (!isMeant()) return
@@ -152,8 +164,7 @@ export class ProjectManagerStore {
         runInAction(() => project.fail(...describeFailure(opened.error)))
         return
       }
-      const mountProject = () => this.mountProject(id)
-      runInAction(() => project.transitionToMounted(data!, { savedView, mountProject }))
+      runInAction(() => project.transitionToMounted(data!, savedView))
     } catch (error) {
       if (isMeant()) runInAction(() => project.fail(errorMessage(error)))
       throw error
@@ -166,6 +177,7 @@ export class ProjectManagerStore {
     const tasks = project.mountedProject?.taskManager
     await tasks?.loadTasks()
     if (!tasks || !project.data) return
+    tasks.followPullRequests()
     const shown = navigation.shownTask
     if (shown?.projectId === project.id) tasks.provisionTask(shown.taskId).catch(() => {})
     await recallLiveTasks(project.data, taskId => tasks.provisionTask(taskId, { isUsed: false }))

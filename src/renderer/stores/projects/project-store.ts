@@ -2,7 +2,10 @@ import { makeAutoObservable, observableRef } from 'mobx'
 
 import type { OpenProjectError, Project } from '#shared/projects.ts'
 
-import { MountedProject, type MountedProjectOptions } from './mounted-project.ts'
+import { ProjectSettingsStore } from '../project-settings/index.ts'
+import { TaskManagerStore } from '../tasks/index.ts'
+import { MountedProject, type ProjectTasks } from './mounted-project.ts'
+import type { ProjectViewSnapshot } from './project-view-store.ts'
 
 /** How a project comes in: from a folder that exists, from a repository elsewhere, or made anew. */
 export type ProjectMode = 'pick' | 'clone' | 'new'
@@ -23,6 +26,8 @@ export class ProjectStore {
   error: string | null = null
   errorCode: Exclude<OpenProjectError['type'], 'error'> | null = null
   mountedProject: MountedProject | null = null
+  /** What it has before it is open. */
+  tasks: ProjectTasks | null = null
 
   constructor(
     state: 'unregistered' | 'unmounted',
@@ -37,16 +42,32 @@ export class ProjectStore {
     this.data = data
     this.phase = phase
     this.mode = mode
-    makeAutoObservable(this, { mode: false, mountedProject: observableRef }, { autoBind: true })
+    makeAutoObservable(this, { mode: false, mountedProject: observableRef, tasks: observableRef }, { autoBind: true })
   }
 
-  transitionToMounted(project: Project, options: MountedProjectOptions): void {
-    this.mountedProject = new MountedProject(project, options)
+  /** Its tasks are listed before it is open, and also when it can't be opened. Null until somebody asks for them. */
+  get taskManager(): TaskManagerStore | null {
+    return this.tasks?.taskManager ?? null
+  }
+
+  /** Reads its tasks, for which it need not be open. `open` opens it for a task that is to live, or fails. */
+  loadTasks(open: () => Promise<void>): Promise<void> {
+    const { id: projectId, baseRef } = this.data!
+    if (!this.tasks) {
+      const settings = new ProjectSettingsStore(projectId)
+      const taskManager = new TaskManagerStore({ projectId, settingsStore: settings, baseRef, mountProject: open })
+      this.tasks = { settings, taskManager }
+    }
+    return this.tasks.taskManager.loadTasks()
+  }
+
+  transitionToMounted(project: Project, savedView?: Partial<ProjectViewSnapshot>): void {
+    this.mountedProject = new MountedProject(project, this.tasks!, savedView)
     this.#enter('mounted', project, null)
   }
 
   transitionToUnmounted(project: Project, phase: OpeningPhase = 'opening'): void {
-    this.dispose()
+    if (this.mountedProject) this.dispose()
     this.#enter('unmounted', project, phase)
   }
 
@@ -60,6 +81,9 @@ export class ProjectStore {
   dispose(): void {
     this.mountedProject?.dispose()
     this.mountedProject = null
+    this.tasks?.settings.dispose()
+    this.tasks?.taskManager.dispose()
+    this.tasks = null
   }
 
   #enter(state: 'unmounted' | 'mounted', project: Project, phase: OpeningPhase | null): void {

@@ -90,6 +90,26 @@ test('a list that could not be read is read again', async () => {
   expect([...manager.projects.keys()]).toEqual(['a', 'h'])
 })
 
+test('tasks are listed before their project is open, and come to life with it', async () => {
+  main.answers['tasks.getTasks'] = id => [{ id: `${id as string}1`, projectId: id, name: 'x', prs: [] }]
+  main.answers['tasks.provisionTask'] = id => ({ path: '/', workspaceId: id })
+  main.answers['conversations.getConversationsForTask'] = () => []
+  const away = { success: false, error: { type: 'ssh-disconnected', connectionId: 'host' } }
+  main.answers['projects.openProject'] = id => (id === 'h' ? away : { success: true })
+  const { release } = main.hold('projects.openProject')
+  await manager.load()
+  const task = (id: string) => manager.projects.get(id)?.taskManager?.tasks.get(`${id}1`)
+  await vi.waitFor(() => expect([task('a')?.state, task('h')?.state]).toEqual(['unprovisioned', 'unprovisioned']))
+  const lives = manager.projects.get('a')!.taskManager!.provisionTask('a1')
+  const fails = manager.projects.get('h')!.taskManager!.provisionTask('h1')
+  release()
+  await expect(fails).rejects.toThrow()
+  await lives
+  // What is wrong with the host is no fault of the task.
+  expect([task('a')?.state, task('h')?.phase]).toEqual(['provisioned', 'idle'])
+  expect(main.asked('tasks.provisionTask')).toEqual([['a1', true]])
+})
+
 test('a project that does not open says why', async () => {
   main.answers['projects.openProject'] = id =>
     id === 'a' ? { success: false, error: { type: 'path-not-found', path: '/work/a' } } : Promise.reject(new Error('x'))

@@ -1,6 +1,6 @@
 import { compareStructural, computed, makeAutoObservable, reaction } from 'mobx'
 
-import { isMountedProject, type ProjectManagerStore, type ProjectStore } from '../projects/index.ts'
+import type { ProjectManagerStore, ProjectStore } from '../projects/index.ts'
 import { registeredTaskData, type TaskStore } from '../tasks/index.ts'
 import { compareSidebarTasks, parseSidebarTaskSortBy, type TaskSortBy } from './task-order.ts'
 
@@ -185,13 +185,12 @@ function compareAge(a: ProjectStore, b: ProjectStore): number {
 
 /** Nothing for a project whose tasks are not known yet. */
 function countTasks(project: ProjectStore): [string, number][] {
-  const tasks = project.mountedProject?.taskManager
+  const tasks = project.taskManager
   return tasks?.isLoaded ? [[project.id, tasks.tasks.size]] : []
 }
 
 function visibleTasks(project: ProjectStore): TaskStore[] {
-  if (!isMountedProject(project)) return []
-  return [...project.mountedProject!.taskManager.tasks.values()].filter(task => !registeredTaskData(task)?.archivedAt)
+  return [...(project.taskManager?.tasks.values() ?? [])].filter(task => !registeredTaskData(task)?.archivedAt)
 }
 
 function replace(set: Set<string>, values: string[]): void {

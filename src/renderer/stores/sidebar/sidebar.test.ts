@@ -26,7 +26,7 @@ function task(id: string, createdAgo: number, more: Partial<Task> = {}): TaskSto
   return createUnprovisionedTask({ id, name: id, createdAt, updatedAt: createdAt, isPinned: false, ...more } as Task)
 }
 
-/** An open project whose tasks are still being read, until `arrive` is called. */
+/** A project whose tasks are still being read, until `arrive` is called. It need not be open. */
 function addProject(id: string) {
   const project = createUnmountedProject({ id, name: id } as Project)
   const taskManager = observable({ isLoaded: false, tasks: observable.map<string, TaskStore>({}, { deep: false }) })
@@ -36,7 +36,7 @@ function addProject(id: string) {
       taskManager.isLoaded = true
     })
   runInAction(() => {
-    Object.assign(project, { state: 'mounted', phase: null, mountedProject: { taskManager } })
+    Object.assign(project, { tasks: { taskManager } })
     projects.projects.set(id, project)
   })
   return { arrive, tasks: taskManager.tasks }

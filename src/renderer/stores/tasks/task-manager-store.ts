@@ -20,7 +20,7 @@ export interface TaskManagerOptions {
   settingsStore: ProjectSettingsStore
   /** The branch that tasks start from. */
   baseRef: string
-  /** Opens the project, without which no task can live. */
+  /** Opens the project, without which no task can live, or fails. */
   mountProject: () => Promise<void>
 }
 
@@ -33,7 +33,7 @@ function showWarning(warning: CreateTaskWarning): void {
   toast({ title: formatCreateTaskWarning(warning), variant: 'destructive' })
 }
 
-/** The tasks of an open project. */
+/** The tasks of a project. They are listed before it is open, and live only while it is. */
 export class TaskManagerStore {
   readonly projectId: string
   readonly tasks = new Map<string, TaskStore>()
@@ -66,6 +66,11 @@ export class TaskManagerStore {
       this.#loading = undefined
     })
     return this.#loading
+  }
+
+  /** Once the project is open: its remotes tell where they are. */
+  followPullRequests(): void {
+    this.#pullRequests.start()
   }
 
   /** The task is there at once, and is live in the end. Fails with a message for the person. */
@@ -217,7 +222,6 @@ export class TaskManagerStore {
       for (const task of tasks) if (!this.tasks.has(task.id)) this.tasks.set(task.id, createUnprovisionedTask(task))
       this.isLoaded = true
     })
-    this.#pullRequests.start()
   }
 
   #addPlaceholder({ id, name, initialStatus = 'in_progress' }: CreateTaskParams): TaskStore {

@@ -187,6 +187,7 @@ test('a task that rests can be renamed, and learns of its new branch', async () 
 })
 
 test('tasks learn of their pull requests', async () => {
+  manager.followPullRequests()
   const prsOf = (id: string) => (manager.tasks.get(id)!.data as Task).prs
   await vi.waitFor(() => expect(prsOf('a')).toHaveLength(1))
   const news = [
