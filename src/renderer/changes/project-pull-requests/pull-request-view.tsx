@@ -11,6 +11,7 @@ import {
   EmptyState,
   FailedState,
   IconButton,
+  ListSkeleton,
   SearchInput,
   Select,
   SelectContent,
@@ -36,8 +37,10 @@ const SORT_OPTIONS: { value: PrSort; label: string }[] = [
 
 /** The pull requests of a project's repository on GitHub. */
 export const PullRequestView = observer(({ projectId }: { projectId: string }) => {
-  const repositoryUrl = getRepositoryStore(projectId)?.repositoryUrl ?? null
+  const repository = getRepositoryStore(projectId)
+  const repositoryUrl = repository?.repositoryUrl ?? null
   const { needsGhAuth, handleGithubConnect } = useGithubContext()
+  if (repository?.isLoadingRemotes) return <ListSkeleton rowClassName="h-14" />
   if (!repositoryUrl)
     return (
       <p className="m-auto max-w-96 py-10 text-center text-balance text-foreground-muted">

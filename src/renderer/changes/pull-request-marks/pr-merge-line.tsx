@@ -15,16 +15,16 @@ export function getPrMergeLineActionText(status: PullRequest['status']): string 
   return ACTIONS[status]
 }
 
-/** A branch and whose it is. */
-export function PrBranchBadge({
-  owner = '',
-  branch,
-  className,
-}: {
+interface PrBranchBadgeProps {
   owner?: string
   branch: string
+  /** It is another one than people expect, and so is there in a narrow place, too. */
+  isOwnerNews?: boolean
   className?: string
-}) {
+}
+
+/** A branch and whose it is. */
+export function PrBranchBadge({ owner = '', branch, isOwnerNews = false, className }: PrBranchBadgeProps) {
   return (
     <Tooltip>
       <TooltipTrigger
@@ -39,8 +39,15 @@ export function PrBranchBadge({
       >
         <GitBranch className="size-3 shrink-0" />
         {/* The branch is what people look for, so its owner is cut first. */}
-        <span className="min-w-5 shrink-99999 truncate text-foreground-passive">{owner}:</span>
-        <span className="-ml-1 truncate">{branch}</span>
+        <span
+          className={cn(
+            '-mr-1 min-w-5 shrink-99999 truncate text-foreground-passive',
+            !isOwnerNews && 'hidden @min-[480px]:inline',
+          )}
+        >
+          {owner}:
+        </span>
+        <span className="truncate">{branch}</span>
       </TooltipTrigger>
       <TooltipContent className="font-mono wrap-anywhere">
         {owner}:{branch}
@@ -54,19 +61,25 @@ type PrMergeLineProps = {
   className?: string
 }
 
-/** Who wants to merge which branch into which. */
+/** Who wants to merge which branch into which. It takes two lines in a sidebar, and one elsewhere. */
 export function PrMergeLine({ pr, className }: PrMergeLineProps) {
   const author = pr.author?.userName
   const ownerOf = (url: string) => parseGitHubRepository(url)?.owner
+  const baseOwner = ownerOf(pr.repositoryUrl)
+  const headOwner = ownerOf(pr.headRepositoryUrl) ?? author
   return (
-    <div
-      className={cn('flex min-w-0 items-center gap-1 text-small whitespace-nowrap text-foreground-passive', className)}
-    >
-      {author && <span className="truncate font-medium text-foreground-muted">{author}</span>}
-      <span className="shrink-0">{getPrMergeLineActionText(pr.status)}</span>
-      <PrBranchBadge owner={ownerOf(pr.repositoryUrl)} branch={pr.baseRefName} />
-      <span className="shrink-0">from</span>
-      <PrBranchBadge owner={ownerOf(pr.headRepositoryUrl) ?? author} branch={pr.headRefName} />
+    <div className={cn('@container min-w-0', className)}>
+      <div className="flex flex-wrap items-center gap-1 text-small whitespace-nowrap text-foreground-passive @min-[400px]:flex-nowrap">
+        {author && (
+          <span className="truncate font-medium text-foreground-muted @min-[400px]:max-w-1/3 @min-[400px]:shrink-0">
+            {author}
+          </span>
+        )}
+        <span className="shrink-0">{getPrMergeLineActionText(pr.status)}</span>
+        <PrBranchBadge owner={baseOwner} branch={pr.baseRefName} className="max-w-1/3 shrink-0" />
+        <span className="shrink-0">from</span>
+        <PrBranchBadge owner={headOwner} branch={pr.headRefName} isOwnerNews={headOwner !== baseOwner} />
+      </div>
     </div>
   )
 }

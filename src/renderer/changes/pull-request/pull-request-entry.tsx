@@ -33,7 +33,7 @@ export const PullRequestEntry = observer(({ pr }: { pr: PullRequest }) => {
         <PrNumberBadge number={getPrNumber(pr) ?? 0} />
         <ExternalLink aria-hidden className="ml-auto size-3 shrink-0 opacity-0 group-hover/title:opacity-100" />
       </button>
-      <PrMergeLine pr={pr} className="shrink-0 flex-wrap px-3" />
+      <PrMergeLine pr={pr} className="mx-3 shrink-0" />
       <ToggleGroup
         size="sm"
         aria-label="Pull request"

@@ -53,7 +53,7 @@ export const PullRequestsSection = observer(() => {
           <RefreshCw className={cn('size-3', isRefreshing && 'animate-spin motion-reduce:animate-none')} />
         </IconButton>
       </header>
-      {isOpen && repositoryUrl === null && (
+      {isOpen && repositoryUrl === null && !repositoryStore.isLoadingRemotes && (
         <EmptyState
           label="Pull requests unavailable"
           description="Pull requests are currently available only for configured GitHub remotes."

@@ -62,9 +62,10 @@ export const ActiveProject = observer(({ project }: { project: MountedProject })
 
 function PageHeader({ title, description, mark }: { title: string; description: string; mark?: ReactNode }) {
   return (
-    <header className="hidden shrink-0 pb-5 @min-[720px]:block">
+    // In a narrow window the page's name is among the pages, and here only for those who hear it.
+    <header className="sr-only shrink-0 @min-[720px]:not-sr-only @min-[720px]:pb-5">
       <h1 className="flex items-center gap-1 text-page font-medium">
-        {title} {mark}
+        {title} {mark && <span className="hidden @min-[720px]:inline">{mark}</span>}
       </h1>
       <p className="text-foreground-muted">{description}</p>
     </header>

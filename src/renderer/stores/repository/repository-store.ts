@@ -73,6 +73,11 @@ export class RepositoryStore {
     return this.localData.loading || this.remoteData.loading
   }
 
+  /** Nobody can say yet which remotes there are. */
+  get isLoadingRemotes(): boolean {
+    return this.remoteData.data === null && this.remoteData.error === undefined
+  }
+
   /** There is no commit yet. */
   get isUnborn(): boolean {
     return this.localData.data?.isUnborn ?? false
