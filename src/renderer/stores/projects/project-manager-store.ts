@@ -3,6 +3,7 @@ import { makeAutoObservable, observableShallow, runInAction } from 'mobx'
 import { errorMessage } from '#shared/error-message.ts'
 import { sshConnectionEventChannel } from '#shared/events.ts'
 import type { OpenProjectError, Project } from '#shared/projects.ts'
+import type { Task } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
@@ -134,23 +135,28 @@ export class ProjectManagerStore {
   }
 
   async #load(): Promise<void> {
+    // At once for all, since to open them keeps the machine busy for a while.
+    const tasks = rpc.tasks.getTasks()
+    // A project whose tasks could not be read reads them again when it opens.
+    tasks.catch(() => {})
     const projects = await rpc.projects.getProjects()
     const added = projects.filter(({ id }) => !this.projects.has(id))
     runInAction(() => {
       for (const project of added) this.projects.set(project.id, createUnmountedProject(project, 'idle'))
     })
     this.#followConnections()
-    // At once, since to open all projects keeps the machine busy for a while.
-    for (const { id } of added) void this.#loadTasks(this.projects.get(id)!)
+    const tasksOf = async (id: string) => (await tasks).filter(({ projectId }) => projectId === id)
+    for (const { id } of added) void this.#loadTasks(this.projects.get(id)!, tasksOf(id))
     for (const { id } of added) this.#mountInBackground(id)
   }
 
   /** A task can only live in an open project. */
-  #loadTasks(project: ProjectStore): Promise<void> {
-    return project.loadTasks(async () => {
+  #loadTasks(project: ProjectStore, answer?: Promise<Task[]>): Promise<void> {
+    const open = async () => {
       await this.mountProject(project.id)
       if (project.state !== 'mounted') throw new Error(unmountedMountErrorMessage(project))
-    })
+    }
+    return project.loadTasks(open, answer)
   }
 
   async #mount(project: ProjectStore, isMeant: () => boolean): Promise<void> {

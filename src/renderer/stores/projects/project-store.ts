@@ -1,6 +1,7 @@
 import { makeAutoObservable, observableRef } from 'mobx'
 
 import type { OpenProjectError, Project } from '#shared/projects.ts'
+import type { Task } from '#shared/tasks.ts'
 
 import { ProjectSettingsStore } from '../project-settings/index.ts'
 import { TaskManagerStore } from '../tasks/index.ts'
@@ -50,15 +51,18 @@ export class ProjectStore {
     return this.tasks?.taskManager ?? null
   }
 
-  /** Reads its tasks, for which it need not be open. `open` opens it for a task that is to live, or fails. */
-  loadTasks(open: () => Promise<void>): Promise<void> {
+  /**
+   * Reads its tasks, for which it need not be open, unless they have been asked for already (`answer`). `open` opens it
+   * for a task that is to live, or fails.
+   */
+  loadTasks(open: () => Promise<void>, answer?: Promise<Task[]>): Promise<void> {
     const { id: projectId, baseRef } = this.data!
     if (!this.tasks) {
       const settings = new ProjectSettingsStore(projectId)
       const taskManager = new TaskManagerStore({ projectId, settingsStore: settings, baseRef, mountProject: open })
       this.tasks = { settings, taskManager }
     }
-    return this.tasks.taskManager.loadTasks()
+    return this.tasks.taskManager.loadTasks(answer)
   }
 
   transitionToMounted(project: Project, savedView?: Partial<ProjectViewSnapshot>): void {

@@ -91,7 +91,7 @@ test('a list that could not be read is read again', async () => {
 })
 
 test('tasks are listed before their project is open, and come to life with it', async () => {
-  main.answers['tasks.getTasks'] = id => [{ id: `${id as string}1`, projectId: id, name: 'x', prs: [] }]
+  main.answers['tasks.getTasks'] = () => ['a', 'h'].map(id => ({ id: `${id}1`, projectId: id, name: 'x', prs: [] }))
   main.answers['tasks.provisionTask'] = id => ({ path: '/', workspaceId: id })
   main.answers['conversations.getConversationsForTask'] = () => []
   const away = { success: false, error: { type: 'ssh-disconnected', connectionId: 'host' } }
@@ -123,7 +123,7 @@ test('a project that does not open says why', async () => {
 test('a project opens as it was left, with the task that is shown and those whose agents run', async () => {
   main.answers['viewState.get'] = key => (key === 'project:a' ? { activeView: 'settings' } : null)
   const tasks = ['shown', 'live', 'resting'].map(id => ({ id, projectId: 'a', name: id, prs: [] }))
-  main.answers['tasks.getTasks'] = id => (id === 'a' ? tasks : [])
+  main.answers['tasks.getTasks'] = () => tasks
   main.answers['tasks.getLiveTasks'] = id => (id === 'a' ? [{ taskId: 'live', agents: [], devServers: [] }] : [])
   main.answers['tasks.provisionTask'] = id => ({ path: '/', workspaceId: id })
   main.answers['conversations.getConversationsForTask'] = () => []

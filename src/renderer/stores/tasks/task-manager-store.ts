@@ -59,9 +59,9 @@ export class TaskManagerStore {
     ]
   }
 
-  /** Once. After a failure, the next call tries again. */
-  loadTasks(): Promise<void> {
-    this.#loading ??= this.#load().catch((error: unknown) => {
+  /** Once. After a failure, the next call tries again. They may have been asked for already (`answer`). */
+  loadTasks(answer?: Promise<Task[]>): Promise<void> {
+    this.#loading ??= this.#load(answer).catch((error: unknown) => {
       log.error('Error loading tasks', error)
       this.#loading = undefined
     })
@@ -216,8 +216,8 @@ export class TaskManagerStore {
     })
   }
 
-  async #load(): Promise<void> {
-    const tasks = await rpc.tasks.getTasks(this.projectId)
+  async #load(answer = rpc.tasks.getTasks(this.projectId)): Promise<void> {
+    const tasks = await answer
     runInAction(() => {
       for (const task of tasks) if (!this.tasks.has(task.id)) this.tasks.set(task.id, createUnprovisionedTask(task))
       this.isLoaded = true
