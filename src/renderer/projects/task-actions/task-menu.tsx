@@ -29,8 +29,8 @@ export const TaskMenu = observer(({ projectId, task, children }: TaskMenuProps) 
       worktreePath={live?.path ?? (registered && (() => rpc.tasks.getTaskPath(taskId)))}
       onPin={() => setTaskPinned(projectId, taskId, true)}
       onUnpin={() => setTaskPinned(projectId, taskId, false)}
-      onRename={() => showModal('renameTaskModal', { projectId, taskId, currentName: name })}
-      onArchive={() => archiveTask(projectId, taskId)}
+      onRename={registered && (() => showModal('renameTaskModal', { projectId, taskId, currentName: name }))}
+      onArchive={registered && (() => archiveTask(projectId, taskId))}
       onRestore={() => restoreTask(projectId, taskId)}
       onReconnect={isOnHost ? () => void live.workspace.reconnect() : undefined}
       onDelete={() => askToDeleteTask(projectId, taskId)}

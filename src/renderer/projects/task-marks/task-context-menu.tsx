@@ -31,8 +31,9 @@ interface TaskContextMenuProps {
   worktreePath?: string | (() => Promise<string>)
   onPin: () => void
   onUnpin: () => void
-  onRename: () => void
-  onArchive: () => void
+  /** Neither this nor the next for a task that is still being made. */
+  onRename?: () => void
+  onArchive?: () => void
   onRestore?: () => void
   /** For a task on a host. */
   onReconnect?: () => void
@@ -65,15 +66,17 @@ export function TaskContextMenu({
             {isPinned ? <PinOff /> : <Pin />} {isPinned ? 'Unpin task' : 'Pin task'}
           </ContextMenuItem>
         )}
-        <ContextMenuItem onClick={onRename}>
-          <Pencil /> Rename
-        </ContextMenuItem>
+        {onRename && (
+          <ContextMenuItem onClick={onRename}>
+            <Pencil /> Rename
+          </ContextMenuItem>
+        )}
         {onReconnect && (
           <ContextMenuItem onClick={onReconnect}>
             <RotateCcw /> Reconnect
           </ContextMenuItem>
         )}
-        {!isArchived && (
+        {!isArchived && onArchive && (
           <ContextMenuItem onClick={onArchive}>
             <Archive /> Archive
           </ContextMenuItem>
@@ -93,7 +96,7 @@ export function TaskContextMenu({
             <Copy /> Copy file path
           </ContextMenuItem>
         )}
-        <ContextMenuSeparator />
+        {onRename && <ContextMenuSeparator />}
         <ContextMenuItem variant="destructive" onClick={onDelete}>
           <Trash2 /> Delete
         </ContextMenuItem>
