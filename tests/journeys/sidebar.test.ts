@@ -88,6 +88,8 @@ test('tasks are opened, pinned and deleted by keyboard, and what would be lost i
   await tolvan.page.getByRole('dialog').getByText('changes in draft.txt').waitFor()
   await keyboard.press('Control+Enter')
   await become((await names()).filter(name => name !== 'paint'))
+  // The keyboard goes on from there.
+  await sidebar().locator('[data-row-name]:focus').waitFor()
   // There is nothing more to see of the task.
   await main().getByRole('heading', { name: 'Tasks' }).waitFor()
   expect(await accessibilityFaults(tolvan.page)).toEqual([])

@@ -64,7 +64,13 @@ export const SidebarVirtualList = observer(() => {
 
   /** It may be drawn only after the list has scrolled. */
   const nextFocus = useRef<string>(undefined)
+  const hasKeyboard = useRef(false)
+  const lastStop = useRef(stop)
   useLayoutEffect(() => {
+    // The row that had the keyboard is gone, as that of a deleted task: the one in its place takes over.
+    const isGone = hasKeyboard.current && focusedId !== undefined && !ids.includes(focusedId)
+    if (isGone) nextFocus.current = ids[Math.min(lastStop.current, ids.length - 1)]
+    else lastStop.current = stop
     if (nextFocus.current === undefined) return
     const row = list.current?.querySelector(`[data-row="${CSS.escape(nextFocus.current)}"] [data-row-name]`)
     if (!(row instanceof HTMLElement)) return
@@ -102,7 +108,17 @@ export const SidebarVirtualList = observer(() => {
         className="relative"
         style={{ height: virtual.getTotalSize() }}
         onKeyDown={onKeyDown}
-        onFocus={event => setFocusedId(event.target.closest<HTMLElement>('[data-row]')?.dataset.row)}
+        onFocus={event => {
+          const row = event.target.closest<HTMLElement>('[data-row]')
+          // React takes a row's menu for a part of the list.
+          if (!row) return
+          hasKeyboard.current = true
+          setFocusedId(row.dataset.row)
+        }}
+        onBlur={({ relatedTarget }) => {
+          // A row's menu and its dialogs only borrow it.
+          hasKeyboard.current = !relatedTarget || relatedTarget.closest('[role=menu], [role=dialog]') !== null
+        }}
       >
         {virtual.getVirtualItems().map(({ index, start, key }) => (
           <li
