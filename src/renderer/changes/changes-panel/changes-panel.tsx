@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite'
 
 import { PanelDivider } from '../../core/layout/index.ts'
-import { FailedState, ListSkeleton, ResizablePanel, ResizablePanelGroup } from '../../core/ui/index.ts'
+import { cn, FailedState, ListSkeleton, ResizablePanel, ResizablePanelGroup } from '../../core/ui/index.ts'
 import { useWorkMode } from '../../core/work-mode/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { CommitStatusRow } from '../commit-card/index.ts'
@@ -35,7 +35,7 @@ const GitChanges = observer(() => {
   const { workspace, taskView } = useProvisionedTask()
   const { changesView } = taskView.diffView
   const { expandedSections: expanded } = changesView
-  const { groupRef, elementRef } = usePanelLayout(
+  const { groupRef, elementRef, isAnimated } = usePanelLayout(
     changesView,
     SECTIONS.map(({ id }) => id),
   )
@@ -47,7 +47,11 @@ const GitChanges = observer(() => {
       <ResizablePanelGroup
         id="changes-panel-group"
         orientation="vertical"
-        className="min-h-0 flex-1"
+        className={cn(
+          'min-h-0 flex-1',
+          isAnimated &&
+            'not-has-[>[data-separator=active]]:*:data-panel:transition-[flex-grow] not-has-[>[data-separator=active]]:*:data-panel:duration-(--motion-move)',
+        )}
         disableCursor
         groupRef={groupRef}
         elementRef={elementRef}

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { GroupImperativeHandle } from 'react-resizable-panels'
 
 import type { ChangesSection, ChangesViewStore } from '../../stores/diff-view/index.ts'
@@ -29,5 +29,11 @@ export function usePanelLayout({ expandedSections }: ChangesViewStore, sections:
       [SPACER]: openCount > 0 ? 0 : rest,
     })
   }, [open, all])
-  return { groupRef, elementRef }
+  // How they stand at first is no move that anybody has to follow.
+  const [isAnimated, setAnimated] = useState(false)
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setAnimated(true))
+    return () => cancelAnimationFrame(frame)
+  }, [])
+  return { groupRef, elementRef, isAnimated }
 }

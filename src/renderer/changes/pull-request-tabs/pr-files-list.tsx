@@ -4,7 +4,7 @@ import { commitRef, DEFAULT_REMOTE_NAME, remoteRef, type FileChange } from '#sha
 import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { getRepositoryStore } from '../../core/app-state/index.ts'
-import { FailedState, ListSkeleton } from '../../core/ui/index.ts'
+import { EmptyState, FailedState, ListSkeleton } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import type { DiffTarget } from '../../stores/diff-view/index.ts'
 import { getPrNumber } from '../../stores/pull-requests/index.ts'
@@ -26,6 +26,7 @@ export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
   if (!files.data && files.error)
     return <FailedState label="Failed to load files" description={files.error} onRetry={() => void files.load()} />
   if (!files.data) return <ListSkeleton rowClassName="h-[30px]" />
+  if (files.data.length === 0) return <EmptyState label="No files" description="This pull request changes nothing." />
   return (
     <VirtualizedChangesList
       label="Files of the pull request"
