@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
@@ -70,6 +70,13 @@ test('files that are dropped on a terminal of a host get there, unseen by git', 
   expect(paths.map(path => readFileSync(path, 'utf8'))).toEqual(['one', 'two'])
   expect(paths.every(path => path.startsWith(`${task}/`) && path.endsWith("-it's é.png"))).toBe(true)
   expect(execFileSync('git', ['status', '--porcelain', '--untracked-files=all'], { cwd: task }).toString()).toBe('')
+})
+
+test('a pasted picture becomes a file, and nothing else does', async () => {
+  const path = await pty.savePicture(`data:image/png;base64,${Buffer.from('dots').toString('base64')}`)
+  expect([readFileSync(path, 'utf8'), path.endsWith('.png')]).toEqual(['dots', true])
+  rmSync(dirname(path), { recursive: true })
+  await expect(pty.savePicture('data:text/html;base64,PGI+')).rejects.toThrow('Only PNG')
 })
 
 test.each([

@@ -3,6 +3,7 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { log } from '../../core/log/index.ts'
 import { ptySessionRegistry, type IPtySession } from '../pty/index.ts'
+import { savePicture } from './save-picture.ts'
 import { uploadFiles } from './upload-files.ts'
 
 function withSession(sessionId: string, act: (session: IPtySession) => void): Result<undefined, { type: 'not_found' }> {
@@ -46,4 +47,5 @@ export const ptyController = createRPCController({
   },
 
   uploadFiles,
+  savePicture,
 })
