@@ -105,7 +105,11 @@ class BrowserRuntimeRegistry {
       const { url: currentUrl, title: pageTitle, canGoBack, canGoForward } = view
       this.#setState(paneId, { currentUrl, pageTitle, canGoBack, canGoForward, ...patch })
     }
-    view.on('started', () => update({ isLoading: true, error: null }))
+    let lastError: string | null = null
+    view.on('started', () => {
+      lastError = entry.state.error
+      update({ isLoading: true, error: null })
+    })
     view.on('stopped', () => update({ isLoading: false }))
     view.on('navigated', address => {
       update({ isLoading: false })
@@ -114,7 +118,9 @@ class BrowserRuntimeRegistry {
     view.on('navigatedInPage', () => update())
     view.on('titled', () => update())
     view.on('failed', (code, reason) => {
-      if (code !== ABORTED) update({ isLoading: false, error: reason || 'Failed to load' })
+      // The browser tries a failed page again by itself, and when that fails too, says only that it gave up.
+      if (code === ABORTED) update({ error: lastError })
+      else update({ isLoading: false, error: reason || 'Failed to load' })
     })
     document.body.append(view.element)
     return entry

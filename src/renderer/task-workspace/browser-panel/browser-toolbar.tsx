@@ -38,7 +38,10 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
           <button
             type="button"
             title={address || undefined}
-            className="h-7 min-w-0 flex-1 truncate rounded-control bg-hover px-2 text-left text-small text-foreground-muted"
+            className={cn(
+              'h-7 min-w-0 flex-1 truncate rounded-control border border-border-control bg-control px-2 text-left text-small',
+              address === '' && 'text-foreground-passive',
+            )}
             onClick={() => setIsEditing(true)}
           >
             {address || 'Enter URL…'}
@@ -52,14 +55,14 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
               <TooltipTrigger
                 render={
                   <Button
-                    variant="outline"
+                    variant="ghost"
                     size="xs"
                     onClick={event => (event.metaKey || event.ctrlKey ? onOpenNewTab : onNavigate)(url)}
                   />
                 }
               >
-                <Globe />
-                {url.replace(/^https?:\/\//, '')}
+                <Globe className="text-status-completed" />
+                {displayUrl(url).replace(/^https?:\/\//, '')}
               </TooltipTrigger>
               <TooltipContent side="bottom" className="whitespace-pre-line">
                 {`${url}\n⌘+click to open in new tab`}
