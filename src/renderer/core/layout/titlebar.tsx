@@ -35,7 +35,7 @@ export function Titlebar({ leftSlot, rightSlot }: { leftSlot?: ReactNode; rightS
   return (
     <header
       className={cn(
-        'flex h-10 shrink-0 items-center gap-1 border-b pr-2 [app-region:drag]',
+        '@container/titlebar flex h-10 shrink-0 items-center gap-1 border-b pr-2 [app-region:drag]',
         isPlain ? 'border-transparent' : 'bg-background',
         // The application menu stands in the corner.
         isLeftOpen ? 'pl-2' : 'pl-11',

@@ -26,8 +26,12 @@ export const UnifiedMainTabBar = observer(() => {
   // The tab of a new conversation comes a little later.
   const hasActive = tabs.some(({ tabId }) => tabId === activeTabId)
   useEffect(() => {
-    if (activeTabId === undefined || !hasActive) return
-    strip.current?.querySelector(`[data-tabid="${CSS.escape(activeTabId)}"]`)?.scrollIntoView({ block: 'nearest' })
+    if (activeTabId === undefined || !hasActive) return undefined
+    const tab = strip.current!.querySelector(`[data-tabid="${CSS.escape(activeTabId)}"]`)
+    // Called at once, and when there is less room for the tabs.
+    const resizes = new ResizeObserver(() => tab?.scrollIntoView({ block: 'nearest' }))
+    resizes.observe(strip.current!)
+    return () => resizes.disconnect()
   }, [activeTabId, hasActive])
 
   const drop = ({ canceled, operation: { source } }: DragEndEvent) => {

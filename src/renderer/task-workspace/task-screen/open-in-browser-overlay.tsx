@@ -19,7 +19,8 @@ export const OpenInBrowserOverlay = observer(() => {
     <Button
       variant="outline"
       size="xs"
-      className="absolute top-2 right-4 z-1"
+      // Above the editor's map of the file.
+      className="absolute top-2 right-4 z-10"
       onClick={() => void openFileInBrowser(task, file.path)}
     >
       <Globe />

@@ -59,7 +59,8 @@ const TaskMainColumn = observer(() => {
       </ResizablePanel>
       <PanelDivider
         aria-label="Resize the terminal drawer"
-        className={taskView.isTerminalDrawerOpen ? undefined : 'hidden'}
+        disabled={!taskView.isTerminalDrawerOpen}
+        className={taskView.isTerminalDrawerOpen ? undefined : 'invisible -mt-px'}
       />
       <ResizablePanel id="task-terminal-drawer" collapsedSize="0%" {...drawer}>
         {/* Out of sight it keeps its programs' size: they would have to draw for a single row. */}

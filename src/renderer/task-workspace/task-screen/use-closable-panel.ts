@@ -52,5 +52,13 @@ export function useClosablePanel({ isOpen, onChange, defaultSize, minSize, tooSm
     // The first report tells only how the panel was made.
     if (previous) onChange(!panelRef.current?.isCollapsed())
   }
-  return { panelRef, collapsible: true, defaultSize: wasOpen ? defaultSize : '0px', minSize, onResize }
+  return {
+    panelRef,
+    collapsible: true,
+    minSize,
+    defaultSize: wasOpen ? defaultSize : '0px',
+    // A larger window has more room for the agents.
+    groupResizeBehavior: 'preserve-pixel-size' as const,
+    onResize,
+  }
 }

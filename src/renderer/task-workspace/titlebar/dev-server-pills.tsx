@@ -15,14 +15,14 @@ export const DevServerPills = observer(() => {
           <Button
             variant="outline"
             size="sm"
-            className="border-status-completed/50 text-small max-[900px]:hidden"
+            className="border-status-completed/50 text-small"
             onClick={() => void rpc.app.openExternal(url)}
           />
         }
       >
         <Globe className="size-3" />
-        {formatUrl(url)}
-        <ExternalLink className="size-3" />
+        <span className="@max-[640px]/titlebar:sr-only">{formatUrl(url)}</span>
+        <ExternalLink className="size-3 @max-[640px]/titlebar:hidden" />
       </TooltipTrigger>
       <TooltipContent side="bottom">Dev server running at {url}</TooltipContent>
     </Tooltip>

@@ -1,4 +1,4 @@
-import { ChevronDown, PanelRight, Pin } from 'lucide-react'
+import { ChevronDown, PanelRight, Pin, Plus } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { getProjectStore, getRegisteredTaskData, getTaskStore, taskViewKind } from '../../core/app-state/index.ts'
@@ -22,8 +22,10 @@ export const TaskTitlebar = observer(() => {
 /** The project's name and the task's own. */
 const Names = observer(({ projectId, taskId }: { projectId: string; taskId: string }) => (
   <>
-    <span className="max-w-40 truncate">{getProjectStore(projectId)?.name}</span>
-    <span className="text-foreground-passive">/</span>
+    <span className="flex min-w-0 gap-1.5 @max-[640px]/titlebar:sr-only">
+      <span className="max-w-40 truncate">{getProjectStore(projectId)?.name}</span>
+      <span className="text-foreground-passive">/</span>
+    </span>
     <span className="max-w-56 min-w-0 truncate font-medium text-foreground">
       {taskDisplayName(getTaskStore(projectId, taskId))}
     </span>
@@ -79,8 +81,9 @@ const ActiveTaskTitlebar = observer(() => {
         <>
           <DevServerPills />
           <Button variant="outline" size="sm" onClick={() => startNewConversation(projectId, taskId)}>
-            New conversation
-            <span className="contents max-[900px]:hidden">
+            <Plus aria-hidden className="hidden @max-[400px]/titlebar:block" />
+            <span className="@max-[400px]/titlebar:sr-only">New conversation</span>
+            <span className="contents @max-[760px]/titlebar:hidden">
               <ShortcutHint settingsKey="newConversation" />
             </span>
           </Button>
