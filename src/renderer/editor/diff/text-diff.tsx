@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useState } from 'react'
 
 import type { GitRef } from '#shared/git.ts'
 
-import { cn, FailedState } from '../../core/ui/index.ts'
+import { FailedState } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { addSaveKeys, EditorPlace, useLease } from '../editors/index.ts'
 import { TooLargeNotice } from '../file-notices/index.ts'
@@ -53,7 +53,7 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   }, [lease, sides.original.path, path])
 
   const isGone = modified.status === 'missing'
-  const isOneSided = isGone || original.status === 'missing'
+  const missingSide = isGone ? 'modified' : original.status === 'missing' ? 'original' : undefined
   useLayoutEffect(() => {
     if (!lease || !isReady) return undefined
     const { editor, monaco } = lease
@@ -98,7 +98,7 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   }
   return (
     <>
-      <div className={cn('size-full', isOneSided && 'one-sided-diff')}>
+      <div data-missing={missingSide} className="size-full">
         <EditorPlace {...borrowed} />
       </div>
       {lease && shown !== undefined && (

@@ -104,6 +104,13 @@ export class FileTreeView {
     if (!shiftKey && !ctrlKey && !metaKey) this.open(node)
   }
 
+  /** From a row to its neighbour: back towards where it began, the selection shrinks. */
+  extendSelection(from: FileNode, to: FileNode): void {
+    if (!this.selectedPaths.has(from.path)) this.selectedPaths.replace([from.path])
+    if (this.selectedPaths.has(to.path)) this.selectedPaths.delete(from.path)
+    else this.selectedPaths.add(to.path)
+  }
+
   openMenu(node: FileNode | undefined): void {
     this.menuNode = node
     if (!node || this.selectedPaths.has(node.path)) return

@@ -15,14 +15,19 @@ import type { FileTreeView } from './file-tree-view.ts'
 /** Copies files of this machine into the task's folder. */
 export function ImportMenu({ view }: { view: FileTreeView }) {
   const picker = useRef<HTMLInputElement>(null)
+  const opener = useRef<HTMLButtonElement>(null)
   const importFiles = async (files: readonly File[]) => {
     const paths = await Promise.all(files.map(file => window.tolvan.getPathForFile(file)))
+    const lost = files.find((_, index) => paths[index] === '')
+    if (lost) toastFailure(`Failed to import ${lost.name}`, 'Its place on this machine is not known.')
     await view.importPaths(paths.filter(path => path !== ''))
   }
   const importFolder = async () => {
     try {
       const texts = { title: 'Import folder', message: 'Choose a folder to copy into this task' }
       const path = await rpc.app.openSelectDirectoryDialog(texts)
+      // The menu from which it was opened is gone by now.
+      if (document.activeElement === document.body) opener.current?.focus()
       if (path) await view.importPaths([path])
     } catch (error) {
       toastFailure('Failed to choose a folder', error)
@@ -47,7 +52,7 @@ export function ImportMenu({ view }: { view: FileTreeView }) {
           aria-label="Import"
           title="Import"
           render={
-            <Button variant="ghost" size="icon-sm">
+            <Button ref={opener} variant="ghost" size="icon-sm">
               <Upload />
             </Button>
           }

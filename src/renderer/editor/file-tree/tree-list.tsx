@@ -7,8 +7,8 @@ import type { FileTreeView } from './file-tree-view.ts'
 import { isPending, type TreeRow } from './tree-rows.ts'
 
 export const ROW_HEIGHT = 28
-/** On either side. */
-export const OVERSCAN_ROWS = 10
+/** On either side. With the row that has the keyboard, 20 at most are drawn beyond those that fit. */
+export const OVERSCAN_ROWS = 8
 
 const keyOf = (row: TreeRow) => (isPending(row) ? ':new' : row.path)
 
@@ -62,7 +62,16 @@ export const TreeList = observer(({ view, scroller }: TreeListProps) => {
   }
   const onKeyDown = (event: KeyboardEvent) => {
     const row = rows[stop]
-    if (!row || isPending(row) || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
+    if (!row || isPending(row) || event.altKey || event.ctrlKey || event.metaKey) return
+    if (event.shiftKey) {
+      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+      const next = step && rows[stop + step]
+      if (!next || isPending(next)) return
+      event.preventDefault()
+      view.extendSelection(row, next)
+      focusRow(stop + step)
+      return
+    }
     const isFolder = row.type === 'directory'
     if (event.key === 'ArrowDown') focusRow(stop + 1)
     else if (event.key === 'ArrowUp') focusRow(stop - 1)
@@ -80,6 +89,7 @@ export const TreeList = observer(({ view, scroller }: TreeListProps) => {
     <div
       ref={tree}
       role="tree"
+      aria-multiselectable
       aria-label="Files"
       className="relative"
       style={{ height: virtual.getTotalSize() }}

@@ -7,6 +7,8 @@ import type { FileTabStore } from '../../stores/tabs/index.ts'
 import { openFileInBrowser } from '../../task-workspace/open-file-in-browser/index.ts'
 import { taskParts } from '../../task-workspace/task-parts/index.ts'
 import { FileNotice, TooLargeNotice } from '../file-notices/index.ts'
+import { buildMonacoModelPath, toDiskUri } from '../model-addresses/index.ts'
+import { modelStates } from '../model-states/index.ts'
 import { ImageView } from './image-view.tsx'
 
 /** What the main area shows for a file that is not edited as a text. */
@@ -49,14 +51,16 @@ function BinaryNotice({ path }: { path: string }) {
   )
 }
 
-function UnreadableNotice({ path }: { path: string }) {
-  const { editorView } = useProvisionedTask().taskView
+const UnreadableNotice = observer(({ path }: { path: string }) => {
+  const { editorView, tabManager } = useProvisionedTask().taskView
+  const reason = modelStates.failures.get(toDiskUri(buildMonacoModelPath(tabManager.modelRootPath, path)))
   return (
     <FileNotice icon={FileX2} path={path}>
       <p>File not found or could not be read</p>
+      {reason && <p className="text-foreground-passive">{reason}</p>}
       <Button variant="outline" size="sm" className="mt-3" onClick={() => void editorView.readAgain(path)}>
         Try again
       </Button>
     </FileNotice>
   )
-}
+})

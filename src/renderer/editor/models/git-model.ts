@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx'
+import type { IDisposable } from 'monaco-editor/editor'
 
 import { errorMessage } from '#shared/error-message.ts'
 import { gitRefToString, type GitRef, type GitText } from '#shared/git.ts'
@@ -44,7 +45,7 @@ export class GitModel {
   /** Empty where there is no such file. */
   getTextModel(monaco: Monaco): TextModel | undefined {
     if (this.#text === undefined) return undefined
-    this.#model ??= makeTextModel(monaco, this.#text, this.file.filePath, this.uri)
+    this.#model ??= tellColoursLate(makeTextModel(monaco, this.#text, this.file.filePath, this.uri))
     return this.#model
   }
 
@@ -77,6 +78,17 @@ export class GitModel {
       }
     })
   }
+}
+
+/**
+ * A diff draws the lines that are gone anew once the whole text has its colours. It looks for that when it hears of new
+ * ones, but with the last of them it is told a moment too soon, and would leave the lines without any.
+ */
+function tellColoursLate(model: TextModel): TextModel {
+  type Listener = (event: unknown) => void
+  const { onDidChangeTokens } = model as TextModel & { onDidChangeTokens: (listener: Listener) => IDisposable }
+  const value = (listener: Listener) => onDidChangeTokens(event => queueMicrotask(() => listener(event)))
+  return Object.defineProperty(model, 'onDidChangeTokens', { value })
 }
 
 async function readText({ projectId, workspaceId, filePath }: FileAddress, ref: GitRef): Promise<GitText> {

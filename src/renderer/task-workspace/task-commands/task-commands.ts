@@ -37,11 +37,19 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
   }
 }
 
+/** Whoever asks for a list by a key goes on in it: the editor keeps the Tab key for itself. */
+function focusSidebarList(): void {
+  const rows = document.querySelectorAll<HTMLElement>('aside :is([role=tree], [role=list], ul) [tabindex="0"]')
+  const shown = [...rows].find(row => row.checkVisibility({ visibilityProperty: true }))
+  shown?.focus()
+}
+
 function viewCommands({ taskView }: ProvisionedTask): Command[] {
   const { isTerminalDrawerOpen, isSidebarCollapsed } = taskView
   const show = (tab: TaskSidebarTab) => () => {
     taskView.setSidebarTab(tab)
     taskView.setSidebarCollapsed(false)
+    requestAnimationFrame(focusSidebarList)
   }
   const hasDrawer = taskParts.TerminalDrawer !== undefined
   return [
