@@ -151,9 +151,9 @@ test('changes are reviewed and mended in place, with comments that stay', async 
   await page.keyboard.type(' again')
   await press('Control+S')
   await soon(() => read('a.txt').split('\n')[9]).toBe('changed again')
-  write('a.txt', read('a.txt').replace('line 1\n', 'first\n'))
+  write('a.txt', read('a.txt').replace('line 1\n', 'first\nsecond\n'))
   await soon(() => lines(CHANGED_SIDE)).toContain('first')
-  await card('Comment (Line 10)').waitFor()
+  await card('Comment (Line 11)').waitFor()
   expect(await page.evaluate(() => task.draftComments.formattedForAgent)).toContain('half a thought')
 
   await openDiff('gone.txt')

@@ -9,6 +9,7 @@ import { isWithin } from '../models/index.ts'
 import { FileOperations } from './file-operations.ts'
 import { lastName, pathIn } from './paths.ts'
 import {
+  isPending,
   isUnlisted,
   pathsBetween,
   searchNodes,
@@ -33,6 +34,8 @@ export class FileTreeView {
   readonly selectedPaths = observable.set<string>()
   /** What can be pasted. The system's clipboard has no part in it. */
   copiedPaths: readonly string[] = []
+  /** The row that has the keyboard, or had it last. */
+  focusedPath: string | undefined = undefined
   draggingPath: string | undefined = undefined
   /** The folder that what is dragged would move into. */
   dropTargetPath: string | undefined = undefined
@@ -69,6 +72,10 @@ export class FileTreeView {
   /** What git says of each changed file. */
   get statuses(): ReadonlyMap<string, string> {
     return new Map(this.task.workspace.git.fileChanges.map(({ path, status }) => [path, status]))
+  }
+
+  setFocusedPath(path: string | undefined): void {
+    this.focusedPath = path
   }
 
   setSearchQuery(query: string): void {
@@ -143,7 +150,11 @@ export class FileTreeView {
   }
 
   async create({ parentPath, type }: PendingNewItem, name: string): Promise<void> {
-    await attempt(`Failed to create ${name}`, () => this.#operations.create(pathIn(parentPath, name), type))
+    const path = pathIn(parentPath, name)
+    await attempt(`Failed to create ${name}`, async () => {
+      await this.#operations.create(path, type)
+      this.setFocusedPath(path)
+    })
   }
 
   setRenamingPath(path: string | undefined): void {
@@ -201,6 +212,14 @@ export class FileTreeView {
     })
   }
 
+  /** Where the keyboard goes on when a file or a folder is gone. */
+  #rowAfter(path: string): string | undefined {
+    const paths = this.rows.flatMap(row => (isPending(row) ? [] : [row.path]))
+    const index = paths.findIndex(each => isWithin(each, path))
+    const others = paths.filter(each => !isWithin(each, path))
+    return others[index] ?? others.at(-1)
+  }
+
   startDrag(path: string): void {
     this.draggingPath = path
   }
@@ -238,6 +257,9 @@ export class FileTreeView {
     await attempt(`Failed to ${verb} ${lastName(from)}`, async () => {
       await renameFile(this.task, from, to)
       runInAction(() => {
+        const { focusedPath } = this
+        if (focusedPath !== undefined && isWithin(focusedPath, from))
+          this.focusedPath = to + focusedPath.slice(from.length)
         for (const path of this.#expandedPaths) {
           if (!isWithin(path, from)) continue
           this.#expandedPaths.delete(path)
@@ -249,17 +271,21 @@ export class FileTreeView {
 
   /** Its tabs stay if it does. */
   async #remove(path: string, isFolder: boolean): Promise<void> {
+    const next = this.#rowAfter(path)
     await attempt(`Failed to delete ${lastName(path)}`, async () => {
       await this.#operations.remove(path, isFolder)
-      await this.#forget(path)
+      await this.#forget(path, next)
     })
   }
 
-  async #forget(path: string): Promise<void> {
+  async #forget(path: string, next = this.#rowAfter(path)): Promise<void> {
     const { tabManager, editorView } = this.task.taskView
     for (const tab of tabManager.entries.values())
       if (tab.kind === 'file' && isWithin(tab.path, path)) tabManager.closeTab(tab.tabId)
-    runInAction(() => this.selectedPaths.delete(path))
+    runInAction(() => {
+      this.selectedPaths.delete(path)
+      if (this.focusedPath !== undefined && isWithin(this.focusedPath, path)) this.focusedPath = next
+    })
     await editorView.discardText(path)
   }
 }

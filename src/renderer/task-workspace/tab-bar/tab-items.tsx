@@ -80,16 +80,7 @@ export const FileTabItem = observer(({ tab, index }: TabItemProps<'file'>) => {
       label={<span className={cn('max-w-50 truncate pr-0.5', problem && 'text-status-error')}>{name}</span>}
       tooltip={`${path}${problem ? ` — ${problem}` : isPreview ? ' (preview — double-click to rename)' : ' — double-click to rename'}`}
       name={name}
-      mark={
-        isDirty && (
-          <span
-            role="img"
-            aria-label="Unsaved changes"
-            title="Unsaved changes"
-            className="size-2 rounded-full bg-foreground-muted"
-          />
-        )
-      }
+      mark={isDirty && <UnsavedMark />}
       onDoubleClick={() => setIsEditing(true)}
       field={
         isEditing && (
@@ -105,6 +96,17 @@ export const FileTabItem = observer(({ tab, index }: TabItemProps<'file'>) => {
     />
   )
 })
+
+function UnsavedMark() {
+  return (
+    <span
+      role="img"
+      aria-label="Unsaved changes"
+      title="Unsaved changes"
+      className="size-2 rounded-full bg-foreground-muted"
+    />
+  )
+}
 
 function isBeingRead(path: string, diskUri: string): boolean {
   const kind = getFileKind(path)
@@ -124,8 +126,9 @@ function fileTabErrorTooltip(diskUri: string): string | undefined {
 const DIFF_GROUP_SUFFIXES = { disk: '(Working Tree)', staged: '(Index)', pr: '(PR)', git: '(Git)' }
 
 export const DiffTabItem = observer(({ tab, index }: TabItemProps<'diff'>) => {
-  const { tabManager } = useProvisionedTask().taskView
+  const { tabManager, editorView } = useProvisionedTask().taskView
   const { path, diffGroup, status, isPreview, tabId } = tab
+  const isDirty = diffGroup === 'disk' && editorView.hasUnsavedText(path)
   const name = path.slice(path.lastIndexOf('/') + 1)
   const suffix = DIFF_GROUP_SUFFIXES[diffGroup]
   return (
@@ -141,7 +144,7 @@ export const DiffTabItem = observer(({ tab, index }: TabItemProps<'diff'>) => {
       }
       tooltip={`${path} ${suffix}${isPreview ? ' (preview — double-click to keep)' : ''}`}
       name={`${name} ${suffix}`}
-      mark={status && <GitChangeStatusIcon status={status} />}
+      mark={isDirty ? <UnsavedMark /> : status && <GitChangeStatusIcon status={status} />}
       onDoubleClick={() => tabManager.pinTab(tabId)}
     />
   )
