@@ -128,6 +128,19 @@ test('an issue is picked by keys, and names the task', async () => {
   expect(await create()).toMatchObject({ name: 'about-a-2', linkedIssue: issue('A-2') })
 })
 
+test('a tracker that can not be reached says why, and lists its issues once it can', async () => {
+  const { 'issues.checkConnection': check, 'issues.listIssues': list } = process.answers
+  process.answers['issues.checkConnection'] = (provider: string) =>
+    provider === 'jira' ? { connected: false, error: 'No answer' } : { connected: false }
+  process.answers['issues.listIssues'] = () => ({ success: false, error: 'Jira gave no answer' })
+  await open()
+  fireEvent.click(button('From Issue'))
+  await screen.findByText('Jira gave no answer')
+  Object.assign(process.answers, { 'issues.checkConnection': check, 'issues.listIssues': list })
+  fireEvent.click(button('Try again'))
+  await screen.findByText('About A-1')
+})
+
 test('a pull request is reviewed on its own branch', async () => {
   await open()
   fireEvent.click(button('From Pull Request'))

@@ -84,9 +84,10 @@ export function useIssueSearch(repositoryUrl: string, projectPath = '', projectI
   const { connections } = useIntegrationsContext()
   const isChecking = Object.values(connections).some(connection => connection.isChecking)
   const place = { projectId, projectPath, repositoryUrl }
-  const usable = ISSUE_PROVIDER_ORDER.filter(
-    provider => connections[provider].status?.connected && canServe(provider, place),
-  )
+  const serving = ISSUE_PROVIDER_ORDER.filter(provider => canServe(provider, place))
+  const connected = serving.filter(provider => connections[provider].status?.connected)
+  // One that can't be reached now is still the person's own: its list says what is wrong.
+  const usable = connected.length > 0 ? connected : serving.filter(provider => connections[provider].status?.error)
   const issueProvider = chosen && usable.includes(chosen) ? chosen : usable[0]
   const { isLoading, isSearching, setSearchTerm, ...list } = useIssues(issueProvider, place)
   return {
