@@ -9,7 +9,9 @@ import { accessibilityFaults } from '../support/accessibility.ts'
 import { startGitHubServer, type GitHubServer } from '../support/github-server.ts'
 import { startGitLab, type TrackerServer } from '../support/hosted-trackers.ts'
 import { TestRepository } from '../support/repositories.ts'
+import { startSshd, type Sshd } from '../support/sshd.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
+import { PATIENCE_MS } from '../support/wait-for.ts'
 import { addProject, createTask, STORES_PART } from '../support/window-stores.ts'
 
 declare const appState: AppState
@@ -17,15 +19,16 @@ declare const appState: AppState
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-connections-'))
 let github: GitHubServer
 let gitlab: TrackerServer
+let sshd: Sshd
 let tolvan: Tolvan
 
 beforeAll(async () => {
-  ;[github, gitlab] = await Promise.all([startGitHubServer(), startGitLab()])
+  ;[github, gitlab, sshd] = await Promise.all([startGitHubServer(), startGitLab(), startSshd()])
   tolvan = await launchTolvan({ windowPart: STORES_PART, env: github.env })
 })
 afterAll(async () => {
   await tolvan?.close()
-  await Promise.all([github?.close(), gitlab?.close()])
+  await Promise.all([github?.close(), gitlab?.close(), sshd?.close()])
   rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
@@ -93,4 +96,52 @@ test('a person connects a tracker from a task, and links the issue that the type
   await page.keyboard.press('Enter')
   await page.getByRole('combobox', { name: 'Linked issue: #1 Issue 1' }).waitFor()
   expect(await tolvan.invoke('tasks.getTasks', projectId)).toMatchObject([{ linkedIssue: { identifier: '#1' } }])
+})
+
+test('a person describes an SSH host, finds a repository there and works on it', async () => {
+  const { page } = tolvan
+  const { keyboard } = page
+  const repository = TestRepository.create(join(sshd.home, 'work/kettle'))
+  repository.commit('first', { 'a.txt': 'a' })
+  const addProjectDialog = page.getByRole('dialog', { name: 'Add Project' })
+  const directory = addProjectDialog.getByRole('combobox', { name: 'Directory' })
+
+  await button('Add Project').press('Enter')
+  await button('SSH host').press('Enter')
+  await addProjectDialog.getByText('Select or add a connection').click()
+  await page.getByText('Add Connection').click()
+  await page.getByLabel('Connection Name').fill('Box')
+  await page.getByLabel('Host', { exact: true }).fill(sshd.host)
+  await page.getByLabel('Port').fill(String(sshd.port))
+  await page.getByLabel('Username').fill(sshd.username)
+  await page.getByRole('radio', { name: 'SSH Key' }).click()
+  await page.getByLabel('Private Key Path').fill(sshd.keyFile)
+  await button('Test Connection').press('Enter')
+  await page.getByText(/^Connected/).waitFor()
+  await page.locator('button:enabled', { hasText: 'Save' }).waitFor()
+  expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
+  await keyboard.press('Control+Enter')
+
+  await directory.fill(join(sshd.home, 'work'))
+  await directory.press('Enter')
+  await page.getByRole('option', { name: 'kettle' }).click()
+  await page.getByRole('option', { name: '.git' }).waitFor()
+  // It closes the list and not the dialog.
+  await keyboard.press('Escape')
+  await page.getByRole('option').first().waitFor({ state: 'hidden' })
+  expect(await directory.inputValue()).toBe(repository.path)
+  await addProjectDialog.locator('button:enabled', { hasText: 'Create' }).waitFor()
+  await keyboard.press('Control+Enter')
+
+  await page.getByText('No tasks yet').waitFor()
+  await page.getByRole('main').getByRole('button', { name: 'Create Task' }).press('Enter')
+  await page.getByRole('textbox', { name: 'Task name' }).fill('Boil Water')
+  await page
+    .locator('button:enabled', { hasText: /^Create/ })
+    .last()
+    .waitFor()
+  await keyboard.press('Control+Enter')
+  await expect
+    .poll(() => repository.git('worktree', 'list'), { timeout: PATIENCE_MS })
+    .toMatch(/\[tolvan\/boil-water-[a-z0-9]{5}\]/)
 })
