@@ -25,6 +25,7 @@ import {
   SplitButton,
   Textarea,
 } from '../../core/ui/index.ts'
+import { gitErrorMessage } from '../../stores/git/index.ts'
 import { pullRequestErrorMessage } from '../../stores/pull-requests/index.ts'
 import { BranchDisplay, ProjectBranchSelector } from '../branch-selector/index.ts'
 import { useTaskViewContext } from '../task-context/index.ts'
@@ -60,7 +61,7 @@ export const CreatePrModal = observer(
           const pushed = await rpc.git.push(projectId, workspaceId, repository?.configuredRemote.name ?? 'origin')
           if (!pushed.success) {
             log.warn('Failed to push a branch for its pull request', pushed.error)
-            throw new Error(('message' in pushed.error && pushed.error.message) || 'Failed to push branch')
+            throw new Error(gitErrorMessage(pushed.error) || 'Failed to push branch')
           }
         }
         const created = await rpc.pullRequests.createPullRequest({

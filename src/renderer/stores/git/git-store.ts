@@ -13,6 +13,7 @@ import { Resource, whileVisible } from '../../core/resource/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import { toast } from '../../core/toast/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
+import { gitErrorMessage, type GitError } from './git-error.ts'
 import { afterCommit, afterDiscarding, afterStaging, afterUnstaging, mergeChanges, sumOf } from './status-changes.ts'
 
 /** The branch moved: the person waits for this. */
@@ -24,11 +25,6 @@ const FILES_DEBOUNCE_MS = 500
 const POLL_INTERVAL_MS = 5000
 
 const WATCH_LABEL = 'git-store-status'
-
-interface GitError {
-  type: string
-  message?: string
-}
 
 /** A refusal was shown to the person already. */
 type Answer = Promise<Result<undefined, GitError>>
@@ -284,8 +280,9 @@ export class GitStore {
 /** Without a name for the failure, whoever asked tells the person. */
 function report(result: Result<unknown, GitError>, failure?: string): Result<undefined, GitError> {
   if (result.success) return ok()
-  const { type, message } = result.error
-  if (failure !== undefined) toast({ title: `${failure}: ${type}`, description: message, variant: 'destructive' })
+  const { error } = result
+  const description = gitErrorMessage(error)
+  if (failure !== undefined) toast({ title: `${failure}: ${error.type}`, description, variant: 'destructive' })
   return result
 }
 

@@ -1,1 +1,2 @@
+export { gitErrorMessage } from './git-error.ts'
 export { GitStore } from './git-store.ts'
