@@ -69,8 +69,9 @@ export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect, 
         )}
         <TaskGitDiffStats task={task} />
         {hasPullRequests && (
-          <span className="relative z-1 hidden w-[36%] shrink-0 pl-4 @min-[720px]:flex">
-            {pr && <PrBadge pr={pr} />}
+          <span className="relative z-1 flex w-6 shrink-0 justify-center @min-[720px]:w-[36%] @min-[720px]:justify-start @min-[720px]:pl-4">
+            {pr && <PrBadge pr={pr} className="hidden @min-[720px]:inline-flex" />}
+            {pr && <PrBadge pr={pr} variant="compact" className="@min-[720px]:hidden" />}
           </span>
         )}
         <AgentTiles stats={task.conversationStats} />
