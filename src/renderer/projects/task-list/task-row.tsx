@@ -70,7 +70,7 @@ export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect, 
         <TaskGitDiffStats task={task} />
         {hasPullRequests && (
           <span className="relative z-1 flex w-6 shrink-0 justify-center @min-[720px]:w-[36%] @min-[720px]:justify-start @min-[720px]:pl-4">
-            {pr && <PrBadge pr={pr} className="hidden @min-[720px]:inline-flex" />}
+            {pr && <PrBadge pr={pr} className="hidden max-w-full @min-[720px]:inline-flex" />}
             {pr && <PrBadge pr={pr} variant="compact" className="@min-[720px]:hidden" />}
           </span>
         )}
