@@ -12,13 +12,15 @@ export async function waitFor<T>(
   const end = Date.now() + timeoutMs
   let last: unknown
   while (Date.now() < end) {
+    const began = performance.now()
     try {
       const answer = await attempt()
       if (answer !== undefined && answer !== false) return answer
     } catch (error) {
       last = error
     }
-    await sleep(20)
+    // A look may hold this process up, by a command for instance. What it waits for then needs as much time to go on.
+    await sleep(Math.max(20, performance.now() - began))
   }
   throw new Error(`Waited ${timeoutMs / 1000} s for ${what}`, { cause: last })
 }

@@ -26,7 +26,7 @@ import {
   tracesOf,
 } from '../../../../tests/support/tasks.ts'
 import { waitFor } from '../../../../tests/support/wait-for.ts'
-import { conversationController } from '../../agents/conversations/index.ts'
+import { conversationController, setTaskResolver } from '../../agents/conversations/index.ts'
 import { initializeDatabase } from '../../core/db/index.ts'
 import { MIGRATIONS } from '../../core/db/testing.ts'
 import { log } from '../../core/log/index.ts'
@@ -34,7 +34,7 @@ import { LocalExecutionContext, SshExecutionContext, type IExecutionContext } fr
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { getProjects, projectManager } from '../projects/index.ts'
 import { workspaceRegistry } from '../workspaces/index.ts'
-import { getTasks, taskManager, taskRemovals } from './index.ts'
+import { getTasks, resolveTask, taskManager, taskRemovals } from './index.ts'
 
 // With other values it looks for new ways to leave something: `SEED=7 STEPS=60 npx vitest run life-cycle`.
 const seed = Number(process.env.SEED ?? 1)
@@ -99,6 +99,7 @@ test('what is on a host that is out of reach goes when it is back', async () => 
   const settings = { tmux: true, scripts: { setup: 'sleep 100' } }
   const project = makeProject(root, 'app', settings, saveConnection(sshd))
   projectManager.initialize()
+  setTaskResolver(resolveTask)
   const provider = await open(project)
   const tasks = [storeTask(project.id, 'with-branch'), storeTask(project.id, 'without', { branch: null })]
   const kept = storeTask(project.id, 'kept')
