@@ -38,6 +38,8 @@ export class LifecycleScriptService {
   readonly #registry: Pick<typeof ptySessionRegistry, 'get'>
   /** By terminal, for as long as its shell lives. */
   readonly #typed = new Map<string, { at: number; exit: boolean }>()
+  /** By terminal: what the window had given its last shell, for the next one, however late that comes. */
+  readonly #sizes = new Map<string, TerminalSize>()
   #isDisposed = false
 
   constructor(options: Options, registry = ptySessionRegistry) {
@@ -58,7 +60,7 @@ export class LifecycleScriptService {
     if (this.#isDisposed) return
     await terminals.spawnLifecycleScript({
       terminal: { id, projectId, taskId: workspaceId, name: script.type, ssh: false },
-      initialSize,
+      initialSize: initialSize ?? this.#sizes.get(id),
       watchDevServer: script.type === 'run',
     })
   }
@@ -91,7 +93,12 @@ export class LifecycleScriptService {
     }
     const ended = () => new Promise<void>(resolve => session.onExit(() => resolve()))
     if (waitForExit) await ended()
-    else if (exit && !isRunning) void ended().then(() => this.#prepareNextRun(script, session.size))
+    else if (exit && !isRunning) {
+      void ended().then(() => {
+        this.#sizes.set(terminalId, session.size)
+        return this.#prepareNextRun(script)
+      })
+    }
   }
 
   async #isRunning(terminalId: string): Promise<boolean | undefined> {
@@ -100,10 +107,10 @@ export class LifecycleScriptService {
     return performance.now() - typed.at < START_MS || this.#options.terminals.isBusy(terminalId)
   }
 
-  /** A fresh shell stands ready, in the size that the window has by now. Nobody waits who could be told of a failure. */
-  async #prepareNextRun(script: LifecycleScript, initialSize: TerminalSize): Promise<void> {
+  /** A fresh shell stands ready. Nobody waits who could be told of a failure. */
+  async #prepareNextRun(script: LifecycleScript): Promise<void> {
     try {
-      await this.prepareLifecycleScript(script, { initialSize })
+      await this.prepareLifecycleScript(script)
     } catch (error) {
       const { workspaceId } = this.#options
       log.warn('LifecycleScriptService: failed to open a terminal', { workspaceId, error: String(error) })
