@@ -45,6 +45,10 @@ test('a person who has just come adds a folder and puts an agent to work there, 
   expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
   await keyboard.press('Control+Enter')
 
-  await tolvan.nextEvent('agent:event')
+  // The agent has the keyboard as soon as it is there.
+  await page.getByText('Do you allow me to go on?').waitFor()
+  await keyboard.type('yes')
+  await keyboard.press('Enter')
+  await page.getByText('Done.').waitFor()
   expect(repository.git('worktree', 'list')).toMatch(/\[tolvan\/fix-login-page-[a-z0-9]{5}\]/)
 })

@@ -68,7 +68,6 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
     if (text !== '') pty.terminal.paste(text)
     else if (files.length > 0) void add(files)
     else if (isPictureKey.current) type(CTRL_V)
-    isPictureKey.current = false
   }
 
   const drop = (event: DragEvent) => {
@@ -79,9 +78,12 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
   return (
     <div
       data-slot="terminal-pane"
-      className={cn('size-full overflow-hidden bg-(--xterm-bg) pt-3 pl-4', className)}
+      className={cn('isolate size-full overflow-hidden bg-(--xterm-bg) pt-3 pl-4', className)}
       onClick={focus}
       onKeyDownCapture={noteKey}
+      onKeyUpCapture={() => {
+        isPictureKey.current = false
+      }}
       onPasteCapture={paste}
       onDragOver={event => event.preventDefault()}
       onDrop={drop}
