@@ -21,7 +21,7 @@ const FLUSH_INTERVAL_MS = 16
  * Output that nobody looks at only has to be there when somebody does. All such sessions keep the same beat: each time
  * that the window wakes up costs it more than the text does.
  */
-const HIDDEN_INTERVAL_MS = 500
+const HIDDEN_INTERVAL_MS = 1000
 /** Other sessions' keystrokes wait while the window takes a message apart, so none is long. */
 const MESSAGE_CAP = 32 * 1024
 /** With so much output on hand that the window can't take yet, the program has to wait. */

@@ -74,7 +74,7 @@ test('a view that comes late is told how the program has set up its terminal, an
   expect(replay()).not.toMatch(/^\x1b\[\?/)
 })
 
-test('what no pane shows comes twice a second, unless the program waits for an answer or prints very much', () => {
+test('what no pane shows comes once a second, unless the program waits for an answer or prints very much', () => {
   registry.setShown(ID, false)
   const program = run()
   const other = new TestProgram('p:t:other')
@@ -87,7 +87,7 @@ test('what no pane shows comes twice a second, unless the program waits for an a
     vi.advanceTimersByTime(50)
   }
   expect(data().join('')).toContain('0 1 2 3 ')
-  expect(data().length).toBeLessThanOrEqual(5)
+  expect(data().length).toBeLessThanOrEqual(3)
   const order = window.received.map(({ topic }) => topic)
   expect(order.slice(0, 4).toSorted()).toEqual([ID, ID, 'p:t:other', 'p:t:other'])
   other.end()
@@ -103,7 +103,7 @@ test('what no pane shows comes twice a second, unless the program waits for an a
   expect(data().at(-1)).not.toBe('now')
   registry.setShown(ID, true)
   expect(data().at(-1)).toBe('now')
-  vi.advanceTimersByTime(500)
+  vi.advanceTimersByTime(1000)
   expect(vi.getTimerCount()).toBe(0)
 })
 
