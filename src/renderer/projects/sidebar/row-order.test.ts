@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
-import { findDropTarget, moveTo, previewDrop, ROW_HEIGHT, rowsWhileDragging } from './row-order.ts'
+import { countShift, findDropTarget, moveTo, previewDrop, ROW_HEIGHT, rowsWhileDragging } from './row-order.ts'
 
 /** "A a1 a2 B": projects in capitals, and their tasks. */
 const parse = (text: string) =>
@@ -38,3 +38,13 @@ test('what has gone meanwhile moves nothing', () => {
   expect(moveTo(['a', 'b', 'c'], 'c', 'gone')).toEqual(['a', 'b', 'c'])
   expect(moveTo(['a', 'b', 'c'], 'gone', 'a')).toEqual(['a', 'b', 'c'])
 })
+
+test.each([
+  ['a b c d', 'new a b c d', 1],
+  ['a b c d', 'b c d', -1],
+  ['a b c d', 'a b c new d', 0],
+  ['a b c d', 'c a b d', 0],
+  ['a b c d', 'a b d new', 0],
+])('what stands at the third row of %j has moved in %j by %i', (before, after, shift) =>
+  expect(countShift(before.split(' '), after.split(' '), 2)).toBe(shift),
+)

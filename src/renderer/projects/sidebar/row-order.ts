@@ -61,3 +61,15 @@ export function moveTo(ids: string[], id: string, targetId: string): string[] {
   if (target === -1 || !ids.includes(id)) return ids
   return ids.filter(each => each !== id).toSpliced(target, 0, id)
 }
+
+/**
+ * By how many rows the one with the number `first` has moved down because others came above it, or went. Rows that
+ * only changed places don't count.
+ */
+export function countShift(before: string[], after: string[], first: number): number {
+  const end = after.indexOf(before[first] ?? '')
+  if (end === -1) return 0
+  const [old, current] = [new Set(before), new Set(after)]
+  const came = after.slice(0, end).filter(id => !old.has(id)).length
+  return came - before.slice(0, first).filter(id => !current.has(id)).length
+}

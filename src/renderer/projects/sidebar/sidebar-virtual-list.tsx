@@ -7,7 +7,7 @@ import { navigation } from '../../core/navigation/index.ts'
 import { cn } from '../../core/ui/index.ts'
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
 import { SidebarProjectItem } from './project-row.tsx'
-import { ROW_HEIGHT, rowId } from './row-order.ts'
+import { countShift, ROW_HEIGHT, rowId } from './row-order.ts'
 import { SidebarTaskItem } from './task-row.tsx'
 import { useRowDrag } from './use-row-drag.ts'
 
@@ -53,6 +53,19 @@ export const SidebarVirtualList = observer(() => {
   useEffect(() => {
     if (openProjectId !== undefined) sidebar.ensureProjectExpanded(openProjectId)
   }, [sidebar, activeId, openProjectId])
+
+  // What the person has scrolled to stays under the pointer while tasks come and go above it.
+  const isDragging = drag !== undefined
+  const last = useRef({ rows, isDragging })
+  useLayoutEffect(() => {
+    const before = last.current
+    last.current = { rows, isDragging }
+    const top = list.current?.scrollTop ?? 0
+    // The tasks of a dragged project go and come back.
+    if (top === 0 || isDragging || before.isDragging) return
+    const shift = countShift(before.rows.map(rowId), rows.map(rowId), Math.ceil(top / ROW_HEIGHT))
+    if (shift !== 0) list.current!.scrollTop = top + shift * ROW_HEIGHT
+  }, [rows, isDragging])
 
   // Once for each: a list that was scrolled by hand stays where it is while rows come and go.
   const shownId = useRef<string>(undefined)
