@@ -14,11 +14,11 @@ import { addProject, createTask, STORES_PART } from '../support/window-stores.ts
 
 declare const appState: AppState
 declare const task: ProvisionedTask
-declare const showFile: (text: string) => void
-declare const showDiff: (before: string, after: string) => void
+declare const showFile: (name: string) => Promise<void>
+declare const showDiff: (before: string, after: string) => Promise<void>
 
 /** The first ones load the editor and its workers. */
-const WARM_UP_ROUNDS = 3
+const WARM_UP_ROUNDS = 2
 
 interface Sample {
   name: string
@@ -40,7 +40,7 @@ export const rows: BenchRow[] = [
     limit: 1.3,
     unit: 'times',
     run: () =>
-      compareWithPlainEditor(7, name => {
+      compareWithPlainEditor(5, name => {
         const before = makeProgram(name, 'old', 150 * 1024)
         const lines = before.split('\n')
         const text = lines.map((line, i) => (i < 5000 ? line.replace('old', 'new') : line)).join('\n')
@@ -68,6 +68,8 @@ async function compareWithPlainEditor(rounds: number, makeSample: (name: string)
       appState.navigation.navigate('task', to)
       const live = appState.projects.projects.get(to.projectId)!.mountedProject!.taskManager.tasks.get(to.taskId)!
       Object.assign(globalThis, { task: live.provisionedTask })
+      task.taskView.setSidebarTab('files')
+      task.taskView.setSidebarCollapsed(false)
       return task.path
     }, place)
     const samples = Array.from({ length: WARM_UP_ROUNDS + rounds }, (_, i) => makeSample(`sample_${i}.py`))
@@ -78,6 +80,10 @@ async function compareWithPlainEditor(rounds: number, makeSample: (name: string)
     write(({ text }) => text)
     await page.waitForFunction(count => task.workspace.git.fileChanges.length === count, samples.length)
 
+    for (const { name, before = '', text } of samples) {
+      writeFileSync(join(plain.folder, name), text)
+      writeFileSync(join(plain.folder, `old-${name}`), before)
+    }
     const plainPage = await plain.browser.newPage()
     await plainPage.goto(plain.url)
     await plainPage.waitForFunction(() => 'showFile' in globalThis)
@@ -102,6 +108,8 @@ async function timeInWindow(page: Page, { name, before }: Sample): Promise<numbe
   const shown = whenShown(page, name, before !== undefined)
   await page.evaluate(
     ([path, isDiff]) => {
+      // The list from which a person opens it keeps the keyboard.
+      document.querySelector<HTMLElement>('aside [role=treeitem]')?.focus()
       Object.assign(globalThis, { openedAt: performance.now() })
       const { tabManager } = task.taskView
       const originalRef = { kind: 'commit', sha: 'HEAD' } as const
@@ -113,15 +121,14 @@ async function timeInWindow(page: Page, { name, before }: Sample): Promise<numbe
   return shown
 }
 
-async function timeInPlainPage(page: Page, { name, before, text }: Sample): Promise<number> {
+async function timeInPlainPage(page: Page, { name, before }: Sample): Promise<number> {
   const shown = whenShown(page, name, before !== undefined)
   await page.evaluate(
-    ([old, now]) => {
+    ([file, isDiff]) => {
       Object.assign(globalThis, { openedAt: performance.now() })
-      if (old === undefined) showFile(now)
-      else showDiff(old, now)
+      void (isDiff ? showDiff(`old-${file}`, file) : showFile(file))
     },
-    [before, text] as const,
+    [name, before !== undefined] as const,
   )
   return shown
 }

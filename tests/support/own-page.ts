@@ -11,6 +11,8 @@ import { findBrowser } from '../../src/shell/index.ts'
 
 export interface OwnPage {
   url: string
+  /** What is served. Files may be added. */
+  folder: string
   browser: Browser
   close: () => Promise<void>
 }
@@ -33,6 +35,7 @@ export async function openOwnPage(root: string): Promise<OwnPage> {
   const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox', '--disable-gpu'] })
   return {
     url: server.resolvedUrls?.local[0] ?? '',
+    folder,
     browser,
     close: async () => {
       await browser.close()

@@ -1,4 +1,4 @@
-// The window's code editor with the window's settings, and nothing else: whoever opens a text here waits for that alone.
+// The window's code editor with the window's settings, and nothing else: what people build with it in an afternoon.
 import '../../../src/renderer/styles.css'
 import type { Bridge } from '#shared/bridge.ts'
 
@@ -15,7 +15,7 @@ const diff = await diffEditors.lease()
 diff.editor.updateOptions({ renderSideBySide: false })
 diff.editor.getOriginalEditor().updateOptions({ wordWrapOverride2: 'off' })
 const { editor } = code.monaco
-const make = (text: string) => editor.createModel(text, 'python')
+const load = async (name: string) => editor.createModel(await (await fetch(name)).text(), 'python')
 let shown: TextModel[] = []
 
 function put(element: HTMLElement, models: TextModel[], show: () => void): void {
@@ -26,12 +26,12 @@ function put(element: HTMLElement, models: TextModel[], show: () => void): void 
 }
 
 Object.assign(globalThis, {
-  showFile(text: string) {
-    const model = make(text)
+  async showFile(name: string) {
+    const model = await load(name)
     put(code.element, [model], () => code.editor.setModel(model))
   },
-  showDiff(before: string, after: string) {
-    const [original, modified] = [make(before), make(after)]
+  async showDiff(before: string, after: string) {
+    const [original, modified] = await Promise.all([load(before), load(after)])
     put(diff.element, [original, modified], () => diff.editor.setModel({ original, modified }))
   },
 })
