@@ -1,15 +1,21 @@
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react'
 
-import { IconButton, InputGroup, InputGroupAddon, InputGroupInput } from '../../core/ui/index.ts'
+import { cn, IconButton, InputGroup, InputGroupAddon, InputGroupInput } from '../../core/ui/index.ts'
 import type { useTerminalSearch } from './use-terminal-search.ts'
 
-/** The search bar of a terminal. It lies over the terminal's first rows. */
+/** The search bar of a terminal. It lies over the terminal's first rows, or over the last where it would hide the match. */
 export function TerminalSearchOverlay(props: ReturnType<typeof useTerminalSearch>) {
   const { isOpen, query, status, inputRef, onQueryChange, onStep, onClose } = props
   if (!isOpen) return null
   const isEmpty = status.total === 0
   return (
-    <InputGroup role="search" className="absolute inset-x-2 top-2 z-1 w-auto bg-background-2 shadow-popup">
+    <InputGroup
+      role="search"
+      className={cn(
+        'absolute inset-x-2 z-1 w-auto bg-background-2 shadow-popup',
+        status.isAtTop ? 'bottom-2' : 'top-2',
+      )}
+    >
       <InputGroupAddon>
         <Search aria-hidden />
       </InputGroupAddon>

@@ -13,9 +13,13 @@ interface TerminalSearchStatus {
   /** From 1; 0 while nothing is found. */
   currentIndex: number
   total: number
+  /** The match stands in the first rows, where the search bar lies otherwise. */
+  isAtTop: boolean
 }
 
-const EMPTY_SEARCH_STATUS: TerminalSearchStatus = { currentIndex: 0, total: 0 }
+const EMPTY_SEARCH_STATUS: TerminalSearchStatus = { currentIndex: 0, total: 0, isAtTop: false }
+/** As high as the search bar. */
+const COVERED_ROWS = 2
 
 interface TerminalSearchOptions {
   /** The terminal that is shown, if there is one. */
@@ -37,9 +41,9 @@ export function useTerminalSearch({ terminal, containerRef, onCloseFocus }: Term
     const matches = terminal ? collectTerminalSearchMatches(terminal.buffer.active, text) : []
     const index = getNextTerminalSearchIndex(matches, active.current, direction)
     active.current = matches[index]
-    if (active.current) showMatch(terminal!, active.current)
-    else terminal?.clearSelection()
-    setStatus({ currentIndex: index + 1, total: matches.length })
+    const row = active.current && showMatch(terminal!, active.current)
+    if (row === undefined) terminal?.clearSelection()
+    setStatus({ currentIndex: index + 1, total: matches.length, isAtTop: row !== undefined && row < COVERED_ROWS })
   }
   const searchAfresh = (text: string) => {
     active.current = undefined
@@ -95,8 +99,12 @@ function isSearchKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent)
   return IS_MAC_PLATFORM ? metaKey && !ctrlKey && !shiftKey : ctrlKey && shiftKey && !metaKey
 }
 
-function showMatch(terminal: Terminal, match: TerminalSearchMatch): void {
-  const { column, length } = cellsOf(terminal.buffer.active, match)
+/** Gives the row of the screen in which it is then seen. */
+function showMatch(terminal: Terminal, match: TerminalSearchMatch): number {
+  const buffer = terminal.buffer.active
+  const { column, length } = cellsOf(buffer, match)
   terminal.select(column, match.row, length)
-  terminal.scrollToLine(Math.max(0, match.row - Math.floor(terminal.rows / 2)))
+  const firstRow = Math.max(0, Math.min(buffer.baseY, match.row - Math.floor(terminal.rows / 2)))
+  terminal.scrollToLine(firstRow)
+  return match.row - firstRow
 }
