@@ -1,5 +1,5 @@
 /** Searches the web where an address is no address. */
-const SEARCH_PAGE = 'https://duckduckgo.com/search'
+const SEARCH_PAGE = 'https://www.google.com/search'
 
 /** What a person typed into the address field, as an address that can be loaded. */
 export function sanitizeUrl(typed: string): string {
