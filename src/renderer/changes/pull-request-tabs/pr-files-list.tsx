@@ -5,6 +5,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { getRepositoryStore } from '../../core/app-state/index.ts'
 import { EmptyState, FailedState, ListSkeleton } from '../../core/ui/index.ts'
+import { useMergeBase } from '../../editor/merge-base/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import type { DiffTarget } from '../../stores/diff-view/index.ts'
 import { getPrNumber } from '../../stores/pull-requests/index.ts'
@@ -16,7 +17,9 @@ export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
   const { tabManager } = task.taskView
   const remote = getRepositoryStore(task.projectId)?.configuredRemote ?? DEFAULT_REMOTE_NAME
   const [originalRef, modifiedRef] = [remoteRef(remote, pr.baseRefName), commitRef(pr.headRefOid)]
-  const prefetch = usePrefetchDiffModels(task, 'pr', originalRef, modifiedRef)
+  // It is what a difference is shown against.
+  const mergeBase = useMergeBase(task, originalRef, modifiedRef)
+  const prefetch = usePrefetchDiffModels(task, 'pr', mergeBase, modifiedRef)
   const files = task.workspace.pr.getFiles(pr)
   const active = tabManager.activeDiffEntry
   const targetOf = ({ path }: FileChange): DiffTarget => {
@@ -35,7 +38,7 @@ export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
       activePath={active?.diffGroup === 'pr' ? active.path : undefined}
       onSelectChange={change => tabManager.openDiffPreview(targetOf(change), change.status)}
       onDoubleClickChange={change => tabManager.openDiff(targetOf(change), change.status)}
-      onPrefetch={({ path }) => prefetch(path)}
+      onPrefetch={({ path }) => mergeBase && prefetch(path)}
     />
   )
 })

@@ -1,12 +1,10 @@
-import { useQuery } from '@tanstack/react-query'
+import { HEAD_MODE, STAGED_MODE, type FileChange, type GitRef } from '#shared/git.ts'
 
-import { commitRef, gitRefToString, HEAD_MODE, STAGED_MODE, type FileChange, type GitRef } from '#shared/git.ts'
-
-import { rpc } from '../../core/rpc/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import type { DiffTarget } from '../../stores/diff-view/index.ts'
 import { getPrNumber } from '../../stores/pull-requests/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
+import { useMergeBase } from '../merge-base/index.ts'
 
 /** Where a text or a picture is: in git at the ref, or the file itself, which can be edited. */
 export interface DiffSide {
@@ -23,17 +21,7 @@ export interface DiffSides {
 export function useDiffSides(target: DiffTarget): DiffSides | undefined {
   const { path, group, originalRef, modifiedRef = HEAD_MODE } = target
   const task = useProvisionedTask()
-  const { projectId, workspaceId } = task
-  const refs = [gitRefToString(originalRef), gitRefToString(modifiedRef)] as const
-  const { data: parting, isPending } = useQuery({
-    // News of the branches has it asked again.
-    queryKey: [workspaceId, 'pr-commits', 'merge-base', ...refs],
-    queryFn: async () => {
-      const result = await rpc.git.getMergeBase(projectId, workspaceId, ...refs)
-      return result.success ? result.data.commit : null
-    },
-    enabled: group === 'pr',
-  })
+  const mergeBase = useMergeBase(task, originalRef, modifiedRef, group === 'pr')
   const change = findChange(task, target)
   // Once a new name is committed, git has the file there.
   const oldPath = change?.oldPath ?? (change?.status === 'modified' ? path : (target.oldPath ?? path))
@@ -42,12 +30,8 @@ export function useDiffSides(target: DiffTarget): DiffSides | undefined {
       return { original: { path: oldPath, ref: HEAD_MODE }, modified: { path } }
     case 'staged':
       return { original: { path: oldPath, ref: HEAD_MODE }, modified: { path, ref: STAGED_MODE } }
-    case 'pr': {
-      if (isPending) return undefined
-      // What came into the base since is no part of the request.
-      const ref = parting ? commitRef(parting) : originalRef
-      return { original: { path: oldPath, ref }, modified: { path, ref: modifiedRef } }
-    }
+    case 'pr':
+      return mergeBase && { original: { path: oldPath, ref: mergeBase }, modified: { path, ref: modifiedRef } }
     default:
       return { original: { path, ref: originalRef }, modified: { path, ref: modifiedRef } }
   }

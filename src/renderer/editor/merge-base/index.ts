@@ -1,0 +1,1 @@
+export { useMergeBase } from './use-merge-base.ts'
