@@ -172,6 +172,7 @@ test('editor and diff can be used by everybody', async () => {
   const faults = await accessibilityFaults(page)
   await openDiff('b.txt')
   await soon(() => lines(CHANGED_SIDE)).toContain('changed')
+  await page.getByRole('textbox', { name: 'b.txt, modified' }).waitFor()
   faults.push(...(await accessibilityFaults(page)))
   expect(faults).toEqual([])
 })

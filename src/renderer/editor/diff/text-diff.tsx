@@ -34,23 +34,20 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   /** The pair that the editor shows: whatever lies between its lines goes with each. */
   const [shown, setShown] = useState<string>()
 
+  const isReadOnly = !isEditable || whyReadOnly !== undefined
   useEffect(() => {
-    lease?.editor.updateOptions({ renderSideBySide: isSplit })
-    // Once its lines did not wrap, beside the other text, it does not begin again by itself.
-    lease?.editor.getOriginalEditor().updateOptions({ wordWrapOverride2: isSplit ? 'inherit' : 'off' })
-  }, [lease, isSplit])
-
-  useEffect(() => {
-    lease?.editor.updateOptions({ readOnly: !isEditable || whyReadOnly !== undefined })
-  }, [lease, isEditable, whyReadOnly])
-
-  useEffect(() => {
-    const names: editor.IDiffEditorConstructionOptions = {
+    if (!lease) return
+    // All in one: with each change, the editor forgets the names that it is not told again.
+    const options: editor.IDiffEditorConstructionOptions = {
+      renderSideBySide: isSplit,
+      readOnly: isReadOnly,
       originalAriaLabel: `${sides.original.path}, original`,
       modifiedAriaLabel: `${path}, modified`,
     }
-    lease?.editor.updateOptions(names)
-  }, [lease, sides.original.path, path])
+    lease.editor.updateOptions(options)
+    // Once its lines did not wrap, beside the other text, it does not begin again by itself.
+    lease.editor.getOriginalEditor().updateOptions({ wordWrapOverride2: isSplit ? 'inherit' : 'off' })
+  }, [lease, isSplit, isReadOnly, sides.original.path, path])
 
   const isGone = modified.status === 'missing'
   const missingSide = isGone ? 'modified' : original.status === 'missing' ? 'original' : undefined
