@@ -47,6 +47,17 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
+/** Waits until the shown agent takes keys, and has heard all that were pressed for it. */
+async function pressUntilHeard(): Promise<void> {
+  const { keyboard } = tolvan.page
+  await waitFor('the terminal to take keys', async () => {
+    await keyboard.press('a')
+    return takeHeard() !== ''
+  })
+  await keyboard.press('b')
+  await waitFor('the last key', () => takeHeard().endsWith('b'))
+}
+
 /** Waits until the shown agent has heard that, and nothing else. */
 async function expectHeard(text: string): Promise<void> {
   let heard = ''
@@ -58,11 +69,7 @@ test('a person talks to agents in tabs, and gives them files and comments', asyn
   const { page } = tolvan
   await page.getByText('Listening').first().waitFor()
   // The terminal has the focus as soon as it is there.
-  await waitFor('the terminal to take keys', async () => {
-    await page.keyboard.press('a')
-    return takeHeard() !== ''
-  })
-  takeHeard()
+  await pressUntilHeard()
   for (const key of ['Shift+Enter', 'Escape', 'Control+c', 'Control+w']) await page.keyboard.press(key)
   await expectHeard('\n\u001B\u0003\u0017')
   writeFileSync(join(path, 'print'), '\u001B[?25$p')
@@ -150,18 +157,12 @@ test('an agent on a host gets pasted pictures as files, and comes back with its 
   await page.evaluate(id => appState.navigation.navigate('task', { projectId: id, taskId: 'far' }), projectId)
   const { path: folderThere } = await tolvan.invoke('tasks.provisionTask', 'far')
   takeHeard = listenIn(folderThere)
-  const pressUntilHeard = () =>
-    waitFor('the agent to take keys', async () => {
-      await page.keyboard.press('a')
-      return takeHeard() !== ''
-    })
   await pressUntilHeard()
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(8, 8)
     canvas.getContext('2d')!.fillRect(0, 0, 4, 4)
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })])
   })
-  takeHeard()
   await page.keyboard.press('Control+v')
   let typed = ''
   await waitFor('the path of the picture', () => (typed += takeHeard()).endsWith("' "))
