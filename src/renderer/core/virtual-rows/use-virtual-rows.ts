@@ -22,7 +22,7 @@ const controlsOf = (row: Element | null | undefined) => [
  * keys lead to the same control of another.
  */
 export function useVirtualRows({ list, keys, activeKey, rowHeight, gap, overscan }: VirtualRowsOptions) {
-  const [focused, setFocused] = useState({ key: activeKey, index: 0 })
+  const [focused, setFocused] = useState<{ key?: string; index: number }>({ index: 0 })
   const known = keys.indexOf(focused.key ?? activeKey ?? '')
   // Where a row has left, the next one stands now.
   const stop = known === -1 ? Math.max(0, Math.min(focused.index, keys.length - 1)) : known
@@ -37,14 +37,18 @@ export function useVirtualRows({ list, keys, activeKey, rowHeight, gap, overscan
     rangeExtractor: range => [...new Set([...defaultRangeExtractor(range), stop])].toSorted((a, b) => a - b),
   })
 
-  /** It may be drawn only after the list has scrolled. */
-  const next = useRef<{ key: string; control: number }>(undefined)
+  /** Which of a row's controls has the keyboard, or gets it: the row may be drawn only after the list has scrolled. */
+  const control = useRef<number>(undefined)
+  const isMoving = useRef(false)
   useLayoutEffect(() => {
-    if (!next.current) return
-    const { key, control } = next.current
-    const target = controlsOf(list.current?.querySelector(`[data-row="${CSS.escape(key)}"]`))[control]
+    // A row that went took the keyboard along.
+    const isLost = control.current !== undefined && document.activeElement === document.body
+    const key = keys[stop]
+    if (!(isMoving.current || isLost) || key === undefined) return
+    const row = list.current?.querySelector(`[data-row="${CSS.escape(key)}"]`)
+    const target = controlsOf(row)[control.current ?? 0]
     if (!target) return
-    next.current = undefined
+    isMoving.current = false
     target.focus({ preventScroll: true })
   })
 
@@ -55,14 +59,19 @@ export function useVirtualRows({ list, keys, activeKey, rowHeight, gap, overscan
     const key = index === undefined ? undefined : keys[index]
     if (index === undefined || key === undefined) return
     event.preventDefault()
-    const control = controlsOf((event.target as Element).closest('[data-row]')).indexOf(event.target as HTMLElement)
-    next.current = { key, control: Math.max(control, 0) }
+    isMoving.current = true
     virtual.scrollToIndex(index, { align: 'auto' })
     setFocused({ key, index })
   }
-  const onFocus = (event: FocusEvent<HTMLElement>) => {
-    const key = event.target.closest<HTMLElement>('[data-row]')?.dataset.row
-    if (key !== undefined && key !== keys[stop]) setFocused({ key, index: keys.indexOf(key) })
+  const onFocus = ({ target }: FocusEvent<HTMLElement>) => {
+    const row = target.closest<HTMLElement>('[data-row]')
+    const key = row?.dataset.row
+    if (key === undefined) return
+    control.current = Math.max(0, controlsOf(row).indexOf(target))
+    if (key !== keys[stop]) setFocused({ key, index: keys.indexOf(key) })
   }
-  return { virtual, stop, handlers: { onKeyDown, onFocus } }
+  const onBlur = ({ target }: FocusEvent<HTMLElement>) => {
+    if (target.isConnected && !isMoving.current) control.current = undefined
+  }
+  return { virtual, stop, handlers: { onKeyDown, onFocus, onBlur } }
 }
