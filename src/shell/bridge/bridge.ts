@@ -113,11 +113,11 @@ export class Bridge {
 
   /** Lets a socket in when it comes from our own page, and nobody else's. */
   accept(request: IncomingMessage, socket: Duplex, head: Buffer, door: Door): void {
+    // The caller may be gone already.
+    socket.on('error', () => socket.destroy())
     const { host, origin } = request.headers
     const hostIsOurs = host === door.host || host === `${door.host}:80`
     if (!hostIsOurs || origin !== door.origin || !isSecret(request.headers['sec-websocket-protocol'], door.secret)) {
-      // The caller may be gone already.
-      socket.on('error', () => socket.destroy())
       socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
       return
     }
