@@ -1,9 +1,10 @@
 import { observer } from 'mobx-react-lite'
 
-import { getTaskStore, taskViewKind } from '../../core/app-state/index.ts'
+import { getProjectStore, getTaskStore, taskViewKind } from '../../core/app-state/index.ts'
 import { Titlebar } from '../../core/layout/index.ts'
 import { EmptyState, Spinner } from '../../core/ui/index.ts'
 import { useTaskViewContext } from '../../projects/task-context/index.ts'
+import { unmountedMountErrorMessage } from '../../stores/projects/index.ts'
 import { registeredTaskData, taskErrorMessage } from '../../stores/tasks/index.ts'
 import { taskParts } from '../task-parts/index.ts'
 import { ReadyTaskMainPanel } from './ready-task-main-panel.tsx'
@@ -13,6 +14,14 @@ const FAILURES = {
   'provision-error': 'Failed to set up workspace',
   'project-error': 'Failed to set up workspace',
   'teardown-error': 'Failed to tear down workspace',
+}
+
+/** Why a task's project is not open. */
+function projectErrorMessage(projectId: string): string {
+  const project = getProjectStore(projectId)
+  return project?.errorCode === 'ssh-disconnected'
+    ? 'The host of this project can not be reached.'
+    : unmountedMountErrorMessage(project)
 }
 
 /** A task's screen, in whatever state the task is. */
@@ -33,7 +42,7 @@ export const TaskMainPanel = observer(() => {
           <div role="alert" className="flex max-h-full max-w-lg min-w-0 flex-col gap-1">
             <h1 className="font-medium text-status-error">{FAILURES[kind as keyof typeof FAILURES]}</h1>
             <p className="min-h-0 overflow-y-auto text-small wrap-anywhere whitespace-pre-wrap text-foreground-muted">
-              {taskErrorMessage(task)}
+              {kind === 'project-error' ? projectErrorMessage(projectId) : taskErrorMessage(task)}
             </p>
           </div>
         ) : (
