@@ -72,7 +72,7 @@ export const FileEditor = observer(({ path }: { path: string }) => {
 
   const notice = whyReadOnly ?? (isGone ? 'This file is no longer there. Saving writes it again.' : undefined)
   return (
-    <div className="flex size-full flex-col bg-background-1">
+    <div className="isolate flex size-full flex-col bg-background-1">
       {notice && (
         <p role="status" className="border-b px-4 py-2 text-small text-foreground-muted">
           {notice}
