@@ -19,11 +19,19 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
   const hasEnded = useRef(false)
   useEffect(() => {
     const before = document.activeElement
+    const places = ancestors(field.current!)
     // A menu that led here gives the focus back first.
     const frame = requestAnimationFrame(() => requestAnimationFrame(() => field.current?.select()))
     return () => {
       cancelAnimationFrame(frame)
-      if (document.activeElement === document.body && before instanceof HTMLElement) before.focus()
+      if (document.activeElement !== document.body) return
+      if (before instanceof HTMLElement && before !== document.body && before.isConnected) before.focus()
+      // The field stood in the place of what had the focus, and now there is another one.
+      else
+        places
+          .find(place => place.isConnected)
+          ?.querySelector<HTMLElement>('button, [tabindex="0"]')
+          ?.focus()
     }
   }, [])
 
@@ -52,4 +60,9 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
       onClick={event => event.stopPropagation()}
     />
   )
+}
+
+/** From the nearest one. */
+function ancestors({ parentElement }: HTMLElement): HTMLElement[] {
+  return parentElement ? [parentElement, ...ancestors(parentElement)] : []
 }

@@ -27,3 +27,29 @@ test.each([
   expect(screen.queryByText('Done')).not.toBeNull()
   expect(onRename.mock.calls.flat()).toEqual(names)
 })
+
+test('the keyboard goes to what takes the place of the field', () => {
+  const Row = () => {
+    const [isEditing, setIsEditing] = useState(false)
+    const onEnd = () => setIsEditing(false)
+    return (
+      <li>
+        {isEditing ? (
+          <div>
+            <RenameField label="Name" initialValue="Old name" onRename={() => {}} onEnd={onEnd} />
+          </div>
+        ) : (
+          <button type="button" onClick={() => setIsEditing(true)}>
+            Old name
+          </button>
+        )}
+      </li>
+    )
+  }
+  render(<Row />)
+  screen.getByRole('button').focus()
+  fireEvent.click(screen.getByRole('button'))
+  screen.getByRole('textbox').focus()
+  fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' })
+  expect(document.activeElement).toBe(screen.getByRole('button'))
+})
