@@ -29,7 +29,7 @@ import { CommentsPopover } from './comments-popover.tsx'
 const MAX_VISIBLE_PROMPTS = 3
 
 /** What a click puts into the input of the active conversation's agent. The person reads it there, and sends it. */
-export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) => {
+export const ContextBar = observer(({ onApplied }: { onApplied: (conversation: ConversationStore) => void }) => {
   const { projectId, taskId, taskView, conversations, draftComments } = useProvisionedTask()
   const { value: prompts, isSaving } = usePromptLibrary()
   const conversation = taskView.tabManager.activeConversation
@@ -41,13 +41,14 @@ export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) =>
   )
 
   /** `onAdded` is called when the agent has it. */
-  const add = async ({ session, data }: ConversationStore, text: string, onAdded?: () => void) => {
+  const add = async (to: ConversationStore, text: string, onAdded?: () => void) => {
+    const { session, data } = to
     const sendInput = (payload: string) => rpc.pty.sendInput(session.sessionId, payload)
     try {
       const answer = await pastePromptInjection({ providerId: data.providerId, text, sendInput })
       if (answer?.success === false) throw new Error('The agent is not running.')
       onAdded?.()
-      onApplied()
+      onApplied(to)
     } catch (error) {
       toastFailure('Failed to add the text to the chat input', error)
     }
