@@ -95,7 +95,14 @@ export function pickFolder(
         {},
         element(
           'button',
-          { type: 'button', onclick: () => void open(target, true) },
+          {
+            type: 'button',
+            onclick: ({ detail }) => {
+              // The second press of a double click, which by now falls on a folder inside the one that was meant.
+              if (kind === 'folder' && detail === 2) return
+              void open(target, true)
+            },
+          },
           icon(kind),
           element('span', {}, label),
         ),
