@@ -39,6 +39,7 @@ export function ChangesListItem({
       <FileIcon filename={name} />
       <button
         type="button"
+        data-row-name
         tabIndex={tabIndex}
         aria-current={isActive || undefined}
         title={path}

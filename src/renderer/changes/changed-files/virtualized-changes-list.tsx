@@ -31,7 +31,7 @@ interface VirtualizedChangesListProps {
 export const VirtualizedChangesList = observer((props: VirtualizedChangesListProps) => {
   const { label, changes, activePath, className, isSelected, onToggleSelect } = props
   const list = useRef<HTMLDivElement>(null)
-  const { virtual, stop, handlers } = useVirtualRows({
+  const { virtual, stop, keyboard } = useVirtualRows({
     list,
     keys: changes.map(({ path }) => path),
     activeKey: activePath,
@@ -41,7 +41,7 @@ export const VirtualizedChangesList = observer((props: VirtualizedChangesListPro
   })
   return (
     <div ref={list} className={cn('min-h-0 scrollbar-slim overflow-x-hidden overflow-y-auto pl-1', className)}>
-      <ul aria-label={label} className="relative" style={{ height: virtual.getTotalSize() }} {...handlers}>
+      <ul aria-label={label} className="relative" style={{ height: virtual.getTotalSize() }} {...keyboard}>
         {virtual.getVirtualItems().map(({ index, start, key }) => {
           const change = changes[index]!
           return (

@@ -1,1 +1,1 @@
-export { useVirtualRows } from './use-virtual-rows.ts'
+export { isRowKey, useVirtualRows } from './use-virtual-rows.ts'

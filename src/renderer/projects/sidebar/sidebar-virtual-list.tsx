@@ -1,10 +1,10 @@
-import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { observer } from 'mobx-react-lite'
-import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
 
 import { appState, getTaskStore } from '../../core/app-state/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { cn } from '../../core/ui/index.ts'
+import { isRowKey, useVirtualRows } from '../../core/virtual-rows/index.ts'
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
 import { SidebarProjectItem } from './project-row.tsx'
 import { countShift, ROW_HEIGHT, rowId } from './row-order.ts'
@@ -34,18 +34,12 @@ export const SidebarVirtualList = observer(() => {
   const { rows, drag, handlers } = useRowDrag(list, sidebar.sidebarRows)
   const ids = rows.map(rowId)
   const activeId = findActiveRow()
-
-  // The Tab key stops at one row only, and the arrow keys go on from there.
-  const [focusedId, setFocusedId] = useState<string>()
-  const stop = Math.max(0, ids.indexOf(focusedId ?? activeId ?? ''))
-  const virtual = useVirtualizer({
-    count: rows.length,
-    getScrollElement: () => list.current,
-    getItemKey: index => ids[index]!,
-    estimateSize: () => ROW_HEIGHT,
+  const { virtual, stop, focusRow, keyboard } = useVirtualRows({
+    list,
+    keys: ids,
+    activeKey: activeId,
+    rowHeight: ROW_HEIGHT,
     overscan: OVERSCAN_ROWS,
-    // The row that has the keyboard stays, wherever the list is scrolled to.
-    rangeExtractor: range => [...new Set([...defaultRangeExtractor(range), stop])].toSorted((a, b) => a - b),
   })
 
   const shownTask = activeId === undefined ? undefined : navigation.shownTask
@@ -75,39 +69,14 @@ export const SidebarVirtualList = observer(() => {
     if (activeIndex !== -1 || activeId === undefined) shownId.current = activeId
   }, [virtual, activeId, activeIndex])
 
-  /** It may be drawn only after the list has scrolled. */
-  const nextFocus = useRef<string>(undefined)
-  const hasKeyboard = useRef(false)
-  const lastStop = useRef(stop)
-  useLayoutEffect(() => {
-    // The row that had the keyboard is gone, as that of a deleted task: the one in its place takes over.
-    const isGone = hasKeyboard.current && focusedId !== undefined && !ids.includes(focusedId)
-    if (isGone) nextFocus.current = ids[Math.min(lastStop.current, ids.length - 1)]
-    else lastStop.current = stop
-    if (nextFocus.current === undefined) return
-    const row = list.current?.querySelector(`[data-row="${CSS.escape(nextFocus.current)}"] [data-row-name]`)
-    if (!(row instanceof HTMLElement)) return
-    nextFocus.current = undefined
-    row.focus({ preventScroll: true })
-  })
-  const focusRow = (index: number) => {
-    const id = ids[index]
-    if (id === undefined) return
-    virtual.scrollToIndex(index, { align: 'auto' })
-    nextFocus.current = id
-    setFocusedId(id)
-  }
-  const onKeyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    keyboard.onKeyDown(event)
     const row = rows[stop]
-    if (!row || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
+    if (!row || !isRowKey(event)) return
     const { expandedProjectIds, toggleProjectExpanded } = sidebar
     const { kind, projectId } = row
     const isExpanded = expandedProjectIds.has(projectId)
-    if (event.key === 'ArrowDown') focusRow(stop + 1)
-    else if (event.key === 'ArrowUp') focusRow(stop - 1)
-    else if (event.key === 'Home') focusRow(0)
-    else if (event.key === 'End') focusRow(ids.length - 1)
-    else if (event.key === 'ArrowLeft' && kind === 'task') focusRow(ids.indexOf(projectId))
+    if (event.key === 'ArrowLeft' && kind === 'task') focusRow(ids.indexOf(projectId))
     else if (event.key === 'ArrowLeft' && isExpanded) toggleProjectExpanded(projectId)
     else if (event.key === 'ArrowRight' && kind === 'project' && !isExpanded) toggleProjectExpanded(projectId)
     else return
@@ -120,18 +89,8 @@ export const SidebarVirtualList = observer(() => {
         aria-labelledby="sidebar-projects"
         className="relative"
         style={{ height: virtual.getTotalSize() }}
+        {...keyboard}
         onKeyDown={onKeyDown}
-        onFocus={event => {
-          const row = event.target.closest<HTMLElement>('[data-row]')
-          // React takes a row's menu for a part of the list.
-          if (!row) return
-          hasKeyboard.current = true
-          setFocusedId(row.dataset.row)
-        }}
-        onBlur={({ relatedTarget }) => {
-          // A row's menu and its dialogs only borrow it.
-          hasKeyboard.current = !relatedTarget || relatedTarget.closest('[role=menu], [role=dialog]') !== null
-        }}
       >
         {virtual.getVirtualItems().map(({ index, start, key }) => (
           <li
