@@ -28,7 +28,7 @@ const whenDrawn = () =>
 
 async function timeTolvan(): Promise<number> {
   const started = Date.now()
-  const program = await launchTolvan()
+  const program = await launchTolvan({ driveAfterMs: 4000 })
   await program.page.getByRole('heading', { name: 'Agentic Development Environment' }).waitFor()
   const taken = (await program.page.evaluate(whenDrawn)) - started
   await program.close()
