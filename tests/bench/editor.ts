@@ -4,15 +4,13 @@ import { join } from 'node:path'
 
 import type { Page } from 'playwright-core'
 
-import type { AppState } from '../../src/renderer/core/app-state/index.ts'
 import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
 import { median, type BenchRow } from '../support/bench.ts'
 import { openOwnPage } from '../support/own-page.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan } from '../support/tolvan.ts'
-import { addProject, createTask, STORES_PART } from '../support/window-stores.ts'
+import { addProject, createTask, showTask, STORES_PART } from '../support/window-stores.ts'
 
-declare const appState: AppState
 declare const task: ProvisionedTask
 declare const showFile: (name: string) => Promise<void>
 declare const showDiff: (before: string, after: string) => Promise<void>
@@ -64,14 +62,11 @@ async function compareWithPlainEditor(rounds: number, makeSample: (name: string)
     const { page } = program
     const projectId = await addProject(program, join(folder, 'app'), 'app')
     const place = await createTask(program, projectId, 'files', { initialConversation: undefined })
-    const path = await page.evaluate(to => {
-      appState.navigation.navigate('task', to)
-      const live = appState.projects.projects.get(to.projectId)!.mountedProject!.taskManager.tasks.get(to.taskId)!
-      Object.assign(globalThis, { task: live.provisionedTask })
+    const path = await showTask(program, place)
+    await page.evaluate(() => {
       task.taskView.setSidebarTab('files')
       task.taskView.setSidebarCollapsed(false)
-      return task.path
-    }, place)
+    })
     const samples = Array.from({ length: WARM_UP_ROUNDS + rounds }, (_, i) => makeSample(`sample_${i}.py`))
     const write = (textOf: (sample: Sample) => string | undefined) =>
       samples.forEach(sample => writeFileSync(join(path, sample.name), textOf(sample) ?? ''))

@@ -4,13 +4,10 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import type { AppState } from '../../src/renderer/core/app-state/index.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
-import { addProject, createTask, STORES_PART } from '../support/window-stores.ts'
-
-declare const appState: AppState
+import { addProject, createTask, showTask, STORES_PART } from '../support/window-stores.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-changes-'))
 let tolvan: Tolvan
@@ -21,12 +18,7 @@ beforeAll(async () => {
   tolvan = await launchTolvan({ windowPart: STORES_PART })
   const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
   const task = await createTask(tolvan, projectId, 'fix')
-  const path = await tolvan.page.evaluate(async place => {
-    appState.navigation.navigate('task', place)
-    const tasks = appState.projects.projects.get(place.projectId)!.mountedProject!.taskManager.tasks
-    return tasks.get(place.taskId)!.provisionedTask!.path
-  }, task)
-  work = new TestRepository(path)
+  work = new TestRepository(await showTask(tolvan, task))
   await tolvan.page.getByRole('heading', { name: 'fix' }).waitFor({ state: 'attached' })
   await tolvan.page.keyboard.press('Control+Shift+1')
 })

@@ -5,14 +5,12 @@ import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import type { AppState } from '../../src/renderer/core/app-state/index.ts'
 import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS } from '../support/wait-for.ts'
-import { addProject, createTask, STORES_PART } from '../support/window-stores.ts'
+import { addProject, createTask, showTask, STORES_PART } from '../support/window-stores.ts'
 
-declare const appState: AppState
 declare const task: ProvisionedTask
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-file-tree-'))
@@ -26,14 +24,11 @@ beforeAll(async () => {
   ;({ page } = tolvan)
   const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
   const place = await createTask(tolvan, projectId, 'files', { initialConversation: undefined })
-  root = await page.evaluate(to => {
-    appState.navigation.navigate('task', to)
-    const live = appState.projects.projects.get(to.projectId)!.mountedProject!.taskManager.tasks.get(to.taskId)!
-    Object.assign(globalThis, { task: live.provisionedTask })
+  root = await showTask(tolvan, place)
+  await page.evaluate(() => {
     task.taskView.setSidebarTab('files')
     task.taskView.setSidebarCollapsed(false)
-    return task.path
-  }, place)
+  })
   for (const path of ['README.md', 'notes.txt', 'src/main.ts', 'src/deep/old.ts', 'docs/guide.md']) write(path, path)
 })
 afterAll(async () => {

@@ -5,46 +5,33 @@ import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import type { AppState } from '../../src/renderer/core/app-state/index.ts'
 import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS } from '../support/wait-for.ts'
-import { addProject, createTask, STORES_PART } from '../support/window-stores.ts'
+import { addProject, createTask, showTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
 
-declare const appState: AppState
 declare const task: ProvisionedTask
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-files-'))
 const pictures = join(import.meta.dirname, '../output')
 let tolvan: Tolvan
 let page: Page
-let place: { projectId: string; taskId: string }
+let place: TaskPlace
 let copy: TestRepository
 
 beforeAll(async () => {
   tolvan = await launchTolvan({ windowPart: STORES_PART, env: { SHELL: '/bin/sh' } })
   const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
   place = await createTask(tolvan, projectId, 'files', { initialConversation: undefined })
-  copy = new TestRepository(await lookAtTask())
+  copy = new TestRepository(await showTask(tolvan, place))
+  ;({ page } = tolvan)
 })
 afterAll(async () => {
   await tolvan?.close()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
-
-/** Shows the task, and gives the folder in which it works. */
-async function lookAtTask(): Promise<string> {
-  ;({ page } = tolvan)
-  await page.evaluate(to => appState.navigation.navigate('task', to), place)
-  const find = ({ projectId, taskId }: typeof place) => {
-    const live = appState.projects.projects.get(projectId)?.mountedProject?.taskManager.tasks.get(taskId)
-    return live?.provisionedTask && Object.assign(globalThis, { task: live.provisionedTask })
-  }
-  await page.waitForFunction(find, place)
-  return page.evaluate(() => task.path)
-}
 
 const read = (path: string) => readFileSync(join(copy.path, path), 'utf8')
 const write = (path: string, text: string) => {
@@ -108,7 +95,8 @@ test('what was typed is there again after a crash, marked as not saved', async (
   await new Promise(resolve => setTimeout(resolve, 3000))
   await tolvan.kill()
   await tolvan.restart()
-  await lookAtTask()
+  ;({ page } = tolvan)
+  await showTask(tolvan, place)
   await soon(lines).toEqual(['typed one'])
   const [projectId, workspaceId] = await page.evaluate(() => [task.projectId, task.workspaceId])
   const isKept = async () => {

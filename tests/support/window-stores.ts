@@ -3,12 +3,14 @@ import { join } from 'node:path'
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
 import type { AppState } from '../../src/renderer/core/app-state/index.ts'
+import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
 import { taskForAgent } from './agent.ts'
 import { TestRepository } from './repositories.ts'
 import type { Tolvan } from './tolvan.ts'
 import { waitFor } from './wait-for.ts'
 
 declare const appState: AppState
+declare const task: ProvisionedTask
 
 /** To be built into the window that is driven by the functions below. */
 export const STORES_PART = join(import.meta.dirname, 'stores-part.ts')
@@ -44,4 +46,15 @@ export async function createTask(
     taskForAgent(projectId, taskId, params),
   )
   return { projectId, taskId }
+}
+
+/** Shows a live task, which the window then knows as `task`. Gives the folder in which it works. */
+export async function showTask({ page }: Tolvan, place: TaskPlace): Promise<string> {
+  await page.evaluate(to => appState.navigation.navigate('task', to), place)
+  const find = ({ projectId, taskId }: TaskPlace) => {
+    const live = appState.projects.projects.get(projectId)?.mountedProject?.taskManager.tasks.get(taskId)
+    return live?.provisionedTask && Object.assign(globalThis, { task: live.provisionedTask })
+  }
+  await page.waitForFunction(find, place)
+  return page.evaluate(() => task.path)
 }
