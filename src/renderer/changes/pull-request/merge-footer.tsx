@@ -7,7 +7,7 @@ import type { MergePullRequestOptions, PullRequest } from '#shared/pull-requests
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { toast } from '../../core/toast/index.ts'
-import { Button, cn, Spinner, SplitButton, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
+import { Button, cn, Spinner, SplitButton, Tooltip, TooltipContent, TooltipPlace } from '../../core/ui/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
 import { computeMergeUiState } from './merge-state.ts'
 
@@ -94,7 +94,7 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
         </Button>
       ) : (
         <Tooltip disabled={!checksRunning || isMerging}>
-          <TooltipTrigger render={<span className="flex max-w-full grow" />}>
+          <TooltipPlace className="max-w-full shrink grow">
             <SplitButton
               size="sm"
               className="min-w-0 grow"
@@ -104,7 +104,7 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
               loadingLabel="Merging..."
               actions={STRATEGIES.map(strategy => ({ ...strategy, action: () => ask(strategy.value) }))}
             />
-          </TooltipTrigger>
+          </TooltipPlace>
           <TooltipContent>Checks are still running…</TooltipContent>
         </Tooltip>
       )}

@@ -137,7 +137,7 @@ export {
   type ToggleVariant,
   toggleVariants,
 } from './toggle.tsx'
-export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip.tsx'
+export { Tooltip, TooltipContent, TooltipPlace, TooltipProvider, TooltipTrigger } from './tooltip.tsx'
 export { useCopy } from './use-copy.ts'
 export { useDebounced } from './use-debounced.ts'
 export { useDelayedBoolean } from './use-delayed-boolean.ts'

@@ -1,5 +1,5 @@
 import { Tooltip as BaseTooltip } from '@base-ui/react/tooltip'
-import { isValidElement, type ComponentProps } from 'react'
+import { isValidElement, type ComponentProps, type ReactNode } from 'react'
 
 import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
@@ -23,6 +23,11 @@ export function TooltipTrigger({ render, children, ...props }: PartProps<typeof 
       {children}
     </BaseTooltip.Trigger>
   )
+}
+
+/** The trigger around a button that may be off, and then hears no pointer. */
+export function TooltipPlace({ className, children }: { className?: string; children: ReactNode }) {
+  return <TooltipTrigger render={<span className={cn('flex shrink-0', className)} />}>{children}</TooltipTrigger>
 }
 
 export function TooltipContent({

@@ -15,6 +15,7 @@ import {
   ShortcutHint,
   Tooltip,
   TooltipContent,
+  TooltipPlace,
   TooltipTrigger,
 } from '../../core/ui/index.ts'
 import { usePromptLibrary } from '../../library/prompt-library/index.ts'
@@ -175,11 +176,10 @@ const DrawerButton = observer(() => {
   )
 })
 
-/** A disabled button has none of its own. */
 function WithTooltip({ text, children }: { text: string; children: ReactElement }) {
   return (
     <Tooltip>
-      <TooltipTrigger render={<span className="flex shrink-0">{children}</span>} />
+      <TooltipPlace>{children}</TooltipPlace>
       <TooltipContent>{text}</TooltipContent>
     </Tooltip>
   )

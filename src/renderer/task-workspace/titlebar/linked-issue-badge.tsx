@@ -2,13 +2,13 @@ import type { Issue } from '#shared/issues.ts'
 
 import { ProviderLogo } from '../../core/issue-trackers/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
-import { Button, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
+import { Button, Tooltip, TooltipContent, TooltipPlace } from '../../core/ui/index.ts'
 
 /** Leads to the issue's page, where it has one. */
 export function LinkedIssueBadge({ issue: { provider, identifier, title, url } }: { issue: Issue }) {
   return (
     <Tooltip>
-      <TooltipTrigger render={<span className="flex shrink-0" />}>
+      <TooltipPlace>
         <Button
           variant="ghost"
           size="xs"
@@ -19,7 +19,7 @@ export function LinkedIssueBadge({ issue: { provider, identifier, title, url } }
           <ProviderLogo provider={provider} className="size-3" />
           {identifier}
         </Button>
-      </TooltipTrigger>
+      </TooltipPlace>
       <TooltipContent side="bottom">{title || identifier}</TooltipContent>
     </Tooltip>
   )
