@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 
 import type { SearchResult } from '#shared/search.ts'
 
+import { commandRegistry } from '../commands/index.ts'
 import { navigation } from '../navigation/index.ts'
 import { queryClient } from '../query-cache/index.ts'
 import { Dialog } from '../ui/index.ts'
@@ -21,9 +22,7 @@ afterEach(cleanup)
 
 const project = (id: string) => ({ kind: 'project', id, title: id, score: 1 }) as SearchResult
 
-test('Enter opens what the typed text finds, not what was found before', async () => {
-  views.project = { MainPanel: () => null }
-  const onClose = vi.fn()
+function openPalette(onClose: () => void): HTMLElement {
   render(
     <QueryClientProvider client={queryClient}>
       <Dialog open>
@@ -31,7 +30,13 @@ test('Enter opens what the typed text finds, not what was found before', async (
       </Dialog>
     </QueryClientProvider>,
   )
-  const field = screen.getByRole('combobox', { name: 'Search' })
+  return screen.getByRole('combobox', { name: 'Search' })
+}
+
+test('Enter opens what the typed text finds, not what was found before', async () => {
+  views.project = { MainPanel: () => null }
+  const onClose = vi.fn()
+  const field = openPalette(onClose)
   const type = async (text: string) => {
     fireEvent.change(field, { target: { value: text } })
     await waitFor(() => expect(asked.has(text)).toBe(true))
@@ -44,4 +49,22 @@ test('Enter opens what the typed text finds, not what was found before', async (
   asked.get('to')!([project('tolvan')])
   await waitFor(() => expect(onClose).toHaveBeenCalledTimes(1))
   expect(navigation.viewParamsStore.project).toEqual({ projectId: 'tolvan' })
+})
+
+test('Enter runs no action that has nothing to do with the typed text', async () => {
+  const texts: string[] = []
+  const execute = () => void texts.push((field as HTMLInputElement).value)
+  const command = { id: 'close', label: 'Close Tab', description: '', group: 'Tabs', execute }
+  commandRegistry.register({ scopeId: 'app', getCommands: () => [command] })
+  const field = openPalette(() => {})
+  for (const text of ['theme', 'close']) {
+    fireEvent.change(field, { target: { value: text } })
+    await waitFor(() => expect(asked.has(text)).toBe(true))
+    fireEvent.keyDown(field, { key: 'Enter' })
+    asked.get(text)!([])
+    const searches = () => queryClient.getQueriesData({ queryKey: ['commandPalette', text] })
+    await waitFor(() => expect(searches()[0]?.[1]).toEqual([]))
+  }
+  await waitFor(() => expect(texts).toEqual(['close']))
+  commandRegistry.unregister('app')
 })

@@ -15,7 +15,7 @@ import { rpc } from '../rpc/index.ts'
 import { getEffectiveHotkey, KeyboardBindingsContext } from '../shortcuts/index.ts'
 import { DialogTitle, EmptyState, HotkeyKeys, Kbd, KbdGroup, useEnterPick } from '../ui/index.ts'
 import { views } from '../views/index.ts'
-import { applyContextAffinity, matchingFirst, rrf } from './ranking.ts'
+import { applyContextAffinity, isMeantBy, matchingFirst, rrf } from './ranking.ts'
 
 interface Action {
   kind: 'action'
@@ -154,6 +154,10 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
   )
   const items = useMemo(() => (isBlank ? rows.filter(isItem) : ranked), [isBlank, rows, ranked])
 
+  // All actions are always listed. Enter must not run one that has nothing to do with what was typed.
+  const [first] = items
+  const isFirstMeant = first?.kind !== 'action' || isMeantBy(text, first.title)
+
   const list = useRef<HTMLDivElement>(null)
   const virtual = useVirtualizer({
     count: rows.length,
@@ -177,7 +181,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
     [onClose],
   )
 
-  const enter = useEnterPick({ items, isBehind, pick: choose })
+  const enter = useEnterPick({ items, isBehind, isFirstMeant, pick: choose })
 
   return (
     <Autocomplete.Root
@@ -185,7 +189,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
       open
       virtualized
       mode="none"
-      autoHighlight="always"
+      autoHighlight={isFirstMeant ? 'always' : false}
       keepHighlight
       items={items}
       filteredItems={items}

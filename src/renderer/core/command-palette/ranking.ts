@@ -6,14 +6,20 @@ export function applyContextAffinity(items: SearchResult[], { projectId }: { pro
   return items.toSorted((a, b) => isElsewhere(a) - isElsewhere(b) || a.score - b.score)
 }
 
-/** Those whose title holds every typed word come first. None is left out, so that all can be found by looking, too. */
+/** Whether the title holds every typed word. */
+export function isMeantBy(text: string, title: string): boolean {
+  return text
+    .toLowerCase()
+    .split(/\s+/)
+    .every(word => title.toLowerCase().includes(word))
+}
+
+/** Those that are meant by the text come first. None is left out, so that all can be found by looking, too. */
 export function matchingFirst<T extends { title: string }>(items: T[], text: string): T[] {
-  const words = text.toLowerCase().split(/\s+/).filter(Boolean)
   const meant: T[] = []
   const rest: T[] = []
   for (const item of items) {
-    const title = item.title.toLowerCase()
-    if (words.every(word => title.includes(word))) meant.push(item)
+    if (isMeantBy(text, item.title)) meant.push(item)
     else rest.push(item)
   }
   // The same list where nothing moves: then nothing of it is drawn again.

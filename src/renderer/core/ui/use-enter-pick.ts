@@ -4,6 +4,8 @@ interface EnterPickOptions<T> {
   items: readonly T[]
   /** The items are still those of an earlier text. */
   isBehind: boolean
+  /** Whether the first item is what the typed text means. Else only the keys and the mouse choose one. */
+  isFirstMeant?: boolean
   pick: (item: T) => void
 }
 
@@ -11,15 +13,15 @@ interface EnterPickOptions<T> {
  * For a field whose items are searched elsewhere: Enter means the first that the typed text finds, and not what was
  * found before. Whoever has gone to another item by the keys means that one.
  */
-export function useEnterPick<T>({ items, isBehind, pick }: EnterPickOptions<T>) {
+export function useEnterPick<T>({ items, isBehind, isFirstMeant = true, pick }: EnterPickOptions<T>) {
   const isAwaited = useRef(false)
   const hasMoved = useRef(false)
   const highlighted = useRef<T>(undefined)
   useEffect(() => {
     if (!isAwaited.current || isBehind) return
     isAwaited.current = false
-    if (items[0] !== undefined) pick(items[0])
-  }, [isBehind, items, pick])
+    if (isFirstMeant && items[0] !== undefined) pick(items[0])
+  }, [isBehind, isFirstMeant, items, pick])
 
   return {
     onKeyDown(event: KeyboardEvent & { preventBaseUIHandler?: () => void }): void {
@@ -29,7 +31,7 @@ export function useEnterPick<T>({ items, isBehind, pick }: EnterPickOptions<T>) 
       event.preventDefault()
       event.preventBaseUIHandler?.()
       if (isBehind) isAwaited.current = true
-      else if (items[0] !== undefined) pick(items[0])
+      else if (isFirstMeant && items[0] !== undefined) pick(items[0])
     },
     onItemHighlighted: useCallback((item: T | undefined, { reason }: { reason: string }) => {
       highlighted.current = item
