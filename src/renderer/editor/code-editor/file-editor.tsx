@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite'
 import { useEffect, useLayoutEffect } from 'react'
 
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
-import { addSaveKeys, codeEditors, EditorPlace, useLease } from '../editors/index.ts'
+import { addSaveKeys, codeEditors, EditorPlace, useEditorFocus, useLease } from '../editors/index.ts'
 import { buildMonacoModelPath } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { modelRegistry } from '../models/index.ts'
@@ -37,10 +37,7 @@ export const FileEditor = observer(({ path }: { path: string }) => {
     }
   }, [lease, uri])
 
-  useEffect(() => {
-    // Whoever opened the file from a list may want to go on there.
-    if (lease && hasText && document.activeElement === document.body) lease.editor.focus()
-  }, [lease, uri, hasText])
+  useEditorFocus(lease?.editor, hasText ? uri : undefined, taskView)
 
   useEffect(() => {
     lease?.editor.updateOptions({ readOnly: whyReadOnly !== undefined, ariaLabel: path })
@@ -55,20 +52,6 @@ export const FileEditor = observer(({ path }: { path: string }) => {
     })
     return () => keys.dispose()
   }, [lease, taskView, path])
-
-  useEffect(() => {
-    if (!lease) return undefined
-    const { editor } = lease
-    const watch = editor.onDidFocusEditorWidget(() => taskView.setFocusedRegion('main'))
-    const stop = reaction(
-      () => taskView.focusedRegion,
-      region => region === 'main' && editor.focus(),
-    )
-    return () => {
-      watch.dispose()
-      stop()
-    }
-  }, [lease, taskView])
 
   const notice = whyReadOnly ?? (isGone ? 'This file is no longer there. Saving writes it again.' : undefined)
   return (

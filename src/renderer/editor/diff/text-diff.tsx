@@ -6,7 +6,7 @@ import type { GitRef } from '#shared/git.ts'
 
 import { FailedState } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
-import { addSaveKeys, EditorPlace, useLease } from '../editors/index.ts'
+import { addSaveKeys, EditorPlace, useEditorFocus, useLease } from '../editors/index.ts'
 import { TooLargeNotice } from '../file-notices/index.ts'
 import { buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
@@ -80,6 +80,8 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
     )
     return () => keys.dispose()
   }, [lease, taskView, isEditable, path])
+
+  useEditorFocus(lease?.editor.getModifiedEditor(), shown, taskView)
 
   const tooLarge = [modified, original].find(({ status }) => status === 'too-large')
   if (tooLarge) return <TooLargeNotice path={path} totalSize={tooLarge.totalSize} />
