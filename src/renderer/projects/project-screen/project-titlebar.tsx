@@ -31,7 +31,8 @@ const ProjectTitlebarLeft = observer(({ project }: { project: ProjectStore }) =>
       <span className="truncate font-medium">{name}</span>
     </>
   )
-  if (state !== 'mounted') return <div className="flex min-w-0 items-center gap-2 px-2">{title}</div>
+  if (state !== 'mounted')
+    return <div className="flex min-w-0 items-center gap-2 border border-transparent px-2">{title}</div>
   return (
     <>
       <DropdownMenu>

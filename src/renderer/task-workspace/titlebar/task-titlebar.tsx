@@ -36,7 +36,7 @@ function PendingTaskTitlebar(task: { projectId: string; taskId: string }) {
   return (
     <Titlebar
       leftSlot={
-        <span className="flex min-w-0 gap-1.5 px-2 text-foreground-muted">
+        <span className="flex min-w-0 gap-1.5 border border-transparent px-2 text-foreground-muted">
           <Names {...task} />
         </span>
       }
