@@ -13,16 +13,25 @@ export class TerminalTabViewStore implements strip.TabStripState {
   readonly resource: TerminalManagerStore
   tabOrder: string[] = []
   activeTabId: string | undefined = undefined
+  /** The drawer shows a script in the place of the active terminal, until another one is chosen. */
+  isBehindScript = false
   readonly #stopFollowing: () => void
 
   constructor(terminals: TerminalManagerStore) {
     this.resource = terminals
     makeAutoObservable(this, { resource: false }, { autoBind: true })
-    this.#stopFollowing = reaction(
-      () => [...terminals.terminals.keys()],
-      ids => this.#follow(ids),
-      { equals: compareStructural },
-    )
+    const stops = [
+      reaction(
+        () => [...terminals.terminals.keys()],
+        ids => this.#follow(ids),
+        { equals: compareStructural },
+      ),
+      reaction(
+        () => this.activeTabId,
+        () => this.setBehindScript(false),
+      ),
+    ]
+    this.#stopFollowing = () => stops.forEach(stop => stop())
   }
 
   get tabs(): TerminalStore[] {
@@ -41,6 +50,10 @@ export class TerminalTabViewStore implements strip.TabStripState {
   restoreSnapshot({ tabOrder, activeTabId }: TerminalTabsSnapshot): void {
     if (tabOrder) this.tabOrder = tabOrder
     if (activeTabId) this.activeTabId = activeTabId
+  }
+
+  setBehindScript(isBehindScript: boolean): void {
+    this.isBehindScript = isBehindScript
   }
 
   setActiveTab(id: string): void {

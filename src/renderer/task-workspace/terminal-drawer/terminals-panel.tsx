@@ -20,21 +20,18 @@ export const TerminalsPanel = observer(() => {
   const { terminalTabs, isTerminalDrawerOpen, focusedRegion } = taskView
   const scripts = workspace.lifecycleScripts
   const [hasFocus, setHasFocus] = useState(false)
-  // A script is shown until another terminal is chosen, wherever that happens.
-  const [chosen, setChosen] = useState<{ terminalId: string | undefined }>()
   const isScriptShown =
-    scripts.activeTab !== undefined &&
-    (terminalTabs.activeTab === undefined || chosen?.terminalId === terminalTabs.activeTabId)
+    scripts.activeTab !== undefined && (terminalTabs.activeTab === undefined || terminalTabs.isBehindScript)
   const shown = isScriptShown ? scripts.activeTab : terminalTabs.activeTab
   const isActive = useIsActiveTask(taskId)
   useTabShortcuts(isScriptShown ? scripts : terminalTabs, { focused: hasFocus && isActive })
 
   const showScript = (id: string) => {
     scripts.setActiveTab(id)
-    setChosen({ terminalId: terminalTabs.activeTabId })
+    terminalTabs.setBehindScript(true)
   }
   const showTerminal = (id: string) => {
-    setChosen(undefined)
+    terminalTabs.setBehindScript(false)
     terminalTabs.setActiveTab(id)
   }
   const run = (script: LifecycleScriptStore) => {
