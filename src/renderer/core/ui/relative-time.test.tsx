@@ -47,11 +47,13 @@ test.each([
   expect(parseTimestamp(input)?.toISOString()).toBe(iso)
 })
 
-test('a label grows older by itself', () => {
+test('a label grows older by itself, with each full minute', () => {
   const { container } = render(<RelativeTime value={NOW - 30 * SECOND} compact />)
-  expect(container.textContent).toBe('now')
-  act(() => {
-    vi.advanceTimersByTime(MINUTE)
-  })
-  expect(container.textContent).toBe('1m')
+  const after = (time: number) => {
+    act(() => {
+      vi.advanceTimersByTime(time)
+    })
+    return container.textContent
+  }
+  expect([after(29 * SECOND), after(SECOND), after(MINUTE)]).toEqual(['now', '1m', '2m'])
 })

@@ -22,9 +22,15 @@ export function RelativeTime({ value, compact, ago, className }: RelativeTimePro
 function TimeLabel({ date, compact, ago, className }: Omit<RelativeTimeProps, 'value'> & { date: Date }) {
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   useEffect(() => {
-    const timer = setInterval(redraw, TICK_MS)
-    return () => clearInterval(timer)
-  }, [])
+    // At the minutes of the time itself, so that it reads the same wherever it is shown.
+    const waitForTick = () => TICK_MS - ((Date.now() - date.getTime()) % TICK_MS)
+    const tick = () => {
+      redraw()
+      timer = setTimeout(tick, waitForTick())
+    }
+    let timer = setTimeout(tick, waitForTick())
+    return () => clearTimeout(timer)
+  }, [date])
   return (
     <time data-slot="relative-time" dateTime={date.toISOString()} className={className}>
       {compact ? toCompactLabel(date) : toFullLabel(date)}
