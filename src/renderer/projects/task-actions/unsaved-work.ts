@@ -6,7 +6,7 @@ import { rpc } from '../../core/rpc/index.ts'
 /** More names would only fill the dialog. */
 const MAX_NAMED = 5
 
-/** Says what would be lost with these tasks, for the person; nothing when all of it is elsewhere too. */
+/** Says what would be lost with these tasks, an example for each; nothing when all of it is elsewhere too. */
 export async function describeUnsavedWork(projectId: string, taskIds: string[]): Promise<string | undefined> {
   const losses: string[] = []
   // One after the other: each costs the machine several looks at the disk.
@@ -18,5 +18,5 @@ export async function describeUnsavedWork(projectId: string, taskIds: string[]):
   }
   if (losses.length === 0) return undefined
   const more = losses.length - MAX_NAMED
-  return `This would be lost:\n${losses.slice(0, MAX_NAMED).join('\n')}${more > 0 ? `\nand more in ${more} other tasks` : ''}`
+  return `Work would be lost, such as:\n${losses.slice(0, MAX_NAMED).join('\n')}${more > 0 ? `\nand more in ${more} other tasks` : ''}`
 }
