@@ -34,7 +34,7 @@ export const GitSyncButtons = observer(({ projectId, taskId }: { projectId: stri
     )
   }
   return (
-    <div className="flex gap-1.5">
+    <div className="flex gap-1">
       <GitButton
         icon={RefreshCw}
         label="Fetch"
@@ -68,17 +68,12 @@ export const GitSyncButtons = observer(({ projectId, taskId }: { projectId: stri
 function GitButton({ icon: Icon, label, runningLabel, isRunning, tooltip, count, onClick }: GitButtonProps) {
   return (
     <Tooltip>
-      <TooltipPlace className="min-w-0 flex-1">
-        <Button
-          variant="outline"
-          size="sm"
-          className="min-w-0 flex-1"
-          disabled={isRunning || count === 0}
-          onClick={onClick}
-        >
-          <Icon className="size-3.5" />
-          <span className="truncate">{isRunning ? runningLabel : label}</span>
-          {!isRunning && count !== undefined && <Badge>{count}</Badge>}
+      {/* Equal shares, but none too narrow for its text. */}
+      <TooltipPlace className="flex-1">
+        <Button variant="outline" size="xs" className="flex-1" disabled={isRunning || count === 0} onClick={onClick}>
+          <Icon />
+          {isRunning ? runningLabel : label}
+          {!isRunning && count !== undefined && <Badge variant="secondary">{count}</Badge>}
         </Button>
       </TooltipPlace>
       <TooltipContent side="bottom">{isRunning ? runningLabel : tooltip}</TooltipContent>
