@@ -12,6 +12,7 @@ import { rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { cn } from '../../core/ui/index.ts'
 import { cleanText } from './clean-text.ts'
+import { HostAway } from './host-away.tsx'
 import { IS_MAC_PLATFORM } from './keys.ts'
 import { usePty, type PtyOptions } from './use-pty.ts'
 
@@ -78,7 +79,7 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
   return (
     <div
       data-slot="terminal-pane"
-      className={cn('isolate size-full overflow-hidden bg-(--xterm-bg) pt-3 pl-4', className)}
+      className={cn('isolate flex size-full flex-col overflow-hidden bg-(--xterm-bg)', className)}
       onClick={focus}
       onKeyDownCapture={noteKey}
       onKeyUpCapture={() => {
@@ -88,7 +89,8 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
       onDragOver={event => event.preventDefault()}
       onDrop={drop}
     >
-      <div ref={containerRef} className="size-full" />
+      {remoteConnectionId !== undefined && <HostAway connectionId={remoteConnectionId} />}
+      <div ref={containerRef} className="min-h-0 flex-1 pt-3 pl-4" />
     </div>
   )
 })
