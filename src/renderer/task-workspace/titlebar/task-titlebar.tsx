@@ -48,8 +48,8 @@ const ActiveTaskTitlebar = observer(() => {
   const { projectId, taskId, taskView, workspace } = useProvisionedTask()
   const task = getRegisteredTaskData(projectId, taskId)
   const isPinned = task?.isPinned === true
-  // Commits of an SSH host are told by nobody.
-  const onOpenChange = (isOpen: boolean) => isOpen && workspace.repository.refreshLocal()
+  // Nobody tells what is committed and pushed on an SSH host.
+  const onOpenChange = (isOpen: boolean) => isOpen && workspace.repository.refresh()
   return (
     <Titlebar
       leftSlot={
