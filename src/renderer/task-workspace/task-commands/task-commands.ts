@@ -28,7 +28,7 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
           execute: () => startNewConversation(projectId, taskId),
         },
         ...viewCommands(live),
-        ...tabCommands('task', live.taskView.tabManager, live.taskView.tabManager.resolvedTabs.length > 0),
+        ...tabCommands('task', live.taskView.tabManager, live.taskView.tabManager.resolvedTabs.length > 0).map(goThere),
         ...gitCommands(live),
         pinCommand(projectId, task),
         ...neighbourCommands(projectId, taskId),
@@ -37,11 +37,47 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
   }
 }
 
+/** About a second: a list that is shown for the first time has to be read. */
+const LIST_FRAMES = 60
+
 /** Whoever asks for a list by a key goes on in it: the editor keeps the Tab key for itself. */
-function focusSidebarList(): void {
-  const rows = document.querySelectorAll<HTMLElement>('aside :is([role=tree], [role=list], ul) [tabindex="0"]')
+function focusSidebarList(held = document.activeElement, framesLeft = LIST_FRAMES): void {
+  const rows = document.querySelectorAll<HTMLElement>(
+    'aside :is([role=tree], [role=list], ul) :is([tabindex="0"], li > button:not([tabindex]))',
+  )
   const shown = [...rows].find(row => row.checkVisibility({ visibilityProperty: true }))
-  shown?.focus()
+  if (shown) shown.focus()
+  else if (framesLeft > 0 && [held, document.body].includes(document.activeElement))
+    requestAnimationFrame(() => focusSidebarList(held, framesLeft - 1))
+}
+
+/** Takes the keyboard from the right sidebar back to what the active tab shows. */
+function leaveSidebar(): void {
+  const held = document.activeElement
+  if (!(held instanceof HTMLElement) || !held.closest('aside')) return
+  held.blur()
+  requestAnimationFrame(() => {
+    // A tab that was chosen just now may have taken it.
+    if (document.activeElement !== document.body) return
+    const fields = document.querySelectorAll<HTMLElement>(
+      '#task-main-content :is(.xterm-helper-textarea, [role=textbox], [role=document])',
+    )
+    // The last one of a diff is the side that can be edited.
+    const shown = [...fields].findLast(field => field.checkVisibility({ visibilityProperty: true }))
+    shown?.focus()
+  })
+}
+
+/** Whoever chooses a tab by a key goes on in it, and who closes one stays. */
+function goThere(command: Command): Command {
+  if (command.shortcutKey === 'tabClose') return command
+  return {
+    ...command,
+    execute: () => {
+      leaveSidebar()
+      command.execute()
+    },
+  }
 }
 
 function viewCommands({ taskView }: ProvisionedTask): Command[] {
@@ -49,7 +85,7 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
   const show = (tab: TaskSidebarTab) => () => {
     taskView.setSidebarTab(tab)
     taskView.setSidebarCollapsed(false)
-    requestAnimationFrame(focusSidebarList)
+    requestAnimationFrame(() => focusSidebarList())
   }
   const hasDrawer = taskParts.TerminalDrawer !== undefined
   return [
@@ -102,7 +138,10 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
       description: 'Show or hide the right sidebar',
       shortcutKey: 'toggleRightSidebar',
       group: 'Panel',
-      execute: () => taskView.setSidebarCollapsed(!isSidebarCollapsed),
+      execute: () => {
+        if (!isSidebarCollapsed) leaveSidebar()
+        taskView.setSidebarCollapsed(!isSidebarCollapsed)
+      },
     },
     {
       id: 'task.newTerminal',
