@@ -1,10 +1,14 @@
-import { findTask, getTaskFolder, hasOwnBranch } from '../tasks/index.ts'
+import { findTask, findWorkOnOwnMachine, getTaskFolder, hasOwnBranch, taskManager } from '../tasks/index.ts'
+import { workspaceRegistry } from '../workspaces/index.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
 /** Names something that would be lost if the task were deleted; nothing when all its work is elsewhere too. */
 export async function getUnsavedWork(taskId: string): Promise<string | undefined> {
   const task = requireTask(findTask(taskId), taskId)
-  const { taskBranch } = task
+  const { taskBranch, workspaceProvider } = task
+  if (workspaceProvider === 'byoi') {
+    return findWorkOnOwnMachine(taskId, workspaceRegistry.get(taskManager.getWorkspaceId(taskId) ?? ''))
+  }
   // What lies in the project's own folder stays.
   if (taskBranch === undefined) return undefined
   const { worktreeService, repository } = requireProject(task)

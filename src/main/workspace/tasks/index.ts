@@ -3,6 +3,7 @@ import { SessionRemovals } from './session-removals.ts'
 import { TaskManager } from './task-manager.ts'
 import { TaskRemovals } from './task-removals.ts'
 
+export { findWorkOnOwnMachine } from './machine-work.ts'
 export { leaveMachinesOf } from './machines.ts'
 export { formatProvisionTaskError } from './provision-error.ts'
 export { hasOwnBranch } from './task-branches.ts'

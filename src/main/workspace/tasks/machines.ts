@@ -55,6 +55,12 @@ export async function endMachine(ctx: OpenProject['ctx'], machine: KnownMachine)
   return true
 }
 
+/** Whether the machine goes when the task is deleted. */
+export function hasOwnMachine(taskId: string): boolean {
+  const machine = machines.get(taskId)
+  return machine !== null && findTasksOn(machine).length === 1
+}
+
 /** For a deleted task: its machine may have been kept, or have outlived the program. */
 export async function endMachineOf({ ctx }: Pick<OpenProject, 'ctx'>, taskId: string): Promise<void> {
   const machine = machines.get(taskId)

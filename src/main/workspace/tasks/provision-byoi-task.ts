@@ -5,11 +5,10 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 import type { ProjectSettings } from '#shared/project-settings.ts'
 
 import { log } from '../../core/log/index.ts'
-import { SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager, type SshClientProxy, type SshConnectOptions } from '../../host/ssh/index.ts'
 import { runAll } from '../lifecycle/index.ts'
-import { createWorkspaceFactory, openMachine, workspaceRegistry, type WorkspaceFactory } from '../workspaces/index.ts'
-import { findWorkOnMachine, SshWorktreeHost } from '../worktrees/index.ts'
+import { createWorkspaceFactory, workspaceRegistry, type WorkspaceFactory } from '../workspaces/index.ts'
+import { lookForWork } from './machine-work.ts'
 import { endMachine, findKeptMachine, rememberMachine, type KnownMachine } from './machines.ts'
 import { parseProvisionOutput, type ProvisionOutput } from './provision-output.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
@@ -101,10 +100,5 @@ async function makeMachine({ project, begin }: Provisioning, provisionCommand: s
 
 /** What would be lost with the machine. A task is also closed when it was idle for a while, and nobody is asked then. */
 async function findWork(proxy: SshClientProxy, connectionId: string, path: string): Promise<string | undefined> {
-  const ctx = openMachine({ kind: 'ssh', proxy, connectionId })
-  try {
-    return await findWorkOnMachine(ctx, new SshWorktreeHost(new SshFileSystem(proxy, '/'), ctx, connectionId), path)
-  } catch (error) {
-    return `perhaps something: ${String(error)}`
-  }
+  return lookForWork(proxy, connectionId, path).catch((error: unknown) => `perhaps something: ${String(error)}`)
 }
