@@ -6,7 +6,7 @@ import type { OpenProjectError } from '#shared/projects.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
-import { db, run } from '../../core/db/index.ts'
+import { db, first, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { deleteProject } from './delete-project.ts'
 import { isMissingOnHost } from './open-provider.ts'
@@ -67,6 +67,8 @@ export const projectController = createRPCController({
     const project = getProjectById(projectId)
     if (!project) throw new Error(`Project ${projectId} not found`)
     if (project.type !== 'ssh') throw new Error(`Project ${projectId} is not an SSH project`)
+    const isKnown = first(db.selectFrom('ssh_connections').select('id').where('id', '=', connectionId)) !== undefined
+    if (!isKnown) throw new Error('This connection has been deleted. Choose another one.')
     const changes = { ssh_connection_id: connectionId, updated_at: new Date().toISOString() }
     run(db.updateTable('projects').set(changes).where('id', '=', projectId))
     if (connectionId !== project.connectionId) await projectManager.closeProject(projectId)

@@ -168,6 +168,7 @@ test('a project on an SSH host moves to another connection', async () => {
   expect(existsSync(path)).toBe(false)
   run(db.deleteFrom('ssh_connections').where('id', '=', 'two'))
   expect(await projects.openProject(id)).toMatchObject({ error: { type: 'ssh-disconnected', connectionId: null } })
+  await expect(projects.updateProjectConnection(id, 'two')).rejects.toThrow('This connection has been deleted.')
   await expect(projects.updateProjectConnection('gone', 'one')).rejects.toThrow('Project gone not found')
 })
 
