@@ -501,6 +501,8 @@ test('a branch of the task’s own is renamed with it', async () => {
   renameSync(join(project.path, '.git'), join(root, 'away'))
   expect(await rename('old', 'offline')).toMatchObject({ name: 'offline' })
   renameSync(join(root, 'away'), join(project.path, '.git'))
+  await projectManager.closeProject(project.id)
+  await expect(tasks.renameTask(project.id, 'old', 'x')).rejects.toThrow('The project "app" is not open.')
 })
 
 test('terminals are stored, and start again with their task', async () => {

@@ -1,6 +1,6 @@
 import type { Task } from '#shared/tasks.ts'
 
-import { projectManager, type ProjectProvider } from '../projects/index.ts'
+import { getProjectById, projectManager, type ProjectProvider } from '../projects/index.ts'
 
 /** For requests that fail without the task. */
 export function requireTask(task: Task | undefined, taskId: string): Task {
@@ -11,6 +11,8 @@ export function requireTask(task: Task | undefined, taskId: string): Task {
 /** The task's project, which has to be open. */
 export function requireProject({ projectId }: Task): ProjectProvider {
   const project = projectManager.getProject(projectId)
-  if (!project) throw new Error(`Project not found: ${projectId}`)
-  return project
+  if (project) return project
+  const name = getProjectById(projectId)?.name
+  // A person reads this where a task of a project that can't be opened is renamed or deleted.
+  throw new Error(name ? `The project "${name}" is not open. Its page says why.` : `Project not found: ${projectId}`)
 }
