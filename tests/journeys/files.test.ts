@@ -163,4 +163,10 @@ test('editor and diff can be used by everybody', async () => {
   await page.getByRole('textbox', { name: 'b.txt, modified' }).waitFor()
   faults.push(...(await accessibilityFaults(page)))
   expect(faults).toEqual([])
+
+  const hasFocus = (area: string) => page.locator(`${area} :focus`).waitFor({ state: 'attached' })
+  await press('Control+Shift+3')
+  await hasFocus('aside')
+  await press('Control+1')
+  await hasFocus('#task-main-content')
 })
