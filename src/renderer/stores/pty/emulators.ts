@@ -74,8 +74,9 @@ export function ensureXtermHost(): HTMLElement {
 }
 
 /**
- * Out of sight, the emulator measures its new height only when the page is idle. It would take text that comes sooner for
- * a person who scrolls up, and stay there. When an option changes, it measures at once.
+ * Out of sight, and until its first frame on screen, the emulator measures its new height only when the page is idle. It
+ * would take text that comes sooner for a person who scrolls up, and stay there, or show a scrollbar for nothing. When an
+ * option changes, it measures at once.
  */
 export function resizeTerminal(terminal: Terminal, { cols, rows }: TerminalSize): void {
   if (cols === terminal.cols && rows === terminal.rows) return

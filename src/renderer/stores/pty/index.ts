@@ -4,6 +4,7 @@ export {
   defaultFontFamily,
   disposeAllPtys,
   resizeSession,
+  resizeTerminal,
   type TerminalTheme,
   type ThemeRequest,
 } from './emulators.ts'
