@@ -4,6 +4,7 @@ import { commitRef } from '#shared/git.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
+import { gitErrorMessage } from '../../stores/git/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 
 const PAGE_SIZE = 50
@@ -27,7 +28,7 @@ export function usePrCommits({ projectId, workspaceId, workspace }: ProvisionedT
         await workspace.pr.fetchHead(pr)
         answer = await read(skip)
       }
-      if (!answer.success) throw new Error('message' in answer.error ? answer.error.message : answer.error.type)
+      if (!answer.success) throw new Error(gitErrorMessage(answer.error) ?? answer.error.type)
       return { commits: answer.data.commits, skip }
     },
     initialPageParam: 0,

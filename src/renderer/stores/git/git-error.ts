@@ -9,7 +9,16 @@ const PLAIN_WORDS = new Map([
   ['diverged', 'There are new commits both here and on the remote. Merge or rebase them in a terminal.'],
 ])
 
+/** Stands before git's own words, which say enough. */
+const COMMAND_LINE = /^ExecError: Command failed: .*\n(?=.)/
+
 /** For the person. */
 export function gitErrorMessage({ type, message }: GitError): string | undefined {
-  return PLAIN_WORDS.get(type) ?? message?.replace(/^hint:.*\n?/gm, '').trim()
+  return (
+    PLAIN_WORDS.get(type) ??
+    message
+      ?.replace(COMMAND_LINE, '')
+      .replace(/^hint:.*\n?/gm, '')
+      .trim()
+  )
 }

@@ -59,7 +59,7 @@ test('a status that cannot be read leaves the last one, and says why', async () 
   const git = await openStore()
   for (const [error, said] of [
     [{ type: 'too_many_files' }, 'Too many files changed to display'],
-    [{ type: 'git_error', message: 'fatal: bad index' }, 'fatal: bad index'],
+    [{ type: 'git_error', message: 'ExecError: Command failed: git diff -z\nfatal: bad index' }, 'fatal: bad index'],
     [{ type: 'not_found' }, 'not_found'],
   ]) {
     answers['git.getFullStatus'] = () => Promise.resolve({ success: false, error })

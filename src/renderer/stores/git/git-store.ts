@@ -223,7 +223,7 @@ export class GitStore {
     if (result.success) return result.data
     const { error } = result
     if (error.type === 'too_many_files') throw new Error('Too many files changed to display')
-    throw new Error('message' in error ? error.message : error.type)
+    throw new Error(gitErrorMessage(error) ?? error.type)
   }
 
   /** Until `request` is answered, no status is read. */
