@@ -136,10 +136,8 @@ test('a person describes an SSH host, finds a repository there and works on it',
   await page.getByText('No tasks yet').waitFor()
   await page.getByRole('main').getByRole('button', { name: 'Create Task' }).press('Enter')
   await page.getByRole('textbox', { name: 'Task name' }).fill('Boil Water')
-  await page
-    .locator('button:enabled', { hasText: /^Create/ })
-    .last()
-    .waitFor()
+  const createTaskDialog = page.getByRole('dialog', { name: 'Create Task' })
+  await createTaskDialog.locator('button:enabled', { hasText: 'Create' }).waitFor()
   await keyboard.press('Control+Enter')
   await expect
     .poll(() => repository.git('worktree', 'list'), { timeout: PATIENCE_MS })
