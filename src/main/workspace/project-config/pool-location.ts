@@ -1,5 +1,7 @@
 import { posix } from 'node:path'
 
+import { basenameFromAnyPath } from '#shared/paths.ts'
+
 export const SSH_PROJECT_STATE_DIR_NAME = '.tolvan'
 const WORKTREE_POOL_DIR_NAME = 'worktrees'
 
@@ -9,16 +11,6 @@ const UNSAFE_IN_FILE_NAMES = /[<>:"/\\|?*\u0000-\u001f]/g
 
 export function getDefaultSshWorktreeDirectory(projectPath: string): string {
   return posix.join(projectPath, SSH_PROJECT_STATE_DIR_NAME, WORKTREE_POOL_DIR_NAME)
-}
-
-/** The last part of a path of any system; empty where there is none. */
-export function basenameFromAnyPath(path: string): string {
-  return (
-    path
-      .trim()
-      .split(/[/\\]/)
-      .findLast(part => part !== '') ?? ''
-  )
 }
 
 /** A folder name that every system takes, made from a project's name; the fallback where nothing usable is left. */

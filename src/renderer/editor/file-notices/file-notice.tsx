@@ -1,6 +1,8 @@
 import { FileX2, type LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 
+import { lastName } from '#shared/paths.ts'
+
 import { formatBytes } from './format-bytes.ts'
 
 interface FileNoticeProps {
@@ -14,7 +16,7 @@ export function FileNotice({ icon: Icon, path, children }: FileNoticeProps) {
   return (
     <div className="flex size-full flex-col items-center justify-center gap-1 p-6 text-center text-small text-foreground-muted">
       <Icon aria-hidden className="mb-3 size-8 text-foreground-passive" strokeWidth={1.25} />
-      <p className="max-w-full text-body wrap-anywhere text-foreground">{path.slice(path.lastIndexOf('/') + 1)}</p>
+      <p className="max-w-full text-body wrap-anywhere text-foreground">{lastName(path)}</p>
       {children}
     </div>
   )

@@ -1,7 +1,9 @@
+import { basenameFromAnyPath, isWithin, lastName } from '#shared/paths.ts'
+
 import { rpc } from '../../core/rpc/index.ts'
 import type { FileNode } from '../../stores/files/index.ts'
-import { isWithin, reasonOf, type WorkingCopy } from '../models/index.ts'
-import { copyNames, lastName, pathIn } from './paths.ts'
+import { reasonOf, type WorkingCopy } from '../models/index.ts'
+import { copyNames, pathIn } from './paths.ts'
 
 /** What is done to files from the tree, in which it shows once the folder is heard of. Nothing is ever replaced. */
 export class FileOperations {
@@ -38,7 +40,7 @@ export class FileOperations {
 
   /** Copies something of this machine into the top folder. */
   async importPath(localPath: string): Promise<void> {
-    answerOf(await rpc.fs.importLocalPath(...this.#place, localPath, lastName(localPath)))
+    answerOf(await rpc.fs.importLocalPath(...this.#place, localPath, basenameFromAnyPath(localPath)))
   }
 
   async #copy(path: string, folder: string | null, names: Iterable<string>): Promise<void> {

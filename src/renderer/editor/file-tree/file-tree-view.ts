@@ -1,13 +1,14 @@
 import { makeAutoObservable, observable, runInAction } from 'mobx'
 
+import { basenameFromAnyPath, isWithin, lastName } from '#shared/paths.ts'
+
 import { showModal } from '../../core/modal-host/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { buildVisibleRows, type FileNode } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 import { renameFile } from '../../task-workspace/rename-file/index.ts'
-import { isWithin } from '../models/index.ts'
 import { FileOperations } from './file-operations.ts'
-import { lastName, pathIn } from './paths.ts'
+import { pathIn } from './paths.ts'
 import {
   isPending,
   isUnlisted,
@@ -181,7 +182,7 @@ export class FileTreeView {
 
   async importPaths(localPaths: readonly string[]): Promise<void> {
     for (const path of localPaths)
-      await attempt(`Failed to import ${lastName(path)}`, () => this.#operations.importPath(path))
+      await attempt(`Failed to import ${basenameFromAnyPath(path)}`, () => this.#operations.importPath(path))
   }
 
   askToDelete(paths: readonly string[]): void {

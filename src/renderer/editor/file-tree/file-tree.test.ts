@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 
 import type { FileNode } from '../../stores/files/index.ts'
-import { copyNames, lastName } from './paths.ts'
+import { copyNames } from './paths.ts'
 import { isPending, isUnlisted, pathsBetween, searchNodes, withPendingItem, type PendingNewItem } from './tree-rows.ts'
 
 const node = (path: string, type: FileNode['type'] = 'file'): FileNode => {
@@ -32,10 +32,6 @@ test.each([
 ])('copies of %s are called %j', (name, names) => {
   const copies = copyNames(name)
   expect([copies.next().value, copies.next().value]).toEqual(names)
-})
-
-test('the name of a file is found in paths of any system', () => {
-  expect(['/home/me/a', 'C:\\me\\a', '/me/a/'].map(lastName)).toEqual(['a', 'a', 'a'])
 })
 
 test.each([

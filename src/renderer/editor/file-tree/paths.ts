@@ -1,8 +1,3 @@
-/** The last of the names in a path, whichever system it comes from. */
-export function lastName(path: string): string {
-  return path.split(/[\\/]/).findLast(name => name !== '') ?? ''
-}
-
 /** The top folder is null. */
 export function pathIn(folder: string | null, name: string): string {
   return folder === null ? name : `${folder}/${name}`

@@ -1,3 +1,5 @@
+import { lastName } from '#shared/paths.ts'
+
 import { useZoom, ZoomBar } from '../zoom/index.ts'
 
 const MIN_ZOOM = 0.1
@@ -6,7 +8,7 @@ const MAX_ZOOM = 5
 /** A picture that can be zoomed. */
 export function ImageView({ path, source }: { path: string; source: string }) {
   const zoom = useZoom(MIN_ZOOM, MAX_ZOOM)
-  const name = path.slice(path.lastIndexOf('/') + 1)
+  const name = lastName(path)
   return (
     <div className="flex size-full flex-col">
       <div

@@ -1,3 +1,5 @@
+import { lastName } from '#shared/paths.ts'
+
 /** By the names that the editor has for its languages. Where it has none, the nearest one. */
 const EXTENSIONS: Record<string, string> = {
   javascript: 'js jsx mjs cjs',
@@ -45,7 +47,7 @@ const LANGUAGES = new Map(
 
 /** How the editor colours a file, in a diff too. */
 export function getMonacoLanguageId(filePath: string): string {
-  const name = filePath.slice(filePath.lastIndexOf('/') + 1).toLowerCase()
+  const name = lastName(filePath).toLowerCase()
   const language = LANGUAGES.get(name.slice(name.lastIndexOf('.') + 1))
   return language ?? (name.includes('dockerfile') ? 'dockerfile' : 'plaintext')
 }

@@ -1,5 +1,4 @@
 export { reasonOf } from './file-on-disk.ts'
-export { isWithin } from './kept-texts.ts'
 export { lookForChanges } from './look-for-changes.ts'
 export { modelRegistry, type MonacoModelRegistry } from './model-registry.ts'
 export type { Monaco, TextModel } from './text-buffer.ts'

@@ -1,5 +1,7 @@
 import { runInAction } from 'mobx'
 
+import { isWithin } from '#shared/paths.ts'
+
 import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { buildMonacoModelPath, workspaceModelRoot } from '../model-addresses/index.ts'
@@ -86,10 +88,6 @@ export class KeptTexts {
 
 function uriOf({ workspaceId, filePath }: FileAddress): string {
   return buildMonacoModelPath(workspaceModelRoot(workspaceId), filePath)
-}
-
-export function isWithin(path: string, folder: string): boolean {
-  return `${path}/`.startsWith(`${folder}/`)
 }
 
 /** Tells two texts apart. Nobody has a reason to make two with one hash. */

@@ -1,12 +1,13 @@
 import type { editor } from 'monaco-editor/editor'
 
 import { refsEqual, type GitRef } from '#shared/git.ts'
+import { isWithin } from '#shared/paths.ts'
 
 import { buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { FileModel } from './file-model.ts'
 import { GitModel } from './git-model.ts'
-import { isWithin, KeptTexts } from './kept-texts.ts'
+import { KeptTexts } from './kept-texts.ts'
 import { lookForChanges } from './look-for-changes.ts'
 import type { Monaco, TextModel } from './text-buffer.ts'
 import type { FileAddress, ModelHandle, WorkingCopy } from './types.ts'

@@ -1,5 +1,7 @@
 import { when } from 'mobx'
 
+import { lastName } from '#shared/paths.ts'
+
 import { showModal } from '../../core/modal-host/index.ts'
 import { modalStore } from '../../core/modals/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
@@ -20,7 +22,7 @@ async function settle(uri: string, path: string, saving: Promise<'saved' | 'conf
     questions.set(uri, path)
     askNext()
   } catch (error) {
-    toastFailure(`Failed to save ${path.slice(path.lastIndexOf('/') + 1)}`, error)
+    toastFailure(`Failed to save ${lastName(path)}`, error)
   }
 }
 

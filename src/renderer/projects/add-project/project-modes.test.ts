@@ -1,7 +1,7 @@
 import { act, renderHook } from '@testing-library/react'
 import { expect, test } from 'vitest'
 
-import { basenameFromAnyPath, useCloneMode, useNewMode, usePickMode } from './project-modes.ts'
+import { useCloneMode, useNewMode, usePickMode } from './project-modes.ts'
 
 /** Does each step on the newest state, as a person does. */
 function drive<T>(use: () => T) {
@@ -10,13 +10,6 @@ function drive<T>(use: () => T) {
 }
 
 test('a picked folder names the project until somebody names it, and is made a repository only when it was asked for', () => {
-  expect(['/home/u/proj/', String.raw`C:\work\app\\`, ' /a ', '/', ''].map(basenameFromAnyPath)).toEqual([
-    'proj',
-    'app',
-    'a',
-    '',
-    '',
-  ])
   const { state, step } = drive(usePickMode)
   expect(state.current.request).toBeUndefined()
   step(mode => mode.setPath('/work/one'))

@@ -1,18 +1,9 @@
 import { useState } from 'react'
 
+import { basenameFromAnyPath } from '#shared/paths.ts'
 import { findFolderNameFault } from '#shared/projects.ts'
 
 import type { ProjectCreationRequest } from '../../stores/projects/index.ts'
-
-/** The last folder of a path of any system; empty when it has none. */
-export function basenameFromAnyPath(path: string): string {
-  return (
-    path
-      .trim()
-      .split(/[/\\]+/)
-      .findLast(Boolean) ?? ''
-  )
-}
 
 /** The name that a clone gets by itself. */
 export function extractRepoName(url: string): string {

@@ -2,6 +2,8 @@ import { useQuery } from '@tanstack/react-query'
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 
+import { lastName } from '#shared/paths.ts'
+
 import { getProjectManagerStore } from '../../core/app-state/index.ts'
 import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
@@ -56,7 +58,7 @@ export const CopyToProjectModal = observer(
       ...workspaces.map(each => ({ value: each.workspaceId, label: each.taskName })),
     ]
     const [firstPath = ''] = sourcePaths
-    const what = sourcePaths.length === 1 ? `"${firstPath.split('/').at(-1)}"` : `${sourcePaths.length} items`
+    const what = sourcePaths.length === 1 ? `"${lastName(firstPath)}"` : `${sourcePaths.length} items`
 
     function chooseProject(id: string | null): void {
       setDestinationId(id)

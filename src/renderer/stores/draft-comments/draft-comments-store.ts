@@ -1,5 +1,7 @@
 import { makeAutoObservable, observable } from 'mobx'
 
+import { isWithin } from '#shared/paths.ts'
+
 import { toast } from '../../core/toast/index.ts'
 import { formatCommentsForAgent } from './format-comments.ts'
 
@@ -125,7 +127,7 @@ export class DraftCommentsStore {
 
   /** After a file, or a folder with it, was renamed. */
   moveFiles(from: string, to: string): void {
-    const isMoved = ({ filePath }: Pick<DraftComment, 'filePath'>) => `${filePath}/`.startsWith(`${from}/`)
+    const isMoved = ({ filePath }: Pick<DraftComment, 'filePath'>) => isWithin(filePath, from)
     const newPath = (filePath: string) => to + filePath.slice(from.length)
     for (const comment of this.#comments.values()) if (isMoved(comment)) comment.filePath = newPath(comment.filePath)
     for (const comment of [...this.#unfinished.values()].filter(isMoved)) {

@@ -1,6 +1,7 @@
 import { action, compareStructural, makeAutoObservable, reaction } from 'mobx'
 
 import type { ChangeStatus, GitRef } from '#shared/git.ts'
+import { isWithin } from '#shared/paths.ts'
 
 import { navigation } from '../../core/navigation/index.ts'
 import { setTelemetryConversationScope } from '../../core/telemetry/index.ts'
@@ -228,7 +229,7 @@ export class TabManagerStore implements strip.TabStripState {
   /** After a file, or a folder with it, was renamed. */
   moveFiles(from: string, to: string): void {
     for (const tab of this.#tabs) {
-      if (tab.kind === 'conversation' || !`${tab.path}/`.startsWith(`${from}/`)) continue
+      if (tab.kind === 'conversation' || !isWithin(tab.path, from)) continue
       const path = to + tab.path.slice(from.length)
       if (tab.kind === 'file') Object.assign(tab, fileFields(path))
       // What is staged or committed keeps its name.

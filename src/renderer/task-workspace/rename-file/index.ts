@@ -1,5 +1,7 @@
+import { isWithin } from '#shared/paths.ts'
+
 import { rpc } from '../../core/rpc/index.ts'
-import { isWithin, reasonOf } from '../../editor/models/index.ts'
+import { reasonOf } from '../../editor/models/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 
 /** Renames or moves a file or a folder of a task. What is open, typed and noted there goes along. */

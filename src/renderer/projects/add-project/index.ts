@@ -1,1 +1,0 @@
-export { basenameFromAnyPath } from './project-modes.ts'
