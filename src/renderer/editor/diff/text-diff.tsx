@@ -8,7 +8,7 @@ import { FailedState } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { addSaveKeys, EditorPlace, useEditorFocus, useLease } from '../editors/index.ts'
 import { TooLargeNotice } from '../file-notices/index.ts'
-import { buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from '../model-addresses/index.ts'
+import { bufferUriOf, toDiskUri, toGitUri } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { modelRegistry, type Monaco, type TextModel } from '../models/index.ts'
 import { ReviewComments } from '../review-comments/index.ts'
@@ -115,7 +115,7 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
 /** Keeps a text for as long as it is compared. */
 function useSide({ path: filePath, ref }: DiffSide) {
   const { projectId, workspaceId } = useProvisionedTask()
-  const bufferUri = buildMonacoModelPath(workspaceModelRoot(workspaceId), filePath)
+  const bufferUri = bufferUriOf({ workspaceId, filePath })
   const uri = ref ? toGitUri(bufferUri, ref) : bufferUri
   // The same one may come as another object.
   const refKey = ref && JSON.stringify(ref)

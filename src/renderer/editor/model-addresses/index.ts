@@ -1,3 +1,3 @@
 export { getFileKind, isBinaryForDiff, isImageForDiff, type FileKind } from './file-kind.ts'
 export { getMonacoLanguageId } from './languages.ts'
-export { buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from './model-uris.ts'
+export { bufferUriOf, buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from './model-uris.ts'

@@ -11,6 +11,11 @@ export function buildMonacoModelPath(root: string, filePath: string): string {
   return `file://${path.split('/').map(encodeURIComponent).join('/')}`
 }
 
+/** The same for a file of a working copy. */
+export function bufferUriOf({ workspaceId, filePath }: { workspaceId: string; filePath: string }): string {
+  return buildMonacoModelPath(workspaceModelRoot(workspaceId), filePath)
+}
+
 /** The address of the text as it is on the disk. */
 export function toDiskUri(bufferUri: string): string {
   return bufferUri.replace(/^file:\/\//, 'disk://')

@@ -3,7 +3,7 @@ import type { editor } from 'monaco-editor/editor'
 
 import { errorMessage } from '#shared/error-message.ts'
 
-import { buildMonacoModelPath, getMonacoLanguageId, toDiskUri, workspaceModelRoot } from '../model-addresses/index.ts'
+import { bufferUriOf, getMonacoLanguageId, toDiskUri } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { toEditorText, toFileText } from './file-form.ts'
 import { readFile, textOnDisk, writeFile, type FileOnDisk, type Stamp } from './file-on-disk.ts'
@@ -52,7 +52,7 @@ export class FileModel {
   }
 
   get uri(): string {
-    return buildMonacoModelPath(workspaceModelRoot(this.#file.workspaceId), this.#file.filePath)
+    return bufferUriOf(this.#file)
   }
 
   get #diskUri(): string {

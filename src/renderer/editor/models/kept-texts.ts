@@ -4,7 +4,7 @@ import { isWithin } from '#shared/paths.ts'
 
 import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
-import { buildMonacoModelPath, workspaceModelRoot } from '../model-addresses/index.ts'
+import { bufferUriOf } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import type { FileAddress, WorkingCopy } from './types.ts'
 
@@ -59,7 +59,7 @@ export class KeptTexts {
     for (const [filePath, kept] of await this.#within(copy, from)) {
       const file = { ...copy, filePath: to + filePath.slice(from.length) }
       this.keep(file, kept)
-      runInAction(() => modelStates.dirtyUris.add(uriOf(file)))
+      runInAction(() => modelStates.dirtyUris.add(bufferUriOf(file)))
     }
     await this.forgetAll(copy, from)
   }
@@ -69,7 +69,7 @@ export class KeptTexts {
     for (const [filePath] of await this.#within(copy, path)) {
       const file = { ...copy, filePath }
       this.forget(file)
-      runInAction(() => modelStates.dirtyUris.delete(uriOf(file)))
+      runInAction(() => modelStates.dirtyUris.delete(bufferUriOf(file)))
     }
   }
 
@@ -80,14 +80,10 @@ export class KeptTexts {
   async #read(copy: WorkingCopy): Promise<KeptTextsOfCopy> {
     const buffers = await rpc.editorBuffer.listBuffers(...placeOf(copy))
     runInAction(() => {
-      for (const { filePath } of buffers) modelStates.dirtyUris.add(uriOf({ ...copy, filePath }))
+      for (const { filePath } of buffers) modelStates.dirtyUris.add(bufferUriOf({ ...copy, filePath }))
     })
     return new Map(buffers.map(({ filePath, content, typedOver }) => [filePath, { text: content, typedOver }]))
   }
-}
-
-function uriOf({ workspaceId, filePath }: FileAddress): string {
-  return buildMonacoModelPath(workspaceModelRoot(workspaceId), filePath)
 }
 
 /** Tells two texts apart. Nobody has a reason to make two with one hash. */

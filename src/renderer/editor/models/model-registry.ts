@@ -3,7 +3,7 @@ import type { editor } from 'monaco-editor/editor'
 import { refsEqual, type GitRef } from '#shared/git.ts'
 import { isWithin } from '#shared/paths.ts'
 
-import { buildMonacoModelPath, toDiskUri, toGitUri, workspaceModelRoot } from '../model-addresses/index.ts'
+import { bufferUriOf, toDiskUri, toGitUri } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { FileModel } from './file-model.ts'
 import { GitModel } from './git-model.ts'
@@ -30,7 +30,7 @@ export class MonacoModelRegistry {
 
   /** With a ref, the text is the one that git has there; without, the file's own, which can be edited. */
   registerModel(file: FileAddress, ref?: GitRef): ModelHandle {
-    const bufferUri = uriOf(file)
+    const bufferUri = bufferUriOf(file)
     const uri = ref ? toGitUri(bufferUri, ref) : bufferUri
     this.#forgetOld()
     let entry = this.#entries.get(uri)
@@ -136,7 +136,7 @@ export class MonacoModelRegistry {
   }
 
   findDiskUris({ workspaceId, filePath }: { workspaceId: string; filePath: string }): string[] {
-    const uri = uriOf({ workspaceId, filePath })
+    const uri = bufferUriOf({ workspaceId, filePath })
     return this.#entries.has(uri) ? [toDiskUri(uri)] : []
   }
 
@@ -188,10 +188,6 @@ export class MonacoModelRegistry {
 }
 
 export const modelRegistry = new MonacoModelRegistry()
-
-function uriOf({ workspaceId, filePath }: Pick<FileAddress, 'workspaceId' | 'filePath'>): string {
-  return buildMonacoModelPath(workspaceModelRoot(workspaceId), filePath)
-}
 
 function isSameCopy(a: WorkingCopy, b: WorkingCopy): boolean {
   return a.projectId === b.projectId && a.workspaceId === b.workspaceId
