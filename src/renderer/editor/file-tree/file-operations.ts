@@ -1,8 +1,8 @@
 import { basenameFromAnyPath, isWithin, lastName } from '#shared/paths.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
-import type { FileNode } from '../../stores/files/index.ts'
-import { reasonOf, type WorkingCopy } from '../models/index.ts'
+import { fileErrorMessage, type FileError, type FileNode } from '../../stores/files/index.ts'
+import type { WorkingCopy } from '../models/index.ts'
 import { copyNames, pathIn } from './paths.ts'
 
 /** What is done to files from the tree, in which it shows once the folder is heard of. Nothing is ever replaced. */
@@ -53,9 +53,9 @@ export class FileOperations {
   }
 }
 
-type Answer<T> = { success: true; data: T } | { success: false; error: Parameters<typeof reasonOf>[0] }
+type Answer<T> = { success: true; data: T } | { success: false; error: FileError }
 
 function answerOf<T>(answer: Answer<T>): T {
-  if (!answer.success) throw new Error(reasonOf(answer.error))
+  if (!answer.success) throw new Error(fileErrorMessage(answer.error))
   return answer.data
 }

@@ -1,4 +1,5 @@
 import { rpc } from '../../core/rpc/index.ts'
+import { fileErrorMessage } from '../../stores/files/index.ts'
 import { toEditorText } from './file-form.ts'
 import { hashText } from './kept-texts.ts'
 import type { FileAddress } from './types.ts'
@@ -39,7 +40,7 @@ export async function readFile(file: FileAddress, ownBytes: number): Promise<{ o
     const look = await rpc.fs.statFile(...placeOf(file))
     if (look.success && look.data.entry === null)
       return { onDisk: { kind: 'missing', hash: 'missing' }, stamp: MISSING }
-    throw new Error(reasonOf(result.error))
+    throw new Error(fileErrorMessage(result.error))
   }
   const { content, truncated, totalSize, mtime, lossy, linkTarget } = result.data
   const onDisk: FileOnDisk = truncated
@@ -59,7 +60,7 @@ export function textOnDisk(fileText: string, whyReadOnly?: string): TextOnDisk {
 /** Gives the number of bytes. */
 export async function writeFile(file: FileAddress, fileText: string): Promise<number> {
   const result = await rpc.fs.writeFile(...placeOf(file), fileText)
-  if (!result.success) throw new Error(reasonOf(result.error))
+  if (!result.success) throw new Error(fileErrorMessage(result.error))
   return result.data.bytesWritten
 }
 
@@ -69,9 +70,4 @@ export async function readStamp(file: FileAddress): Promise<Stamp | undefined> {
   if (!result?.success) return undefined
   const { entry } = result.data
   return entry ? makeStamp(entry.mtime, entry.size) : MISSING
-}
-
-/** Why a request for a file failed. */
-export function reasonOf(error: { type: 'not_found' } | { type: 'fs_error'; message: string }): string {
-  return 'message' in error ? error.message.replace(/^\w*Error: /, '') : 'The task is not live'
 }

@@ -1,4 +1,3 @@
-export { reasonOf } from './file-on-disk.ts'
 export { lookForChanges } from './look-for-changes.ts'
 export { modelRegistry, type MonacoModelRegistry } from './model-registry.ts'
 export type { Monaco, TextModel } from './text-buffer.ts'

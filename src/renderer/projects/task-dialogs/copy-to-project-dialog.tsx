@@ -27,7 +27,7 @@ import {
   SelectValue,
   Switch,
 } from '../../core/ui/index.ts'
-import { reasonOf } from '../../editor/models/index.ts'
+import { fileErrorMessage } from '../../stores/files/index.ts'
 
 /** Stands for the project's own folder among the workspaces of its tasks. */
 const PROJECT_ROOT = ''
@@ -72,7 +72,7 @@ export const CopyToProjectModal = observer(
         const folder = destinationWorkspaceId === PROJECT_ROOT ? undefined : destinationWorkspaceId
         const answer = await rpc.fs.copyToProject(projectId, workspaceId, sourcePaths, destinationId, isLink, folder)
         if (answer.success) onSuccess()
-        else throw new Error('message' in answer.error ? reasonOf(answer.error) : 'Failed to copy to project')
+        else throw new Error('message' in answer.error ? fileErrorMessage(answer.error) : 'Failed to copy to project')
       })
     }
 

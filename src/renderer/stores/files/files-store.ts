@@ -5,6 +5,7 @@ import { fsWatchEventChannel, type WatchEvent } from '#shared/events.ts'
 
 import { Resource } from '../../core/resource/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
+import { fileErrorMessage } from './file-error.ts'
 import { isExcluded, type FileNode } from './file-node.ts'
 import { FileTree } from './file-tree.ts'
 import { FolderQueue } from './folder-queue.ts'
@@ -124,7 +125,7 @@ export class FilesStore {
   /** Gives the reason when the folder can't be read. */
   async #list(folder: string): Promise<string | undefined> {
     const result = await rpc.fs.listFiles(...this.#place, folder || '.', { includeHidden: true })
-    if (!result.success) return 'message' in result.error ? result.error.message : result.error.type
+    if (!result.success) return fileErrorMessage(result.error)
     // It may have gone while it was read.
     if (this.#isDisposed || (folder !== '' && this.#files.nodes.get(folder)?.type !== 'directory')) return undefined
     const { entries, truncated } = result.data

@@ -1,3 +1,4 @@
+export { fileErrorMessage, type FileError } from './file-error.ts'
 export type { FileNode } from './file-node.ts'
 export { buildVisibleRows } from './file-tree.ts'
 export { FilesStore } from './files-store.ts'

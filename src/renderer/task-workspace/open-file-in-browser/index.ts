@@ -1,12 +1,13 @@
 import { rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
+import { fileErrorMessage } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 
 /** Shows a file in the task's own browser. Files of an SSH host have no address there. */
 export async function openFileInBrowser(task: ProvisionedTask, path: string): Promise<void> {
   try {
     const answer = await rpc.fs.getPageAddress(task.projectId, task.workspaceId, path)
-    if (!answer.success) throw new Error('message' in answer.error ? answer.error.message : 'Its folder is gone.')
+    if (!answer.success) throw new Error(fileErrorMessage(answer.error))
     task.taskView.openInBrowser(answer.data.url)
   } catch (error) {
     toastFailure('Failed to open the file in the browser', error)

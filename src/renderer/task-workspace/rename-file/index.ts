@@ -1,7 +1,7 @@
 import { isWithin } from '#shared/paths.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
-import { reasonOf } from '../../editor/models/index.ts'
+import { fileErrorMessage } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 
 /** Renames or moves a file or a folder of a task. What is open, typed and noted there goes along. */
@@ -12,7 +12,7 @@ export async function renameFile(task: ProvisionedTask, from: string, to: string
   if (editorView.unsavedPaths.some(path => isWithin(path, to) && !isWithin(path, from)))
     throw new Error('A text of that name was never saved. Save or discard it first.')
   const answer = await rpc.fs.renameFile(projectId, workspaceId, from, to)
-  if (!answer.success) throw new Error(reasonOf(answer.error))
+  if (!answer.success) throw new Error(fileErrorMessage(answer.error))
   draftComments.moveFiles(from, to)
   await editorView.moveFiles(from, to)
 }
