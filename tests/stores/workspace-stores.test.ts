@@ -158,6 +158,15 @@ test('changes are shown before git has answered, and a refusal takes them back a
   expect(told).toEqual([['Failed to commit changes: hook_failed', expect.stringContaining('Not on a Friday')]])
 })
 
+test('a renamed file is taken out of the next commit under both its names', async () => {
+  const { workspace, folder } = await openTask('fix')
+  const { git } = workspace
+  folder.git('mv', 'a.txt', 'b.txt')
+  await vi.waitFor(() => expect(git.stagedFileChanges).toMatchObject([{ path: 'b.txt', oldPath: 'a.txt' }]))
+  await git.unstageFiles(['b.txt'])
+  expect(folder.git('diff', '--cached', '--name-only')).toBe('')
+})
+
 /** All that lies in a folder, as the file tree names it. */
 function listed(folder: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })

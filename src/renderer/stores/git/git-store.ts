@@ -134,8 +134,13 @@ export class GitStore {
   }
 
   unstageFiles(paths: string[]): Answer {
-    const request = rpc.git.unstageFiles(this.#projectId, this.#workspaceId, paths)
-    return this.#showAtOnce(status => afterUnstaging(status, isAmong(paths)), request, 'Failed to unstage changes')
+    const isMeant = isAmong(paths)
+    // A renamed file is staged under both its names. With the old one left there, a commit would only delete it.
+    const oldPaths = this.stagedFileChanges.flatMap(change =>
+      isMeant(change) && change.status === 'renamed' && change.oldPath !== undefined ? [change.oldPath] : [],
+    )
+    const request = rpc.git.unstageFiles(this.#projectId, this.#workspaceId, [...paths, ...oldPaths])
+    return this.#showAtOnce(status => afterUnstaging(status, isMeant), request, 'Failed to unstage changes')
   }
 
   unstageAllFiles(): Answer {
