@@ -103,7 +103,7 @@ export const fsWatchEventChannel = defineEvent<{ projectId: string; workspaceId:
 )
 export interface GitRefChange {
   projectId: string
-  /** Only after a fetch that was asked for in this workspace. */
+  /** When it is known of this workspace alone: after a fetch there, or for a machine of its own. */
   workspaceId?: string
   /** "local-refs" also when another branch or commit was checked out in the project's folder. */
   kind: 'local-refs' | 'remote-refs' | 'config'

@@ -1,18 +1,20 @@
-import type { GitRef, GitRefRange, GitText, ObjectRef } from '#shared/git.ts'
+import type { FullGitStatus, GitRef, GitRefRange, GitText, ObjectRef } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { MAX_TEXT_BYTES } from '../../host/fs/index.ts'
+import { gitWatcherRegistry } from '../git-watcher/index.ts'
 import { TextTooLongError, TooManyFilesChangedError, type GitService } from '../git/index.ts'
+import { projectManager } from '../projects/index.ts'
 import { taskManager } from '../tasks/index.ts'
 import { resolveWorkspace } from '../workspaces/index.ts'
 
 /** What the window does with the working copy of a live task. */
 export const gitController = createRPCController({
-  getFullStatus: readStatus('getFullStatus', git => git.getFullStatus()),
-  getStatus: readStatus('getStatus', git => git.getStatus()),
+  getFullStatus: readStatus('getFullStatus', readFullStatus),
+  getStatus: readStatus('getStatus', ({ git }) => git.getStatus()),
   getStagedChanges: attempt('getStagedChanges', [], ({ git }) => git.getStagedChanges()),
   getUnstagedChanges: attempt('getUnstagedChanges', [], ({ git }) => git.getUnstagedChanges()),
   getCurrentBranch: attempt('getCurrentBranch', [], async ({ git }) => ({
@@ -192,10 +194,23 @@ async function ofShortText(reading: Promise<string | null>): Promise<GitText> {
   }
 }
 
-function readStatus<T>(method: string, read: (git: GitService) => Promise<T>) {
-  const ask = attempt(method, [], async ({ git }): Promise<Result<T, { type: 'too_many_files' }>> => {
+/** On a host nobody tells of commits. The window looks at the status there all the time, and so hears of them too. */
+async function readFullStatus({ git, projectId, workspaceId }: WorkingCopy): Promise<FullGitStatus> {
+  if (gitWatcherRegistry.isWatched(projectId, workspaceId)) return git.getFullStatus()
+  const [status, tips] = await Promise.all([git.getFullStatus(), git.getTips()])
+  if (tips) {
+    const state = { ...tips, branch: status.currentBranch, staged: JSON.stringify(status.staged) }
+    const { repository } = projectManager.getProject(projectId) ?? {}
+    const ownRepository = resolveWorkspace(projectId, workspaceId)?.repository !== repository
+    gitWatcherRegistry.compare(projectId, workspaceId, state, ownRepository)
+  }
+  return status
+}
+
+function readStatus<T>(method: string, read: (copy: WorkingCopy) => Promise<T>) {
+  const ask = attempt(method, [], async (copy): Promise<Result<T, { type: 'too_many_files' }>> => {
     try {
-      return ok(await read(git))
+      return ok(await read(copy))
     } catch (error) {
       if (error instanceof TooManyFilesChangedError) return err({ type: 'too_many_files' })
       throw error

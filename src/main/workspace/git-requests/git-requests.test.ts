@@ -2,12 +2,15 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterEach, beforeEach, expect, test, vi, type Mock } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi, type Mock } from 'vitest'
+
+import { gitRefChangedChannel, type GitRefChange } from '#shared/events.ts'
 
 import { openRepository, TestRepository } from '../../../../tests/support/repositories.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import { gitWatcherRegistry } from '../git-watcher/index.ts'
 import { projectController, projectManager } from '../projects/index.ts'
 import { taskManager } from '../tasks/index.ts'
 import { openFolder, workspaceRegistry, type TaskWorkspace } from '../workspaces/index.ts'
@@ -122,6 +125,35 @@ test('commits go out and come in, and a refusal keeps its reason', async () => {
     data: { commits: [{ subject: 'theirs', isPushed: true }], aheadCount: 0 },
   })
   expect(await gitController.getFileAtRef('p', 'w', 'gone', 'HEAD')).toEqual({ success: true, data: { content: null } })
+})
+
+test('whoever looks at the status of a folder that nobody watches hears of what git did there', async () => {
+  const repository = TestRepository.create(join(folder, 'repository'))
+  repository.commit('first', { a: '1\n' })
+  const remote = TestRepository.create(join(folder, 'remote'), '--bare')
+  repository.git('remote', 'add', 'origin', remote.path)
+  await occupy(repository)
+  onTestFinished(gitWatcherRegistry.on('ref:changed', change => events.emit(gitRefChangedChannel, change)))
+  const emit = vi.spyOn(events, 'emit')
+  const heard = async () => {
+    emit.mockClear()
+    await gitController.getFullStatus('p', 'w')
+    return emit.mock.calls.map(([, data]) => {
+      const { kind, changedRefs = [] } = data as GitRefChange
+      return [kind, ...changedRefs.map(ref => ref.kind === 'branch' && ref.branch.branch)].join(' ')
+    })
+  }
+  expect(await heard()).toEqual([])
+  repository.write({ a: '2\n' })
+  expect(await heard()).toEqual([])
+  repository.git('add', '-A')
+  expect(await heard()).toEqual(['index'])
+  repository.commit('second')
+  expect(await heard()).toEqual(['index', 'head', 'local-refs main'])
+  repository.git('push', '-q', '-u', 'origin', 'main')
+  expect(await heard()).toEqual(['remote-refs main'])
+  repository.git('checkout', '-q', '-b', 'other')
+  expect(await heard()).toEqual(['head', 'local-refs'])
 })
 
 test('a project’s repository serves its branches, also those of pull requests', async () => {

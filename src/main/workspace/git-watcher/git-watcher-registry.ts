@@ -4,6 +4,7 @@ import type { events } from '../../core/events/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
 import { watchFolder, type FolderWatch } from '../../host/fs/index.ts'
+import type { Tips } from '../git/index.ts'
 import type { ProjectManager } from '../projects/index.ts'
 import type { TaskManager } from '../tasks/index.ts'
 import { findGitFolder } from './git-folder.ts'
@@ -19,6 +20,13 @@ interface Surroundings {
   taskManager: { hooks: Pick<TaskManager['hooks'], 'on'> }
 }
 
+/** What git has in a working copy. */
+export interface GitState extends Tips {
+  branch: string | null
+  /** Differs as soon as other changes are staged. */
+  staged: string
+}
+
 interface WatchedProject {
   watch?: FolderWatch
   /** Where live tasks work, by workspace. Several tasks may share one. */
@@ -29,6 +37,8 @@ interface WatchedProject {
 export class GitWatcherRegistry {
   readonly #hooks = new HookBus<GitWatcherHooks>('GitWatcherRegistry')
   readonly #projects = new Map<string, WatchedProject>()
+  /** By workspace: what was seen last where nobody watches. */
+  readonly #seen = new Map<string, GitState>()
   readonly #surroundings: Surroundings
 
   constructor(surroundings: Surroundings) {
@@ -60,8 +70,37 @@ export class GitWatcherRegistry {
     return this.#hooks.on(name, handler)
   }
 
+  /** False for a folder on a host. */
+  isWatched(projectId: string, workspaceId: string): boolean {
+    return this.#projects.get(projectId)?.workspaces.has(workspaceId) ?? false
+  }
+
+  /**
+   * Tells what has happened since the last time in a working copy that is not watched, for whoever looks there now and
+   * then. `ownRepository` says that its branches are not the project's.
+   */
+  compare(projectId: string, workspaceId: string, state: GitState, ownRepository: boolean): void {
+    const before = this.#seen.get(workspaceId)
+    this.#seen.set(workspaceId, state)
+    if (!before) return
+    // As the watched folder of a repository would show it.
+    const files = new Set<string>()
+    if (state.staged !== before.staged) files.add('index')
+    if (state.branch !== before.branch) files.add('HEAD')
+    if (state.head !== before.head)
+      files.add('logs/HEAD').add(state.branch === null ? 'HEAD' : `refs/heads/${state.branch}`)
+    if (state.upstream !== before.upstream) files.add(state.upstreamRef)
+    for (const kind of readWorkspaceChanges(files, '')) {
+      this.#surroundings.events.emit(gitWorkspaceChangedChannel, { projectId, workspaceId, kind })
+    }
+    for (const change of readRefChanges(files, '')) {
+      this.#hooks._emit('ref:changed', { projectId, ...(ownRepository && { workspaceId }), ...change })
+    }
+  }
+
   dispose(): void {
     for (const projectId of this.#projects.keys()) this.#stopWatching(projectId)
+    this.#seen.clear()
   }
 
   /** Begins at once: the window reads the repository as soon as it hears that the project is open. */

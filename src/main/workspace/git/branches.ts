@@ -11,6 +11,7 @@ import {
 } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
+import { ExecError } from '../../host/exec/index.ts'
 import { failureText, includesAny } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
@@ -41,6 +42,27 @@ export async function readHeadState(git: GitRunner): Promise<HeadState> {
     ),
   ])
   return { headName, isUnborn }
+}
+
+export interface Tips {
+  /** The commit that is checked out. */
+  head: string
+  /** Where the branch's upstream is; empty without one. */
+  upstream: string
+  /** Its full name, such as "refs/remotes/origin/main". */
+  upstreamRef: string
+}
+
+/** As much as tells that somebody has committed, switched, pushed or fetched. Undefined before the first commit. */
+export async function readTips(git: GitRunner): Promise<Tips | undefined> {
+  const question = ['rev-parse', 'HEAD', '@{upstream}', '--symbolic-full-name', '@{upstream}']
+  const { stdout } = await git(question).catch((error: unknown) => {
+    // Without an upstream git fails, but only after it has named the commit.
+    if (error instanceof ExecError) return error
+    throw error
+  })
+  const [head = '', upstream = '', upstreamRef = ''] = stdout.split('\n')
+  return /^[0-9a-f]+$/.test(head) ? { head, upstream, upstreamRef } : undefined
 }
 
 /** The working copy's own git folder, relative to the repository's: "" for the main one, "worktrees/x" for others. */

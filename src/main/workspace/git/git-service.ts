@@ -261,6 +261,10 @@ export class GitService {
     return branches.readCurrentBranch(this.#git)
   }
 
+  getTips(): Promise<branches.Tips | undefined> {
+    return branches.readTips(this.#git)
+  }
+
   getHeadState(): Promise<HeadState> {
     return branches.readHeadState(this.#git)
   }

@@ -1,3 +1,4 @@
+export type { Tips } from './branches.ts'
 export { resolveBaseRefFromRemoteDefault, type RepositoryDetection } from './detection.ts'
 export { failureText } from './failure.ts'
 export { fetchFrom, setUpstream } from './fetch-push-pull.ts'

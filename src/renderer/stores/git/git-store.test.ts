@@ -28,9 +28,9 @@ beforeEach(() => {
   vi.stubGlobal('tolvan', { invoke, eventOn: () => () => {} })
 })
 
-async function openStore(isPolled?: () => boolean): Promise<GitStore> {
+async function openStore(): Promise<GitStore> {
   const repository = new RepositoryStore('p', new ProjectSettingsStore('p'), undefined, 'w')
-  const git = new GitStore('p', 'w', repository, isPolled)
+  const git = new GitStore('p', 'w', repository)
   onTestFinished(() => [repository, git].forEach(store => store.dispose()))
   await git.fullStatus.load()
   return git
@@ -66,19 +66,4 @@ test('a status that cannot be read leaves the last one, and says why', async () 
     await git.fullStatus.load()
     expect([git.error, git.hasData]).toEqual([said, true])
   }
-})
-
-test('on an SSH host, changes that are gone are taken for a commit', async () => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  const readBranches = vi.fn<() => Promise<unknown>>().mockResolvedValue({ localBranches: [] })
-  answers['repository.getLocalBranches'] = readBranches
-  const git = await openStore(() => true)
-  git.startWatching()
-  await vi.advanceTimersByTimeAsync(6000)
-  expect(readBranches).not.toHaveBeenCalled()
-  const left = { ...status, staged: [], unstaged: [change('other', 4)] }
-  answers['git.getFullStatus'] = () => Promise.resolve({ success: true, data: left })
-  await vi.advanceTimersByTimeAsync(6000)
-  expect(readBranches).toHaveBeenCalledOnce()
 })

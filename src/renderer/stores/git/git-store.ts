@@ -116,7 +116,7 @@ export class GitStore {
 
   startWatching(): void {
     this.fullStatus.start()
-    if (this.#isPolled) this.#stopPolling = tickWhile(this.#isPolled, () => void this.#look())
+    if (this.#isPolled) this.#stopPolling = tickWhile(this.#isPolled, () => void this.fullStatus.load())
   }
 
   dispose(): void {
@@ -212,13 +212,6 @@ export class GitStore {
     return this.#finish(result, failure)
   }
 
-  async #look(): Promise<void> {
-    const before = this.fullStatus.data
-    await this.fullStatus.load()
-    const after = this.fullStatus.data
-    if (before && after && isCommitLikely(before, after)) this.#repository.refresh()
-  }
-
   /** A status that was read before a change that is on screen already would take that back for a moment. */
   async #readStatus(): Promise<FullGitStatus> {
     const shown = this.#shown
@@ -296,12 +289,6 @@ function report(result: Result<unknown, GitError>, failure?: string): Result<und
   const description = gitErrorMessage(error)
   if (failure !== undefined) toast({ title: `${failure}: ${error.type}`, description, variant: 'destructive' })
   return result
-}
-
-/** Whoever commits, or switches the branch, on an SSH host has told nobody: but then changes are gone. */
-function isCommitLikely(before: FullGitStatus, after: FullGitStatus): boolean {
-  const left = new Set(mergeChanges(after).map(({ path }) => path))
-  return before.currentBranch !== after.currentBranch || mergeChanges(before).some(({ path }) => !left.has(path))
 }
 
 /** Ticks as long as `isNeeded` gives true and the window can be seen, and as soon as that begins. */
