@@ -78,17 +78,20 @@ test('home screen and dialogs by keyboard alone', async () => {
   await page.keyboard.type('lantern')
   expect(await name.inputValue()).toBe('lantern')
 
-  // Another dialog takes its place, and closing that one leads back to where it all began.
+  // Another dialog and the palette lie above it, and closing them leads back to what was typed.
   await press('Tab')
   await press('Enter')
   await hasFocus(button('Cancel'))
+  await press('Control+K')
+  await hasFocus(page.getByRole('combobox', { name: 'Search' }))
+  await press('Escape')
+  await hasFocus(button('Cancel'))
   await press('Enter')
-  await soon(() => opener?.evaluate(element => element === document.activeElement)).toBe(true)
-
-  await press('Enter')
-  await hasFocus(name)
+  await hasFocus(button('Next'))
+  expect(await name.inputValue()).toBe('lantern')
   await press('Control+Enter')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await soon(() => opener?.evaluate(element => element === document.activeElement)).toBe(true)
 })
 
 test('the command palette by keyboard alone', async () => {

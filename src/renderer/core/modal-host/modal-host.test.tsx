@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 
 import { createModal, modalRegistry, modalStore, type ModalProps } from '../modals/index.ts'
-import { ModalRenderer, showModal, showModalAbove, useCloseGuard } from './index.ts'
+import { ModalRenderer, showModal, useCloseGuard } from './index.ts'
 
 function Question({ title, description, onSuccess, onClose }: ModalProps<'confirmActionModal'>) {
   useCloseGuard(description === 'guarded')
@@ -35,13 +35,11 @@ function ask(title: string, description = ''): () => string {
 const escape = () => fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' })
 const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
 
-test('the opener hears what was pressed, and nothing of Escape or of another dialog', () => {
+test('the opener hears what was pressed, and nothing of Escape', () => {
   render(<ModalRenderer />)
   const first = ask('First')
-  const second = ask('Second')
-  expect(screen.getByRole('heading').textContent).toBe('Second')
   press('Yes')
-  expect([first(), second()]).toEqual(['', 'success'])
+  expect(first()).toBe('success')
 
   const third = ask('Third')
   press('No')
@@ -64,16 +62,24 @@ test('an answer that comes late leaves the next dialog open', () => {
   expect(screen.getByRole('heading').textContent).toBe('Second')
 })
 
-test('a dialog that is asked for again stays as it is, unless it is asked for something else', () => {
-  const open = (projectId: string) => {
-    showModal('taskModal', { projectId })
-    return modalStore.activeModalArgs
+test('a dialog that is asked for again is shown as it was left, and the palette makes way for what it led to', () => {
+  modalRegistry.commandPaletteModal = createModal(() => null, { comesBack: false })
+  const shown = () => {
+    const ids = []
+    for (let place = modalStore; place.isOpen; place = place.above) ids.push(place.activeModalId)
+    return ids
   }
-  const first = open('p')
-  expect(open('p')).toBe(first)
-  expect(open('q')).not.toBe(first)
-  modalStore.closeModal()
-  expect(open('q')).toMatchObject({ projectId: 'q' })
+  showModal('taskModal', { projectId: 'p' })
+  const first = modalStore.activeModalArgs
+  showModal('commandPaletteModal', {})
+  showModal('commandPaletteModal', {})
+  expect(shown()).toEqual(['taskModal', 'commandPaletteModal'])
+  showModal('addProjectModal', {})
+  expect(shown()).toEqual(['taskModal', 'addProjectModal'])
+  showModal('taskModal', { projectId: 'p' })
+  expect([modalStore.activeModalArgs, shown()]).toEqual([first, ['taskModal']])
+  showModal('taskModal', { projectId: 'q' })
+  expect(shown()).toEqual(['taskModal', 'taskModal'])
 })
 
 test('a guarded dialog is left by its own buttons alone', () => {
@@ -95,7 +101,7 @@ test('a dialog that opens another comes back with what was typed there, however 
   act(() => showModal('feedbackModal', {}))
   fireEvent.change(screen.getByRole('textbox'), { target: { value: 'typed' } })
   const onSuccess = vi.fn()
-  const askAbove = () => act(() => showModalAbove('confirmActionModal', { title: 'Above', description: '', onSuccess }))
+  const askAbove = () => act(() => showModal('confirmActionModal', { title: 'Above', description: '', onSuccess }))
   for (const end of [() => press('Yes'), () => press('No'), escape]) {
     askAbove()
     expect(screen.getByRole('heading').textContent).toBe('Above')

@@ -1,26 +1,28 @@
 import { compareStructural, runInAction } from 'mobx'
 import { createContext, useCallback, useContext, useEffect } from 'react'
 
-import { modalStore, type ModalArgs, type ModalId } from '../modals/index.ts'
+import { modalRegistry, modalStore, type ModalArgs, type ModalId } from '../modals/index.ts'
 
 /** Where the dialog around a component is open. */
 export const ModalStoreContext = createContext(modalStore)
 
-/** What the open dialog was asked for with. */
-let asked: object | undefined
+/** What each open dialog was asked for with, by what it got. */
+const asked = new WeakMap<object, object>()
 
-/** Opens a dialog in the place of an open one, whose callbacks are not called. */
+/**
+ * Opens a dialog. One that is open mostly waits below it, and comes back with what was typed there, however the new one
+ * ends. Whoever asks for a dialog that is open already, as by its shortcut, is led back to that.
+ */
 export function showModal<K extends ModalId>(id: K, args: ModalArgs<K>): void {
-  // A shortcut pressed again in the dialog that it opened must not throw away what was typed there.
-  if (modalStore.activeModalId === id && compareStructural(args, asked)) return
-  asked = args
-  open(modalStore, id, args)
-}
-
-/** Opens a dialog from an open one, which comes back with what was typed there, however the new one ends. */
-export function showModalAbove<K extends ModalId>(id: K, args: ModalArgs<K>): void {
   let place = modalStore
-  while (place.isOpen) place = place.above
+  while (place.activeModalArgs) {
+    if (place.activeModalId === id && compareStructural(args, asked.get(place.activeModalArgs))) {
+      place.above.closeModal()
+      return
+    }
+    if (modalRegistry[place.activeModalId!]?.comesBack === false) break
+    place = place.above
+  }
   open(place, id, args)
 }
 
@@ -41,6 +43,7 @@ function open<K extends ModalId>(place: typeof modalStore, id: K, args: ModalArg
       onClose?.()
     },
   }
+  asked.set(props, args)
   place.setModal(id, props)
 }
 

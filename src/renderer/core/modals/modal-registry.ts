@@ -9,6 +9,8 @@ interface ModalEntry<K extends ModalId> {
   component: ComponentType<ModalProps<K>>
   size: ModalSize
   position: ModalPosition
+  /** Waits below a dialog that is opened while it is open, and comes back with what was typed. */
+  comesBack: boolean
 }
 
 /** The dialogs that there are. Each is put here by a `register.ts` beside its own code. */
@@ -16,7 +18,7 @@ export const modalRegistry: { [K in ModalId]?: ModalEntry<K> } = {}
 
 export function createModal<K extends ModalId>(
   component: ComponentType<ModalProps<K>>,
-  { size = 'md', position = 'center' }: { size?: ModalSize; position?: ModalPosition } = {},
+  { size = 'md', position = 'center', comesBack = true }: Partial<Omit<ModalEntry<K>, 'component'>> = {},
 ): ModalEntry<K> {
-  return { component, size, position }
+  return { component, size, position, comesBack }
 }

@@ -3,7 +3,7 @@ import { createContext, useCallback, useContext, useMemo, useRef, useState, type
 
 import type { GitHubConnectionStatus, GitHubTokenSource, GitHubUser } from '#shared/github.ts'
 
-import { showModalAbove } from '../../core/modal-host/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
 import { githubSignIn } from './sign-in.ts'
@@ -75,7 +75,7 @@ export function GithubContextProvider({ children }: { children: ReactNode }) {
       const { authenticated } = await checkStatus()
       if (own !== attempt.current || authenticated) return
       void login()
-      showModalAbove('githubDeviceFlowModal', {})
+      showModal('githubDeviceFlowModal', {})
     } catch (error) {
       toastFailure('Connection Failed', error)
     } finally {

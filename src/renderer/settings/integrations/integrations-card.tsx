@@ -5,7 +5,7 @@ import type { IssueProviderType } from '#shared/issues.ts'
 
 import { getIconMarkup } from '../../core/images/index.ts'
 import { ISSUE_PROVIDER_META } from '../../core/issue-trackers/index.ts'
-import { showModalAbove } from '../../core/modal-host/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { IconButton, Spinner, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
 import { AgentLogo } from '../agent-catalog/index.ts'
@@ -118,7 +118,7 @@ export function IntegrationsCard() {
       />
       {TRACKER_ROWS.map(row => {
         const { status, isChecking } = connections[row.type]
-        const setUp = () => showModalAbove('integrationSetupModal', { integration: row.type })
+        const setUp = () => showModal('integrationSetupModal', { integration: row.type })
         return (
           <ConnectionRow
             key={row.type}

@@ -3,7 +3,7 @@ import { ExternalLink, Link2 } from 'lucide-react'
 import type { Issue, IssueProviderType } from '#shared/issues.ts'
 
 import { ISSUE_PROVIDER_META, ISSUE_PROVIDER_ORDER, ProviderLogo } from '../../core/issue-trackers/index.ts'
-import { showModalAbove } from '../../core/modal-host/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
 import { modalRegistry } from '../../core/modals/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import {
@@ -163,7 +163,7 @@ export function ConnectIssueIntegrationPlaceholder() {
         conversations.
       </p>
       {modalRegistry.integrationsModal && (
-        <Button variant="outline" size="sm" onClick={() => showModalAbove('integrationsModal', {})}>
+        <Button variant="outline" size="sm" onClick={() => showModal('integrationsModal', {})}>
           Configure integrations
         </Button>
       )}
