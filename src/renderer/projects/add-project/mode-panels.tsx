@@ -6,17 +6,12 @@ import {
   FieldError,
   FieldGroup,
   FieldLabel,
-  FieldLegend,
-  FieldSet,
   FieldTitle,
   Input,
-  Label,
-  RadioGroup,
-  RadioGroupItem,
   Separator,
   Switch,
 } from '../../core/ui/index.ts'
-import { OwnerField } from '../pickers/index.ts'
+import { OwnerField, VisibilityField } from '../pickers/index.ts'
 import type { CloneMode, NewMode, PickMode } from './project-modes.ts'
 
 /** Draws the picker for a folder of the chosen machine. */
@@ -106,22 +101,7 @@ export function CreateNewPanel({ mode, owners, ownersError, ...folder }: CreateN
       </Field>
       <div className="grid grid-cols-2 gap-3">
         <OwnerField owner={mode.owner} owners={owners} error={ownersError} onOwnerChange={mode.setOwner} />
-        <FieldSet>
-          <FieldLegend variant="label">Privacy</FieldLegend>
-          <RadioGroup
-            aria-label="Privacy"
-            className="h-8 flex-row items-center gap-5"
-            value={mode.visibility}
-            onValueChange={value => mode.setVisibility(value as NewMode['visibility'])}
-          >
-            <Label className="font-normal">
-              <RadioGroupItem value="private" /> Private
-            </Label>
-            <Label className="font-normal">
-              <RadioGroupItem value="public" /> Public
-            </Label>
-          </RadioGroup>
-        </FieldSet>
+        <VisibilityField label="Privacy" visibility={mode.visibility} onVisibilityChange={mode.setVisibility} />
       </div>
       <NewFolderFields mode={mode} {...folder} />
     </FieldGroup>

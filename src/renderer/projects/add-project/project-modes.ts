@@ -4,6 +4,7 @@ import { basenameFromAnyPath } from '#shared/paths.ts'
 import { findFolderNameFault } from '#shared/projects.ts'
 
 import type { ProjectCreationRequest } from '../../stores/projects/index.ts'
+import type { RepositoryVisibility } from '../pickers/index.ts'
 
 /** The name that a clone gets by itself. */
 export function extractRepoName(url: string): string {
@@ -72,8 +73,8 @@ export interface NewMode extends ProjectMode, NewFolder {
   setRepositoryName: (name: string) => void
   owner: string | undefined
   setOwner: (owner: string) => void
-  visibility: 'private' | 'public'
-  setVisibility: (visibility: 'private' | 'public') => void
+  visibility: RepositoryVisibility
+  setVisibility: (visibility: RepositoryVisibility) => void
 }
 
 export function useNewMode(defaultDirectory: string, owners: readonly string[]): NewMode {
@@ -81,7 +82,7 @@ export function useNewMode(defaultDirectory: string, owners: readonly string[]):
   const [repositoryName, setRepositoryName] = useState('')
   const [isRepositoryNameEdited, setRepositoryNameEdited] = useState(false)
   const [chosenOwner, setOwner] = useState<string>()
-  const [visibility, setVisibility] = useState<'private' | 'public'>('private')
+  const [visibility, setVisibility] = useState<RepositoryVisibility>('private')
   const [chosenPath, setPath] = useState<string>()
   const path = chosenPath ?? defaultDirectory
   const owner = chosenOwner ?? owners[0]

@@ -13,16 +13,11 @@ import {
   Field,
   FieldError,
   FieldLabel,
-  FieldLegend,
-  FieldSet,
   Input,
-  Label,
-  RadioGroup,
-  RadioGroupItem,
   ToggleGroup,
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
-import { OwnerField, useGithubOwners } from '../pickers/index.ts'
+import { OwnerField, useGithubOwners, VisibilityField, type RepositoryVisibility } from '../pickers/index.ts'
 import { publishToRemote, type NewRemote, type Progress } from './publish-to-remote.ts'
 
 /** Gives a project that is only on this machine a place elsewhere, and publishes the task's branch there. */
@@ -31,7 +26,7 @@ export const AddRemoteModal = observer(
     const [tab, setTab] = useState<NewRemote['kind']>('create')
     const [name, setName] = useState(projectName)
     const [chosenOwner, setOwner] = useState<string>()
-    const [visibility, setVisibility] = useState('private')
+    const [visibility, setVisibility] = useState<RepositoryVisibility>('private')
     const [url, setUrl] = useState('')
     const { owners, error: ownersError } = useGithubOwners()
     const owner = chosenOwner ?? owners[0]
@@ -84,22 +79,7 @@ export const AddRemoteModal = observer(
                 <Input autoFocus data-autofocus value={name} onChange={event => setName(event.target.value)} />
               </Field>
               <OwnerField owner={owner} owners={owners} error={ownersError} onOwnerChange={setOwner} />
-              <FieldSet>
-                <FieldLegend variant="label">Visibility</FieldLegend>
-                <RadioGroup
-                  aria-label="Visibility"
-                  className="flex-row gap-5"
-                  value={visibility}
-                  onValueChange={value => setVisibility(value as string)}
-                >
-                  <Label className="font-normal">
-                    <RadioGroupItem value="private" /> Private
-                  </Label>
-                  <Label className="font-normal">
-                    <RadioGroupItem value="public" /> Public
-                  </Label>
-                </RadioGroup>
-              </FieldSet>
+              <VisibilityField label="Visibility" visibility={visibility} onVisibilityChange={setVisibility} />
             </>
           ) : (
             <Field key="url">
