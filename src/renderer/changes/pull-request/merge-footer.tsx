@@ -6,7 +6,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import type { MergePullRequestOptions, PullRequest } from '#shared/pull-requests.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
-import { toast } from '../../core/toast/index.ts'
+import { toast, toastFailure } from '../../core/toast/index.ts'
 import { Button, cn, Spinner, SplitButton, Tooltip, TooltipContent, TooltipPlace } from '../../core/ui/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
 import { computeMergeUiState } from './merge-state.ts'
@@ -73,11 +73,7 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
     }
   }
   const markReady = () =>
-    store
-      .markReadyForReview(pr.url)
-      .catch((error: unknown) =>
-        toast({ title: 'Not marked as ready', description: errorMessage(error), variant: 'destructive' }),
-      )
+    store.markReadyForReview(pr.url).catch((error: unknown) => toastFailure('Not marked as ready', error))
   return (
     <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-3 py-2">
       <span className="flex max-w-full grow-999 items-center gap-2" title={detail}>

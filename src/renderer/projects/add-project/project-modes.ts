@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-import { basenameFromAnyPath } from '#shared/paths.ts'
+import { basenameFromAnyPath, lastName } from '#shared/paths.ts'
 import { findFolderNameFault } from '#shared/projects.ts'
 
 import type { ProjectCreationRequest } from '../../stores/projects/index.ts'
@@ -8,12 +8,7 @@ import type { RepositoryVisibility } from '../pickers/index.ts'
 
 /** The name that a clone gets by itself. */
 export function extractRepoName(url: string): string {
-  return (
-    url
-      .replace(/\.git$/, '')
-      .split('/')
-      .at(-1) ?? ''
-  )
+  return lastName(url.replace(/\.git$/, ''))
 }
 
 /** What was typed for one way of adding a project. It stays while another way is shown. */

@@ -1,3 +1,5 @@
+import { DEFAULT_REMOTE_NAME } from '#shared/git.ts'
+
 import { rpc } from '../../core/rpc/index.ts'
 import type { RepositoryStore } from '../../stores/repository/index.ts'
 
@@ -29,7 +31,7 @@ export async function publishToRemote(
   progress: Progress,
 ): Promise<void> {
   const url = remote.kind === 'link' ? remote.url : await createRepository(remote, progress)
-  const name = repository?.configuredRemote.name ?? 'origin'
+  const name = repository?.configuredRemote.name ?? DEFAULT_REMOTE_NAME
   if (progress.remoteUrl !== url) {
     const added = await rpc.repository.addRemote(projectId, name, url, progress.remoteUrl !== undefined)
     if (!added.success) throw new Error(`Failed to add remote${reason(added.error)}`)
