@@ -22,6 +22,11 @@ export class ViewStateCache {
     return value
   }
 
+  /** The same for a store that is worth more than what it remembers: undefined also where that can't be read. */
+  async find<T>(key: string): Promise<T | undefined> {
+    return ((await this.get(key).catch(() => null)) as T | null) ?? undefined
+  }
+
   set(key: string, value: unknown): void {
     this.#map.set(key, value)
   }

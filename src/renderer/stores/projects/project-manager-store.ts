@@ -164,7 +164,10 @@ export class ProjectManagerStore {
     runInAction(() => project.transitionToUnmounted(data!))
     void this.#loadTasks(project)
     try {
-      const [opened, savedView] = await Promise.all([rpc.projects.openProject(id), readSavedView(id)])
+      const [opened, savedView] = await Promise.all([
+        rpc.projects.openProject(id),
+        viewStateCache.find<Partial<ProjectViewSnapshot>>(`project:${id}`),
+      ])
       if (!isMeant()) return
       if (!opened.success) {
         runInAction(() => project.fail(...describeFailure(opened.error)))
@@ -211,10 +214,4 @@ function describeFailure(error: OpenProjectError): Parameters<ProjectStore['fail
   if (error.type === 'path-not-found') return [error.path, error.type]
   if (error.type === 'ssh-disconnected') return [error.connectionId, error.type]
   return [error.message]
-}
-
-/** Nothing where it can't be read: the project is worth more than the place of its tabs. */
-async function readSavedView(projectId: string): Promise<Partial<ProjectViewSnapshot> | undefined> {
-  const saved = await viewStateCache.get(`project:${projectId}`).catch(() => null)
-  return (saved as Partial<ProjectViewSnapshot> | null) ?? undefined
 }

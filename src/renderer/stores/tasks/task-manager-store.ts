@@ -108,7 +108,7 @@ export class TaskManagerStore {
       try {
         const [live, savedView, conversations] = await Promise.all([
           rpc.tasks.provisionTask(taskId, isUsed),
-          readSavedView(taskId),
+          viewStateCache.find<SavedTaskView>(`task:${taskId}`),
           this.#readConversations(taskId),
         ])
         if (!isLatest()) return
@@ -266,12 +266,6 @@ export class TaskManagerStore {
   get #registeredTasks(): Task[] {
     return [...this.tasks.values()].flatMap(task => registeredTaskData(task) ?? [])
   }
-}
-
-/** Nothing where it can't be read: the task is worth more than the place of its tabs. */
-async function readSavedView(taskId: string): Promise<SavedTaskView | undefined> {
-  const saved = await viewStateCache.get(`task:${taskId}`).catch(() => null)
-  return (saved as SavedTaskView | null) ?? undefined
 }
 
 /** A new task's agent is told something at once, so it is at work before it has said anything. */
