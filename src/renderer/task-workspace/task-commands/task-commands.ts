@@ -7,6 +7,7 @@ import type { TaskSidebarTab } from '../../stores/task-view/index.ts'
 import { asProvisioned, registeredTaskData, type ProvisionedTask, type TaskStore } from '../../stores/tasks/index.ts'
 import { startNewConversation } from '../new-conversation/index.ts'
 import { taskParts } from '../task-parts/index.ts'
+import { focusSidebarList, leaveSidebar } from './sidebar-keyboard.ts'
 import { tabCommands } from './tab-commands.ts'
 
 /** What can be done in a task's screen, as soon as the task is live. */
@@ -35,37 +36,6 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
       ]
     },
   }
-}
-
-/** About a second: a list that is shown for the first time has to be read. */
-const LIST_FRAMES = 60
-
-/** Whoever asks for a list by a key goes on in it: the editor keeps the Tab key for itself. */
-function focusSidebarList(held = document.activeElement, framesLeft = LIST_FRAMES): void {
-  const rows = document.querySelectorAll<HTMLElement>(
-    'aside :is([role=tree], [role=list], ul) :is([tabindex="0"], li > button:not([tabindex]))',
-  )
-  const shown = [...rows].find(row => row.checkVisibility({ visibilityProperty: true }))
-  if (shown) shown.focus()
-  else if (framesLeft > 0 && [held, document.body].includes(document.activeElement))
-    requestAnimationFrame(() => focusSidebarList(held, framesLeft - 1))
-}
-
-/** Takes the keyboard from the right sidebar back to what the active tab shows. */
-function leaveSidebar(): void {
-  const held = document.activeElement
-  if (!(held instanceof HTMLElement) || !held.closest('aside')) return
-  held.blur()
-  requestAnimationFrame(() => {
-    // A tab that was chosen just now may have taken it.
-    if (document.activeElement !== document.body) return
-    const fields = document.querySelectorAll<HTMLElement>(
-      '#task-main-content :is(.xterm-helper-textarea, [role=textbox], [role=document])',
-    )
-    // The last one of a diff is the side that can be edited.
-    const shown = [...fields].findLast(field => field.checkVisibility({ visibilityProperty: true }))
-    shown?.focus()
-  })
 }
 
 /** Whoever chooses a tab by a key goes on in it, and who closes one stays. */
