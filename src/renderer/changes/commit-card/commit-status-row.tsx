@@ -12,7 +12,7 @@ const LABELS = {
   pushed: 'Pushed',
 }
 
-/** How the commit goes that the person has made last; nothing while none is under way. */
+/** Shows how the person's last commit goes, and nothing while none is under way. */
 export const CommitStatusRow = observer(() => {
   const { phase } = useProvisionedTask().taskView.diffView.commit
   if (phase === 'idle') return null

@@ -14,7 +14,7 @@ const LATER_MS = 30_000
 /** The checks of a commit begin some seconds after it was pushed. Until then it looks ready. */
 const YOUNG_MS = 20_000
 
-/** Reads an open pull request when it is shown, and again while its host has more to say. Gives whether a check runs. */
+/** Reads an open pull request when it is shown, and again while its host has more to say. Returns whether a check runs. */
 export function useFreshPullRequest(pr: PullRequest, store: PrStore): boolean {
   const { headRefName, status, updatedAt } = pr
   const isOpen = status === 'open'

@@ -41,7 +41,7 @@ export function getTaskStore(projectId: string, taskId: string): TaskStore | und
   return getTaskManagerStore(projectId)?.tasks.get(taskId)
 }
 
-/** Nothing for a task that is still being made. */
+/** Undefined for a task that is still being made. */
 export function getRegisteredTaskData(projectId: string, taskId: string): Task | undefined {
   return registeredTaskData(getTaskStore(projectId, taskId))
 }

@@ -36,7 +36,7 @@ function gitUrisForRefChange(registry: ModelRegistry, { projectId, kind, changed
   return kind === 'local-refs' ? [...branches, ...registry.findGitUris({ projectId, refKind: 'head' })] : branches
 }
 
-/** Has the editors' models read again when their files or their versions in git change. Gives the end of it. */
+/** Has the editors' models read again when their files or their versions in git change. Returns a function that stops that. */
 export function wireModelRegistryInvalidation(registry: ModelRegistry): () => void {
   const readAgain = (uris: string[]) => {
     for (const uri of new Set(uris)) void registry.invalidateModel(uri)

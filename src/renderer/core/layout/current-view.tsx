@@ -25,7 +25,7 @@ export function useWorkspaceSlots(): WorkspaceSlots {
   return slotsOf(useNavigation(store => store.currentViewId))
 }
 
-/** What a view was last told, and the way to tell it something else. Nothing for one that was never opened. */
+/** What a view was last told, and the way to tell it something else. Empty for one that was never opened. */
 export function useParams<V extends ViewId>(viewId: V) {
   const params: Partial<ViewParams[V]> = useNavigation(store => store.viewParamsStore[viewId] ?? NO_PARAMS)
   const setParams = useCallback(

@@ -3,7 +3,7 @@ import { createElement, use, type ComponentType } from 'react'
 // oxlint-disable-next-line typescript/no-explicit-any -- any component, whatever its properties
 type AnyComponent = ComponentType<any>
 
-/** What each component made by `lazily` still waits for; nothing once its code is there. */
+/** What each component made by `lazily` still waits for; undefined once its code is there. */
 const loaders = new WeakMap<AnyComponent, () => Promise<void> | undefined>()
 
 /** A component whose code is fetched when it is first shown: `lazily(() => import('./page.tsx'), 'Page')`. */
@@ -27,7 +27,7 @@ export function lazily<M, K extends keyof M>(load: () => Promise<M>, name: K): E
   return Lazy as Extract<M[K], AnyComponent>
 }
 
-/** Begins to fetch a component's code. Gives what to wait for, or nothing when it can be drawn at once. */
+/** Begins to fetch a component's code. Returns what to wait for, or undefined when it can be drawn at once. */
 export function preload(component: AnyComponent): Promise<void> | undefined {
   return loaders.get(component)?.()
 }

@@ -20,7 +20,7 @@ interface Modals {
     initialPR?: PullRequest
   }>
   addProjectModal: Modal<{ strategy?: ProjectStrategy; mode?: ProjectMode; connectionId?: string }>
-  /** Gives the saved connection's id. */
+  /** Its result is the saved connection's id. */
   addSshConnModal: Modal<{ initialConfig?: SshConnectionInfo }, string>
   changeProjectConnectionModal: Modal<{ projectId: string; currentConnectionId?: string }>
   /** Shows the sign-in to GitHub that is under way, and ends it when it is left. */

@@ -82,7 +82,7 @@ export class Resource<T> {
     return this.#inFlight
   }
 
-  /** Done when there is a value to which nothing is known to have happened since, unless it cannot be had. */
+  /** Settles when the value is there and up to date, or when it could not be loaded. */
   async ensure(): Promise<void> {
     if (this.data === null || this.#isBehind) await this.load()
   }
@@ -143,7 +143,7 @@ export class Resource<T> {
   #followObservers(strategy: ResourceStrategy<T>): void {
     if (strategy.kind === 'demand') {
       const forget = onBecomeObserved(this.#data, () => {
-        // Whoever looks is just drawing, and nothing may change under a drawing hand.
+        // A component is just being rendered, during which no state may change.
         if (this.data === null) queueMicrotask(() => void this.load())
       })
       this.#stops.push(forget)

@@ -31,7 +31,7 @@ export class FocusTracker {
     this.#emit = emit
   }
 
-  /** Gives the place that was left, or null when this was no move. */
+  /** Returns the place that was left, or null when this was no move. */
   transition(partial: Partial<FocusState>, trigger: string): { previous: FocusState; changed: true } | null {
     if (!this.#isInitialized) {
       this.initialize(partial)

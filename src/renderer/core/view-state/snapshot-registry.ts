@@ -15,8 +15,9 @@ export class SnapshotRegistry {
   readonly #saves = new Map<string, () => void>()
 
   /**
-   * Saves what `getSnapshot` gives whenever it changes, from now on: the present state counts as saved, so a
-   * store restores itself first. A later registration of the same key takes the place of this one. Gives the end.
+   * Saves what `getSnapshot` returns whenever it changes, from now on: the present state counts as saved, so a
+   * store restores itself first. A later registration of the same key takes the place of this one. Returns a function
+   * that ends it.
    */
   register(key: string, getSnapshot: () => object): () => void {
     this.#disposers.get(key)?.()

@@ -17,7 +17,7 @@ export interface DiffSides {
   modified: DiffSide
 }
 
-/** What is compared; nothing until that is known. Called by an observer. */
+/** What is compared; undefined until that is known. Called by an observer. */
 export function useDiffSides(target: DiffTarget): DiffSides | undefined {
   const { path, group, originalRef, modifiedRef = HEAD_MODE } = target
   const task = useProvisionedTask()

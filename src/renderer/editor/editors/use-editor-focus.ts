@@ -4,7 +4,7 @@ import { useEffect } from 'react'
 import type { TaskViewStore } from '../../stores/task-view/index.ts'
 import type { CodeEditor } from './code-editors.ts'
 
-/** Gives what shows a text the keyboard when the text is there, and when the person comes back to the main area. */
+/** Moves the keyboard to what shows a text, when the text is there and when the person comes back to the main area. */
 export function useMainFocus(
   target: { focus: () => void } | null | undefined,
   shownText: string | undefined,

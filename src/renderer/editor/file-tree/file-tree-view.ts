@@ -40,7 +40,7 @@ export class FileTreeView {
   draggingPath: string | undefined = undefined
   /** The folder that what is dragged would move into. */
   dropTargetPath: string | undefined = undefined
-  /** What the menu was opened on: nothing for the space without rows. */
+  /** What the menu was opened on: undefined for the space without rows. */
   menuNode: FileNode | undefined = undefined
   isMenuOpen = false
   #lastClickedPath: string | undefined

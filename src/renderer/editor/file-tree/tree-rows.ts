@@ -36,7 +36,7 @@ export function withPendingItem(rows: readonly FileNode[], item: PendingNewItem 
   return [...rows.slice(0, end), item, ...rows.slice(end)]
 }
 
-/** The rows from one to another, in either direction. Nothing when one of them does not show. */
+/** The rows from one to another, in either direction. Undefined when one of them does not show. */
 export function pathsBetween(rows: readonly TreeRow[], from: string, to: string): string[] | undefined {
   const paths = rows.flatMap(row => (isPending(row) ? [] : [row.path]))
   const [start, end] = [paths.indexOf(from), paths.indexOf(to)].toSorted((a, b) => a - b)

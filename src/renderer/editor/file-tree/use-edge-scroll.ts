@@ -4,7 +4,7 @@ import { useEffect, useRef, type DragEvent } from 'react'
 const EDGE_PX = 60
 const MAX_PX_PER_FRAME = 8
 
-/** Scrolls a list while something is dragged near its upper or lower edge. Gives what to call wherever the drag is. */
+/** Scrolls a list while something is dragged near its upper or lower edge. Returns a function to call with each move. */
 export function useEdgeScroll(list: HTMLElement | null, isDragging: boolean): (event: DragEvent) => void {
   const speed = useRef(0)
   useEffect(() => {

@@ -1,4 +1,4 @@
-/** Where a link in a file leads, relative to the same top folder. Nothing for what leads out of that. */
+/** Where a link in a file leads, relative to the same top folder. Undefined for what leads out of that. */
 export function linkedPath(filePath: string, link: string): string | undefined {
   const names = link.startsWith('/') ? [] : filePath.split('/').slice(0, -1)
   for (const name of link.replace(/[?#].*$/s, '').split('/')) {

@@ -31,7 +31,7 @@ interface MarkdownRendererProps {
   /** "compact" is for short texts in dialogs: without HTML, pictures of the document's own and colours of code. */
   variant?: 'full' | 'compact'
   className?: string
-  /** Finds a picture that is no web address, and gives its data URL. It should stay the same function. */
+  /** Returns the data URL of a picture that has no web address. It should stay the same function. */
   resolveImage?: ResolveImage
   /** Follows a link that is no web address. */
   onOpenPath?: (path: string) => void

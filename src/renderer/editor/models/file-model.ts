@@ -59,7 +59,7 @@ export class FileModel {
     return toDiskUri(this.uri)
   }
 
-  /** Nothing while there is none to show. */
+  /** Undefined while there is none to show. */
   get text(): string | undefined {
     return this.#text === undefined ? undefined : (this.#model?.getValue() ?? this.#text)
   }

@@ -57,14 +57,14 @@ export function textOnDisk(fileText: string, whyReadOnly?: string): TextOnDisk {
   return { kind: 'text', fileText, text: toEditorText(fileText), hash: hashText(fileText), whyReadOnly }
 }
 
-/** Gives the number of bytes. */
+/** Returns the number of bytes. */
 export async function writeFile(file: FileAddress, fileText: string): Promise<number> {
   const result = await rpc.fs.writeFile(...placeOf(file), fileText)
   if (!result.success) throw new Error(fileErrorMessage(result.error))
   return result.data.bytesWritten
 }
 
-/** Nothing when nobody can tell. */
+/** Undefined when nobody can tell. */
 export async function readStamp(file: FileAddress): Promise<Stamp | undefined> {
   const result = await rpc.fs.statFile(...placeOf(file)).catch(() => undefined)
   if (!result?.success) return undefined

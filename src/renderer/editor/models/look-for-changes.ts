@@ -13,7 +13,7 @@ interface Reader {
   read(stamp: Stamp): Promise<void>
 }
 
-/** Has a file that the person sees read again whenever it looks different. Gives the end of that. */
+/** Has a file that the person sees read again whenever it looks different. Returns a function that stops that. */
 export function lookForChanges(file: FileAddress, { firstRead, getStamp, read }: Reader): () => void {
   /** An SSH host tells times in whole seconds, so behind a change there may be a second one that looks the same. */
   let isFresh = false

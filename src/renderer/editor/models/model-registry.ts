@@ -58,8 +58,8 @@ export class MonacoModelRegistry {
   }
 
   /**
-   * The text as it is now, typed text included, without a byte-order mark and with "\n" at the end of lines. Nothing
-   * while there is none. Who observes it hears of each change.
+   * The text as it is now, typed text included, without a byte-order mark and with "\n" at the end of lines.
+   * Undefined while there is none. Who observes it hears of each change.
    */
   getValue(uri: string): string | undefined {
     modelStates.versions.get(uri)
@@ -73,12 +73,12 @@ export class MonacoModelRegistry {
     return this.#entries.get(uri)?.model.hasText ?? false
   }
 
-  /** For an editor. Nothing while there is no text. */
+  /** For an editor. Undefined while there is no text. */
   getModelByUri(uri: string, monaco: Monaco): TextModel | undefined {
     return this.#entries.get(uri)?.model.getTextModel(monaco)
   }
 
-  /** Shows a file in an editor, where the person left it. Gives the end of that, which remembers the place. */
+  /** Shows a file in an editor, where the person left it. Returns a function that takes it out and remembers the place. */
   attach(codeEditor: editor.IStandaloneCodeEditor, uri: string, monaco: Monaco): () => void {
     const model = this.#fileModel(uri)
     codeEditor.setModel(model?.getTextModel(monaco) ?? null)
@@ -108,7 +108,7 @@ export class MonacoModelRegistry {
     return (accept ? undefined : await model?.keepOwn()) ?? 'saved'
   }
 
-  /** Follows a file that the person sees, beyond what is told of it. Gives the end of that. */
+  /** Follows a file that the person sees, beyond what is told of it. Returns a function that stops that. */
   lookAfter(file: FileAddress): () => void {
     const { uri, loaded, release } = this.registerModel(file)
     const model = this.#fileModel(uri)!

@@ -59,7 +59,7 @@ interface NewFolder {
   nameFault: string | undefined
   /** Of the folder in which it is made. */
   path: string
-  /** Nothing goes back to the default one. */
+  /** Undefined goes back to the default one. */
   setPath: (path: string | undefined) => void
 }
 

@@ -55,7 +55,7 @@ function useProjectState<T>(projectId: string | undefined, first: T, other: T): 
 }
 
 interface NameRequest {
-  /** Names what the proposal is for; nothing asks for none. */
+  /** Names what the proposal is for; undefined asks for none. */
   source: string | undefined
   title?: string
   description?: string | null

@@ -20,7 +20,7 @@ interface ProjectAvatarProps {
   name: string
   /** The project's own picture, as an address. */
   logo?: string | null
-  /** Gives its size, 16 px without. */
+  /** Sets its size, which is 16 px otherwise. */
   className?: string
 }
 

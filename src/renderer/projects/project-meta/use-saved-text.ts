@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 
 /**
- * The text of a field that is saved when it is left, and only if it changed. `save` says whether it was. A text that
- * `normalize` gives nothing for is none that can be stored: the field then shows again what is.
+ * The text of a field that is saved when it is left, and only if it changed. `save` returns whether it was. Where
+ * `normalize` returns undefined, the text can't be stored, and the field shows the stored one again.
  */
 export function useSavedText(
   initial: string,

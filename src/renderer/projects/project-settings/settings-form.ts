@@ -26,7 +26,7 @@ interface SettingsFile {
  * was changed here is laid over what stands there when it is saved.
  */
 export class SettingsForm {
-  /** What the file holds; nothing until it is read. */
+  /** What the file holds; undefined until it is read. */
   stored: FormValues | undefined = undefined
   changes: Partial<FormValues> = {}
   isSaving = false

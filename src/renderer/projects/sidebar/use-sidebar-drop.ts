@@ -12,7 +12,7 @@ function refuse(description: string): undefined {
   toast({ title: 'Cannot add project', description, variant: 'destructive' })
 }
 
-/** Gives the project's id, also of a folder that is one already. Says itself why it can't be one. */
+/** Returns the project's id, also of a folder that is one already. The person is told why a folder can't be one. */
 async function addDroppedFolder(file: File): Promise<string | undefined> {
   let name = file.name
   try {

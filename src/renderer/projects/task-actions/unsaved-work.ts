@@ -6,7 +6,7 @@ import { rpc } from '../../core/rpc/index.ts'
 /** More names would only fill the dialog. */
 const MAX_NAMED = 5
 
-/** Says what would be lost with these tasks, an example for each; nothing when all of it is elsewhere too. */
+/** Says what would be lost with these tasks, an example for each; undefined when all of it is elsewhere too. */
 export async function describeUnsavedWork(projectId: string, taskIds: string[]): Promise<string | undefined> {
   const losses: string[] = []
   // One after the other: each costs the machine several looks at the disk.

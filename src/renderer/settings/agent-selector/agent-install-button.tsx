@@ -16,7 +16,7 @@ interface AgentInstallButtonProps {
   side?: IconButtonProps['side']
 }
 
-/** Nothing for an agent that is installed. */
+/** Shown for an agent that is not installed. */
 export function AgentInstallButton({ onInstall, disabled = false, side = 'right', ...agent }: AgentInstallButtonProps) {
   const state = getAgentInstallActionState(agent)
   if (!state.render) return null

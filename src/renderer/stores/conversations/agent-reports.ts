@@ -51,7 +51,7 @@ class AgentReports {
     }
   }
 
-  /** Begins with what was kept for the conversation. Gives the end. */
+  /** The follower first hears what was kept for the conversation. Returns a function that ends it. */
   follow(conversationId: string, follower: Follower): () => void {
     this.#followers.set(conversationId, follower)
     const state = this.#kept.get(conversationId)

@@ -69,7 +69,7 @@ export class DiffTabLifecycleStore {
     })
   }
 
-  /** Nothing while they are not known, and for two refs, whose difference stays as it is. */
+  /** Undefined while they are not known, and for two refs, whose difference stays as it is. */
   #changes(group: DiffGroup, prNumber?: number): readonly FileChange[] | undefined {
     if (group === 'git') return undefined
     if (group !== 'pr') {

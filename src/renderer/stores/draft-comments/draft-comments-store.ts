@@ -76,7 +76,7 @@ export class DraftCommentsStore {
     return ofFile.toSorted((a, b) => a.lineNumber - b.lineNumber)
   }
 
-  /** What the person has made of a comment so far; nothing while nobody changes it. */
+  /** What the person has made of a comment so far; undefined while nobody changes it. */
   getUnfinished(id: string): UnfinishedComment | undefined {
     return this.#unfinished.get(id)
   }
@@ -93,7 +93,7 @@ export class DraftCommentsStore {
     this.#unfinished.delete(keyOf(comment))
   }
 
-  /** Gives the new comment's id, or nothing when there are too many: whoever asks then keeps the text. */
+  /** Returns the new comment's id, or undefined when there are too many: the caller then keeps the text. */
   addComment(
     input: Pick<DraftComment, 'filePath' | 'lineNumber' | 'content'> & { lineContent?: string },
   ): string | undefined {
@@ -141,7 +141,7 @@ export class DraftCommentsStore {
     return this.#comments.delete(id)
   }
 
-  /** Gives what the agent is to be told, and forgets it here. */
+  /** Returns what the agent is to be told, and forgets it here. */
   consumeAll(): string {
     const text = this.formattedForAgent
     this.clear()

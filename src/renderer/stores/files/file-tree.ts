@@ -13,7 +13,7 @@ export class FileTree {
   /** For each folder whose list has to change, what came into it. */
   readonly #added = new Map<string | null, string[]>()
 
-  /** Gives false for what is known already. */
+  /** Returns false for what is known already. */
   add(path: string, type: FileNode['type'], mtime?: number): boolean {
     const known = this.nodes.get(path)
     if (known?.type === type) {
@@ -27,7 +27,7 @@ export class FileTree {
     return true
   }
 
-  /** Takes away a file, or a folder with all that lies in it. Gives false for what is not known. */
+  /** Takes away a file, or a folder with all that lies in it. Returns false for what is not known. */
   remove(path: string): boolean {
     const node = this.nodes.get(path)
     if (!node) return false
@@ -48,7 +48,7 @@ export class FileTree {
     return [...paths].filter(path => this.nodes.has(path))
   }
 
-  /** Brings `childIndex` up to date. Gives false when there was nothing to do. */
+  /** Brings `childIndex` up to date. Returns false when there was nothing to do. */
   sort(): boolean {
     const folders = [...this.#added.keys()]
     for (const folder of folders) this.childIndex.set(folder, sortedChildPaths(this.childrenOf(folder), this.nodes))

@@ -122,7 +122,7 @@ export class FilesStore {
     if (folder === '') this.#rootError = error
   }
 
-  /** Gives the reason when the folder can't be read. */
+  /** Returns the reason when the folder can't be read. */
   async #list(folder: string): Promise<string | undefined> {
     const result = await rpc.fs.listFiles(...this.#place, folder || '.', { includeHidden: true })
     if (!result.success) return fileErrorMessage(result.error)

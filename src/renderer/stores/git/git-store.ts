@@ -37,10 +37,10 @@ export class GitStore {
   readonly #repository: RepositoryStore
   readonly #isPolled: (() => boolean) | undefined
   #stopPolling: (() => void) | undefined
-  /** Settles once git has done all that is on screen already. Replaced by each such change. */
+  /** Settles once git has done what the window shows already. Each such change replaces it. */
   #shown: Promise<unknown> = Promise.resolve()
 
-  /** Nobody tells of edits on an SSH host: there, the status is read again and again while `isPolled` gives true. */
+  /** Nobody tells of edits on an SSH host: there, the status is read again and again while `isPolled` returns true. */
   constructor(projectId: string, workspaceId: string, repository: RepositoryStore, isPolled?: () => boolean) {
     this.#projectId = projectId
     this.#workspaceId = workspaceId
@@ -291,7 +291,7 @@ function report(result: Result<unknown, GitError>, failure?: string): Result<und
   return result
 }
 
-/** Ticks as long as `isNeeded` gives true and the window can be seen, and as soon as that begins. */
+/** Ticks as long as `isNeeded` returns true and the window can be seen, and as soon as that begins. */
 function tickWhile(isNeeded: () => boolean, tick: () => void): () => void {
   const run = () => {
     tick()

@@ -18,7 +18,7 @@ export class ProjectSettingsStore {
     return this.settingsData.data
   }
 
-  /** Gives the answer of the main process, which refuses settings that are not valid. */
+  /** Returns the answer of the main process, which refuses settings that are not valid. */
   async save(settings: ProjectSettings): ReturnType<typeof rpc.projects.updateProjectSettings> {
     const result = await rpc.projects.updateProjectSettings(this.projectId, settings)
     if (result.success) this.settingsData.invalidate()

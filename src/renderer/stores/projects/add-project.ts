@@ -49,7 +49,7 @@ export async function addProject(
     : rpc.projects.createSshProject({ ...project, connectionId })
 }
 
-/** Gives the address to clone it from. */
+/** Returns the address to clone it from. */
 async function createRepository(request: ProjectCreationRequest & { mode: 'new' }): Promise<string> {
   const { repositoryName: name, repositoryOwner: owner, repositoryVisibility } = request
   const created = orThrow(

@@ -15,7 +15,7 @@ export interface ProjectTasks {
   taskManager: TaskManagerStore
 }
 
-/** All that there is of a project only while it is open. */
+/** What a project has only while it is open. */
 export class MountedProject {
   data: Project
   readonly view = new ProjectViewStore()

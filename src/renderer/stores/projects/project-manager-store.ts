@@ -39,7 +39,7 @@ export class ProjectManagerStore {
     return this.#loading
   }
 
-  /** Gives the project's id. A folder that is a project already stays the one that it is. */
+  /** Returns the project's id. A folder that is a project already stays the one that it is. */
   async createProject(
     kind: ProjectKind,
     request: ProjectCreationRequest,

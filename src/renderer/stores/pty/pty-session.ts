@@ -31,7 +31,7 @@ export class PtySession {
     this.#beforeConnect = beforeConnect
     makeObservable(this, { status: observable, error: observable })
     onBecomeObserved(this, 'status', () => {
-      // Whoever looks is just drawing, and nothing may change under a drawing hand.
+      // A component is just being rendered, during which no state may change.
       if (this.status === 'disconnected') queueMicrotask(() => void this.connect().catch(() => {}))
     })
   }

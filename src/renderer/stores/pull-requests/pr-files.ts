@@ -21,7 +21,7 @@ export function createPrFiles(
   repository: RepositoryStore,
   fetchHead: () => Promise<void>,
 ): Resource<FileChange[]> {
-  /** From where head and base parted. Gives the reason when the base here must be old, or the head is not here. */
+  /** What changed since head and base parted. Returns the reason when the base here must be old, or the head is not here. */
   const compare = async (): Promise<FileChange[] | string> => {
     const remote = await repository.findConfiguredRemote()
     const range = { base: remoteRef(remote, pr.baseRefName), head: commitRef(pr.headRefOid) }

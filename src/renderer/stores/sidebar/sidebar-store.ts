@@ -183,7 +183,7 @@ function compareAge(a: ProjectStore, b: ProjectStore): number {
   return first > second ? -1 : 1
 }
 
-/** Nothing for a project whose tasks are not known yet. */
+/** Empty for a project whose tasks are not known yet. */
 function countTasks(project: ProjectStore): [string, number][] {
   const tasks = project.taskManager
   return tasks?.isLoaded ? [[project.id, tasks.tasks.size]] : []

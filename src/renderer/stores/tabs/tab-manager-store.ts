@@ -69,7 +69,7 @@ export class TabManagerStore implements strip.TabStripState {
     return active?.kind === 'conversation' ? active.conversationId : undefined
   }
 
-  /** Nothing also while it is being created. */
+  /** Undefined also while it is being created. */
   get activeConversation(): ConversationStore | undefined {
     return this.conversations.conversations.get(this.activeConversationId ?? '')
   }

@@ -22,7 +22,7 @@ export interface ProvisionedTaskOptions extends ProvisionTaskResult {
   conversations: Conversation[]
 }
 
-/** All that there is of a task only while it is live. */
+/** What a task has only while it is live. */
 export class ProvisionedTask {
   readonly projectId: string
   readonly taskId: string

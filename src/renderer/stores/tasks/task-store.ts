@@ -27,7 +27,7 @@ export class TaskStore {
   errorMessage: string | null = null
   /** What the main process is doing to bring it to life. */
   provisionProgressMessage: string | null = null
-  /** All that there is of a live task only. */
+  /** What it has only while it is live. */
   provisionedTask: ProvisionedTask | null = null
 
   constructor(data: TaskPlaceholder, state: 'unregistered', phase: UnregisteredPhase)
@@ -165,7 +165,7 @@ export function isProvisioned(task: TaskStore): boolean {
   return task.state === 'provisioned'
 }
 
-/** Nothing while the task is still being made. */
+/** Undefined while the task is still being made. */
 export function registeredTaskData(task: TaskStore | undefined): Task | undefined {
   return task && isRegistered(task) ? (task.data as Task) : undefined
 }

@@ -9,7 +9,7 @@ const COLOURS: Record<SshConnectionState, string> = {
   error: 'bg-status-error',
 }
 
-/** Whether a host can be reached; nothing for what runs here. */
+/** Shows whether a host can be reached, and nothing for what runs on this machine. */
 export function ConnectionStatusDot({ state, className }: { state: SshConnectionState | null; className?: string }) {
   if (!state) return null
   const label = `Connection ${state}`

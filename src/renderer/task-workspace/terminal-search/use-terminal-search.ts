@@ -99,7 +99,7 @@ function isSearchKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent)
   return IS_MAC_PLATFORM ? metaKey && !ctrlKey && !shiftKey : ctrlKey && shiftKey && !metaKey
 }
 
-/** Gives the row of the screen in which it is then seen. */
+/** Returns the row of the screen in which it is then seen. */
 function showMatch(terminal: Terminal, match: TerminalSearchMatch): number {
   const buffer = terminal.buffer.active
   const { column, length } = cellsOf(buffer, match)

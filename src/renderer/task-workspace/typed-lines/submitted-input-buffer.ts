@@ -9,7 +9,7 @@ export class SubmittedInputBuffer {
   #line = ''
   #cursor = 0
 
-  /** Gives the lines that were sent with this, without the blanks around them. */
+  /** Returns the lines that were sent with this, without the blanks around them. */
   feed(data: string): string[] {
     return this.#decoder.feed(data).flatMap(edit => this.#apply(edit) ?? [])
   }
