@@ -70,6 +70,8 @@ export class AppWindow {
   isolated = true
   readonly #options: WindowOptions
   readonly #guests = new Map<string, Session>()
+  /** Ids of pages that ours opened: they belong into the person's own browser, not into a window of this one. */
+  readonly #outsidePages = new Set<string>()
   /** The browser that runs or starts: what a window opens in. */
   #browser: Promise<BrowserPipe> | undefined
   /** The same browser from its first moment on, so that it can be ended while it still starts. */
@@ -213,7 +215,9 @@ export class AppWindow {
       })
     })
     browser.on('Target.detachedFromTarget', ({ sessionId }) => void this.#guests.delete(sessionId))
+    browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#leadOutside(targetInfo))
     browser.on('Target.targetDestroyed', ({ targetId }) => {
+      this.#outsidePages.delete(targetId)
       if (targetId !== this.#page?.targetId) return
       this.#page = undefined
       this.#options.onClosed()
@@ -248,7 +252,10 @@ export class AppWindow {
     const firstUrl = this.isolated ? this.origin : 'data:text/html,<title>'
     if (target.type !== 'tab' && target.url.startsWith(firstUrl)) await this.#preparePage(session, target.targetId)
     else if (target.type === 'webview') this.#guests.set(sessionId, session)
-    else if (target.type === 'page') this.#leadOutside(target.targetId, target.url)
+    else if (target.type === 'page') {
+      this.#outsidePages.add(target.targetId)
+      this.#leadOutside(target)
+    }
     await session.send('Runtime.runIfWaitingForDebugger')
   }
 
@@ -264,20 +271,11 @@ export class AppWindow {
     this.#onPage?.(this.#page)
   }
 
-  /** A page that ours opened: it belongs into the person's own browser, not into a window of this one. */
-  #leadOutside(targetId: string, firstUrl: string): void {
-    const browser = this.#pipe?.browser
-    let led = false
-    const lead = (url: string) => {
-      if (led || !/^https?:/i.test(url)) return
-      led = true
-      browser?.send('Target.closeTarget', { targetId }).catch(() => {})
-      this.#options.onOutsideAddress(url)
-    }
-    browser?.on('Target.targetInfoChanged', ({ targetInfo }) => {
-      if (targetInfo.targetId === targetId) lead(targetInfo.url)
-    })
-    lead(firstUrl)
+  /** Does nothing until the page has an address, and then closes it here. */
+  #leadOutside({ targetId, url }: { targetId: string; url: string }): void {
+    if (!/^https?:/i.test(url) || !this.#outsidePages.delete(targetId)) return
+    this.#pipe?.browser.send('Target.closeTarget', { targetId }).catch(() => {})
+    this.#options.onOutsideAddress(url)
   }
 
   async #place(): Promise<void> {
