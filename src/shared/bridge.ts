@@ -1,6 +1,6 @@
 /** All that the window's page gets of the platform, as the global `tolvan`. Only plain data crosses it. */
 export interface Bridge {
-  /** Asks the handler of a channel and gives its answer, or fails with the handler's message. */
+  /** Asks the handler of a channel and returns its answer, or fails with the handler's message. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>
   eventSend(channel: string, data?: unknown): void
   /**

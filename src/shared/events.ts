@@ -29,9 +29,8 @@ export const appPasteChannel = defineEvent('app:paste')
 /** Only for conversations that the window did not ask for itself. */
 export const conversationCreatedChannel = defineEvent<{ conversation: Conversation }>('conversation:created')
 
-export type AgentEventType = 'notification' | 'stop' | 'error'
 export interface AgentEvent {
-  /** Mostly an `AgentEventType`; an agent's hook may send any other text. */
+  /** "notification", "stop" or "error"; an agent's hook may send any other text. */
   type: string
   source: 'hook' | 'classifier'
   ptyId: string

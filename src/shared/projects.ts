@@ -50,7 +50,7 @@ export interface NewProject {
   initGitRepository?: boolean
 }
 
-/** Says why a new folder can not have this name, or nothing. A name must not lead to another place. */
+/** Returns why a new folder can not have this name, undefined if it can. A name must not lead to another place. */
 export function findFolderNameFault(name: string): string | undefined {
   if (name === '.' || name === '..') return 'The name can not be only dots'
   // oxlint-disable-next-line no-control-regex -- they are what is looked for

@@ -20,7 +20,7 @@ type PlainHandlers<T> = {
 export type Controller = Record<string, Handler>
 export type Router = Record<string, Controller>
 
-/** Marks a record of request handlers. A handler that takes or gives anything but plain data does not compile. */
+/** Marks a record of request handlers. A handler that takes or returns anything but plain data does not compile. */
 export function createRPCController<T extends Controller>(controller: T & PlainHandlers<T>): T {
   return controller
 }

@@ -54,7 +54,7 @@ export interface FolderListing {
 
 /** Requests of the shell's part in the page, answered before any other. */
 export interface ShellRequests {
-  /** The page can answer questions from here on; gives the menu. */
+  /** The page can answer questions from here on. Returns the menu. */
   'shell.ready': () => Menu[]
   'shell.answer': (id: number, answer: unknown) => void
   'shell.refuse': (id: number, message: string) => void
@@ -66,7 +66,7 @@ export interface ShellRequests {
   'shell.left': () => void
   'shell.openExternal': (url: string) => void
   'shell.listFolders': (path: string) => FolderListing
-  /** Gives the new folder's path. */
+  /** Returns the new folder's path. */
   'shell.makeFolder': (path: string, name: string) => string
   'shell.pathOfFile': (id: number) => string
 }

@@ -53,7 +53,7 @@ const MANIFEST = JSON.stringify({
   },
 })
 
-/** The file of `root` that an address names; nothing for one that leads outside. */
+/** The file of `root` that an address names; undefined for one that leads outside. */
 export function fileOf(root: string, url: string): string | undefined {
   const path = decodeURIComponent(url.replace(/[?#].*$/s, '')).replace(/^\/+/, '') || 'index.html'
   const file = normalize(join(root, path))

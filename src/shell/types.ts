@@ -56,11 +56,11 @@ export interface Shell {
   /** Undo, redo or paste in the field of the page that has the focus. */
   edit(command: 'undo' | 'redo' | 'paste'): Promise<void>
   /**
-   * Gives the index of the chosen button, and fails when the window closes before. `alone` shows nothing but the
+   * Returns the index of the chosen button, and fails when the window closes before. `alone` shows nothing but the
    * message, whatever the page is doing.
    */
   showMessage(message: Message, options?: { alone?: boolean }): Promise<number>
-  /** Gives null when the person cancels. */
+  /** Returns null when the person cancels. */
   pickFolder(texts: { title: string; message?: string }, start?: string): Promise<string | null>
   notify(notification: { title: string; body: string; silent?: boolean }): Promise<'clicked' | 'closed' | 'unsupported'>
   readClipboard(): Promise<string>

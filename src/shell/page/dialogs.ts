@@ -112,7 +112,7 @@ export function pickFolder(
     let shown = start
     let latest = 0
     /**
-     * Gives the folder's whole path; nothing when it can't be opened, or another one was asked for meanwhile. A press
+     * Returns the folder's whole path; undefined when it can't be opened, or another one was asked for meanwhile. A press
      * on a row takes that row away, and the focus with it.
      */
     const open = async (folder: string, focusList = false): Promise<string | undefined> => {

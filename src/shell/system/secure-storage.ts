@@ -6,7 +6,7 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 /** Encrypts small texts so that only this person's programs on this machine can read them. */
 export interface SecureStorage {
   isAvailable(): Promise<boolean>
-  /** Gives Base64. */
+  /** Returns Base64. */
   encrypt(text: string): Promise<string>
   decrypt(encrypted: string): Promise<string>
 }
@@ -73,7 +73,7 @@ async function keyFromKeyring(): Promise<Buffer> {
   const { AsyncEntry } = await import('@napi-rs/keyring')
   // Without this choice the key would go to the kernel where no such service runs, and be gone after a restart.
   const entry = new AsyncEntry(PRODUCT_NAME, 'key of the stored secrets', { linux: { store: 'secret-service' } })
-  // A keyring that stays locked throws here; only one without the key gives null.
+  // A keyring that stays locked throws here; only one without the key returns null.
   const stored = await entry.getSecret()
   if (stored) return Buffer.from(stored)
   const made = randomBytes(KEY_BYTES)

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 
+import { stripGitSuffix } from '#shared/github-repository.ts'
 import { basenameFromAnyPath, lastName } from '#shared/paths.ts'
 import { findFolderNameFault } from '#shared/projects.ts'
 
@@ -8,7 +9,7 @@ import type { RepositoryVisibility } from '../pickers/index.ts'
 
 /** The name that a clone gets by itself. */
 export function extractRepoName(url: string): string {
-  return lastName(url.replace(/\.git$/, ''))
+  return lastName(stripGitSuffix(url))
 }
 
 /** What was typed for one way of adding a project. It stays while another way is shown. */

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 
 import { AGENT_PROVIDER_IDS, isValidProviderId, type AgentProviderId } from '#shared/agent-catalog/index.ts'
+import { DEFAULT_AGENT_ID } from '#shared/settings.ts'
 
 import { dependencies } from '../../core/dependencies/index.ts'
 import { useAppSettingsKey } from '../../core/settings/index.ts'
@@ -39,7 +40,7 @@ export function useEffectiveProvider(connectionId?: string) {
   const { value: setting } = useAppSettingsKey('defaultAgent')
   const statuses = (connectionId ? dependencies.getRemote(connectionId) : dependencies.local).data
   const selection = resolveConversationProviderSelection({
-    defaultProviderId: isValidProviderId(setting) ? setting : 'claude',
+    defaultProviderId: isValidProviderId(setting) ? setting : DEFAULT_AGENT_ID,
     providerOverride,
     installedProviderIds: AGENT_PROVIDER_IDS.filter(id => statuses?.[id]?.status === 'available'),
     availabilityKnown: statuses !== null,
