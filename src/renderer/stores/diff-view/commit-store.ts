@@ -32,6 +32,11 @@ export class CommitStore {
     return this.phase === 'idle' && this.subject.trim() !== ''
   }
 
+  /** A message was begun, or git is at work: both would end with the task. */
+  get isBegun(): boolean {
+    return this.phase !== 'idle' || `${this.subject}${this.description}`.trim() !== ''
+  }
+
   setSubject(subject: string): void {
     this.subject = subject
   }

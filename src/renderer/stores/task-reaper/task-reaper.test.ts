@@ -9,7 +9,7 @@ import { ProjectManagerStore } from '../projects/index.ts'
 import { TaskReaper } from './task-reaper.ts'
 
 test('only tasks come to rest that show no sign of use', async () => {
-  const ids = ['shown', 'working', 'waiting', 'commented', 'machine', 'busy', 'quiet', 'finished']
+  const ids = ['shown', 'working', 'waiting', 'commented', 'committing', 'machine', 'busy', 'quiet', 'finished']
   const limits = { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 1 }
   const main = connectMainProcess({
     'projects.getProjects': () => [{ id: 'p', name: 'p', type: 'local', baseRef: 'main' }],
@@ -38,6 +38,7 @@ test('only tasks come to rest that show no sign of use', async () => {
   agentOf('waiting').setAwaitingInput('permission_prompt')
   agentOf('waiting').markSeen()
   agentOf('finished').setStatus('completed')
+  find('committing').taskView.diffView.commit.setDescription('Because')
   find('commented').draftComments.addComment({ filePath: 'a', lineNumber: 1, content: 'Why?' })
 
   const reaper = new TaskReaper()

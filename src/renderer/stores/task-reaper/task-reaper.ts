@@ -71,7 +71,8 @@ export class TaskReaper {
   }
 }
 
-function isUsed(task: TaskStore, { taskId, conversations, devServers, draftComments }: ProvisionedTask): boolean {
+function isUsed(task: TaskStore, live: ProvisionedTask): boolean {
+  const { taskId, conversations, devServers, draftComments, taskView } = live
   const isAgentBusy = [...conversations.conversations.values()].some(
     ({ status }) => status === 'working' || status === 'awaiting-input',
   )
@@ -81,6 +82,7 @@ function isUsed(task: TaskStore, { taskId, conversations, devServers, draftComme
     conversations.creating.size > 0 ||
     devServers.urls.length > 0 ||
     draftComments.hasText ||
+    taskView.diffView.commit.isBegun ||
     // Its machine may go back to where it came from, with all that its agents remember.
     registeredTaskData(task)?.workspaceProvider === 'byoi'
   )
