@@ -1,0 +1,16 @@
+import { QueryObserver } from '@tanstack/react-query'
+import { expect, test, vi } from 'vitest'
+
+import { queryClient } from './index.ts'
+
+test('what may have changed is read again when the person comes back from another window', async () => {
+  const read = vi.fn<() => Promise<number>>().mockResolvedValue(1)
+  queryClient.mount()
+  const stop = new QueryObserver(queryClient, { queryKey: ['status'], queryFn: read }).subscribe(() => {})
+  await vi.waitFor(() => expect(queryClient.getQueryData(['status'])).toBe(1))
+  dispatchEvent(new Event('focus'))
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2))
+  stop()
+  queryClient.unmount()
+  queryClient.clear()
+})
