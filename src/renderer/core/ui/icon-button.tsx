@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 
 import { useAriaShortcut, type ShortcutKey } from '../shortcuts/index.ts'
 import { Button, type ButtonProps } from './button.tsx'
-import { ShortcutHint } from './kbd.tsx'
+import { HotkeyKeys, ShortcutHint } from './kbd.tsx'
 import type { Placement } from './popup.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx'
 
@@ -11,6 +11,8 @@ export interface IconButtonProps extends ButtonProps {
   label: string
   /** Shown behind the label. */
   shortcut?: ShortcutKey
+  /** Keys that do the same where it stands, also shown there. */
+  hotkey?: string
   side?: Placement['side']
   children: ReactNode
 }
@@ -19,6 +21,7 @@ export interface IconButtonProps extends ButtonProps {
 export function IconButton({
   label,
   shortcut,
+  hotkey,
   side = 'bottom',
   variant = 'ghost',
   size = 'icon-sm',
@@ -33,6 +36,7 @@ export function IconButton({
       <TooltipContent side={side}>
         {label}
         {shortcut && <ShortcutHint settingsKey={shortcut} />}
+        {hotkey && <HotkeyKeys hotkey={hotkey} className="text-caption" />}
       </TooltipContent>
     </Tooltip>
   )

@@ -97,12 +97,18 @@ export function CommentInput({
   }
   const actions = (
     <>
-      <IconButton size="icon-xs" label={isChange ? 'Cancel edit comment' : 'Cancel comment'} onClick={onCancel}>
+      <IconButton
+        size="icon-xs"
+        label={isChange ? 'Cancel edit comment' : 'Cancel comment'}
+        hotkey="Escape"
+        onClick={onCancel}
+      >
         <X />
       </IconButton>
       <IconButton
         size="icon-xs"
         label={isChange ? 'Save comment' : 'Submit comment'}
+        hotkey="Mod+Enter"
         className="text-status-completed"
         disabled={note === ''}
         onClick={submit}
