@@ -7,8 +7,9 @@ import { afterAll, expect, test, vi } from 'vitest'
 import type { BranchInfo } from '#shared/git.ts'
 
 import { openRepository } from '../../../../tests/support/repositories.ts'
-import { LocalExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
+import { LocalExecutionContext, SshExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
+import { SshClientProxy } from '../../host/ssh/index.ts'
 import { computeBaseRef, resolveBaseRefFromRemoteDefault } from './detection.ts'
 import { GitService } from './git-service.ts'
 
@@ -170,6 +171,13 @@ test('a remote that is out of reach holds up one branch list, not all', async ()
   renameSync(`${remote.path}-away`, remote.path)
   await git.fetch()
   expect(await git.getDefaultBranch()).toBe('release')
+})
+
+test('a host that is away has not said that there are no branches or remotes', async () => {
+  const away = new SshExecutionContext(new SshClientProxy(), { root: folder })
+  const git = new GitService(away, away, new LocalFileSystem(folder))
+  const questions = [git.getRemotes(), git.getCurrentBranch(), git.getHeadState(), git.getMergeBase('a', 'b')]
+  for (const question of questions) await expect(question).rejects.toThrow('SSH connection is not available')
 })
 
 test('a folder is recognised before it becomes a project', async () => {

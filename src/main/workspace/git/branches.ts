@@ -12,7 +12,7 @@ import {
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { ExecError } from '../../host/exec/index.ts'
-import { failureText, includesAny } from './failure.ts'
+import { failureText, includesAny, whenRefused } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
@@ -23,23 +23,20 @@ const REMOTE = 'refs/remotes/'
 
 /** The checked-out branch, once it has a commit. */
 export async function readCurrentBranch(git: GitRunner): Promise<string | null> {
-  const { stdout } = await git(['rev-parse', '--symbolic-full-name', 'HEAD']).catch(() => ({ stdout: '' }))
+  const { stdout } = await git(['rev-parse', '--symbolic-full-name', 'HEAD']).catch(whenRefused({ stdout: '' }))
   return stdout.startsWith(LOCAL) ? stdout.slice(LOCAL.length).trim() : null
 }
 
 /** The branch that `HEAD` points to, even before its first commit. */
 export async function readHeadName(git: GitRunner): Promise<string | undefined> {
-  const { stdout } = await git(['symbolic-ref', '--quiet', 'HEAD']).catch(() => ({ stdout: '' }))
+  const { stdout } = await git(['symbolic-ref', '--quiet', 'HEAD']).catch(whenRefused({ stdout: '' }))
   return stdout.startsWith(LOCAL) ? stdout.slice(LOCAL.length).trim() : undefined
 }
 
 export async function readHeadState(git: GitRunner): Promise<HeadState> {
   const [headName, isUnborn] = await Promise.all([
     readHeadName(git),
-    git(['rev-parse', '--verify', '--quiet', 'HEAD']).then(
-      () => false,
-      () => true,
-    ),
+    git(['rev-parse', '--verify', '--quiet', 'HEAD']).then(() => false, whenRefused(true)),
   ])
   return { headName, isUnborn }
 }

@@ -8,6 +8,17 @@ export function failureText(error: unknown): string {
   return said || errorMessage(error)
 }
 
+/**
+ * For `catch`, where git's refusal is an answer too. That git was not even reached, since its host is away, is none, and
+ * goes on to the caller.
+ */
+export function whenRefused<T>(answer: T): (error: unknown) => T {
+  return error => {
+    if (error instanceof ExecError) return answer
+    throw error
+  }
+}
+
 const AUTH_TEXTS = [
   'Authentication failed',
   'authentication failed',

@@ -11,6 +11,7 @@ import {
 } from '#shared/git.ts'
 
 import { parseChanges } from './changes.ts'
+import { whenRefused } from './failure.ts'
 import { asRevision, type GitRunner } from './runner.ts'
 
 const FIELDS = ['%H', '%s', '%an', '%aI', '%D', '%b']
@@ -42,7 +43,7 @@ export async function readLog(git: GitRunner, options: LogOptions = {}): Promise
 
 /** The newest commit that both references have in common; undefined when they have none. */
 export async function readMergeBase(git: GitRunner, ref: string, other = 'HEAD'): Promise<string | undefined> {
-  const { stdout } = await git(['merge-base', asRevision(other), asRevision(ref)]).catch(() => ({ stdout: '' }))
+  const { stdout } = await git(['merge-base', asRevision(other), asRevision(ref)]).catch(whenRefused({ stdout: '' }))
   return stdout.trim() || undefined
 }
 

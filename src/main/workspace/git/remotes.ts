@@ -1,13 +1,14 @@
 import type { GitRemote } from '#shared/git.ts'
 
+import { whenRefused } from './failure.ts'
 import type { GitRunner } from './runner.ts'
 
 /** Ample for one short answer. Whoever lists branches waits for it, also where a remote is out of reach. */
 const ANSWER_LIMIT_MS = 10_000
 
-/** Gives none when git fails, which most callers treat alike. */
+/** Gives none when git refuses, which most callers treat alike. */
 export function readRemotes(git: GitRunner): Promise<GitRemote[]> {
-  return listRemotes(git).catch(() => [])
+  return listRemotes(git).catch(whenRefused([]))
 }
 
 export async function listRemotes(git: GitRunner): Promise<GitRemote[]> {
@@ -30,7 +31,7 @@ export async function setRemoteUrl(git: GitRunner, name: string, url: string): P
 /** The default branch of a remote as far as it is known here, from the time of the clone. */
 export async function knownDefaultBranch(git: GitRunner, remote: string): Promise<string | undefined> {
   const prefix = `refs/remotes/${remote}/`
-  const { stdout } = await git(['symbolic-ref', '--quiet', `${prefix}HEAD`]).catch(() => ({ stdout: '' }))
+  const { stdout } = await git(['symbolic-ref', '--quiet', `${prefix}HEAD`]).catch(whenRefused({ stdout: '' }))
   return stdout.startsWith(prefix) ? stdout.slice(prefix.length).trim() : undefined
 }
 
@@ -43,7 +44,9 @@ export async function askDefaultBranch(authGit: GitRunner, remote: string): Prom
 export async function guessDefaultBranch(git: GitRunner): Promise<string> {
   const candidates = ['main', 'master', 'develop', 'trunk']
   const refs = candidates.map(name => `refs/heads/${name}`)
-  const { stdout } = await git(['for-each-ref', '--format=%(refname:lstrip=2)', ...refs]).catch(() => ({ stdout: '' }))
+  const { stdout } = await git(['for-each-ref', '--format=%(refname:lstrip=2)', ...refs]).catch(
+    whenRefused({ stdout: '' }),
+  )
   const found = stdout.split('\n')
   return candidates.find(name => found.includes(name)) ?? 'main'
 }

@@ -1,7 +1,15 @@
 import { observer } from 'mobx-react-lite'
+import { useState } from 'react'
 
 import { PanelDivider } from '../../core/layout/index.ts'
-import { cn, FailedState, ListSkeleton, ResizablePanel, ResizablePanelGroup } from '../../core/ui/index.ts'
+import {
+  cn,
+  FailedState,
+  ListSkeleton,
+  ResizablePanel,
+  ResizablePanelGroup,
+  useDelayedBoolean,
+} from '../../core/ui/index.ts'
 import { useWorkMode } from '../../core/work-mode/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { CommitStatusRow } from '../commit-card/index.ts'
@@ -16,13 +24,38 @@ import { SPACER, usePanelLayout } from './use-panel-layout.ts'
 export const ChangesPanel = observer(() => {
   const { git } = useProvisionedTask().workspace
   const { workMode, isLoading } = useWorkMode()
+  const [isRetrying, setRetrying] = useState(false)
   if (!git.hasData) {
-    if (git.error === undefined || git.isLoading) return <ListSkeleton rows={5} rowClassName="h-7" className="p-2" />
-    const retry = () => void git.fullStatus.load()
+    // It is also read again by itself, which nobody has to see.
+    if (git.error === undefined || isRetrying) return <ListSkeleton rows={5} rowClassName="h-7" className="p-2" />
+    const retry = () => {
+      setRetrying(true)
+      void git.fullStatus.load().finally(() => setRetrying(false))
+    }
     return <FailedState label="Changes could not be read" description={git.error} onRetry={retry} />
   }
   if (isLoading) return null
-  return workMode === 'everyday' ? <EverydayChangesPanel /> : <GitChanges />
+  return (
+    <div className="flex h-full flex-col">
+      <OldStatusNotice />
+      <div className="min-h-0 flex-1">{workMode === 'everyday' ? <EverydayChangesPanel /> : <GitChanges />}</div>
+    </div>
+  )
+})
+
+/** Even in a very large working copy, git mostly answers sooner. */
+const SLOW_MS = 10_000
+
+/** Says so when what stands below may no longer be true. */
+const OldStatusNotice = observer(() => {
+  const { git } = useProvisionedTask().workspace
+  const isSlow = useDelayedBoolean(git.isLoading, SLOW_MS)
+  if (git.error === undefined && !isSlow) return null
+  return (
+    <p role="status" className="shrink-0 border-b px-3 py-2 text-small wrap-anywhere text-foreground-muted">
+      This may be out of date. {git.error ?? 'Git has not answered for a while.'}
+    </p>
+  )
 })
 
 const SECTIONS = [

@@ -2,6 +2,7 @@ import { gitRefChangedChannel, prSyncProgressChannel } from '#shared/events.ts'
 
 import { queryClient } from '../query-cache/index.ts'
 import { events } from '../rpc/index.ts'
+import { onHostConnected } from '../ssh-connections/index.ts'
 
 function readAgain(isMeant: (queryKey: readonly unknown[]) => boolean): void {
   void queryClient.invalidateQueries({ predicate: ({ queryKey }) => isMeant(queryKey) })
@@ -16,4 +17,5 @@ export function wireQueryInvalidation(): void {
   events.on(gitRefChangedChannel, ({ kind }) => {
     if (kind === 'remote-refs') readAgain(([, what]) => what === 'pr-commits')
   })
+  onHostConnected(() => void queryClient.invalidateQueries({ predicate: ({ state }) => state.status === 'error' }))
 }

@@ -8,12 +8,15 @@ import {
 import { isInsideGitFolder, type GitRef } from '#shared/git.ts'
 
 import { events } from '../rpc/index.ts'
+import { onHostConnected } from '../ssh-connections/index.ts'
 
 /** What the editors hold of files, as they are on disk and as git knows them. */
 export interface ModelRegistry {
   findDiskUris(filter: { workspaceId: string; filePath: string }): string[]
   /** Of each field that is given, only what agrees with it. */
   findGitUris(filter: { workspaceId?: string; projectId?: string; refKind?: GitRef['kind']; ref?: GitRef }): string[]
+  /** Those whose text could not be read. */
+  findFailedUris(): string[]
   /** Reads a model again. Never touches what the person has typed. */
   invalidateModel(uri: string): unknown
 }
@@ -49,6 +52,7 @@ export function wireModelRegistryInvalidation(registry: ModelRegistry): () => vo
       readAgain(registry.findGitUris({ workspaceId, refKind: kind === 'index' ? 'staged' : 'head' })),
     ),
     events.on(gitRefChangedChannel, change => readAgain(gitUrisForRefChange(registry, change))),
+    onHostConnected(() => readAgain(registry.findFailedUris())),
   ]
   return () => {
     for (const stop of stops) stop()

@@ -21,6 +21,7 @@ function listenWith(): { readAgain: () => string[]; stop: () => void } {
   const registry: ModelRegistry = {
     findDiskUris: filter => [name(filter).join(' ')],
     findGitUris: filter => [name(filter).join(' ')],
+    findFailedUris: () => ['failed'],
     invalidateModel: uri => uris.push(uri),
   }
   const stop = wireModelRegistryInvalidation(registry)
@@ -81,4 +82,16 @@ test('pull requests and their commits are asked for again when there may be news
   expect(stale()).toEqual([true, false, false])
   send('git:ref-changed', { projectId: 'p', kind: 'remote-refs' })
   expect(stale()).toEqual([false, false, true])
+})
+
+test('what could not be read is read again when a host can be reached', async () => {
+  const { readAgain } = listenWith()
+  const keys = [['unanswered'], ['answered']]
+  await queryClient.prefetchQuery({ queryKey: keys[0]!, queryFn: () => Promise.reject(new Error('away')) })
+  queryClient.setQueryData(keys[1]!, [])
+  send('ssh:connection-event', { connectionId: 'box', type: 'reconnecting' })
+  expect(readAgain()).toEqual([])
+  send('ssh:connection-event', { connectionId: 'box', type: 'reconnected' })
+  expect(readAgain()).toEqual(['failed'])
+  expect(keys.map(key => queryClient.getQueryState(key)?.isInvalidated)).toEqual([true, false])
 })

@@ -61,13 +61,8 @@ export const FileEditor = observer(({ path }: { path: string }) => {
           {notice}
         </p>
       )}
-      <div className="relative min-h-0 flex-1 overflow-hidden">
-        <EditorPlace {...borrowed} />
-        {!hasText && (
-          <p role="status" className="absolute inset-0 animate-late p-4 text-foreground-passive">
-            Loading…
-          </p>
-        )}
+      <div className="min-h-0 flex-1 overflow-hidden">
+        <EditorPlace {...borrowed} isLoading={!hasText} />
       </div>
     </div>
   )

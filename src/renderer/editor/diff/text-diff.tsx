@@ -98,7 +98,7 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   return (
     <>
       <div data-missing={missingSide} className="size-full">
-        <EditorPlace {...borrowed} />
+        <EditorPlace {...borrowed} isLoading={!isReady} />
       </div>
       {lease && shown !== undefined && (
         <ReviewComments

@@ -41,13 +41,28 @@ export function useLease<Editor>(pool: MonacoPool<Editor>): Borrowed<Editor> {
   return { lease, failure, retry: () => setState({}) }
 }
 
-export function EditorPlace({ lease, failure, retry }: Borrowed<{ layout(): void }>) {
+interface EditorPlaceProps extends Borrowed<{ layout(): void }> {
+  /** There is no text to show yet. */
+  isLoading: boolean
+}
+
+export function EditorPlace({ lease, failure, retry, isLoading }: EditorPlaceProps) {
   const place = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     if (!lease) return
     place.current?.append(lease.element)
     lease.editor.layout()
   }, [lease])
-  if (failure === undefined) return <div ref={place} className="size-full" />
-  return <FailedState label="The code editor could not be loaded" description={failure} onRetry={retry} />
+  if (failure !== undefined)
+    return <FailedState label="The code editor could not be loaded" description={failure} onRetry={retry} />
+  return (
+    <div className="relative size-full">
+      <div ref={place} className="size-full" />
+      {isLoading && (
+        <p role="status" className="absolute inset-0 animate-late p-4 text-foreground-passive">
+          Loading…
+        </p>
+      )}
+    </div>
+  )
 }

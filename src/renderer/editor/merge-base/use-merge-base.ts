@@ -21,7 +21,9 @@ export function useMergeBase(
     queryKey: [workspaceId, 'pr-commits', 'merge-base', ...refs],
     queryFn: async () => {
       const result = await rpc.git.getMergeBase(projectId, workspaceId, ...refs)
-      return result.success ? result.data.commit : null
+      // Asked again when the host is back, if that is why.
+      if (!result.success) throw new Error(result.error.type)
+      return result.data.commit
     },
     enabled: isWanted,
   })

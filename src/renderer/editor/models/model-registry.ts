@@ -153,6 +153,10 @@ export class MonacoModelRegistry {
     })
   }
 
+  findFailedUris(): string[] {
+    return [...modelStates.failures.keys()]
+  }
+
   /** Reads a text again. Never touches what the person has typed. */
   async invalidateModel(uri: string): Promise<void> {
     const entry = this.#entries.get(uri.replace(/^disk:/, 'file:'))

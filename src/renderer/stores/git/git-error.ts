@@ -11,6 +11,8 @@ const PLAIN_WORDS = new Map([
 
 /** Stands before git's own words, which say enough. */
 const COMMAND_LINE = /^ExecError: Command failed: .*\n(?=.)/
+/** The program's own name for a kind of failure. */
+const ERROR_NAME = /^\w*Error: (?=.)/
 
 /** For the person. */
 export function gitErrorMessage({ type, message }: GitError): string | undefined {
@@ -18,6 +20,7 @@ export function gitErrorMessage({ type, message }: GitError): string | undefined
     PLAIN_WORDS.get(type) ??
     message
       ?.replace(COMMAND_LINE, '')
+      .replace(ERROR_NAME, '')
       .replace(/^hint:.*\n?/gm, '')
       .trim()
   )

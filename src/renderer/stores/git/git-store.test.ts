@@ -52,6 +52,13 @@ test('a request that does not get through changes nothing', async () => {
   expect(git.unstagedFileChanges).toEqual([])
   await expect(discarded).rejects.toThrow('no line')
   expect(git.fullStatus.data).toBe(status)
+
+  // Nor can the status be read that would tell.
+  const failure = { success: false, error: { type: 'git_error', message: 'SshConnectionError: no line' } }
+  answers['git.stageFiles'] = answers['git.getFullStatus'] = () => Promise.resolve(failure)
+  await Promise.all([git.stageFiles(['both']), git.stageFiles(['other'])])
+  await vi.waitFor(() => expect(git.error).toBe('no line'))
+  expect(git.fullStatus.data).toBe(status)
   expect(await git.publishBranch()).toMatchObject({ error: { message: 'No branch checked out' } })
 })
 

@@ -37,6 +37,8 @@ export class GitStore {
   readonly #repository: RepositoryStore
   readonly #isPolled: (() => boolean) | undefined
   #stopPolling: (() => void) | undefined
+  /** What git itself has said last. */
+  #known: FullGitStatus | undefined
   /** Settles once git has done what the window shows already. Each such change replaces it. */
   #shown: Promise<unknown> = Promise.resolve()
 
@@ -218,7 +220,10 @@ export class GitStore {
     await shown
     const result = await rpc.git.getFullStatus(this.#projectId, this.#workspaceId)
     if (shown !== this.#shown) return this.#readStatus()
-    if (result.success) return result.data
+    if (result.success) {
+      this.#known = result.data
+      return result.data
+    }
     const { error } = result
     if (error.type === 'too_many_files') throw new Error('Too many files changed to display')
     throw new Error(gitErrorMessage(error) ?? error.type)
@@ -230,7 +235,7 @@ export class GitStore {
     this.#shown = Promise.allSettled([this.#shown, request])
   }
 
-  /** Shows the effect of a request before git has answered; if it refuses, the next status takes it back. */
+  /** Shows the effect of a request before git has answered, and takes it back if that fails. */
   async #showAtOnce(
     change: (status: FullGitStatus) => FullGitStatus,
     request: Promise<Result<unknown, GitError>>,
@@ -238,12 +243,15 @@ export class GitStore {
   ): Answer {
     const { data } = this.fullStatus
     if (data) this.#show(change(data), request)
+    // The next status may be long in coming: perhaps it failed since the host is away.
+    const takeBack = () => data && this.fullStatus.setValue(this.#known ?? data)
     try {
       const result = await request
+      if (!result.success) takeBack()
       this.fullStatus.invalidate()
       return report(result, failure)
     } catch (error) {
-      if (data) this.fullStatus.setValue(data)
+      takeBack()
       throw error
     }
   }

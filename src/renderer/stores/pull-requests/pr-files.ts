@@ -5,6 +5,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { Resource } from '../../core/resource/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
+import { onHostConnected } from '../../core/ssh-connections/index.ts'
 import { gitErrorMessage } from '../git/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
 import { isForkPr } from './pull-request.ts'
@@ -54,6 +55,7 @@ export function createPrFiles(
       events.on(gitRefChangedChannel, change => {
         if (isAbout(change)) changed()
       }),
+      onHostConnected(changed),
     ]
     return () => stops.forEach(stop => stop())
   }

@@ -18,6 +18,7 @@ import { parseGitHubRepository } from '#shared/github-repository.ts'
 
 import { Resource } from '../../core/resource/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
+import { onHostConnected } from '../../core/ssh-connections/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
 import { resolveDefaultBranch, type DefaultBranchPreference } from './default-branch.ts'
 
@@ -49,6 +50,7 @@ export class RepositoryStore {
         // How far a branch is from its upstream also changes with the upstream, and with the choice of it.
         { ...reload, subscribe: this.#onRefChange(() => true), debounceMs: LOCAL_DEBOUNCE_MS },
         { ...reload, subscribe: this.#onOwnHeadChange, debounceMs: LOCAL_DEBOUNCE_MS },
+        { ...reload, subscribe: onHostConnected },
       ],
     )
     this.remoteData = new Resource(
@@ -57,6 +59,7 @@ export class RepositoryStore {
         { kind: 'demand' },
         // Which branch is the default one depends on the remote that is chosen there.
         { ...reload, subscribe: changed => reaction(() => settingsStore.settingsData.lastUpdatedAt, changed) },
+        { ...reload, subscribe: onHostConnected },
         {
           ...reload,
           subscribe: this.#onRefChange(({ kind }) => kind !== 'local-refs'),

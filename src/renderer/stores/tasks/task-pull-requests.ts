@@ -6,6 +6,7 @@ import type { Task } from '#shared/tasks.ts'
 
 import { Resource } from '../../core/resource/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
+import { onHostConnected } from '../../core/ssh-connections/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
 
 /** Git writes its configuration also when it makes a branch. */
@@ -28,6 +29,7 @@ export class TaskPullRequestsStore {
         { ...reload, subscribe: this.#onSyncDone },
         // The project may have another remote by now, or use another one.
         { ...reload, subscribe: this.#onRemotesChanged },
+        { ...reload, subscribe: onHostConnected },
         {
           ...reload,
           // Their first reading is no change.
