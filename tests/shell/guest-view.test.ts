@@ -98,6 +98,17 @@ test('an embedded page of this machine gets what it wishes for unasked, but not 
   expect(outcomes).toEqual([expect.stringContaining('found'), 'denied'])
 })
 
+test('the keys by which the browser closes its window do nothing in an embedded page', async () => {
+  const embedded = await show(`${site}/keys`)
+  await embedded.getByText('cookie').waitFor()
+  const left = await embedded.evaluate(() => {
+    const press = (key: string, ctrlKey = true) =>
+      dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, cancelable: true }))
+    return [press('w'), press('W'), press('s'), press('w', false)]
+  })
+  expect(left).toEqual([false, false, true, true])
+})
+
 test('the session of embedded pages outlives the program', async () => {
   await guest?.close()
   await open.close()

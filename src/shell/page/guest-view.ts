@@ -1,4 +1,5 @@
 import { showMessage } from './dialogs.ts'
+import { isMac } from './keys.ts'
 
 export interface GuestViewEvents {
   /** The first document is there: addresses can be loaded from now on. */
@@ -38,6 +39,15 @@ interface ControlledFrame extends HTMLElement {
   forward(): Promise<boolean>
   reload(): void
   executeScript(details: { code: string }): Promise<string[]>
+  addContentScripts(scripts: ContentScript[]): Promise<void>
+}
+interface ContentScript {
+  name: string
+  urlPatterns: string[]
+  js: { code: string }
+  allFrames: boolean
+  matchAboutBlank: boolean
+  runAt: 'document-start'
 }
 interface LoadEvent extends Event {
   url: string
@@ -72,6 +82,22 @@ const ASKED: Record<string, string> = {
 const TITLE_MARK = 'tolvan:title'
 const WATCH_TITLE = `new MutationObserver(() => console.debug(${JSON.stringify(TITLE_MARK)}))
   .observe(document.head ?? document, { subtree: true, childList: true, characterData: true })`
+
+/**
+ * A key that is pressed in an embedded page is not heard here, and the browser answers it when the page does not: with
+ * these it would close our window, and the program with it, or open others. No page in a browser gets to use them.
+ */
+const KEEP_KEYS_FROM_BROWSER: Omit<ContentScript, 'name'> = {
+  urlPatterns: ['http://*/*', 'https://*/*'],
+  js: {
+    code: `addEventListener('keydown', event => {
+      if (event.${isMac ? 'metaKey' : 'ctrlKey'} && /^[wnt]$/i.test(event.key)) event.preventDefault()
+    }, true)`,
+  },
+  allFrames: true,
+  matchAboutBlank: true,
+  runAt: 'document-start',
+}
 
 function isLocal(url: string): boolean {
   const host = URL.parse(url)?.hostname ?? ''
@@ -166,6 +192,9 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
     const { request, permission } = event
     void decide(permission, request.url ?? url).then(granted => (granted ? request.allow() : request.deny()))
   })
+  // Only now does the browser know the view, and a second script of the same name would count for nothing.
+  const keepKeys = () => void frame.addContentScripts([{ ...KEEP_KEYS_FROM_BROWSER, name: crypto.randomUUID() }])
+  frame.addEventListener('loadstart', keepKeys, { once: true })
   frame.partition = partition
   frame.src = firstUrl
 

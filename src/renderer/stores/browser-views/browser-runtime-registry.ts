@@ -27,6 +27,13 @@ const ABORTED = -3
 interface BrowserRuntimeEntry {
   view: GuestView
   state: BrowserPaneState
+  /** Its tab is the one that is shown. */
+  isAttached: boolean
+}
+
+/** Whether there is a page to see, and not only something to say instead. */
+export function hasPage({ currentUrl, isLoading, error }: BrowserPaneState): boolean {
+  return error === null && (isLoading || !['', 'about:blank'].includes(currentUrl))
 }
 
 /** The place in the page over which the one visible view lies. Its element names it by the style `anchor-name`. */
@@ -35,7 +42,7 @@ export const BROWSER_PLACE = '--browser-page'
 const PLACED = {
   position: 'fixed',
   positionAnchor: BROWSER_PLACE,
-  // Without a place, as while there is something to say instead of a page, it has no size.
+  // Without a place it has no size.
   top: 'anchor(top, 0px)',
   left: 'anchor(left, 0px)',
   width: 'anchor-size(width, 0px)',
@@ -52,13 +59,16 @@ class BrowserRuntimeRegistry {
 
   /** Shows a tab's page over its place. The address is loaded only if the tab has no page yet. */
   attach(paneId: string, initialUrl: string): void {
-    const { element } = (this.#entries.get(paneId) ?? this.#create(paneId, initialUrl)).view
-    element.style.visibility = 'visible'
+    const entry = this.#entries.get(paneId) ?? this.#create(paneId, initialUrl)
+    entry.isAttached = true
+    showOrHide(entry)
   }
 
   detach(paneId: string): void {
     const entry = this.#entries.get(paneId)
-    if (entry) entry.view.element.style.visibility = 'hidden'
+    if (!entry) return
+    entry.isAttached = false
+    showOrHide(entry)
   }
 
   /** Ends the page. */
@@ -96,7 +106,7 @@ class BrowserRuntimeRegistry {
 
   #create(paneId: string, url: string): BrowserRuntimeEntry {
     const view = createGuestView(url)
-    const entry = { view, state: { ...EMPTY_STATE, currentUrl: url } }
+    const entry = { view, state: { ...EMPTY_STATE, currentUrl: url }, isAttached: false }
     this.#entries.set(paneId, entry)
     Object.assign(view.element.style, PLACED)
     view.element.dataset.slot = 'browser-page'
@@ -132,8 +142,16 @@ class BrowserRuntimeRegistry {
     const isSame = Object.entries(patch).every(([key, value]) => entry.state[key as keyof BrowserPaneState] === value)
     if (isSame) return
     entry.state = { ...entry.state, ...patch }
+    showOrHide(entry)
     for (const listener of this.#listeners.get(paneId) ?? []) listener()
   }
+}
+
+/** A page that is not seen would keep the keyboard, and with it the keys by which the browser closes our window. */
+function showOrHide({ view: { element }, state, isAttached }: BrowserRuntimeEntry): void {
+  const isShown = isAttached && hasPage(state)
+  element.style.visibility = isShown ? 'visible' : 'hidden'
+  if (!isShown) element.blur()
 }
 
 export const browserRuntimeRegistry = new BrowserRuntimeRegistry()

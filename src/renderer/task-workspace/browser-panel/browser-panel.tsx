@@ -5,7 +5,7 @@ import { useEffect, useSyncExternalStore } from 'react'
 import { panelDragStore } from '../../core/layout/index.ts'
 import { cn, IconButton } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
-import { BROWSER_PLACE, browserRuntimeRegistry, sanitizeUrl } from '../../stores/browser-views/index.ts'
+import { BROWSER_PLACE, browserRuntimeRegistry, hasPage, sanitizeUrl } from '../../stores/browser-views/index.ts'
 import { makeTab, type BrowserTab, type TaskViewStore } from '../../stores/task-view/index.ts'
 import { BrowserToolbar } from './browser-toolbar.tsx'
 
@@ -52,7 +52,7 @@ export const BrowserPanel = observer(() => {
     openTab(taskView, pendingBrowserUrl)
   }, [taskView, pendingBrowserUrl])
 
-  const isBlank = (currentUrl === '' || currentUrl === 'about:blank') && !isLoading && !error
+  const isPageShown = hasPage(state)
   return (
     <div className="flex h-full flex-col">
       {/* Else the page would take the pointer away from the line that is dragged. */}
@@ -68,8 +68,8 @@ export const BrowserPanel = observer(() => {
         onOpenNewTab={url => openTab(taskView, url)}
       />
       <div className="relative min-h-0 flex-1 bg-background-1">
-        <div style={{ anchorName: isBlank || error ? undefined : BROWSER_PLACE }} className="absolute inset-0" />
-        {isBlank && (
+        <div style={{ anchorName: isPageShown ? BROWSER_PLACE : undefined }} className="absolute inset-0" />
+        {!isPageShown && error === null && (
           <Notice label="Browser">
             {devServers.urls.length > 0
               ? 'Click a dev server URL above to open it'
