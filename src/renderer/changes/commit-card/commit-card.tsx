@@ -14,6 +14,7 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
   const { diffView } = useProvisionedTask().taskView
   const { commit } = diffView
   const subject = useRef<HTMLInputElement>(null)
+  const button = useRef<HTMLButtonElement>(null)
   const isNew = useRef(true)
   useEffect(() => {
     // What a person types elsewhere, such as a password, must not end in a message.
@@ -26,7 +27,8 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
     event.preventDefault()
-    run(diffView.effectiveCommitAction)
+    // What it says: a branch that was published since would have the commit pushed unasked.
+    button.current?.click()
   }
   return (
     <div className="flex shrink-0 flex-col gap-2 p-3" onKeyDown={onKeyDown}>
@@ -48,6 +50,7 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
       />
       {isIdle ? (
         <SplitButton
+          ref={button}
           size="sm"
           className="w-full"
           disabled={!commit.canCommit}

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode, type Ref } from 'react'
 
 import { Button, type ButtonVariant } from './button.tsx'
 import { cn } from './cn.ts'
@@ -29,6 +29,8 @@ export interface SplitAction {
 }
 
 export interface SplitButtonProps {
+  /** Of the button that runs the action. */
+  ref?: Ref<HTMLButtonElement>
   /** In the order of the menu. */
   actions: SplitAction[]
   defaultValue?: string
@@ -49,6 +51,7 @@ export interface SplitButtonProps {
 
 /** Runs the action last chosen from its menu; choosing alone runs nothing. */
 export function SplitButton({
+  ref,
   actions,
   defaultValue,
   disabled,
@@ -83,6 +86,7 @@ export function SplitButton({
   return (
     <div data-slot="split-button" className={cn('flex', className)}>
       <MainButton
+        ref={ref}
         variant={variant}
         size={size}
         disabled={off}

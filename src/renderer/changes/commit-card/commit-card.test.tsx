@@ -1,0 +1,29 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { observable, runInAction } from 'mobx'
+import { afterEach, expect, test, vi } from 'vitest'
+
+import { DiffViewStore } from '../../stores/diff-view/index.ts'
+import type { GitStore } from '../../stores/git/index.ts'
+import type { PrStore } from '../../stores/pull-requests/index.ts'
+import { CommitCard } from './index.ts'
+
+const task = vi.hoisted(() => ({ taskView: {} }))
+vi.mock('../../projects/task-context/index.ts', () => ({ useProvisionedTask: () => task }))
+
+afterEach(cleanup)
+
+test('the key does what the button says, also when the branch was published meanwhile', () => {
+  const git = observable({ unstagedFileChanges: [], stagedFileChanges: [], isBranchPublished: false })
+  const diffView = new DiffViewStore(git as unknown as GitStore, observable({ pullRequests: [] }) as unknown as PrStore)
+  task.taskView = { diffView }
+  const run = vi.spyOn(diffView.commit, 'run').mockResolvedValue()
+  render(<CommitCard />)
+  act(() => runInAction(() => void (git.isBranchPublished = true)))
+  const subject = screen.getByRole('textbox', { name: 'Commit message' })
+  const confirm = () => fireEvent.keyDown(subject, { key: 'Enter', ctrlKey: true })
+  confirm()
+  fireEvent.change(subject, { target: { value: 'Mend it' } })
+  confirm()
+  expect(screen.getByRole('button', { name: 'Commit' })).toBeDefined()
+  expect(run.mock.calls).toEqual([['commit', 'staged']])
+})
