@@ -10,4 +10,5 @@ test("the last name of a path is found as any system writes it, and a task's own
 
 test("a folder of which another one's name begins with the same letters does not hold it", () => {
   expect(['src', 'src/a.ts', 'src-old/a.ts'].map(path => isWithin(path, 'src'))).toEqual([true, true, false])
+  expect(['/', '/etc'].map(path => isWithin(path, '/'))).toEqual([true, true])
 })

@@ -10,5 +10,10 @@ export function basenameFromAnyPath(path: string): string {
 
 /** Whether a path is the folder's own, or that of something in it. */
 export function isWithin(path: string, folder: string): boolean {
-  return `${path}/`.startsWith(`${folder}/`)
+  return `${path}/`.startsWith(folder.endsWith('/') ? folder : `${folder}/`)
+}
+
+/** Windows keeps these names for devices: no file or folder there can have one. */
+export function isWindowsDeviceName(name: string): boolean {
+  return /^(con|prn|aux|nul|(com|lpt)[1-9])$/i.test(name)
 }

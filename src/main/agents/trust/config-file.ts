@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { FileSystemError, type IFileSystem } from '../../host/fs/index.ts'
+import { FileSystemError, orMissing, type IFileSystem } from '../../host/fs/index.ts'
 import { replaceFile } from '../config-files/index.ts'
 
 /** A configuration file, wherever it lies. */
@@ -20,13 +20,9 @@ const CLAUDE_CONFIG_MAX_BYTES = 2 * 1024 * 1024
 export function localConfig(path: string): ConfigFile {
   return {
     async read() {
-      try {
-        // What is no text must not be written back as if it were.
-        return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(await readFile(path))
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
-        throw error
-      }
+      const bytes = await orMissing(readFile(path))
+      // What is no text must not be written back as if it were.
+      return bytes && new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
     },
     replace: (text, isWanted) => replaceFile(path, text, isWanted),
   }

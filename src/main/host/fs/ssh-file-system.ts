@@ -5,6 +5,7 @@ import type { Stats } from 'ssh2'
 
 import { errorMessage } from '#shared/error-message.ts'
 import type { WatchEvent } from '#shared/events.ts'
+import { isWithin } from '#shared/paths.ts'
 
 import { log } from '../../core/log/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
@@ -352,10 +353,6 @@ export class SshFileSystem implements IFileSystem {
 async function realTarget(sftp: SftpSession, path: string): Promise<string> {
   const real = await sftp.realPath(path).catch(unlessMissing)
   return real ?? posix.join(await realTarget(sftp, posix.dirname(path)), posix.basename(path))
-}
-
-function isWithin(path: string, folder: string): boolean {
-  return path === folder || path.startsWith(folder === '/' ? '/' : `${folder}/`)
 }
 
 function toFileEntry(path: string, stats: Stats): FileEntry {

@@ -1,7 +1,6 @@
-/** Windows keeps these names for devices: a clone there could not have them. */
-const RESERVED_NAME = /^(con|prn|aux|nul|(com|lpt)[1-9])$/i
+import { isWindowsDeviceName } from '#shared/paths.ts'
 
-/** Says what is wrong with the name of a new repository, or nothing. */
+/** Returns what is wrong with the name of a new repository, and undefined for a good one. */
 export function findNameFault(name: string): string | undefined {
   if (!name) return 'Repository name is required'
   if (name.length > 100) return 'Repository name must be 100 characters or fewer'
@@ -10,6 +9,7 @@ export function findNameFault(name: string): string | undefined {
   }
   if (/^\.+$/.test(name)) return 'Repository name cannot consist entirely of dots'
   if (/^[-._]|[-._]$/.test(name)) return 'Repository name must not start or end with a hyphen, dot, or underscore'
-  if (RESERVED_NAME.test(name)) return `"${name}" is a reserved name and cannot be used`
+  // A clone on Windows could not have it.
+  if (isWindowsDeviceName(name)) return `"${name}" is a reserved name and cannot be used`
   return undefined
 }

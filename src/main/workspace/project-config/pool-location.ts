@@ -1,11 +1,10 @@
 import { posix } from 'node:path'
 
-import { basenameFromAnyPath } from '#shared/paths.ts'
+import { basenameFromAnyPath, isWindowsDeviceName } from '#shared/paths.ts'
 
 export const SSH_PROJECT_STATE_DIR_NAME = '.tolvan'
 const WORKTREE_POOL_DIR_NAME = 'worktrees'
 
-const WINDOWS_RESERVED_DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
 // oxlint-disable-next-line no-control-regex -- they are what is looked for
 const UNSAFE_IN_FILE_NAMES = /[<>:"/\\|?*\u0000-\u001f]/g
 
@@ -16,6 +15,6 @@ export function getDefaultSshWorktreeDirectory(projectPath: string): string {
 /** A folder name that every system takes, made from a project's name; the fallback where nothing usable is left. */
 export function safePathSegment(name: string, fallback: string): string {
   const segment = basenameFromAnyPath(name).replace(UNSAFE_IN_FILE_NAMES, '-').trim()
-  const unusable = ['', '.', '..'].includes(segment) || WINDOWS_RESERVED_DEVICE_NAME.test(segment)
+  const unusable = ['', '.', '..'].includes(segment) || isWindowsDeviceName(segment)
   return unusable ? fallback : segment
 }

@@ -1,5 +1,3 @@
-import { stat } from 'node:fs/promises'
-
 import type { BootstrapStatus } from '#shared/lifecycle.ts'
 import type { ProjectSettings, UpdateProjectSettingsError } from '#shared/project-settings.ts'
 import type { OpenProjectError } from '#shared/projects.ts'
@@ -8,6 +6,7 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { db, first, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
+import { isFolder } from '../../host/fs/index.ts'
 import { deleteProject } from './delete-project.ts'
 import { isMissingOnHost } from './open-provider.ts'
 import { projectManager } from './project-manager.ts'
@@ -98,10 +97,3 @@ export const projectController = createRPCController({
     return err({ type: 'error', message: result.error.message })
   },
 })
-
-async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    stats => stats.isDirectory(),
-    () => false,
-  )
-}

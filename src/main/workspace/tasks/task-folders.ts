@@ -1,3 +1,4 @@
+import { isWithin } from '#shared/paths.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { all, db } from '../../core/db/index.ts'
@@ -59,10 +60,9 @@ export const findOccupant: FindOccupant = (folder, { archivedToo }) => {
   return live === undefined ? undefined : { kind: 'task', id: live }
 }
 
-/** The folder itself counts too. */
+/** For paths of any system. The folder itself counts too. */
 function isInside(path: string, folder: string): boolean {
-  const [inner, outer] = [path, folder].map(item => `${item.replaceAll('\\', '/')}/`) as [string, string]
-  return inner.startsWith(outer)
+  return isWithin(path.replaceAll('\\', '/'), folder.replaceAll('\\', '/'))
 }
 
 /**
