@@ -81,6 +81,7 @@ function canServe(provider: IssueProviderType, { projectPath, repositoryUrl }: I
 /** The issues of one of the trackers that are connected and know the project. */
 export function useIssueSearch(repositoryUrl: string, projectPath = '', projectId?: string) {
   const [chosen, setSelectedIssueProvider] = useState<IssueProviderType>()
+  const [shown, setShown] = useState<IssueProviderType>()
   const { connections } = useIntegrationsContext()
   const isChecking = Object.values(connections).some(connection => connection.isChecking)
   const place = { projectId, projectPath, repositoryUrl }
@@ -88,7 +89,9 @@ export function useIssueSearch(repositoryUrl: string, projectPath = '', projectI
   const connected = serving.filter(provider => connections[provider].status?.connected)
   // One that can't be reached now is still the person's own: its list says what is wrong.
   const usable = connected.length > 0 ? connected : serving.filter(provider => connections[provider].status?.error)
-  const issueProvider = chosen && usable.includes(chosen) ? chosen : usable[0]
+  const issueProvider = [chosen, shown].find(provider => provider && usable.includes(provider)) ?? usable[0]
+  // One that answers later must not change the list under the person's hand.
+  if (issueProvider !== shown) setShown(issueProvider)
   const { isLoading, isSearching, setSearchTerm, ...list } = useIssues(issueProvider, place)
   return {
     ...list,
