@@ -20,7 +20,7 @@ import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { editorBufferService } from '../../host/editor-buffers/index.ts'
 import { projectController, projectManager } from '../projects/index.ts'
-import { resolveTask, taskEvents, taskRemovals } from '../tasks/index.ts'
+import { findTask, resolveTask, taskEvents, taskRemovals } from '../tasks/index.ts'
 import { setPullRequestLookup, taskController as tasks, terminalsController as terminals } from './index.ts'
 
 let root: string
@@ -639,4 +639,6 @@ test('what would be lost with a task is told, and nothing of one whose work is e
   expect(await tasks.getUnsavedWork('work')).toBe(`commits on ${task.taskBranch} that are on no other branch`)
   repository.git('merge', '-q', task.taskBranch!)
   expect(await tasks.getUnsavedWork('work')).toBeUndefined()
+  editorBufferService.saveBuffer(project.id, findTask('work')!.workspaceId!, 'a.txt', 'typed', '')
+  expect(await tasks.getUnsavedWork('work')).toBe('text that was typed in a.txt and not saved')
 })
