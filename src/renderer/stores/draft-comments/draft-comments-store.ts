@@ -141,11 +141,12 @@ export class DraftCommentsStore {
     return this.#comments.delete(id)
   }
 
-  /** Returns what the agent is to be told, and forgets it here. */
-  consumeAll(): string {
-    const text = this.formattedForAgent
-    this.clear()
-    return text
+  /** The agent has been told these. What was changed since, or is just being changed, it has not heard. */
+  forgetTold(told: Pick<DraftComment, 'id' | 'content'>[]): void {
+    for (const { id, content } of told) {
+      const texts = [this.#comments.get(id)?.content, this.#unfinished.get(id)?.text]
+      if (texts.every(text => text === undefined || text === content)) this.deleteComment(id)
+    }
   }
 
   clear(): void {

@@ -15,7 +15,7 @@ function comment(filePath: string, lineNumber: number, content: string, { atOnce
   return store.addComment({ filePath, lineNumber, content })!
 }
 
-test('the agent is told each file in turn, from its top, and then nothing is left', () => {
+test('the agent is told each file in turn, from its top, and then only what it has not heard is left', () => {
   const first = comment('docs/setup.md', 12, 'Which port?')
   comment('docs/setup.md', 3, 'a <b> & "c"\nsecond line')
   comment('README.md', 1, 'Too long')
@@ -24,7 +24,7 @@ test('the agent is told each file in turn, from its top, and then nothing is lef
   expect(store.updateComment(first, 'Which one?')).toBe(true)
   expect(store.comments.map(({ content }) => content)[0]).toBe('Which one?')
   expect(store.getCommentsForFile('docs/setup.md').map(({ lineNumber }) => lineNumber)).toEqual([3, 12])
-  expect(store.consumeAll()).toBe(`<user_comments>
+  expect(store.formattedForAgent).toBe(`<user_comments>
   <file path="docs/setup.md">
     <comment line="3">a <b> & "c"
 second line</comment>
@@ -35,12 +35,14 @@ second line</comment>
     <comment line="1">And too old</comment>
   </file>
 </user_comments>`)
-  expect([store.count, store.formattedForAgent, store.updateComment(first, 'x'), store.deleteComment(first)]).toEqual([
-    0,
-    '',
-    false,
-    false,
-  ])
+
+  const told = store.comments.map(({ id, content }) => ({ id, content }))
+  store.updateComment(first, 'Or 8080?')
+  const { id, filePath, lineNumber } = store.comments[1]!
+  store.write({ id, filePath, lineNumber, text: 'half a' })
+  comment('README.md', 2, 'New')
+  store.forgetTold(told)
+  expect(store.comments.map(({ content }) => content)).toEqual(['Or 8080?', 'a <b> & "c"\nsecond line', 'New'])
 })
 
 test('one comment too many is refused, so that its text is not lost', () => {

@@ -133,8 +133,11 @@ export const ContextBar = observer(({ onApplied }: { onApplied: (conversation: C
                 key={action.id}
                 comments={comments}
                 canApplyContext={conversation !== undefined}
-                // More may be made until the agent has these.
-                onApply={() => apply(action, () => comments.forEach(({ id }) => draftComments.deleteComment(id)))}
+                onApply={() => {
+                  // They may change until the agent has them.
+                  const told = comments.map(({ id, content }) => ({ id, content }))
+                  apply(action, () => draftComments.forgetTold(told))
+                }}
                 onDelete={id => draftComments.deleteComment(id)}
               />
             ))}
