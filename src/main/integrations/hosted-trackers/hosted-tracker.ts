@@ -20,6 +20,7 @@ import {
   TrackerRequestError,
   type ClearResult,
   type IssueProvider,
+  type IssueQuery,
 } from '../trackers/index.ts'
 import { resolvePreferredRemote } from './git-remote.ts'
 import { locateOnInstance, normalizeHostedInstanceUrl } from './instance-url.ts'
@@ -27,11 +28,6 @@ import { locateOnInstance, normalizeHostedInstanceUrl } from './instance-url.ts'
 export interface Account {
   username?: string
   displayName?: string
-}
-
-export interface IssueQuery {
-  limit: number
-  searchTerm?: string
 }
 
 /** Asks for a path of the instance, with a query. */
@@ -91,12 +87,7 @@ export class HostedTracker implements IssueProvider {
   }
 
   clearCredentials(): ClearResult {
-    try {
-      this.#credentials.clear()
-      return { success: true }
-    } catch (error) {
-      return { success: false, error: errorMessage(error) }
-    }
+    return this.#credentials.clear()
   }
 
   async checkConnection(): Promise<IssueConnectionStatus> {

@@ -55,13 +55,8 @@ export class JiraTracker implements IssueProvider {
   }
 
   clearCredentials(): ClearResult {
-    try {
-      this.#credentials.clear()
-      this.#projectKeys = []
-      return { success: true }
-    } catch (error) {
-      return { success: false, error: errorMessage(error) }
-    }
+    this.#projectKeys = []
+    return this.#credentials.clear()
   }
 
   async checkConnection(): Promise<IssueConnectionStatus> {

@@ -16,12 +16,8 @@ import {
   SEARCH_LIMIT,
   type ClearResult,
   type IssueProvider,
+  type IssueQuery,
 } from '../trackers/index.ts'
-
-export interface IssueQuery {
-  limit: number
-  searchTerm?: string
-}
 
 /** What one of these services does in its own way. */
 export interface KeyedApi {

@@ -5,6 +5,7 @@ export {
   SEARCH_LIMIT,
   type ClearResult,
   type IssueProvider,
+  type IssueQuery,
 } from './issue-provider.ts'
 export { requestJson, TrackerRequestError } from './request.ts'
 export { TrackerCredentials } from './tracker-credentials.ts'

@@ -17,6 +17,13 @@ export interface IssueProvider {
   searchIssues(options: IssueSearchOptions): Promise<IssueListResult>
 }
 
+/** What a tracker's service is asked for. */
+export interface IssueQuery {
+  limit: number
+  /** Absent for the latest issues. */
+  searchTerm?: string
+}
+
 /** How a tracker answers who disconnects it. */
 export type ClearResult = { success: true } | { success: false; error: string }
 

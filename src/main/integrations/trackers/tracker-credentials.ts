@@ -1,6 +1,9 @@
+import { errorMessage } from '#shared/error-message.ts'
+
 import { transaction } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
+import type { ClearResult } from './issue-provider.ts'
 
 /** The token of a tracker, with what else is needed to reach it. Both are stored or neither: a token goes to one host only. */
 export class TrackerCredentials<Details extends object> {
@@ -30,10 +33,15 @@ export class TrackerCredentials<Details extends object> {
     })
   }
 
-  clear(): void {
-    transaction(() => {
-      encryptedAppSecretsStore.deleteSecret(this.#secretKey)
-      this.#details.del(this.#detailsKey)
-    })
+  clear(): ClearResult {
+    try {
+      transaction(() => {
+        encryptedAppSecretsStore.deleteSecret(this.#secretKey)
+        this.#details.del(this.#detailsKey)
+      })
+      return { success: true }
+    } catch (error) {
+      return { success: false, error: errorMessage(error) }
+    }
   }
 }

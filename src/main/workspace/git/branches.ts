@@ -16,7 +16,7 @@ import { failureText, includesAny, whenRefused } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
-import type { GitRunner } from './runner.ts'
+import { readSetting, type GitRunner } from './runner.ts'
 
 const LOCAL = 'refs/heads/'
 const REMOTE = 'refs/remotes/'
@@ -170,9 +170,10 @@ export async function renameBranch(
   newBranch: string,
   onRenamed?: () => void,
 ): Promise<Result<{ remotePushed: boolean }, RenameBranchError>> {
-  const read = async (key: string) =>
-    (await git(['config', '--get', `branch.${oldBranch}.${key}`]).catch(() => ({ stdout: '' }))).stdout.trim()
-  const [remote, upstream] = await Promise.all([read('remote'), read('merge')])
+  const [remote, upstream] = await Promise.all([
+    readSetting(git, `branch.${oldBranch}.remote`),
+    readSetting(git, `branch.${oldBranch}.merge`),
+  ])
   try {
     await git(['branch', '-m', '--', oldBranch, newBranch])
   } catch (error) {

@@ -6,7 +6,7 @@ import { failureText, includesAny, networkFailure } from './failure.ts'
 import { findBarred } from './in-the-way.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
-import { splitNul, type GitRunner } from './runner.ts'
+import { readSetting, splitNul, type GitRunner } from './runner.ts'
 
 type Output = { output: string }
 
@@ -70,9 +70,9 @@ export async function push(
   }
   try {
     const branch = (await git(['branch', '--show-current'])).stdout.trim()
-    const configured = await git(['config', '--get', `branch.${branch}.remote`]).catch(() => ({ stdout: '' }))
+    const configured = await readSetting(git, `branch.${branch}.remote`)
     // A branch that follows another one here has "." for a remote, and would be published to itself.
-    const remotes = [configured.stdout.trim(), preferredRemote?.trim()]
+    const remotes = [configured, preferredRemote?.trim()]
     const remote = remotes.find(name => name && name !== '.') ?? DEFAULT_REMOTE_NAME
     return ok(report(await pushWithUpstream(git, authGit, remote, branch)))
   } catch (error) {
@@ -173,11 +173,9 @@ async function findOverwritten(git: GitRunner, authGit: GitRunner): Promise<stri
 
 /** Whether a pull puts the own commits on top of the others. */
 async function isRebasing(git: GitRunner): Promise<boolean> {
-  const read = async (key: string) =>
-    (await git(['config', '--get', key]).catch(() => ({ stdout: '' }))).stdout.trim().toLowerCase()
   const branch = (await git(['branch', '--show-current'])).stdout.trim()
-  const setting = (await read(`branch.${branch}.rebase`)) || (await read('pull.rebase'))
-  return !['', 'false', 'no', 'off', '0'].includes(setting)
+  const setting = (await readSetting(git, `branch.${branch}.rebase`)) || (await readSetting(git, 'pull.rebase'))
+  return !['', 'false', 'no', 'off', '0'].includes(setting.toLowerCase())
 }
 
 async function readConflictedFiles(git: GitRunner): Promise<string[]> {

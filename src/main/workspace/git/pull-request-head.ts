@@ -5,7 +5,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 import { failureText, includesAny } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
-import type { GitRunner } from './runner.ts'
+import { readSetting, type GitRunner } from './runner.ts'
 
 export interface PullRequestSource {
   prNumber: number
@@ -114,7 +114,7 @@ async function prepareForkRemote(git: GitRunner, url: string): Promise<string> {
     await despiteOtherGits(() => git(['remote', 'add', '--', owner, url]))
     return owner
   }
-  const known = (await git(['config', '--get', `remote.${name}.url`]).catch(() => ({ stdout: '' }))).stdout.trim()
+  const known = await readSetting(git, `remote.${name}.url`)
   // The person's own "upstream" must not turn into the fork of somebody who calls himself so.
   if (ownerOf(known) !== owner) throw new Error(`The remote "${name}" is another repository than ${url}`)
   if (known !== url) await despiteOtherGits(() => git(['remote', 'set-url', '--', name, url]))

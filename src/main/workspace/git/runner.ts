@@ -44,6 +44,12 @@ export function startGit(folder: string | undefined, args: string[]): ChildProce
   throw new Error('Could not start git: too many open files')
 }
 
+/** One of git's settings, whoever made it; empty where there is none. */
+export async function readSetting(git: GitRunner, key: string): Promise<string> {
+  const { stdout } = await git(['config', '--get', key]).catch(() => ({ stdout: '' }))
+  return stdout.trim()
+}
+
 /** Checks a revision that came from outside, which git would take for an option. */
 export function asRevision(text: string): string {
   if (text.startsWith('-')) throw new Error(`Not a revision: ${text}`)
