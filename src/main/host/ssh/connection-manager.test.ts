@@ -155,6 +155,9 @@ test.each([false, true])('a password logs in until it changes, asked for in a di
   await until('reconnect-failed')
   expect(types().slice(-4)).toEqual(['reconnecting', 'connecting', 'error', 'reconnect-failed'])
   await expect(manager.connect('box')).rejects.toMatchObject({ name: 'SshAuthError' })
+  told = []
+  await manager.reach('box')
+  expect(told).toEqual([])
   await host.close()
 })
 

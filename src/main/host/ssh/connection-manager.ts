@@ -34,6 +34,8 @@ interface Connection {
   isListed: boolean
   /** A connection that drops comes back, unless it was closed on purpose or belongs to one task. */
   reconnects: boolean
+  /** The host refused the login the last time. Whoever goes on trying may have the account locked. */
+  isRefused?: boolean
   attempt?: { outcome: Promise<SshClientProxy>; cancellation: AbortController }
   retry?: { attempt: number; timer: NodeJS.Timeout }
   ending?: Promise<unknown>
@@ -59,6 +61,11 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     connection.reconnects = true
     if (connection.proxy.isConnected && !connection.ending) return connection.proxy
     return (connection.attempt ?? this.#attempt(id, connection, () => this.#savedOptions(id))).outcome
+  }
+
+  /** For when nobody has asked for it: a host that refuses the login is left alone until somebody does. */
+  async reach(id: string): Promise<void> {
+    if (!this.#connections.get(id)?.isRefused) await this.connect(id)
   }
 
   /** Opens a connection that is never opened again by itself. Its owner calls `disconnect`. */
@@ -199,8 +206,11 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     const client = await connectSsh(options, { signal, onError, onClose }).catch((error: Error) => {
       if (signal.aborted) throw error
       onError(error)
-      throw classifyError(error)
+      const reason = classifyError(error)
+      connection.isRefused = reason instanceof SshAuthError
+      throw reason
     })
+    connection.isRefused = false
     if (signal.aborted) {
       client.end()
       throw signal.reason

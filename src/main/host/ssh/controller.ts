@@ -85,6 +85,8 @@ export function createSshController(connections: SshConnectionManager, credentia
       await connections.connect(id)
       return connections.getConnectionState(id)
     },
+    /** While the person looks at what is there, and has not asked. */
+    reach: (id: string): Promise<void> => connections.reach(id),
     disconnect: (id: string): Promise<void> => connections.disconnect(id),
     getState: (id: string): 'connected' | 'disconnected' =>
       connections.isConnected(id) ? 'connected' : 'disconnected',

@@ -53,7 +53,9 @@ const OldStatusNotice = observer(() => {
   if (git.error === undefined && !isSlow) return null
   return (
     <p role="status" className="shrink-0 border-b px-3 py-2 text-small wrap-anywhere text-foreground-muted">
-      This may be out of date. {git.error ?? 'Git has not answered for a while.'}
+      This may be out of date.
+      <br />
+      {git.error ?? 'Git has not answered for a while.'}
     </p>
   )
 })

@@ -82,8 +82,12 @@ export class SshConnectionStore {
   }
 
   async connect(connectionId: string): Promise<void> {
-    if (['connected', 'connecting', 'reconnecting'].includes(this.stateFor(connectionId))) return
-    await rpc.ssh.connect(connectionId)
+    if (this.#isAway(connectionId)) await rpc.ssh.connect(connectionId)
+  }
+
+  /** For when the person has not asked. What comes of it shows in the connection's state. */
+  async reach(connectionId: string): Promise<void> {
+    if (this.#isAway(connectionId)) await rpc.ssh.reach(connectionId).catch(() => {})
   }
 
   async saveConnection(config: SshConnectionConfig): Promise<SshConnectionInfo> {
@@ -117,6 +121,10 @@ export class SshConnectionStore {
 
   installCoreDeps(config: SshConnectionConfig): Promise<{ success: boolean; output: string }> {
     return rpc.ssh.installCoreDeps(config)
+  }
+
+  #isAway(connectionId: string): boolean {
+    return ['disconnected', 'error'].includes(this.stateFor(connectionId))
   }
 
   async #mutate<T>(request: Promise<T>): Promise<T> {

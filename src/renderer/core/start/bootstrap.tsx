@@ -15,6 +15,7 @@ import { snapshotRegistry, viewStateCache } from '../view-state/index.ts'
 import { views } from '../views/index.ts'
 import { App } from './app.tsx'
 import { followNavigation } from './follow-navigation.ts'
+import { reachShownHost } from './reach-shown-host.ts'
 
 /** Brings the stores to where the person left them. Projects open by themselves meanwhile; nothing waits for a host. */
 async function restore(): Promise<void> {
@@ -50,6 +51,7 @@ export async function bootstrap(): Promise<void> {
   appState.start()
   setupCommands()
   followNavigation()
+  reachShownHost()
   root.render(
     <ErrorBoundary>
       <App />

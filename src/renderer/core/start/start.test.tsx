@@ -1,12 +1,14 @@
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { observable, runInAction } from 'mobx'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import { appState } from '../app-state/index.ts'
 import { navigation } from '../navigation/index.ts'
+import { sshConnections } from '../ssh-connections/index.ts'
 import { views } from '../views/index.ts'
 import { AppMenuEvents } from './app-menu-events.tsx'
 import { bootstrap } from './index.ts'
+import { reachShownHost } from './reach-shown-host.ts'
 
 const listeners = new Map<string, (data?: unknown) => void>()
 const send = (channel: string, data?: unknown) => act(() => listeners.get(channel)?.(data))
@@ -57,4 +59,23 @@ test('the menu opens the settings where they can be shown', () => {
   rerender(<AppMenuEvents />)
   send('menu:open-settings')
   expect(navigation.currentViewId).toBe('settings')
+})
+
+test('the host of what the person looks at is tried again and again until it is there', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  views.project = { MainPanel: () => null }
+  const data = { type: 'ssh', connectionId: 'box' }
+  Object.assign(appState, { projects: { projects: new Map([['far', { data }]]) } })
+  onTestFinished(reachShownHost())
+  const asked = async (ms: number) => {
+    invoke.mockClear()
+    await vi.advanceTimersByTimeAsync(ms)
+    return invoke.mock.calls.filter(([channel]) => channel === 'ssh.reach')
+  }
+  expect(await asked(60_000)).toEqual([])
+  navigation.navigate('project', { projectId: 'far' })
+  expect((await asked(60_000)).length).toBeGreaterThan(2)
+  sshConnections.connectionStatesResource.setValue({ box: 'connected' })
+  expect(await asked(60_000)).toEqual([])
 })
