@@ -8,6 +8,10 @@ const LINE = 256
 // oxlint-disable-next-line no-control-regex
 const SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]P_^X][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-OQ-WYZ\\`-~])/y
 
+/** The cursor is in the first column behind such a text. */
+// oxlint-disable-next-line no-control-regex
+const LINE_START = /[\r\n](?:\x1b\[[0-?]*[ -/]*[@-~])*$/
+
 /** The end of a program's output, as a terminal needs it that has seen nothing before. Cheap to add to, however small the pieces. */
 export class Replay {
   #older = ''
@@ -39,6 +43,16 @@ export class Replay {
     const { text, modes } = this.#latest()
     if (missed <= text.length) return kept + text.slice(text.length - missed)
     return withoutCutLine(kept) + GAP + modes.since(before) + text
+  }
+
+  /**
+   * What a program that was cut off owes its terminal, so that the next one begins on a line of its own, and not in a
+   * full screen or with a mouse that types.
+   */
+  ending(): string {
+    const { text } = this.#latest()
+    const isAmidLine = text !== '' && !LINE_START.test(text)
+    return new TerminalModes().since(this.modes) + (isAmidLine ? '\x1b[0m\r\n' : '')
   }
 
   /** As they are now. */

@@ -88,6 +88,8 @@ export class SessionOutput {
 
   /** The program has ended: sends what is left, then the notice of it. */
   end(info: PtyExitInfo): void {
+    // Its connection was lost, so it could put nothing in order for the next one.
+    if (info.exitCode === undefined && info.signal === undefined) this.#take(this.#replay.ending())
     this.#ended = true
     this.#exit = info
     this.#deliver()

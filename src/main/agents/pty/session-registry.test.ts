@@ -140,6 +140,17 @@ test('the rest of the output comes before the exit, and stays only where that is
   expect(replay()).toBe('')
 })
 
+test('a program that was cut off leaves nothing behind for the next one', () => {
+  const program = run()
+  program.print('$ vim\r\n\x1b[?1049h\x1b[?1000h~')
+  program.end({})
+  expect(data().join('').split('~')[1]).toBe('\x1b[?1049l\x1b[?1000l\x1b[0m\r\n')
+  const shell = run()
+  shell.print('$ \x1b[0m\r\n\x1b[1m\x1b[0m')
+  shell.end({})
+  expect(data().at(-1)).toBe('$ \x1b[0m\r\n\x1b[1m\x1b[0m')
+})
+
 test('a program that was replaced is neither heard nor typed into any more', () => {
   const old = run()
   old.print('old')
