@@ -2,6 +2,7 @@ import { errorMessage } from '#shared/error-message.ts'
 
 import { getTaskStore } from '../../core/app-state/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
+import { registeredTaskData } from '../../stores/tasks/index.ts'
 
 /** More names would only fill the dialog. */
 const MAX_NAMED = 5
@@ -11,10 +12,13 @@ export async function describeUnsavedWork(projectId: string, taskIds: string[]):
   const losses: string[] = []
   // One after the other: each costs the machine several looks at the disk.
   for (const taskId of taskIds) {
+    const task = registeredTaskData(getTaskStore(projectId, taskId))
+    // Nobody has worked yet in one that is still being made, or could not be.
+    if (!task) continue
     const work = await rpc.tasks
       .getUnsavedWork(taskId)
       .catch((error: unknown) => `work that could not be looked at (${errorMessage(error)})`)
-    if (work) losses.push(taskIds.length === 1 ? work : `${getTaskStore(projectId, taskId)?.displayName}: ${work}`)
+    if (work) losses.push(taskIds.length === 1 ? work : `${task.name}: ${work}`)
   }
   if (losses.length === 0) return undefined
   const more = losses.length - MAX_NAMED

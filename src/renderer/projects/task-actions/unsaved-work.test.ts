@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest'
+
+import type { CreateTaskParams } from '#shared/tasks.ts'
+
+import { appState, getTaskManagerStore } from '../../core/app-state/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { describeUnsavedWork } from './unsaved-work.ts'
+
+const task = (id: string) => ({ id, projectId: 'p', name: id, prs: [], conversations: {} })
+const works: Record<string, string> = { a: 'a changed file', b: 'a commit' }
+
+connectMainProcess({
+  'projects.getProjects': () => [{ id: 'p', type: 'local', name: 'app', path: '/app', baseRef: 'main' }],
+  'projects.openProject': () => ({ success: false, error: { type: 'error', message: 'No' } }),
+  'tasks.getTasks': () => ['a', 'b', 'c'].map(task),
+  'tasks.createTask': () => ({ success: false, error: { type: 'project-not-found' } }),
+  'tasks.getUnsavedWork': (id: string) => {
+    if (id === 'new') throw new Error('Task not found: new')
+    return works[id]
+  },
+})
+
+test('what would be lost is told of each task, and nothing of one that could not be made', async () => {
+  await appState.projects.load()
+  await vi.waitFor(() => expect(getTaskManagerStore('p')?.isLoaded).toBe(true))
+  await getTaskManagerStore('p')!
+    .createTask({ id: 'new', name: 'new' } as CreateTaskParams)
+    .catch(() => {})
+  expect(await describeUnsavedWork('p', ['new'])).toBeUndefined()
+  expect(await describeUnsavedWork('p', ['a'])).toBe('Work would be lost, such as:\na changed file')
+  expect(await describeUnsavedWork('p', ['a', 'b', 'c', 'new'])).toBe(
+    'Work would be lost, such as:\na: a changed file\nb: a commit',
+  )
+})
