@@ -1,8 +1,9 @@
+import { httpRequest } from '../http/index.ts'
 import type { EventProperties } from './properties.ts'
 
 export interface PostHogProject {
   key: string
-  /** As `normalizeHost` gives it. */
+  /** As `normalizeHost` returns it. */
   host: string
 }
 
@@ -18,14 +19,13 @@ export function normalizeHost(host: string): string {
 /** Sends one event. Nobody waits for analytics, so a failure ends here. */
 export async function sendEvent(project: PostHogProject, event: string, properties: EventProperties): Promise<void> {
   try {
-    const response = await post(project, '/capture/', { event, properties }, AbortSignal.timeout(CAPTURE_TIMEOUT_MS))
-    await response.body?.cancel()
+    await post(project, '/capture/', { event, properties }, CAPTURE_TIMEOUT_MS)
   } catch {
     // Offline, blocked or too slow: the event is lost, and that is fine.
   }
 }
 
-/** The flags that are plainly on or off for this person, or nothing when the service gives no answer. */
+/** The flags that are plainly on or off for this person. Returns undefined when the service does not tell them. */
 export async function fetchFeatureFlags(
   project: PostHogProject,
   distinctId: string,
@@ -33,10 +33,7 @@ export async function fetchFeatureFlags(
 ): Promise<Record<string, boolean> | undefined> {
   try {
     const response = await post(project, '/decide/?v=3', { distinct_id: distinctId, person_properties: person })
-    if (!response.ok) {
-      await response.body?.cancel()
-      return undefined
-    }
+    if (!response.ok) return undefined
     const answer = (await response.json()) as { featureFlags?: Record<string, unknown> }
     const flags: Record<string, boolean> = {}
     for (const [name, value] of Object.entries(answer.featureFlags ?? {})) {
@@ -49,11 +46,11 @@ export async function fetchFeatureFlags(
   }
 }
 
-function post(project: PostHogProject, path: string, body: object, signal?: AbortSignal): Promise<Response> {
-  return fetch(project.host + path, {
+function post(project: PostHogProject, path: string, body: object, timeoutMs?: number): Promise<Response> {
+  return httpRequest(project.host + path, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ api_key: project.key, ...body }),
-    ...(signal && { signal }),
+    timeoutMs,
   })
 }
