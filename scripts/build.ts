@@ -42,7 +42,7 @@ function fingerprint(windowPart?: string): string {
 const targets = new Map<string | undefined, string>()
 
 /**
- * Builds the program unless this very state is built already, and gives the build's folder. `windowPart` is a file
+ * Builds the program unless this very state is built already, and returns the build's folder. `windowPart` is a file
  * that runs in the window before its start, for tests that bring views or dialogs of their own.
  */
 export async function ensureBuilt(windowPart?: string): Promise<string> {

@@ -123,7 +123,7 @@ function reportFocus(): void {
   shell.on('blur', () => telemetryService.capture('app_window_unfocused'))
 }
 
-/** Some capabilities work in tasks' folders, and tasks are built upon them. */
+/** Some services work in tasks' folders. Tasks are built upon these services, which so cannot import them. */
 function lendTasks(): void {
   setTaskResolver(resolveTask)
   setWorkspaceLookup({

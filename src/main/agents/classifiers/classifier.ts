@@ -11,7 +11,7 @@ export type ClassifierResult =
 
 export interface Classifier {
   add(chunk: string): void
-  /** Gives a verdict on the latest output, if that says anything. */
+  /** Returns what the latest output says of the agent, and undefined when it says nothing. */
   classify(): ClassifierResult | undefined
   reset(): void
 }

@@ -95,7 +95,7 @@ export class PtySessionRegistry {
     return entry?.state === 'live' ? entry.session : undefined
   }
 
-  /** Hands on what the person types. Gives false when there is no such session. */
+  /** Hands on what the person types. Returns false when there is no such session. */
   type(sessionId: string, data: string): boolean {
     const entry = this.#entries.get(sessionId)
     if (entry?.state !== 'live') return false

@@ -23,7 +23,7 @@ export interface Ended {
   isNamed: boolean
 }
 
-/** The run that follows one that ended by itself, or nothing when the agent is given up. */
+/** The run that follows one that ended by itself, or undefined when the agent is given up. */
 export function nextRun(run: AgentRun, { exitCode, ranMs, isNamed }: Ended): AgentRun | undefined {
   const hasLasted = ranMs >= LASTING_MS
   const respawnsLeft = (hasLasted ? RESUMED_RESPAWNS : run.respawnsLeft) - 1

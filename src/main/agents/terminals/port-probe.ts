@@ -6,7 +6,7 @@ const PROBE_TIMEOUT_MS = 500
 /** A server that restarts after a change is away for a moment. */
 const PROBE_FAILURES_TO_CLOSE = 2
 
-/** Calls once when nothing listens at the address any more, unless the answer is called before. */
+/** Calls `onClosed` once nothing listens at the address any more. The returned function ends the watch. */
 export function startProbe(url: string, onClosed: () => void): () => void {
   const stop = new AbortController()
   const address = URL.parse(url)

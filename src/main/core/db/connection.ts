@@ -60,13 +60,13 @@ function prepare(query: Query<unknown>) {
   return { statement: sqlite().prepare(sql), values: values as SQLInputValue[] }
 }
 
-/** Every row that a query gives. */
+/** All rows that a query finds. */
 export function all<T>(query: Query<T>): T[] {
   const { statement, values } = prepare(query)
   return statement.all(...values) as T[]
 }
 
-/** The first row that a query gives. */
+/** The first row that a query finds. */
 export function first<T>(query: Query<T>): T | undefined {
   const { statement, values } = prepare(query)
   return statement.get(...values) as T | undefined

@@ -1,5 +1,5 @@
 /**
- * Gives a function that runs pieces of work with the same key one after the other, in the order they came. One that
+ * Returns a function that runs pieces of work with the same key one after the other, in the order they came. One that
  * fails does not stop the next. Each owner has keys of its own, so that one's work may wait for another's.
  */
 export function createTurns(): <T>(key: string, work: () => Promise<T>) => Promise<T> {

@@ -166,7 +166,7 @@ function kill(child: Child, signal: NodeJS.Signals): boolean {
     // Git leads a group of its own, in which its ssh and its hooks run.
     if (child.pid !== undefined) process.kill(-child.pid, signal)
   } catch {
-    // All others lead none.
+    // Other programs have no group of their own.
   }
   return child.kill(signal)
 }

@@ -64,7 +64,7 @@ async function announceRefusal<T>(
   }
 }
 
-/** Whatever is made new takes the place of nothing. */
+/** A new file or folder must not replace one that is there. */
 async function assertFree(fs: IFileSystem, path: string): Promise<void> {
   if (await fs.stat(path)) throw alreadyExists(path)
 }

@@ -11,7 +11,7 @@ const PIECE = 1 << 14
 
 export interface GrepSieve {
   add(path: string): void
-  /** The files that hold the text, among others; nothing where that can't be told. */
+  /** The files that may hold the text: no other does. Undefined where that can't be told. */
   finish(): Promise<ReadonlySet<string> | undefined>
 }
 

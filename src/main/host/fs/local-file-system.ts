@@ -361,7 +361,7 @@ function isPermissionError(error: unknown): boolean {
   return ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
 }
 
-/** Copies a file to the first of the numbered places where nothing is yet, and gives that place. */
+/** Copies a file to the first of the numbered places where nothing is yet, and returns that place. */
 async function copyToFreeName(source: string, place: (n: number) => string): Promise<string> {
   for (let n = 0; ; n++) {
     try {

@@ -10,7 +10,7 @@ export const DEFAULT_TOLVAN_CONFIG = `${JSON.stringify(
   2,
 )}\n`
 
-/** Gives the text of the project's configuration file; a missing one is made. */
+/** Reads the project's configuration file; a missing one is made. */
 export function getProjectConfig(fs: IFileSystem): Promise<ProjectConfigResult> {
   return answer(fs, async () => {
     // Whole, however long it is: what comes back cut would be saved cut.

@@ -55,7 +55,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     this.#announce = announce
   }
 
-  /** Gives the live connection of a saved host, and opens it where there is none. */
+  /** Returns the live connection of a saved host, and opens it where there is none. */
   async connect(id: string): Promise<SshClientProxy> {
     const connection = this.#get(id)
     connection.reconnects = true

@@ -53,7 +53,7 @@ export class SshCredentialService {
     store()
   }
 
-  /** Gives what stores them at once, for use inside a transaction. */
+  /** Returns a function that stores them without a wait, for use inside a transaction. */
   async encryptCredentials(
     connectionId: string,
     { password, passphrase }: { password?: string; passphrase?: string },

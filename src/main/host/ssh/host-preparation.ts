@@ -38,7 +38,7 @@ export async function probeCoreDeps(host: SshClientProxy): Promise<CoreDepsStatu
   }
 }
 
-/** Installs Node.js for the person on the host. Gives all that the installation said. */
+/** Installs Node.js for the person on the host. Returns all that the installation said. */
 export async function installNode(
   host: SshClientProxy,
   installer = NVM_INSTALLER,

@@ -64,7 +64,7 @@ export function openRemoteCommand(
   })
 }
 
-/** What comes behind the mark, or nothing as long as there is none. */
+/** What comes behind the mark; undefined as long as the mark has not come. */
 function behind(mark: string | undefined, text: string): string | undefined {
   if (mark === undefined) return text
   const start = text.indexOf(mark)

@@ -14,7 +14,7 @@ const PATIENCE_MS = 10_000
 /** Room for one command, terminal or file transfer. */
 export interface Session {
   client: Client
-  /** Keeps the room taken until what it gives is called, also after the work that got the session has settled. */
+  /** Keeps the room taken until the returned function is called, also after the work that got the session has settled. */
   hold: () => () => void
 }
 

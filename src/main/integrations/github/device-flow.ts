@@ -29,7 +29,7 @@ interface TokenAnswer {
 /** Seconds by which to ask less often when the server finds it too often and names no number. */
 const SLOW_DOWN = 5
 
-/** Lets a person sign in on any device, by typing a code there. Gives the token once they have agreed. */
+/** Lets a person sign in on any device, by typing a code there. Returns the token once they have agreed. */
 export async function requestDeviceToken({ clientId, scopes, onCode, signal }: DeviceFlow): Promise<string> {
   const grant = await post<CodeAnswer>('/login/device/code', { client_id: clientId, scope: scopes.join(' ') }, signal)
   const { device_code, user_code, verification_uri, expires_in } = grant

@@ -20,7 +20,7 @@ import { type JiraIssue, normalizeIssues } from './jira-issue.ts'
 
 export type SaveResult = { success: true; displayName: string } | { success: false; error: string }
 
-/** The first that finds something counts. Jira refuses a query that could give all issues there are. */
+/** Tried in this order until one finds something. Jira refuses a query that could match all issues there are. */
 const LISTS = [
   'assignee = currentUser() ORDER BY updated DESC',
   'reporter = currentUser() ORDER BY updated DESC',

@@ -28,7 +28,7 @@ export interface KeyedApi {
   maxLimit: number
   shortestTerm: number
   notConnected: string
-  /** Asks something with the key, and gives the name of the workspace where the service tells it. */
+  /** Fails when the service refuses the key. Returns the name of its workspace where the service tells it. */
   verify(key: string): Promise<string | undefined>
   readIssues(key: string, query: IssueQuery): Promise<Issue[]>
   explain(error: unknown): string

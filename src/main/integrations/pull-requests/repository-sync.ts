@@ -31,7 +31,7 @@ export interface SyncRun {
   report: (progress: Pick<PrSyncProgress, 'status' | 'synced' | 'total'>) => void
 }
 
-/** Reads the newest pull requests, or goes on with that where it was interrupted. Gives their number. */
+/** Reads the newest pull requests, or goes on with that where it was interrupted. Returns their number. */
 export async function runFullSync(run: SyncRun): Promise<number> {
   const { repositoryUrl, report } = run
   const key = `fullsync:${repositoryUrl}` as const
@@ -58,7 +58,7 @@ export async function runFullSync(run: SyncRun): Promise<number> {
   return synced
 }
 
-/** Reads what changed since the last sync, or goes on with that where it was interrupted. Gives the number of changes. */
+/** Reads what changed since the last sync, or goes on with that where it was interrupted. Returns the number of changes. */
 export async function runIncrementalSync(run: SyncRun): Promise<number> {
   const { repositoryUrl, report } = run
   const key = `incrementalsync:${repositoryUrl}` as const

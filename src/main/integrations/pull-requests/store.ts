@@ -45,7 +45,7 @@ export function storePullRequests(repositoryUrl: string, nodes: readonly PullReq
   })
 }
 
-/** With its repository, each pull request gets another address. */
+/** When a repository is renamed, each of its pull requests gets another address. */
 function forgetEarlierAddresses(repositoryUrl: string, nodes: readonly PullRequestNode[]): void {
   const identifiers = nodes.map(({ number }) => `#${number}`)
   const sameNumbers = db.deleteFrom('pull_requests').where('identifier', 'in', identifiers)

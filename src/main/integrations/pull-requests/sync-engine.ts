@@ -108,7 +108,7 @@ export class PrSyncEngine {
     return checks?.hasRunning ?? false
   }
 
-  /** Lets one such refresh go on at a time. Whoever comes meanwhile waits for its end and gets nothing. */
+  /** Lets one such refresh go on at a time. Whoever comes meanwhile waits for its end and gets undefined. */
   async #once<T>(key: string, name: string, refresh: () => Promise<T | undefined>): Promise<T | undefined> {
     const current = this.#refreshes.get(key)
     if (current) {

@@ -35,7 +35,7 @@ export function clampIssueLimit(limit: number | undefined, fallback: number, max
   return Math.min(Math.max(Number.isFinite(limit) ? limit! : fallback, 1), max)
 }
 
-/** Nothing is asked for with an empty term. */
+/** Empty when nothing was typed: no tracker is asked then. */
 export function normalizeSearchTerm(term: string | undefined): string {
   return (term ?? '').trim()
 }

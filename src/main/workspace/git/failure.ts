@@ -9,7 +9,7 @@ export function failureText(error: unknown): string {
 }
 
 /**
- * For `catch`, where git's refusal is an answer too. That git was not even reached, since its host is away, is none, and
+ * For `catch`: returns `answer` when git refused the command. Any other failure, such as a host that is out of reach,
  * goes on to the caller.
  */
 export function whenRefused<T>(answer: T): (error: unknown) => T {

@@ -1,8 +1,9 @@
 import { onPaths, splitNul, type GitRunner } from './runner.ts'
 
 /**
- * Of files that git is to write, and that it does not track yet or any more: those in whose place, or in that of a folder
- * around them, something else lies. Git would clear it away, and it is nowhere else. `which` limits what counts.
+ * Of the files that git is about to write, finds those in whose place, or in that of a folder around them, something
+ * lies that git does not track. Git would clear it away, and there is no other copy. `which` holds options of
+ * `git ls-files` that limit what counts.
  */
 export async function findBarred(git: GitRunner, paths: string[], which: string[] = []): Promise<string[]> {
   const others = ['ls-files', '-z', '--others', ...which]

@@ -61,7 +61,7 @@ async function attempt(prNumber: number, work: () => Promise<void>): Promise<Res
 
 const fetchedRef = (prNumber: number) => `refs/tolvan/pull/${prNumber}`
 
-/** Gives the remote that has the head. */
+/** Returns the name of the remote that has the pull request's branch. */
 async function fetchSource(git: GitRunner, authGit: GitRunner, source: PullRequestSource): Promise<string> {
   const { prNumber, headRefName, headRepositoryUrl, isFork } = source
   await git(['check-ref-format', '--branch', headRefName])
@@ -104,7 +104,7 @@ async function readBranch(git: GitRunner, ref: string): Promise<{ commit: string
   return commit === undefined ? undefined : { commit, upstream }
 }
 
-/** Names the fork's remote after its owner, whose letters' case does not matter, and gives that name. */
+/** Names the fork's remote after its owner, whose letters' case does not matter, and returns that name. */
 async function prepareForkRemote(git: GitRunner, url: string): Promise<string> {
   const ownerOf = (address: string) => parseGitHubRepository(address)?.owner.toLowerCase() ?? 'fork'
   const owner = ownerOf(url)

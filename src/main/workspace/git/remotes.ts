@@ -6,7 +6,7 @@ import type { GitRunner } from './runner.ts'
 /** Ample for one short answer. Whoever lists branches waits for it, also where a remote is out of reach. */
 const ANSWER_LIMIT_MS = 10_000
 
-/** Gives none when git refuses, which most callers treat alike. */
+/** Returns an empty list when git refuses: most callers treat both alike. */
 export function readRemotes(git: GitRunner): Promise<GitRemote[]> {
   return listRemotes(git).catch(whenRefused([]))
 }

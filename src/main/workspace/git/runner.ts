@@ -88,7 +88,7 @@ export function inBatches(paths: readonly string[]): string[][] {
 /** Takes every path as it is: "app/[id]/page.tsx" is one file and no pattern. */
 export const LITERAL = ['--literal-pathspecs']
 
-/** Runs a command on paths, as often as their number asks for; never without any. Gives what it printed. */
+/** Runs a command on paths, as often as their number asks for; never without any. Returns what it printed. */
 export async function onPaths(git: GitRunner, command: string[], paths: string[]): Promise<string> {
   let printed = ''
   for (const batch of inBatches(paths)) {

@@ -64,7 +64,7 @@ export class LocalProjectSettingsProvider extends SettingsFileProvider {
   }
 }
 
-/** For a failure that is an answer: gives `value` for that one, and passes all others on. */
+/** For a failure that is an answer: returns `value` for that one, and passes all others on. */
 function unless<T>(code: string, value: T): (error: unknown) => T {
   return error => {
     if ((error as NodeJS.ErrnoException).code === code) return value

@@ -12,7 +12,7 @@ import type { InvalidWorktreeDirectory } from './worktree-directory.ts'
 
 /** The settings of one open project, read anew from its file at each question. */
 export interface ProjectSettingsProvider {
-  /** Gives the defaults for a missing or malformed file, and fails only when a file that is there can't be read. */
+  /** Returns the defaults for a missing or malformed file, and fails only when a file that is there can't be read. */
   get(): Promise<ProjectSettings>
   /** Fails for a malformed file too: for questions to which a default may be the wrong answer. */
   getValid(): Promise<ProjectSettings>
@@ -33,7 +33,7 @@ export abstract class SettingsFileProvider implements ProjectSettingsProvider {
     this.#defaultBranchFallback = defaultBranchFallback
   }
 
-  /** The file's whole text; nothing only when there is no file. */
+  /** The file's whole text; undefined only when there is no file. */
   protected abstract read(): Promise<string | undefined>
   protected abstract write(text: string): Promise<void>
   /** Copies the file to that name beside it; answers false when the name is taken. */

@@ -7,7 +7,7 @@ import { findTask, getTaskFolder, hasOwnBranch, taskManager, taskRemovals, updat
 import { nameTaskBranch } from './plan-branch.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
-/** A branch of the task's own gets the new name too. Gives the task as it is then. */
+/** A branch of the task's own gets the new name too. Returns the task as it is then. */
 export async function renameTask(_projectId: string, taskId: string, name: string): Promise<Task> {
   const project = requireProject(requireTask(findTask(taskId), taskId))
   // A task that comes to life meanwhile would make its old branch anew. It need not wait for the remote.

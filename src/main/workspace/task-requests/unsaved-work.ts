@@ -5,7 +5,7 @@ import { findTask, findWorkOnOwnMachine, getTaskFolder, hasOwnBranch, taskManage
 import { workspaceRegistry } from '../workspaces/index.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
-/** Names something that would be lost if the task were deleted; nothing when all its work is elsewhere too. */
+/** Names something that would be lost if the task were deleted; undefined when all its work is elsewhere too. */
 export async function getUnsavedWork(taskId: string): Promise<string | undefined> {
   const task = requireTask(findTask(taskId), taskId)
   const { taskBranch, workspaceProvider } = task

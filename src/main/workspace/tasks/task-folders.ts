@@ -19,8 +19,8 @@ export function getTaskFolder(taskId: string): string | undefined {
 }
 
 /**
- * To be called before anything is done there: whatever happens next, it is known whose the folder is. Gives the id of
- * its workspace.
+ * To be called before anything is done there: whatever happens next, it is known whose the folder is. Returns
+ * the id of its workspace.
  */
 export function enterFolder(project: OpenProject, task: Task, folder: string): string {
   const workspaceId = chooseWorkspaceId(project, task, folder)

@@ -91,7 +91,7 @@ export class TaskManager {
     await Promise.all([...tasks].map(taskId => this.teardownTask(taskId, mode)))
   }
 
-  /** Nothing for a task that is on its way out: what is started in it now would outlive it. */
+  /** Returns undefined also for a task that is ending: what is started in it now would outlive it. */
   getTask(taskId: string): TaskProvider | undefined {
     return this.#get(taskId)?.taskProvider
   }

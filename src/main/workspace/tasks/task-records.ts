@@ -65,7 +65,7 @@ export function storeTask(values: InsertObject<Schema, 'tasks'>): Task {
 /** By these a task is shown and found. */
 const TOLD_COLUMNS = ['name', 'task_branch', 'linked_issue', 'archived_at']
 
-/** Gives the changed task, or nothing when there is none. */
+/** Returns the changed task, or undefined when there is no such task. */
 export function updateTask(
   taskId: string,
   changes: UpdateObject<Schema, 'tasks'>,

@@ -11,7 +11,7 @@ import { parseWorktreeList } from './worktree-lookup.ts'
 const HALF_DONE = ['rebase-merge', 'rebase-apply', 'MERGE_HEAD', 'sequencer']
 
 /**
- * Says what would be lost if a working copy's folder went; nothing when all it holds is elsewhere too.
+ * Says what would be lost if a working copy's folder went; undefined when all it holds is elsewhere too.
  * Fails when that can't be found out. Files that match a pattern count as work even if git ignores them.
  */
 export async function findUnsavedWork(

@@ -14,7 +14,7 @@ export interface WorktreeHost {
   /** The matches are relative to `cwd`. */
   globAbsolute(pattern: string, options: { cwd: string; dot?: boolean }): Promise<string[]>
   copyFileAbsolute(source: string, destination: string): Promise<void>
-  /** Follows links; nothing when there is no such entry. */
+  /** Follows links; undefined when there is no such entry. */
   statAbsolute(path: string): Promise<FileEntry | undefined>
   /**
    * The folders with a `.git` entry, of whatever kind, at any depth below the folder or the folder itself.

@@ -140,7 +140,7 @@ export class WorktreeLookup {
     return this.#files.exists(this.#files.paths.join(folder, '.git'))
   }
 
-  /** The folder that holds the repository; nothing for a folder that is no working copy of its own. */
+  /** The folder that holds the repository; undefined for a folder that is no working copy of its own. */
   async #repositoryOf(folder: string): Promise<string | undefined> {
     try {
       const { stdout } = await this.#git(['-C', folder, 'rev-parse', '--show-prefix', '--git-common-dir'])

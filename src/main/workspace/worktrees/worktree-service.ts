@@ -147,7 +147,7 @@ export class WorktreeService {
     }
   }
 
-  /** Says what would be lost with a worktree; nothing when all that it holds is elsewhere too. */
+  /** Says what would be lost with a worktree; undefined when all that it holds is elsewhere too. */
   async findUnsavedWork(worktreePath: string): Promise<string | undefined> {
     const { preservePatterns: patterns } = await this.#options.projectSettings.get()
     return findUnsavedWork(this.#tools, worktreePath, { own: this.#pool.ownFiles(worktreePath), patterns })
