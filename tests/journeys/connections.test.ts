@@ -137,7 +137,7 @@ test('a person describes an SSH host, finds a repository there and works on it',
   await page.getByRole('main').getByRole('button', { name: 'Create Task' }).press('Enter')
   await page.getByRole('textbox', { name: 'Task name' }).fill('Boil Water')
   const createTaskDialog = page.getByRole('dialog', { name: 'Create Task' })
-  await createTaskDialog.locator('button:enabled', { hasText: 'Create' }).waitFor()
+  await createTaskDialog.locator('button:enabled', { hasText: /^Create/ }).waitFor()
   await keyboard.press('Control+Enter')
   await expect
     .poll(() => repository.git('worktree', 'list'), { timeout: PATIENCE_MS })

@@ -43,7 +43,7 @@ test('a person who has just come adds a folder and puts an agent to work there, 
   await createTask.getByRole('textbox', { name: 'Task name' }).fill('Fix Login Page')
   await createTask.getByRole('textbox', { name: 'Prompt' }).fill('Mend it')
   expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
-  await createTask.locator('button:enabled', { hasText: 'Create' }).waitFor()
+  await createTask.locator('button:enabled', { hasText: /^Create/ }).waitFor()
   await keyboard.press('Control+Enter')
 
   // The agent has the keyboard as soon as it is there.
