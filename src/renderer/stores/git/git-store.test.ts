@@ -45,6 +45,27 @@ test('a file with two kinds of changes counts once', async () => {
   expect(git.unstagedFileChanges).toEqual([change('other', 4)])
 })
 
+test('a commit waits until git has staged what is shown as staged', async () => {
+  const git = await openStore()
+  const sent: string[] = []
+  let finish = (_answer: unknown) => {}
+  answers['git.stageFiles'] = () => {
+    sent.push('stage')
+    return new Promise(resolve => (finish = resolve))
+  }
+  answers['git.commit'] = async () => {
+    sent.push('commit')
+    return { success: true }
+  }
+  void git.stageFiles(['other'])
+  const committed = git.commit('all')
+  await new Promise(resolve => setTimeout(resolve))
+  expect(sent).toEqual(['stage'])
+  finish({ success: true })
+  await committed
+  expect(sent).toEqual(['stage', 'commit'])
+})
+
 test('a request that does not get through changes nothing', async () => {
   const git = await openStore()
   answers['git.revertAllFiles'] = () => Promise.reject(new Error('no line'))

@@ -127,7 +127,7 @@ export class GitStore {
   }
 
   stageFiles(paths: string[]): Answer {
-    const request = rpc.git.stageFiles(this.#projectId, this.#workspaceId, paths)
+    const request = () => rpc.git.stageFiles(this.#projectId, this.#workspaceId, paths)
     return this.#showAtOnce(status => afterStaging(status, isAmong(paths)), request, 'Failed to stage changes')
   }
 
@@ -141,22 +141,22 @@ export class GitStore {
     const oldPaths = this.stagedFileChanges.flatMap(change =>
       isMeant(change) && change.status === 'renamed' && change.oldPath !== undefined ? [change.oldPath] : [],
     )
-    const request = rpc.git.unstageFiles(this.#projectId, this.#workspaceId, [...paths, ...oldPaths])
+    const request = () => rpc.git.unstageFiles(this.#projectId, this.#workspaceId, [...paths, ...oldPaths])
     return this.#showAtOnce(status => afterUnstaging(status, isMeant), request, 'Failed to unstage changes')
   }
 
   unstageAllFiles(): Answer {
-    const request = rpc.git.unstageAllFiles(this.#projectId, this.#workspaceId)
+    const request = () => rpc.git.unstageAllFiles(this.#projectId, this.#workspaceId)
     return this.#showAtOnce(status => afterUnstaging(status, () => true), request, 'Failed to unstage changes')
   }
 
   discardFiles(paths: string[]): Answer {
-    const request = rpc.git.revertFiles(this.#projectId, this.#workspaceId, paths)
+    const request = () => rpc.git.revertFiles(this.#projectId, this.#workspaceId, paths)
     return this.#showAtOnce(status => afterDiscarding(status, isAmong(paths)), request, 'Failed to discard changes')
   }
 
   discardAllFiles(): Answer {
-    const request = rpc.git.revertAllFiles(this.#projectId, this.#workspaceId)
+    const request = () => rpc.git.revertAllFiles(this.#projectId, this.#workspaceId)
     return this.#showAtOnce(status => afterDiscarding(status, () => true), request, 'Failed to discard changes')
   }
 
@@ -203,11 +203,13 @@ export class GitStore {
   }
 
   #stageAll(failure?: string): Answer {
-    const request = rpc.git.stageAllFiles(this.#projectId, this.#workspaceId)
+    const request = () => rpc.git.stageAllFiles(this.#projectId, this.#workspaceId)
     return this.#showAtOnce(status => afterStaging(status, () => true), request, failure)
   }
 
   async #commit(message: string, failure?: string): Answer {
+    // It is to hold all that is shown as staged.
+    await this.#shown
     const result = await rpc.git.commit(this.#projectId, this.#workspaceId, message)
     const { data } = this.fullStatus
     if (result.success && data) this.#show(afterCommit(data))
@@ -238,10 +240,11 @@ export class GitStore {
   /** Shows the effect of a request before git has answered, and takes it back if that fails. */
   async #showAtOnce(
     change: (status: FullGitStatus) => FullGitStatus,
-    request: Promise<Result<unknown, GitError>>,
+    send: () => Promise<Result<unknown, GitError>>,
     failure?: string,
   ): Answer {
     const { data } = this.fullStatus
+    const request = this.#shown.then(send)
     if (data) this.#show(change(data), request)
     // The next status may be long in coming: perhaps it failed since the host is away.
     const takeBack = () => data && this.fullStatus.setValue(this.#known ?? data)
