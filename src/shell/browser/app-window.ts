@@ -6,6 +6,7 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 
 import { browserFlags } from './flags.ts'
 import { removeMenuEntries } from './menu-entries.ts'
+import { edit, hasFocus, readFilePath, zoom, type EditCommand, type ZoomChange } from './page-actions.ts'
 import { startBrowser, type BrowserExit, type BrowserPipe, type Session } from './pipe.ts'
 import { isInstalled, noteInstalled, renewProfile, type Identity } from './profile.ts'
 
@@ -52,14 +53,6 @@ interface OpenPage {
 }
 
 const nextLoad = (session: Session) => new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()))
-
-const CONTROL = 2
-const META = 4
-const ZOOM_KEYS = {
-  zoomIn: ['=', 'Equal', 187],
-  zoomOut: ['-', 'Minus', 189],
-  resetZoom: ['0', 'Digit0', 48],
-} as const
 
 /** The browser no longer knows the window that was installed in its profile. */
 class DamagedProfile extends Error {}
@@ -314,15 +307,7 @@ export class AppWindow {
   /** Asks the page and its embedded views, since one of them may hold the focus in its place. */
   async isFocused(): Promise<boolean> {
     const sessions = [...(this.#page ? [this.#page.session] : []), ...this.#guests.values()]
-    const answers = await Promise.all(
-      sessions.map(session =>
-        session.send('Runtime.evaluate', { expression: 'document.hasFocus()', returnByValue: true }).then(
-          ({ result }) => result.value === true,
-          () => false,
-        ),
-      ),
-    )
-    return answers.includes(true)
+    return (await Promise.all(sessions.map(hasFocus))).includes(true)
   }
 
   async minimise(): Promise<void> {
@@ -341,33 +326,16 @@ export class AppWindow {
     if (this.#page) await this.#pipe?.browser.send('Target.openDevTools', { targetId: this.#page.targetId })
   }
 
-  /** Does in the page what the person's own key would do. */
-  async edit(command: 'undo' | 'redo' | 'paste'): Promise<void> {
-    // The key itself means nothing to the page; the browser runs the command that comes with it.
-    const key = { key: 'Unidentified', commands: [command] }
-    await this.#page?.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
-    await this.#page?.session.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' })
+  async edit(command: EditCommand): Promise<void> {
+    if (this.#page) await edit(this.#page.session, command)
   }
 
-  /** Presses the browser's own key, so that there is one zoom: all that the page measures goes by it. */
-  async zoom(change: keyof typeof ZOOM_KEYS): Promise<void> {
-    const [key, code, keyCode] = ZOOM_KEYS[change]
-    // Only with the system's code the browser takes it for a key of its own.
-    const codes = { windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode }
-    const press = { key, code, modifiers: process.platform === 'darwin' ? META : CONTROL, ...codes }
-    await this.#page?.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
-    await this.#page?.session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+  async zoom(change: ZoomChange): Promise<void> {
+    if (this.#page) await zoom(this.#page.session, change)
   }
 
-  /** The local path of a file that the page holds under this id. */
   async pathOfFile(id: number): Promise<string> {
-    if (!this.#page || !Number.isInteger(id)) return ''
-    const { session } = this.#page
-    const { result } = await session.send('Runtime.evaluate', { expression: `tolvanFile(${id})` })
-    if (!result.objectId) return ''
-    const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId })
-    await session.send('Runtime.releaseObject', { objectId: result.objectId })
-    return path
+    return this.#page ? readFilePath(this.#page.session, id) : ''
   }
 
   /** Ends the browser. */

@@ -1,0 +1,48 @@
+import type { Session } from './pipe.ts'
+
+const CONTROL = 2
+const META = 4
+const ZOOM_KEYS = {
+  zoomIn: ['=', 'Equal', 187],
+  zoomOut: ['-', 'Minus', 189],
+  resetZoom: ['0', 'Digit0', 48],
+} as const
+
+export type EditCommand = 'undo' | 'redo' | 'paste'
+export type ZoomChange = keyof typeof ZOOM_KEYS
+
+/** Does in a page what the person's own key would do. */
+export async function edit(page: Session, command: EditCommand): Promise<void> {
+  // The key itself means nothing to the page; the browser runs the command that comes with it.
+  const key = { key: 'Unidentified', commands: [command] }
+  await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
+  await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' })
+}
+
+/** Presses the browser's own key, so that there is one zoom: all that the page measures goes by it. */
+export async function zoom(page: Session, change: ZoomChange): Promise<void> {
+  const [key, code, keyCode] = ZOOM_KEYS[change]
+  // Only with the system's code the browser takes it for a key of its own.
+  const codes = { windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode }
+  const press = { key, code, modifiers: process.platform === 'darwin' ? META : CONTROL, ...codes }
+  await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
+  await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+}
+
+/** False also for a page that is gone. */
+export async function hasFocus(page: Session): Promise<boolean> {
+  return page.send('Runtime.evaluate', { expression: 'document.hasFocus()', returnByValue: true }).then(
+    ({ result }) => result.value === true,
+    () => false,
+  )
+}
+
+/** The local path of a file that the page holds under this id. */
+export async function readFilePath(page: Session, id: number): Promise<string> {
+  if (!Number.isInteger(id)) return ''
+  const { result } = await page.send('Runtime.evaluate', { expression: `tolvanFile(${id})` })
+  if (!result.objectId) return ''
+  const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId })
+  await page.send('Runtime.releaseObject', { objectId: result.objectId })
+  return path
+}
