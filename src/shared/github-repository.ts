@@ -40,6 +40,11 @@ export function toRepositoryRef(ownerName: string, repoName: string): Repository
   return { owner, repo, nameWithOwner, repositoryUrl: `https://github.com/${nameWithOwner.toLowerCase()}` }
 }
 
+/** Where git finds a repository by its name, such as "acme/app". */
+export function githubCloneUrl(nameWithOwner: string): string {
+  return `https://github.com/${nameWithOwner}.git`
+}
+
 export function stripGitSuffix(value: string): string {
   return value.replace(/\.git$/, '')
 }

@@ -1,5 +1,6 @@
 import { join, dirname, posix } from 'node:path'
 
+import { githubCloneUrl } from '#shared/github-repository.ts'
 import type { CreatedRepository, NewRepository } from '#shared/github.ts'
 
 import { log } from '../../core/log/index.ts'
@@ -72,7 +73,7 @@ export async function createNewProject(
     created = await repositories.createRepository(request)
     const { url: repoUrl, nameWithOwner, defaultBranch } = created
     const projectPath = join(appSettingsService.get('localProject').defaultProjectsDirectory, request.name)
-    await cloneRepository(`https://github.com/${nameWithOwner}.git`, projectPath)
+    await cloneRepository(githubCloneUrl(nameWithOwner), projectPath)
     await initializeNewProject({ ...request, targetPath: projectPath })
     return { success: true, projectPath, repoUrl, nameWithOwner, defaultBranch, githubRepoCreated: true }
   } catch (error) {

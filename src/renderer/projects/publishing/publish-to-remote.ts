@@ -1,4 +1,5 @@
 import { DEFAULT_REMOTE_NAME } from '#shared/git.ts'
+import { githubCloneUrl } from '#shared/github-repository.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
 import type { RepositoryStore } from '../../stores/repository/index.ts'
@@ -57,7 +58,7 @@ async function createRepository(request: NewRemote & { kind: 'create' }, progres
   if (known) return known
   const created = await rpc.github.createRepository({ name, owner, isPrivate })
   if (!created.success) throw new Error(created.error || 'Failed to create repository')
-  const url = `https://github.com/${created.nameWithOwner}.git`
+  const url = githubCloneUrl(created.nameWithOwner)
   progress.repositories.set(key, url)
   return url
 }

@@ -1,3 +1,4 @@
+import { githubCloneUrl } from '#shared/github-repository.ts'
 import type { Project } from '#shared/projects.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
@@ -55,7 +56,7 @@ async function createRepository(request: ProjectCreationRequest & { mode: 'new' 
   const created = orThrow(
     await rpc.github.createRepository({ name, owner, isPrivate: repositoryVisibility === 'private' }),
   )
-  return `https://github.com/${created.nameWithOwner}.git`
+  return githubCloneUrl(created.nameWithOwner)
 }
 
 function orThrow<T extends { success: true }>(answer: T | { success: false; error: string }): T {
