@@ -70,9 +70,19 @@ export class FileModelLifecycleStore {
     return saveAndAsk(this.#uriOf(path), path)
   }
 
+  /** Of all tabs, also of those in which changes are mended. */
   async saveAllFiles(): Promise<void> {
-    const changed = this.#tabs.openFilePaths.filter(path => this.hasUnsavedText(path))
-    for (const path of changed) await this.saveFile(path)
+    const paths = [...this.#tabs.entries.values()].flatMap(tab =>
+      tab.kind === 'file' || (tab.kind === 'diff' && tab.diffGroup === 'disk') ? [tab.path] : [],
+    )
+    for (const filePath of new Set(paths)) {
+      if (!this.hasUnsavedText(filePath)) continue
+      // A diff that nobody has looked at since the start has not read its file yet.
+      const { loaded, release } = modelRegistry.registerModel({ ...this.#copy, filePath })
+      await loaded
+      await this.saveFile(filePath)
+      release()
+    }
   }
 
   /** For a file that could not be read. */
