@@ -30,7 +30,7 @@ interface Modals {
     description: string
     confirmLabel?: string
     variant?: 'default' | 'destructive'
-    /** Finds out what else the person should know before it is done. */
+    /** Finds out which work would be lost with it; undefined when none would. */
     findWarning?: () => Promise<string | undefined>
   }>
   createConversationModal: Modal<

@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react'
 
+import { errorMessage } from '#shared/error-message.ts'
+
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   Alert,
@@ -11,16 +13,17 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
+  Spinner,
 } from '../../core/ui/index.ts'
 
-/** The question does not wait for it. */
-function useWarning(find: ModalProps<'confirmActionModal'>['findWarning']): string | undefined {
-  const [warning, setWarning] = useState<string>()
+/** The question does not wait for it. Undefined until it is known, and null when there is nothing to warn of. */
+function useWarning(find: ModalProps<'confirmActionModal'>['findWarning']): string | null | undefined {
+  const [warning, setWarning] = useState<string | null>()
   useEffect(() => {
     let isCurrent = true
     find?.().then(
-      found => isCurrent && setWarning(found),
-      () => {},
+      found => isCurrent && setWarning(found ?? null),
+      (error: unknown) => isCurrent && setWarning(errorMessage(error)),
     )
     return () => void (isCurrent = false)
   }, [find])
@@ -49,6 +52,13 @@ export function ConfirmActionDialog({
           <Alert variant="destructive" className="mt-3">
             <AlertDescription className="wrap-anywhere whitespace-pre-line">{warning}</AlertDescription>
           </Alert>
+        )}
+        {findWarning && !warning && (
+          // It has its place from the start, so that no button moves away under the pointer.
+          <p role="status" className="mt-3 flex h-5 animate-late items-center gap-2 text-small text-foreground-muted">
+            {warning === undefined && <Spinner size="sm" className="size-3.5" />}
+            {warning === undefined ? 'Looking for work that would be lost…' : 'No work would be lost.'}
+          </p>
         )}
       </DialogContentArea>
       <DialogFooter>
