@@ -7,7 +7,7 @@ import { appSettingsController, providerSettingsController } from './core/settin
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
 import { editorBufferController } from './host/editor-buffers/index.ts'
-import { filesController } from './host/files/index.ts'
+import { filesController } from './host/file-requests/index.ts'
 import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
 import { githubController } from './integrations/github/index.ts'

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
-import { setWorkspaceLookup } from '../../host/files/index.ts'
+import { setWorkspaceLookup } from '../../host/file-requests/index.ts'
 import { LocalFileSystem, SshFileSystem, type IFileSystem } from '../../host/fs/index.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 import { ptySessionRegistry } from '../pty/index.ts'

@@ -5,7 +5,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { log } from '../../core/log/index.ts'
-import { workspaces } from '../../host/files/index.ts'
+import { workspaces } from '../../host/file-requests/index.ts'
 
 /** On the host. Git overlooks all in it, so that nobody commits what was only meant to be shown to an agent. */
 const FOLDER = '.tolvan/dropped-files'
