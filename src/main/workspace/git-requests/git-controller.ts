@@ -199,7 +199,7 @@ async function readFullStatus({ git, projectId, workspaceId }: WorkingCopy): Pro
   if (gitWatcherRegistry.isWatched(projectId, workspaceId)) return git.getFullStatus()
   const [status, tips] = await Promise.all([git.getFullStatus(), git.getTips()])
   if (tips) {
-    const state = { ...tips, branch: status.currentBranch, staged: JSON.stringify(status.staged) }
+    const state = { ...tips, branch: status.currentBranch }
     const { repository } = projectManager.getProject(projectId) ?? {}
     const ownRepository = resolveWorkspace(projectId, workspaceId)?.repository !== repository
     gitWatcherRegistry.compare(projectId, workspaceId, state, ownRepository)

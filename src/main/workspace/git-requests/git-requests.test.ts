@@ -148,6 +148,10 @@ test('whoever looks at the status of a folder that nobody watches hears of what 
   expect(await heard()).toEqual([])
   repository.git('add', '-A')
   expect(await heard()).toEqual(['index'])
+  // As many lines have changed as before.
+  repository.write({ a: '3\n' })
+  repository.git('add', '-A')
+  expect(await heard()).toEqual(['index'])
   repository.commit('second')
   expect(await heard()).toEqual(['index', 'head', 'local-refs main'])
   repository.git('push', '-q', '-u', 'origin', 'main')

@@ -23,8 +23,6 @@ interface Surroundings {
 /** What git has in a working copy. */
 export interface GitState extends Tips {
   branch: string | null
-  /** Differs as soon as other changes are staged. */
-  staged: string
 }
 
 interface WatchedProject {

@@ -48,18 +48,24 @@ export interface Tips {
   upstream: string
   /** Its full name, such as "refs/remotes/origin/main". */
   upstreamRef: string
+  /** Differs as soon as something else is staged. */
+  staged: string
 }
 
-/** As much as tells that somebody has committed, switched, pushed or fetched. Undefined before the first commit. */
+/** As much as tells that somebody has staged, committed, switched, pushed or fetched. Undefined before the first commit. */
 export async function readTips(git: GitRunner): Promise<Tips | undefined> {
-  const question = ['rev-parse', 'HEAD', '@{upstream}', '--symbolic-full-name', '@{upstream}']
-  const { stdout } = await git(question).catch((error: unknown) => {
-    // Without an upstream git fails, but only after it has named the commit.
-    if (error instanceof ExecError) return error
-    throw error
-  })
-  const [head = '', upstream = '', upstreamRef = ''] = stdout.split('\n')
-  return /^[0-9a-f]+$/.test(head) ? { head, upstream, upstreamRef } : undefined
+  // Git fails where there is no upstream, or no commit, but only after it has said what it knows.
+  const ask = (...args: string[]) =>
+    git(args).catch((error: unknown) => {
+      if (error instanceof ExecError) return error
+      throw error
+    })
+  const [tips, { stdout: staged }] = await Promise.all([
+    ask('rev-parse', 'HEAD', '@{upstream}', '--symbolic-full-name', '@{upstream}'),
+    ask('diff-index', '--cached', 'HEAD'),
+  ])
+  const [head = '', upstream = '', upstreamRef = ''] = tips.stdout.split('\n')
+  return /^[0-9a-f]+$/.test(head) ? { head, upstream, upstreamRef, staged } : undefined
 }
 
 /** The working copy's own git folder, relative to the repository's: "" for the main one, "worktrees/x" for others. */
