@@ -1,12 +1,13 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { observer } from 'mobx-react-lite'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 
 import { gitRefToString, type GitRef } from '#shared/git.ts'
 
 import { Separator } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { formatBytes } from '../file-notices/index.ts'
+import { lookForChanges } from '../models/index.ts'
 import { loadImage, type ImageSideState } from './load-image.ts'
 
 interface Side {
@@ -34,22 +35,37 @@ interface ImageSideProps {
 
 const ImageSide = observer(({ label, whenMissing, side: { path, ref } }: ImageSideProps) => {
   const { projectId, workspaceId, workspace } = useProvisionedTask()
+  const isFile = ref === undefined
   const isFixed = ref?.kind === 'commit' && ref.sha !== 'HEAD'
-  const { data: state } = useQuery({
-    queryKey: [
-      'image-diff',
-      projectId,
-      workspaceId,
-      path,
-      ref && gitRefToString(ref),
-      isFixed ? 0 : workspace.git.fullStatus.lastUpdatedAt,
-    ],
+  const { data: state, refetch } = useQuery({
+    queryKey: ['image-diff', projectId, workspaceId, path, ref && gitRefToString(ref)],
     queryFn: () => loadImage({ projectId, workspaceId, filePath: path }, ref),
-    // A branch moves without a change of the status.
-    staleTime: ref?.kind === 'branch' ? 0 : Infinity,
-    // While an agent works, the status changes all the time.
+    // Read again below.
+    staleTime: Infinity,
     placeholderData: keepPreviousData,
   })
+
+  const seen = useRef<string>(undefined)
+  const changedAt = isFixed ? 0 : workspace.git.fullStatus.lastUpdatedAt
+  useEffect(() => {
+    const read = () => refetch({ cancelRefetch: false })
+    if (!isFile) {
+      if (changedAt > 0) void read()
+      return undefined
+    }
+    // While an agent works, the status changes all the time, and on a host it is read every few seconds. The picture
+    // itself can be large.
+    return lookForChanges(
+      { projectId, workspaceId, filePath: path },
+      {
+        getStamp: () => seen.current,
+        read: async stamp => {
+          const { data } = await read()
+          seen.current = data?.status === 'unavailable' ? undefined : stamp
+        },
+      },
+    )
+  }, [isFile, changedAt, projectId, workspaceId, path, refetch])
   return (
     <section aria-label={label} className="flex min-w-0 flex-1 flex-col">
       <header className="flex h-8 shrink-0 items-center justify-between px-4 font-mono text-caption text-foreground-passive">
