@@ -14,12 +14,14 @@ const CAPTIONS: Record<DiffGroup, string> = { disk: 'Changed', staged: 'Staged',
 
 /** What the main area shows for a tab with a file's changes. */
 export const DiffView = observer(() => {
-  const { activeFile } = useProvisionedTask().taskView.diffView
+  const { taskView, workspace } = useProvisionedTask()
+  const { activeFile } = taskView.diffView
   return (
     <div className="flex size-full flex-col bg-background-1">
       <DiffToolbar />
       <div className="min-h-0 flex-1 overflow-hidden">
-        {activeFile ? <FileDiff target={activeFile} /> : <EmptyState label="Select a file to view changes" />}
+        {activeFile && <FileDiff target={activeFile} />}
+        {!activeFile && workspace.git.hasData && <EmptyState label="Select a file to view changes" />}
       </div>
     </div>
   )

@@ -5,6 +5,7 @@ import { fsWatchEventChannel, type WatchEvent } from '#shared/events.ts'
 
 import { Resource } from '../../core/resource/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
+import { onHostConnected } from '../../core/ssh-connections/index.ts'
 import { fileErrorMessage } from './file-error.ts'
 import { isExcluded, type FileNode } from './file-node.ts'
 import { FileTree } from './file-tree.ts'
@@ -36,7 +37,10 @@ export class FilesStore {
     this.#place = [projectId, workspaceId]
     this.tree = new Resource(
       () => this.#load(),
-      [{ kind: 'event', subscribe: this.#watch, onEvent: (changes: WatchEvent[]) => this.#apply(changes) }],
+      [
+        { kind: 'event', subscribe: this.#watch, onEvent: (changes: WatchEvent[]) => this.#apply(changes) },
+        { kind: 'event', subscribe: onHostConnected, onEvent: 'reload' },
+      ],
     )
     makeAutoObservable(this, {
       tree: false,

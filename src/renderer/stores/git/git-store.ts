@@ -169,8 +169,9 @@ export class GitStore {
     const staging = await this.#stageAll()
     const result = staging.success ? await this.#commit(name) : staging
     if (result.success) return
-    const { type, message } = result.error
-    throw new Error(type === 'nothing_to_commit' ? 'Nothing has changed since the last save.' : (message ?? type))
+    const { error } = result
+    const isUnchanged = error.type === 'nothing_to_commit'
+    throw new Error(isUnchanged ? 'Nothing has changed since the last save.' : (gitErrorMessage(error) ?? error.type))
   }
 
   async fetchRemote(): Answer {

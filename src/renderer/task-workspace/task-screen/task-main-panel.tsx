@@ -20,7 +20,7 @@ const FAILURES = {
 function projectErrorMessage(projectId: string): string {
   const project = getProjectStore(projectId)
   return project?.errorCode === 'ssh-disconnected'
-    ? 'The host of this project can not be reached. The task opens as soon as it can.'
+    ? 'The host of this project can not be reached. The task opens as soon as it is back.'
     : unmountedMountErrorMessage(project)
 }
 
