@@ -249,8 +249,9 @@ test('the scripts of a workspace have their terminals and say which of them run,
 
   const place = { projectId: project.id, workspaceId }
   const [setup, run] = scripts.tabs
-  run!.markRunning()
-  await terminalsController.runLifecycleScript({ ...place, type: 'run' })
+  const request = terminalsController.runLifecycleScript({ ...place, type: 'run' })
+  run!.markRunning(request)
+  await request
   await soon('Setup true', 'Run true', 'lint false')
   // Ctrl+C leaves its shell as it is, and Ctrl+D ends it.
   ptySessionRegistry.get(setup!.session.sessionId)!.write('\x03')

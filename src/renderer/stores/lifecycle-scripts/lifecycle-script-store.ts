@@ -33,9 +33,9 @@ export class LifecycleScriptStore {
     return this.#running.has(this.data.id)
   }
 
-  /** Called before the main process is asked to run it. */
-  markRunning(): void {
-    this.#running.add(this.data.id)
+  /** `request` has the main process run it. */
+  markRunning(request: Promise<unknown>): void {
+    void this.#running.add(this.data.id, request)
   }
 
   markExited(): void {

@@ -8,27 +8,31 @@ const POLL_INTERVAL_MS = 3000
  */
 export class RunningScripts {
   readonly #ids: Resource<string[]>
-  /** About to run. The main process may not know it yet. */
+  /** About to run. The main process does not know it yet. */
   readonly #begun = new Set<string>()
 
   constructor(read: () => Promise<string[]>) {
-    const readAll = async () => {
-      const ids = await read()
-      for (const id of ids) this.#begun.delete(id)
-      return [...ids, ...this.#begun]
-    }
-    this.#ids = new Resource(readAll, [
-      { kind: 'poll', intervalMs: POLL_INTERVAL_MS, demandGated: true, pauseWhenHidden: true },
-    ])
+    this.#ids = new Resource(
+      async () => [...(await read()), ...this.#begun],
+      [{ kind: 'poll', intervalMs: POLL_INTERVAL_MS, demandGated: true, pauseWhenHidden: true }],
+    )
   }
 
   has(id: string): boolean {
     return this.#ids.data?.includes(id) ?? false
   }
 
-  add(id: string): void {
+  /** `request` has the main process run it. Once that is answered, the main process knows how the script is. */
+  async add(id: string, request: Promise<unknown>): Promise<void> {
     this.#begun.add(id)
     this.#ids.setValue([...(this.#ids.data ?? []), id])
+    try {
+      await request
+      this.#begun.delete(id)
+      this.#ids.invalidate()
+    } catch {
+      this.delete(id)
+    }
   }
 
   delete(id: string): void {

@@ -38,12 +38,11 @@ export const TerminalsPanel = observer(() => {
     const { type, label: name, command } = script.data
     const place = { projectId, workspaceId }
     showScript(script.data.id)
-    script.markRunning()
-    const request =
+    script.markRunning(
       type === 'custom'
         ? rpc.terminals.runCustomScript({ ...place, name, command })
-        : rpc.terminals.runLifecycleScript({ ...place, type })
-    request.catch(() => script.markExited())
+        : rpc.terminals.runLifecycleScript({ ...place, type }),
+    )
   }
   const stop = (script: LifecycleScriptStore) => void rpc.pty.sendInput(script.session.sessionId, INTERRUPT)
 

@@ -1,0 +1,18 @@
+import { autorun } from 'mobx'
+import { expect, test, vi } from 'vitest'
+
+import { RunningScripts } from './running-scripts.ts'
+
+test('a script runs from the press on, and no longer once it was stopped before anybody has asked for it', async () => {
+  const scripts = new RunningScripts(async () => [])
+  const stop = autorun(() => void scripts.has('run'))
+  let answer = () => {}
+  void scripts.add('run', new Promise<void>(resolve => (answer = resolve)))
+  await Promise.resolve()
+  expect(scripts.has('run')).toBe(true)
+  answer()
+  await vi.waitFor(() => expect(scripts.has('run')).toBe(false))
+  await scripts.add('run', Promise.reject(new Error('It has no terminal')))
+  expect(scripts.has('run')).toBe(false)
+  stop()
+})
