@@ -5,7 +5,14 @@ import { createRPCController } from '#shared/rpc.ts'
 import { all, db } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
 import { filePageServer } from '../file-pages/index.ts'
-import { alreadyExists, FileSystemError, type IFileSystem, type ListOptions, type SearchOptions } from '../fs/index.ts'
+import {
+  alreadyExists,
+  FileSystemError,
+  isOnHost,
+  type IFileSystem,
+  type ListOptions,
+  type SearchOptions,
+} from '../fs/index.ts'
 import { copyInto, localProjectPath } from './copy-to-project.ts'
 import { setWatchPaths, stopWatching } from './watch-registry.ts'
 import { workspaces } from './workspaces.ts'
@@ -153,7 +160,7 @@ export const filesController = createRPCController({
   ): Promise<Result<{ url: string }, FilesError>> {
     const workspace = workspaces().resolveWorkspace(projectId, workspaceId)
     if (!workspace) return notFound()
-    if (workspace.fs.copyLocalFile) return fsError('Files of an SSH host cannot be opened in the browser')
+    if (isOnHost(workspace.fs)) return fsError('Files of an SSH host cannot be opened in the browser')
     return ok({ url: await filePageServer.getAddress(workspace.path, filePath) })
   },
 
@@ -187,7 +194,8 @@ export const filesController = createRPCController({
     const workspace = destWorkspaceId ? resolveWorkspace(destProjectId, destWorkspaceId) : undefined
     if (workspace === null) return notFound()
     // A task of a local project may work on a machine of its own.
-    if (project === undefined || workspace?.fs.copyLocalFile) return fsError('Destination is not a local project')
+    if (project === undefined || (workspace && isOnHost(workspace.fs)))
+      return fsError('Destination is not a local project')
     return withFiles(srcProjectId, srcWorkspaceId, async fs => {
       await copyInto(workspace?.path ?? project, fs, srcPaths, asSymlink)
       return {}

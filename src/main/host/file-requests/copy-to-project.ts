@@ -2,7 +2,7 @@ import { symlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 
 import { db, first } from '../../core/db/index.ts'
-import { alreadyExists, LocalFileSystem, type IFileSystem } from '../fs/index.ts'
+import { alreadyExists, isOnHost, LocalFileSystem, type IFileSystem } from '../fs/index.ts'
 
 /** The folder of a project on this machine. */
 export function localProjectPath(projectId: string): string | undefined {
@@ -13,7 +13,7 @@ export function localProjectPath(projectId: string): string | undefined {
 /** Copies or links files into a folder under the names that they really have. The first failure ends it. */
 export async function copyInto(folder: string, fs: IFileSystem, paths: string[], asSymlink: boolean): Promise<void> {
   // Its paths are the host's, and this machine may have other files there.
-  if (fs.copyLocalFile) throw new Error('Files on an SSH host cannot be copied to another project')
+  if (isOnHost(fs)) throw new Error('Files on an SSH host cannot be copied to another project')
   const target = new LocalFileSystem(folder)
   const sources = await Promise.all(paths.map(path => fs.realPath(path)))
   // Seen before anything is copied, so that nothing stands in the way of a second try.

@@ -143,3 +143,8 @@ export interface IFileSystem {
   /** Copies a file of this machine to the host; only file systems of SSH hosts have it. */
   copyLocalFile?(sourcePath: string, destination: string): Promise<void>
 }
+
+/** Whether the files lie on an SSH host. */
+export function isOnHost(fs: IFileSystem): boolean {
+  return fs.copyLocalFile !== undefined
+}
