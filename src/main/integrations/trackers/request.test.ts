@@ -22,6 +22,7 @@ test('an answer of any size is read, and what is no answer is explained', async 
     if (path === '/page') return { headers: { 'Content-Type': 'text/html' }, text: '<html>Sign in</html>' }
     if (path === '/nothing') return { status: 404, text: '<html>No such page</html>' }
     if (path === '/away') return { status: 302, headers: { Location: `${elsewhere.url}/large` } }
+    if (path === '/plain') return { status: 301, headers: { Location: `https://${host}/plain` } }
     if (path === '/near') return { status: 301, headers: { Location: '/sign-in' } }
     return path === '/words' ? { status: 400, text: `No: ${large}` } : { status: 503, text: '<html>Busy</html>' }
   })
@@ -33,6 +34,7 @@ test('an answer of any size is read, and what is no answer is explained', async 
     await expect(ask(path)).rejects.toThrow(`${host} answered with a web page instead of data. Check the address.`)
   }
   await expect(ask('/away')).rejects.toThrow(`${host} sends requests on to ${elsewhere.url}. Check the address.`)
+  await expect(ask('/plain')).rejects.toThrow(`${host} sends requests on to https://${host}. Check the address.`)
   await expect(ask('/near')).rejects.toThrow(`${host} sends requests on to /sign-in.`)
   await expect(ask('/words')).rejects.toMatchObject({
     status: 400,

@@ -40,11 +40,12 @@ export async function requestJson<T>(address: string, { headers, body, ...reques
     body: body === undefined ? undefined : JSON.stringify(body),
   })
   const { status } = response
-  const { host } = new URL(address)
+  const { host, origin } = new URL(address)
   const location = response.headers.get('location')
   if (status >= 300 && status < 400 && location) {
     const target = new URL(location, address)
-    const place = target.host === host ? target.pathname : target.origin
+    // Most servers that are asked over HTTP send everybody on to HTTPS, which has the same host.
+    const place = target.origin === origin ? target.pathname : target.origin
     throw new TrackerRequestError(`${host} sends requests on to ${place}. Check the address.`)
   }
   const text = await response.text()
