@@ -198,4 +198,15 @@ describe('the sign-in by a code', () => {
     expect(await service.startDeviceFlowAuth()).toEqual({ success: true })
     expect(emitted.at(-1)).toMatchObject(['github:auth:success', { user: { login: 'ada' } }])
   })
+
+  test('replaces a token that was stored with a key that is gone', async () => {
+    vi.stubEnv('TOLVAN_GITHUB_CLIENT_ID', '')
+    vi.spyOn(console, 'warn').mockReturnValue()
+    encryptedAppSecretsStore.setEncryptedSecret('tolvan-github-token', Buffer.alloc(50).toString('base64'))
+    const token = github.addUser('ada')
+    ghSays(`echo ${token}`)
+    expect(await service.getToken()).toBeNull()
+    expect(await service.startDeviceFlowAuth()).toEqual({ success: true })
+    expect(await restarted().resolveTokenRecord()).toEqual({ token, source: 'cli' })
+  })
 })

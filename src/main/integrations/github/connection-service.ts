@@ -111,9 +111,9 @@ export class GitHubConnectionServiceImpl {
     return { token, source: this.#notes.get('tokenSource') === 'cli' ? 'cli' : 'secure_storage' }
   }
 
-  async storeToken(token: string): Promise<void> {
+  async storeToken(token: string, source: GitHubTokenSource = 'secure_storage'): Promise<void> {
     const encrypted = await encryptedAppSecretsStore.encryptSecret(token)
-    this.#write(encrypted, 'secure_storage')
+    this.#write(encrypted, source)
     this.#record.invalidate()
   }
 
@@ -171,11 +171,18 @@ export class GitHubConnectionServiceImpl {
   /** Whoever follows the advice below and tries again is connected at once. */
   async #adoptCliSignIn(): Promise<GitHubUser | null> {
     this.#record.invalidate()
-    const token = await this.getToken()
+    const token = (await this.getToken()) ?? (await this.#replaceByCli())
     if (token) return this.getUserInfo(token)
     throw new Error(
       'This version has no GitHub sign-in of its own. Run "gh auth login" in a terminal, then connect again.',
     )
+  }
+
+  /** A stored token that can't be read stands in the way of all others: the keyring may have lost its key for good. */
+  async #replaceByCli(): Promise<string | null> {
+    const token = (await extractGhCliToken(new LocalExecutionContext())) ?? null
+    if (token) await this.storeToken(token, 'cli')
+    return token
   }
 
   cancelAuth(): void {
