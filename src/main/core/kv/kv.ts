@@ -33,9 +33,13 @@ export class KV<Values extends object = Record<string, unknown>> {
     )
   }
 
+  delOrThrow(key: keyof Values & string): void {
+    run(db.deleteFrom('kv').where('key', '=', this.#rowKey(key)))
+  }
+
   del(key: keyof Values & string): void {
     try {
-      run(db.deleteFrom('kv').where('key', '=', this.#rowKey(key)))
+      this.delOrThrow(key)
     } catch (error) {
       log.error('Failed to delete KV', { key, error })
     }

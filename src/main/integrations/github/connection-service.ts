@@ -130,7 +130,7 @@ export class GitHubConnectionServiceImpl {
         this.#notes.setOrThrow('tokenSource', source)
       } else {
         encryptedAppSecretsStore.deleteSecret(TOKEN_SECRET_KEY)
-        this.#notes.del('tokenSource')
+        this.#notes.delOrThrow('tokenSource')
       }
     })
   }

@@ -7,6 +7,7 @@ import { startHttpService } from '../../../../tests/support/http-service.ts'
 import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open } from '../../../../tests/support/tasks.ts'
+import { sqlite } from '../../core/db/index.ts'
 import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
 import { parseGitRemoteUrl, resolvePreferredRemote } from './git-remote.ts'
 import { forgejoIssueProvider, gitlabIssueProvider } from './index.ts'
@@ -161,5 +162,11 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
     })
     expect(await connect()).toEqual({ success: false, error: 'disk full' })
     expect(await tracker.checkConnection()).toMatchObject({ connected: false })
+
+    store.mockRestore()
+    await connect()
+    sqlite().exec(`CREATE TEMP TRIGGER full BEFORE DELETE ON main.kv BEGIN SELECT RAISE(ABORT, 'disk full'); END`)
+    expect(tracker.clearCredentials()).toEqual({ success: false, error: 'disk full' })
+    expect(await tracker.checkConnection()).toMatchObject({ connected: true })
   })
 })

@@ -37,7 +37,7 @@ export class TrackerCredentials<Details extends object> {
     try {
       transaction(() => {
         encryptedAppSecretsStore.deleteSecret(this.#secretKey)
-        this.#details.del(this.#detailsKey)
+        this.#details.delOrThrow(this.#detailsKey)
       })
       return { success: true }
     } catch (error) {
