@@ -1,12 +1,14 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { get } from 'node:http'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 
 import { chromium } from 'playwright-core'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 
+import { PATIENCE_MS } from '../../../../tests/support/wait-for.ts'
 import { findBrowser } from '../../../shell/index.ts'
 import { FilePageServer } from './file-page-server.ts'
 
@@ -49,6 +51,14 @@ test('who knows the name of a working copy sees its files, and nothing else', as
   expect(await ask(address, { host: `localhost:${new URL(address).port}` })).toEqual([403, ''])
   for (const path of ['/out/secret', '/../secret', '/%2e%2e/secret', '/.git/config', '/none', '/%'])
     expect(await ask(address, { path })).toEqual([404, 'Not found'])
+})
+
+test('a stranger cannot take all the files that the program may have open', async () => {
+  const port = Number(new URL(await server.getAddress(folder, 'a')).port)
+  const idle = Array.from({ length: 200 }, () => connect(port).on('error', () => {}))
+  await vi.waitUntil(() => idle.filter(({ closed }) => closed).length >= 100, PATIENCE_MS)
+  expect(idle.some(({ closed }) => !closed)).toBe(true)
+  for (const socket of idle) socket.destroy()
 })
 
 test('a page runs, and cannot read what lies beside it', async () => {

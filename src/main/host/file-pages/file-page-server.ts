@@ -10,6 +10,11 @@ import { MIME_TYPES } from '#shared/mime-types.ts'
 
 import { isPathInsideRoot } from '../fs/index.ts'
 
+/** Many more than a page needs. Each that a stranger opens takes one of the files that the program may have open. */
+const MAX_CONNECTIONS = 100
+/** A browser asks at once, and yet a busy machine can bring that here late. */
+const SILENT_MS = 20_000
+
 /**
  * A stranger's page may run, but as if it came from nowhere: it cannot read what lies beside it, such as `.env`, nor is
  * it remembered.
@@ -44,12 +49,14 @@ export class FilePageServer {
   }
 
   #listen(): Promise<Server> {
-    const server = createServer((request, response) => {
+    const limits = { headersTimeout: SILENT_MS, connectionsCheckingInterval: SILENT_MS }
+    const server = createServer(limits, (request, response) => {
       this.#answer(request, response).catch(() => {
         if (response.headersSent) response.destroy()
         else response.writeHead(404).end('Not found')
       })
     })
+    server.maxConnections = MAX_CONNECTIONS
     return new Promise((resolve, reject) => {
       server.once('error', reject)
       server.listen(0, '127.0.0.1', () => resolve(server))
