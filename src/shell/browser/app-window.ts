@@ -72,7 +72,7 @@ export class AppWindow {
   #page: OpenPage | undefined
   #opening = false
   #closing = false
-  #lastCrash = 0
+  #lastCrash = -Infinity
   #onPage: ((page: OpenPage) => void) | undefined
 
   constructor(options: WindowOptions) {
@@ -180,7 +180,7 @@ export class AppWindow {
   /** After a sudden end the last browser may still be closing, and a new one gives up in its favour. */
   async #connect(flags: string[]): Promise<BrowserPipe> {
     const { browser } = this.#options
-    for (const end = Date.now() + CLOSING_MS; !this.#closing; await sleep(200)) {
+    for (const end = performance.now() + CLOSING_MS; !this.#closing; await sleep(200)) {
       const pipe = startBrowser(browser, flags)
       this.#pipe = pipe
       try {
@@ -189,7 +189,7 @@ export class AppWindow {
       } catch (error) {
         await pipe.close()
         const { code } = await pipe.exited
-        if ((code !== null && !GIVES_UP.includes(code)) || Date.now() > end) {
+        if ((code !== null && !GIVES_UP.includes(code)) || performance.now() > end) {
           throw new Error(`${browser} ended at its start (status ${code}). Start it by itself to see why.`, {
             cause: error,
           })
@@ -373,8 +373,8 @@ export class AppWindow {
     if (this.#closing || this.#opening || !hadWindow) return
     // Ended by a person or the system: the program ends with it. Crashed: the agents go on and the window comes back.
     const crashed = exit.signal !== null && !['SIGKILL', 'SIGTERM', 'SIGINT', 'SIGHUP'].includes(exit.signal)
-    const again = Date.now() - this.#lastCrash < CRASH_AGAIN_MS
-    this.#lastCrash = Date.now()
+    const again = performance.now() - this.#lastCrash < CRASH_AGAIN_MS
+    this.#lastCrash = performance.now()
     if (crashed && !again) this.open().catch(() => this.#options.onClosed())
     else this.#options.onClosed()
   }

@@ -113,7 +113,7 @@ export class WorktreePool {
    * whose making was interrupted is cleared away: nobody has been given it yet.
    */
   async readSettled({ branch, folder }: { branch?: string; folder?: string }): Promise<WorktreeRecord[]> {
-    const deadline = Date.now() + this.#unfinishedLimitMs
+    const deadline = performance.now() + this.#unfinishedLimitMs
     for (;;) {
       const records = await this.#lookup.read()
       const pooled = await this.#lookup.pooled(records)
@@ -121,7 +121,7 @@ export class WorktreePool {
         ({ record, name }) => isUnfinished(record) && (name === branch || record.path === folder),
       )
       if (!unfinished) return records
-      if (Date.now() < deadline) await wait(POLL_MS)
+      if (performance.now() < deadline) await wait(POLL_MS)
       else await this.#moveAway(unfinished.folder)
     }
   }

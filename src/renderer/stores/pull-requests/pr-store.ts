@@ -60,9 +60,9 @@ export class PrStore {
    */
   fetchHead(pr: PullRequest): Promise<void> {
     const last = this.#fetches.get(pr.headRefOid)
-    if (last && Date.now() - last.startedAt < FETCH_INTERVAL_MS) return last.done
+    if (last && performance.now() - last.startedAt < FETCH_INTERVAL_MS) return last.done
     const done = this.#fetchHead(pr)
-    this.#fetches.set(pr.headRefOid, { startedAt: Date.now(), done })
+    this.#fetches.set(pr.headRefOid, { startedAt: performance.now(), done })
     return done
   }
 
