@@ -148,6 +148,20 @@ test('keys that would open other windows of the browser do nothing, and those of
   expect(left).toEqual(['a', 'c', 'v', 'Backspace'])
 })
 
+test('no link opens a second window of the program, whichever button follows it', async () => {
+  const left = await open.page.evaluate(() => {
+    const link = document.body.appendChild(Object.assign(document.createElement('a'), { target: '_blank' }))
+    const follow = (href: string, type: string, button: number) => {
+      link.href = href
+      return link.dispatchEvent(new MouseEvent(type, { button, bubbles: true, cancelable: true }))
+    }
+    const isLeft = ['other.md', '#part'].flatMap(href => [follow(href, 'click', 0), follow(href, 'auxclick', 1)])
+    link.remove()
+    return isLeft
+  })
+  expect(left).toEqual([false, false, false, false])
+})
+
 test.each([true, false])(
   'a crashed page is loaded anew, a closed one opens again (installed: %s)',
   async installable => {

@@ -42,12 +42,16 @@ function answer(ask: PageAsk, bridge: Bridge): Promise<unknown> {
 /** Links lead to the person's own browser; this window shows nothing but its own page. */
 function keepToThisPage(bridge: Bridge): void {
   const openOutside = (url: string) => void bridge.invoke('shell.openExternal', url).catch(() => {})
-  addEventListener('click', event => {
+  const follow = (event: MouseEvent) => {
     const link = event.target instanceof Element ? event.target.closest('a[href]') : null
-    if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented || link.origin === location.origin) return
+    if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented) return
+    // A link in a stranger's text may be relative. It would open a second window, which has no program behind it.
     event.preventDefault()
-    openOutside(link.href)
-  })
+    if (link.origin !== location.origin) openOutside(link.href)
+  }
+  addEventListener('click', follow)
+  // The middle button.
+  addEventListener('auxclick', event => event.button === 1 && follow(event))
   window.open = url => {
     if (url) openOutside(new URL(url, location.href).href)
     return null
