@@ -109,6 +109,26 @@ test('the keys by which the browser closes its window do nothing in an embedded 
   expect(left).toEqual([false, false, true, true])
 })
 
+test('a page cannot stop the window by what it tells of itself', async () => {
+  const embedded = await show(`${site}/flood`)
+  await embedded.evaluate(() => {
+    history.pushState(null, '', `?${'x'.repeat(1e6)}`)
+    document.title = 'title '.repeat(1e6)
+  })
+  await open.page.waitForFunction(() => view.title.startsWith('title'))
+  expect(await open.page.evaluate(() => [view.title.length < 1000, view.url.length < 20_000])).toEqual([true, true])
+  await embedded.evaluate(
+    () =>
+      void setInterval(() => {
+        for (let n = 0; n < 500; n++) console.log(n)
+      }, 10),
+  )
+  await open.page.waitForFunction(() =>
+    heard.some(([name, , reason]) => name === 'failed' && /console/.test(String(reason))),
+  )
+  expect(await open.page.evaluate(() => view.url)).toBe('about:blank')
+})
+
 test('the session of embedded pages outlives the program', async () => {
   await guest?.close()
   await open.close()

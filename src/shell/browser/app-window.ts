@@ -54,6 +54,12 @@ interface OpenPage {
 
 const nextLoad = (session: Session) => new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()))
 
+/**
+ * What waits for us before it runs. A window that an embedded page opens begins as something "other", and would hold
+ * that page up for ten seconds.
+ */
+const AT_THEIR_START = [...['other', 'browser', 'tab'].map(type => ({ type, exclude: true })), {}]
+
 /** The browser no longer knows the window that was installed in its profile. */
 class DamagedProfile extends Error {}
 
@@ -62,7 +68,6 @@ export class AppWindow {
   /** The window is an installed application, which may hold embedded browser views. */
   isolated = true
   readonly #options: WindowOptions
-  readonly #guests = new Map<string, Session>()
   /** Ids of pages that ours opened: they belong into the person's own browser, not into a window of this one. */
   readonly #outsidePages = new Set<string>()
   /** The browser that runs or starts: what a window opens in. */
@@ -203,11 +208,10 @@ export class AppWindow {
   async #prepare(pipe: BrowserPipe): Promise<void> {
     const { browser } = pipe
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      this.#attach(pipe.session(sessionId), sessionId, targetInfo).catch(() => {
+      this.#attach(pipe.session(sessionId), targetInfo).catch(() => {
         // The target went away meanwhile.
       })
     })
-    browser.on('Target.detachedFromTarget', ({ sessionId }) => void this.#guests.delete(sessionId))
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#leadOutside(targetInfo))
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       this.#outsidePages.delete(targetId)
@@ -223,7 +227,12 @@ export class AppWindow {
     browser.send('Browser.grantPermissions', { origin: this.origin, permissions: PERMISSIONS }).catch(() => {})
     await Promise.all([
       answered,
-      browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+      browser.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: AT_THEIR_START,
+      }),
     ])
   }
 
@@ -237,14 +246,9 @@ export class AppWindow {
     return page
   }
 
-  async #attach(
-    session: Session,
-    sessionId: string,
-    target: { targetId: string; type: string; url: string },
-  ): Promise<void> {
+  async #attach(session: Session, target: { targetId: string; type: string; url: string }): Promise<void> {
     const firstUrl = this.isolated ? this.origin : 'data:text/html,<title>'
     if (target.type !== 'tab' && target.url.startsWith(firstUrl)) await this.#preparePage(session, target.targetId)
-    else if (target.type === 'webview') this.#guests.set(sessionId, session)
     else if (target.type === 'page') {
       this.#outsidePages.add(target.targetId)
       this.#leadOutside(target)
@@ -304,10 +308,8 @@ export class AppWindow {
     await this.#page?.session.send('Page.bringToFront')
   }
 
-  /** Asks the page and its embedded views, since one of them may hold the focus in its place. */
   async isFocused(): Promise<boolean> {
-    const sessions = [...(this.#page ? [this.#page.session] : []), ...this.#guests.values()]
-    return (await Promise.all(sessions.map(hasFocus))).includes(true)
+    return this.#page !== undefined && hasFocus(this.#page.session)
   }
 
   async minimise(): Promise<void> {
@@ -362,7 +364,6 @@ export class AppWindow {
     this.#browser = undefined
     this.#pipe = undefined
     this.#page = undefined
-    this.#guests.clear()
   }
 
   #browserEnded(pipe: BrowserPipe, exit: BrowserExit): void {

@@ -29,9 +29,14 @@ export async function zoom(page: Session, change: ZoomChange): Promise<void> {
   await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
 }
 
+/** Where an embedded view has the focus, our page has it not. */
+const HAS_FOCUS = `document.hasFocus() || document.activeElement?.executeScript
+  ?.({ code: 'document.hasFocus()' }).then(([hasFocus]) => hasFocus === true) || false`
+
 /** False also for a page that is gone. */
 export async function hasFocus(page: Session): Promise<boolean> {
-  return page.send('Runtime.evaluate', { expression: 'document.hasFocus()', returnByValue: true }).then(
+  const question = { expression: HAS_FOCUS, awaitPromise: true, returnByValue: true }
+  return page.send('Runtime.evaluate', question).then(
     ({ result }) => result.value === true,
     () => false,
   )

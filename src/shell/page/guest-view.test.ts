@@ -29,6 +29,7 @@ async function wish(permission: string, url: string, answer?: string): Promise<s
 test.each([
   ['media', 'http://localhost:5173/', undefined, 'allowed'],
   ['geolocation', 'http://127.0.0.1/', undefined, 'allowed'],
+  ['media', `http://${'0f'.repeat(16)}.localhost:4000/a-strangers-file.html`, "Don't allow", 'denied'],
   ['media', 'https://meet.example/room', 'Allow', 'allowed'],
   ['media', 'https://meet.example/room', "Don't allow", 'denied'],
   ['geolocation', 'https://localhost.example/', "Don't allow", 'denied'],
@@ -37,4 +38,17 @@ test.each([
   ['download', 'http://localhost/', undefined, 'denied'],
 ])('%s for %s, answered with %s, is %s', async (permission, url, answer, outcome) => {
   expect(await wish(permission, url, answer)).toBe(outcome)
+})
+
+test('a page can open a window in the browser only after a press in it', async () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null)
+  const { element } = createGuestView('https://embedded.example')
+  const presses = [false, true, false]
+  Object.assign(element, { executeScript: async () => [presses.shift()] })
+  for (const targetUrl of ['/ad', '/wanted', '/another']) {
+    const event = new Event('newwindow', { cancelable: true })
+    element.dispatchEvent(Object.assign(event, { targetUrl, window: { discard: () => {} } }))
+  }
+  await vi.waitFor(() => expect(presses).toEqual([]))
+  expect(open.mock.calls).toEqual([['/wanted']])
 })

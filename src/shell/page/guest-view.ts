@@ -38,7 +38,7 @@ interface ControlledFrame extends HTMLElement {
   back(): Promise<boolean>
   forward(): Promise<boolean>
   reload(): void
-  executeScript(details: { code: string }): Promise<string[]>
+  executeScript(details: { code: string }): Promise<unknown[]>
   addContentScripts(scripts: ContentScript[]): Promise<void>
 }
 interface ContentScript {
@@ -82,6 +82,24 @@ const ASKED: Record<string, string> = {
 const TITLE_MARK = 'tolvan:title'
 const WATCH_TITLE = `new MutationObserver(() => console.debug(${JSON.stringify(TITLE_MARK)}))
   .observe(document.head ?? document, { subtree: true, childList: true, characterData: true })`
+/** Both end up in the window's own texts, where very long ones take seconds to draw. */
+const READ_TITLE = 'document.title.slice(0, 500)'
+const LONGEST_ADDRESS = 10_000
+
+/** A page may open one window each time that the person presses something in it. */
+const WATCH_PRESSES = `for (const press of ['pointerdown', 'keydown'])
+  addEventListener(press, event => { globalThis.wasPressed ||= event.isTrusted }, true)`
+/** A press within a frame of the page is known to the browser alone. */
+const TAKE_PRESS = `(() => {
+  const wasPressed = globalThis.wasPressed || navigator.userActivation.isActive
+  globalThis.wasPressed = false
+  return wasPressed
+})()`
+
+/** Our page gets each message of an embedded one's console, and would get to nothing else. */
+const MANY_MESSAGES = 5000
+const FLOOD_MS = 5000
+const FLOOD = 'It wrote so much to its console that the window stood still, so it was stopped.'
 
 /**
  * A key that is pressed in an embedded page is not heard here, and the browser answers it when the page does not: with
@@ -99,8 +117,12 @@ const KEEP_KEYS_FROM_BROWSER: Omit<ContentScript, 'name'> = {
   runAt: 'document-start',
 }
 
+/** Files of a working copy have a host of such a name. They can be a stranger's. */
+const FILES_HOST = /^[0-9a-f]{32}\.localhost$/
+
 function isLocal(url: string): boolean {
   const host = URL.parse(url)?.hostname ?? ''
+  if (FILES_HOST.test(host)) return false
   return host === 'localhost' || host.endsWith('.localhost') || host === '[::1]' || /^127(\.\d+){3}$/.test(host)
 }
 
@@ -142,9 +164,13 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   let isReady = false
   /** A document is on its way; without one, a new address is a step inside the page. */
   let isLoading = false
+  let messages = 0
+  let countedFrom = performance.now()
+  /** The page was left for an empty one. */
+  let isFlood = false
 
   const readTitle = async () => {
-    const [read = ''] = await frame.executeScript({ code: 'document.title' }).catch(() => [])
+    const [read = ''] = (await frame.executeScript({ code: READ_TITLE }).catch(() => [])) as string[]
     if (read === title) return
     title = read
     tell('titled', title)
@@ -152,6 +178,13 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   const readHistory = async () => {
     canGoBack = await frame.canGoBack()
     canGoForward = await frame.canGoForward()
+  }
+  const tellStopped = async () => {
+    const wasFlood = isFlood
+    isFlood = false
+    await Promise.all([readTitle(), readHistory()])
+    tell('stopped')
+    if (wasFlood) tell('failed', 0, FLOOD)
   }
   const listen = <N extends keyof FrameEvents>(name: N, listener: (event: FrameEvents[N]) => void) =>
     frame.addEventListener(name, event => listener(event as FrameEvents[N]))
@@ -163,29 +196,37 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   })
   listen('loadcommit', event => {
     if (!event.isTopLevel) return
-    url = event.url
+    url = event.url.slice(0, LONGEST_ADDRESS)
     if (isLoading) title = ''
     tell(isLoading ? 'navigated' : 'navigatedInPage', url)
     isLoading = false
   })
   listen('contentload', () => {
-    frame.executeScript({ code: WATCH_TITLE }).catch(() => {
+    frame.executeScript({ code: `${WATCH_TITLE};${WATCH_PRESSES}` }).catch(() => {
       // An error page of the browser's own takes no script, and needs none.
     })
     if (!isReady) tell('ready')
     isReady = true
   })
-  listen('loadstop', () => void Promise.all([readTitle(), readHistory()]).then(() => tell('stopped')))
+  listen('loadstop', () => void tellStopped())
   listen('loadabort', event => {
     if (event.isTopLevel) tell('failed', event.code, event.reason)
   })
   listen('consolemessage', ({ message }) => {
     if (message === TITLE_MARK) void readTitle()
+    if (++messages < MANY_MESSAGES) return
+    isFlood ||= performance.now() - countedFrom < FLOOD_MS
+    if (isFlood) frame.src = 'about:blank'
+    messages = 0
+    countedFrom = performance.now()
   })
   listen('newwindow', event => {
     event.preventDefault()
     event.window.discard()
-    window.open(event.targetUrl)
+    void frame.executeScript({ code: TAKE_PRESS }).then(
+      ([wasPressed]) => wasPressed && window.open(event.targetUrl),
+      () => {},
+    )
   })
   listen('permissionrequest', event => {
     event.preventDefault()
