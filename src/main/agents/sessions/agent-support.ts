@@ -11,6 +11,9 @@ import { HookConfigWriter, type WriteOwnFiles } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
 import { ptySessionRegistry, type PtySessionRegistry } from '../pty/index.ts'
 import { claudeTrustService } from '../trust/index.ts'
+import type { ConversationProviderOptions } from './types.ts'
+
+type AgentFolder = Pick<ConversationProviderOptions, 'taskPath' | 'bringsAgentSettings'>
 
 /** What other capabilities do for agents before and while they run. */
 export interface AgentSupport {
@@ -19,7 +22,7 @@ export interface AgentSupport {
   /** Where agents report what they are doing; port 0 while nobody listens. */
   hookServer(): { port: number; token: string }
   /** Spares the person the agent's question whether it may work in the folder. */
-  trustLocalFolder(providerId: string, folder: string): Promise<void>
+  trustLocalFolder(providerId: string, folder: AgentFolder): Promise<void>
   /** Makes the agents of a folder report. */
   hookConfigWriter(
     folder: string,
@@ -35,7 +38,12 @@ export interface AgentSupport {
 }
 
 export interface SshAgentSupport extends AgentSupport {
-  trustRemoteFolder(providerId: string, folder: string, ctx: IExecutionContext, proxy: SshClientProxy): Promise<void>
+  trustRemoteFolder(
+    providerId: string,
+    folder: AgentFolder,
+    ctx: IExecutionContext,
+    proxy: SshClientProxy,
+  ): Promise<void>
   /** Calls once when the connection is back, unless the answer is called before. */
   whenReconnected(proxy: SshClientProxy, callback: () => void): () => void
 }
@@ -44,8 +52,8 @@ export const agentSupport: AgentSupport = {
   registry: ptySessionRegistry,
   events,
   hookServer: () => ({ port: agentHookService.getPort(), token: agentHookService.getToken() }),
-  trustLocalFolder: (providerId, cwd) =>
-    claudeTrustService.maybeAutoTrustLocal({ providerId, cwd, homedir: homedir() }),
+  trustLocalFolder: (providerId, { taskPath: cwd, bringsAgentSettings: bringsSettings }) =>
+    claudeTrustService.maybeAutoTrustLocal({ providerId, cwd, bringsSettings, homedir: homedir() }),
   hookConfigWriter: (folder, ctx, writeOwnFiles) =>
     new HookConfigWriter(new LocalFileSystem(folder), ctx, writeOwnFiles),
   classifyOutput: session => wireAgentClassifier(session, agentEventReporter),
@@ -53,8 +61,14 @@ export const agentSupport: AgentSupport = {
 
 export const sshAgentSupport: SshAgentSupport = {
   ...agentSupport,
-  trustRemoteFolder: (providerId, cwd, ctx, proxy) =>
-    claudeTrustService.maybeAutoTrustSsh({ providerId, cwd, ctx, remoteFs: new SshFileSystem(proxy, '/') }),
+  trustRemoteFolder: (providerId, { taskPath: cwd, bringsAgentSettings: bringsSettings }, ctx, proxy) =>
+    claudeTrustService.maybeAutoTrustSsh({
+      providerId,
+      cwd,
+      bringsSettings,
+      ctx,
+      remoteFs: new SshFileSystem(proxy, '/'),
+    }),
   whenReconnected(proxy, callback) {
     const stop = sshConnectionManager.onConnected((_, connected) => {
       if (connected !== proxy) return

@@ -29,7 +29,7 @@ export class LocalConversationProvider extends ConversationSessions {
   }
 
   protected override async prepare(providerId: string): Promise<void> {
-    await this.support.trustLocalFolder(providerId, this.options.taskPath)
+    await this.support.trustLocalFolder(providerId, this.options)
     await this.prepareHookConfig(providerId)
     await this.prepareProjectMcp()
     await this.prepareProjectSkills()

@@ -41,7 +41,7 @@ export class SshConversationProvider extends ConversationSessions {
   }
 
   protected override async prepare(providerId: string): Promise<void> {
-    await this.#support.trustRemoteFolder(providerId, this.options.taskPath, this.options.ctx, this.#proxy)
+    await this.#support.trustRemoteFolder(providerId, this.options, this.options.ctx, this.#proxy)
   }
 
   protected override async spawn(start: AgentStart): Promise<SpawnedAgent> {

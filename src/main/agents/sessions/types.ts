@@ -35,4 +35,6 @@ export interface ConversationProviderOptions extends SessionOptions {
   taskId: string
   /** For a folder that goes with its task unless it holds work. */
   writeOwnFiles?: WriteOwnFiles
+  /** Whether the folder's branch changes what agents run by themselves. */
+  bringsAgentSettings?: () => Promise<boolean>
 }

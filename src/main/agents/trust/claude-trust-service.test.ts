@@ -56,15 +56,16 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     return () => rmSync(home, { recursive: true })
   })
 
-  const trust = (cwd: string, providerId = 'claude') =>
+  const trust = (cwd: string, providerId = 'claude', bringsSettings = async () => false) =>
     sshd
       ? service.maybeAutoTrustSsh({
           providerId,
           cwd,
+          bringsSettings,
           ctx: new SshExecutionContext(proxy),
           remoteFs: new SshFileSystem(proxy, '/'),
         })
-      : service.maybeAutoTrustLocal({ providerId, cwd, homedir: home })
+      : service.maybeAutoTrustLocal({ providerId, cwd, bringsSettings, homedir: home })
 
   test('worktrees that start together are all trusted, and the rest of the file stays as it is', async () => {
     const before = `{
@@ -132,8 +133,9 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     expect(Object.keys(JSON.parse(read()).projects)).toEqual([join(home, 'real')])
   })
 
-  test('nothing happens for other agents, or if the person wants to be asked', async () => {
+  test('nothing happens for other agents, or if the person wants to be asked or has to be', async () => {
     await trust('/a', 'codex')
+    await trust('/a', 'claude', async () => true)
     settings.autoTrustWorktrees = false
     await trust('/a')
     expect(readdirSync(home)).toEqual([])

@@ -11,6 +11,13 @@ import { parseConfig, withTrustedProject } from './trusted-projects.ts'
 const CLAUDE_PROVIDER_ID = 'claude'
 const CLAUDE_CONFIG_NAME = '.claude.json'
 
+interface Session {
+  providerId: string
+  cwd: string
+  /** The folder brings settings of its own, which a stranger may have written. They name commands, so the agent asks. */
+  bringsSettings?: () => Promise<boolean>
+}
+
 /** Spares the person Claude Code's questions about each new worktree, unless they want to be asked. */
 export class ClaudeTrustService {
   readonly #getTaskSettings: () => AppSettings['tasks']
@@ -20,29 +27,25 @@ export class ClaudeTrustService {
   }
 
   /** Trouble with the configuration file is logged and stops nobody. */
-  async maybeAutoTrustLocal(session: { providerId: string; cwd: string; homedir: string }): Promise<void> {
-    const { providerId, cwd, homedir } = session
-    if (!cwd || !this.#shouldAutoTrust(providerId)) return
+  async maybeAutoTrustLocal(session: Session & { homedir: string }): Promise<void> {
+    const { cwd, homedir } = session
+    if (!(await this.#shouldAutoTrust(session))) return
     const path = join(homedir, CLAUDE_CONFIG_NAME)
     await ensureTrusted(resolve(cwd), path, localConfig(path))
   }
 
   /** Fails only when the host does not tell the person's home folder. `remoteFs` has to reach the whole host. */
-  async maybeAutoTrustSsh(session: {
-    providerId: string
-    cwd: string
-    ctx: IExecutionContext
-    remoteFs: RemoteFiles
-  }): Promise<void> {
-    const { providerId, cwd, ctx, remoteFs } = session
-    if (!cwd || !this.#shouldAutoTrust(providerId)) return
+  async maybeAutoTrustSsh(session: Session & { ctx: IExecutionContext; remoteFs: RemoteFiles }): Promise<void> {
+    const { cwd, ctx, remoteFs } = session
+    if (!(await this.#shouldAutoTrust(session))) return
     const folder = await remoteFs.realPath(cwd).catch(() => posix.resolve('/', cwd))
     const path = posix.join(await resolveRemoteHome(ctx), CLAUDE_CONFIG_NAME)
     await ensureTrusted(folder, path, remoteConfig(path, remoteFs, ctx))
   }
 
-  #shouldAutoTrust(providerId: string): boolean {
-    return providerId === CLAUDE_PROVIDER_ID && this.#getTaskSettings().autoTrustWorktrees
+  async #shouldAutoTrust({ providerId, cwd, bringsSettings }: Session): Promise<boolean> {
+    if (!cwd || providerId !== CLAUDE_PROVIDER_ID || !this.#getTaskSettings().autoTrustWorktrees) return false
+    return !(await bringsSettings?.())
   }
 }
 

@@ -6,6 +6,7 @@ import type { IConversationProvider } from '../../agents/sessions/index.ts'
 import type { ITerminalProvider } from '../../agents/terminals/index.ts'
 import { log } from '../../core/log/index.ts'
 import {
+  bringsAgentSettings,
   buildTaskProviders,
   resolveTaskEnv,
   workspaceRegistry,
@@ -91,6 +92,7 @@ function buildTaskFromWorkspace(
     writeOwnFiles: taskBranch
       ? (paths, write) => project.worktreeService.writeOwnFiles(workspace.path, paths, write)
       : undefined,
+    bringsAgentSettings: () => bringsAgentSettings(workspace.git, project.baseRef),
   })
   for (const terminal of stored) {
     terminals.spawnTerminal(terminal).catch((error: unknown) => {

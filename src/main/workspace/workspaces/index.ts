@@ -7,6 +7,7 @@ export { hasGitHubToken, setGitHubTokenLookup } from './github-token.ts'
 export { resolveTaskEnv, type TaskEnv } from './task-env.ts'
 export { buildTaskProviders } from './task-providers.ts'
 export type { OpenProject, ReleaseMode, TaskWorkspace } from './types.ts'
+export { bringsAgentSettings } from './trusted-commands.ts'
 export { createWorkspaceFactory } from './workspace-factory.ts'
 export type { WorkspaceFactory } from './workspace-registry.ts'
 

@@ -1,4 +1,4 @@
-import { remoteNameFromQualifiedRef } from '#shared/git.ts'
+import { commitRef, remoteNameFromQualifiedRef } from '#shared/git.ts'
 import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-settings.ts'
 
 import type { GitService } from '../git/index.ts'
@@ -42,6 +42,17 @@ export async function findTrustedCommands(
   const start = await git.getMergeBase(base)
   if (start !== undefined) trust(await readSettings(git, start))
   return trusted
+}
+
+/** With these a repository tells agents what to run, some of it at their start. */
+const AGENT_SETTINGS = /(^|\/)(\.claude(\/|$)|\.mcp\.json$)/i
+const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904'
+
+/** Whether a folder has other settings for agents than the branch that tasks start from had when its own began. */
+export async function bringsAgentSettings(git: GitService, baseRef: string): Promise<boolean> {
+  const start = (await git.getMergeBase(await fullBaseRef(git, baseRef))) ?? EMPTY_TREE
+  const changes = await git.getChangedFiles(commitRef(start)).catch(() => undefined)
+  return changes === undefined || changes.some(({ path }) => AGENT_SETTINGS.test(path))
 }
 
 /** By its full name: a stranger's branch may itself be called "origin/main". */
