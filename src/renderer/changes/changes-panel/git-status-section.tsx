@@ -98,7 +98,8 @@ function UnpushedCommits({ count }: { count: number }) {
 const PublishButton = observer(({ isPublishing, publish }: GitActions) => {
   const { projectId, workspaceId, workspace, repositoryStore } = useProvisionedTask()
   const { branchName } = workspace.git
-  const hasRemote = repositoryStore.remotes.length > 0
+  const areRemotesKnown = repositoryStore.remoteData.data !== null
+  const hasRemote = !areRemotesKnown || repositoryStore.remotes.length > 0
   const press = () => {
     if (branchName === null) return
     const projectName = getProjectStore(projectId)?.name ?? 'repository'
@@ -110,7 +111,7 @@ const PublishButton = observer(({ isPublishing, publish }: GitActions) => {
     <StatusButton
       label={isPublishing ? 'Publishing...' : label}
       tooltip={getPublishTooltipText({ isPublishing, branchName, shouldOfferAddRemote: !hasRemote })}
-      disabled={isPublishing || branchName === null}
+      disabled={isPublishing || branchName === null || !areRemotesKnown}
       onClick={press}
     >
       <ArrowUp />

@@ -41,6 +41,11 @@ export const PullRequestView = observer(({ projectId }: { projectId: string }) =
   const repositoryUrl = repository?.repositoryUrl ?? null
   const { needsGhAuth, handleGithubConnect } = useGithubContext()
   if (repository?.isLoadingRemotes) return <ListSkeleton rowClassName="h-14" />
+  if (repository?.remotesError !== undefined) {
+    const { remotesError } = repository
+    const retry = () => repository.refreshRemote()
+    return <FailedState label="Pull requests could not be read" description={remotesError} onRetry={retry} />
+  }
   if (!repositoryUrl)
     return (
       <p className="m-auto max-w-96 py-10 text-center text-balance text-foreground-muted">

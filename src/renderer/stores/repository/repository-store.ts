@@ -81,6 +81,11 @@ export class RepositoryStore {
     return this.remoteData.data === null && this.remoteData.error === undefined
   }
 
+  /** Why nobody can say which remotes there are, as with a host that is away. */
+  get remotesError(): string | undefined {
+    return this.remoteData.data === null ? this.remoteData.error : undefined
+  }
+
   /** There is no commit yet. */
   get isUnborn(): boolean {
     return this.localData.data?.isUnborn ?? false
