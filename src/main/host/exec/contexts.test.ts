@@ -47,6 +47,10 @@ describe.each([
     )
   })
 
+  test('a folder that is missing is named', async () => {
+    await expect(create(join(root, 'gone')).exec('sh', ['-c', 'true'])).rejects.toThrow(/no such folder.*gone/)
+  })
+
   test.each<[string, string[], ExecOptions, object]>([
     [
       'a status',
@@ -111,11 +115,6 @@ describe.each([
 test('too much output ends a local program', async () => {
   const context = new LocalExecutionContext()
   await expect(context.exec('yes', [], { maxBuffer: 1000 })).rejects.toMatchObject({ killed: true })
-})
-
-test('a local folder that is missing is named', async () => {
-  const context = new LocalExecutionContext({ root: join(root, 'gone') })
-  await expect(context.exec('sh')).rejects.toThrow(/no such folder.*gone/)
 })
 
 test('git gets the token for the code host, and only git', async () => {

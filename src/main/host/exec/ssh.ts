@@ -47,6 +47,8 @@ export class SshExecutionContext implements IExecutionContext {
     // Some hosts never tell a status; on a live connection that counts as success.
     if (!exitCode && !signal) return { stdout, stderr }
     const reason = signal ? `Process ended by ${signal}` : `Process exited with code ${exitCode}`
+    if (this.root !== undefined && saysNoFolder(stderr.trim(), this.root))
+      throw new ExecError(`Could not start ${command}: no such folder: ${this.root}`, {})
     throw new ExecError(stderr || reason, { stdout, stderr })
   }
 
@@ -65,6 +67,11 @@ export class SshExecutionContext implements IExecutionContext {
   dispose(): void {
     this.#lifetime.end()
   }
+}
+
+/** In a line of its own, whose words are those of the host's shell. */
+function saysNoFolder(stderr: string, folder: string): boolean {
+  return /^[^\n]*\bcd:[^\n]*$/.test(stderr) && stderr.includes(folder) && !stderr.includes(`${folder}/`)
 }
 
 /** The command is a word of the shell, its arguments are taken as they stand. */

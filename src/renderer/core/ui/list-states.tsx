@@ -17,7 +17,7 @@ export function EmptyState({ label, description, action, className, ...props }: 
     <div data-slot="empty-state" className={cn('flex size-full items-center justify-center p-6', className)} {...props}>
       <div className="flex max-w-80 flex-col items-center text-center text-balance">
         <p className="font-mono text-small text-foreground-muted">{label}</p>
-        {description && <p className="mt-1 text-caption text-foreground-passive">{description}</p>}
+        {description && <p className="mt-1 text-caption wrap-anywhere text-foreground-passive">{description}</p>}
         {action && <div className="mt-5">{action}</div>}
       </div>
     </div>
