@@ -57,7 +57,7 @@ test.each([
   expect(await get(path)).toBe(answer)
 })
 
-test('strangers get nothing, and one that hangs up at once does no harm', async () => {
+test('requests with another host name are refused, and a client that disconnects at once does no harm', async () => {
   expect(await get('/', `127.0.0.1:${server.port}`)).toBe('403')
   for (let round = 0; round < 20; round++) {
     await new Promise<void>(resolve => {

@@ -6,12 +6,14 @@ import type { Duplex } from 'node:stream'
 
 import { MIME_TYPES } from '#shared/mime-types.ts'
 
-/** Many more than the window needs. Each that a stranger opens takes one of the files that the program may have open. */
+/** Many more than the window needs. The limit keeps other programs from using up the file descriptors of this one. */
 const MAX_CONNECTIONS = 100
-/** Our page asks at once, and yet a busy machine can bring that here late. */
+/** Our page sends its request at once, but on a busy machine it can be read late. */
 const SILENT_MS = 20_000
 
-/** What the page may load, and from where. Styles stay open because the code editor writes its colours inline. */
+/**
+ * What the page may load, and from where. Inline styles are allowed because the code editor sets its colours that way.
+ */
 function contentPolicy(host: string): string {
   return [
     "default-src 'none'",
@@ -28,7 +30,7 @@ function contentPolicy(host: string): string {
   ].join('; ')
 }
 
-/** The installed application's own description, as the browser asks for it. */
+/** The web app manifest that the browser reads to install the application. */
 const MANIFEST = JSON.stringify({
   name: 'Tolvan',
   short_name: 'Tolvan',
@@ -45,7 +47,7 @@ const MANIFEST = JSON.stringify({
     'controlled-frame': ['self'],
     'clipboard-read': ['self'],
     'clipboard-write': ['self'],
-    // Without these no embedded page can have them, whatever the person answers.
+    // Without these, no embedded page can use these features, even if the person allows them.
     camera: ['*'],
     fullscreen: ['*'],
     geolocation: ['*'],
@@ -53,7 +55,7 @@ const MANIFEST = JSON.stringify({
   },
 })
 
-/** The file of `root` that an address names; undefined for one that leads outside. */
+/** Returns the file below `root` that an address names, or undefined when the address leads outside. */
 export function fileOf(root: string, url: string): string | undefined {
   const path = decodeURIComponent(url.replace(/[?#].*$/s, '')).replace(/^\/+/, '') || 'index.html'
   const file = normalize(join(root, path))
@@ -70,7 +72,7 @@ interface PageServer {
   close(): void
 }
 
-/** The browser needs no more than a port to begin with. Whoever knocks before somebody serves it is turned away. */
+/** Reserves a port, which is all that the browser needs to start. Connections are refused until the server is ready. */
 async function takePort(): Promise<Server> {
   const door = createDoor()
   door.maxConnections = 0
@@ -82,8 +84,8 @@ async function takePort(): Promise<Server> {
 }
 
 /**
- * Serves the window's files to requests that name the secret host, and answers 403 to all others: other programs of this
- * machine can reach the port as well.
+ * Serves the window's files to requests that use the secret host name, and answers 403 to all others, since other
+ * programs on this machine can reach the port too.
  */
 export async function servePages(
   rendererRoot: string,
@@ -101,7 +103,7 @@ export async function servePages(
     } else if (url === '/.well-known/manifest.webmanifest') {
       response.writeHead(200, { 'content-type': MIME_TYPES['.webmanifest'] }).end(MANIFEST)
     } else {
-      // The page's own routes name no file; they all show the page.
+      // Paths without a file are routes of the page, so they get `index.html`.
       const [content, type] = await readFile(file).then(
         read => [read, MIME_TYPES[extname(file)] ?? 'application/octet-stream'] as const,
         async () => [await readFile(join(root, 'index.html')), MIME_TYPES['.html']] as const,
@@ -110,9 +112,10 @@ export async function servePages(
         'content-type': type,
         'content-security-policy': policy,
         'x-content-type-options': 'nosniff',
-        // In a plain window the page's address holds the secret name, and pictures come from anywhere.
+        // In a plain window the page's address contains the secret name, which must not reach the servers that pictures
+        // come from.
         'referrer-policy': 'no-referrer',
-        // Hashed names change with their content; the rest must be asked for anew.
+        // Files in `assets` have a hash in their name, which changes with the content. All others must be revalidated.
         'cache-control': url.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
       })
       response.end(content)
@@ -120,7 +123,7 @@ export async function servePages(
   }
   const door = await takePort()
   const { port } = door.address() as AddressInfo
-  // HTTP takes almost as long to load as all else of the runtime, so that is done while the browser starts.
+  // `node:http` takes almost as long to load as the rest of the runtime, so it is loaded while the browser starts.
   const serving = import('node:http').then(({ createServer }) => {
     const limits = { headersTimeout: SILENT_MS, connectionsCheckingInterval: SILENT_MS }
     const server = createServer(limits, (request, response) => {

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 
 import { createShell } from './index.ts'
 
-test('a browser that does not start is told at once, and nobody waits for its page', async () => {
+test('T a browser that does not start is reported at once', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'tolvan-no-browser-'))
   const program = process.platform === 'win32' ? process.execPath : '/usr/bin/false'
   vi.stubEnv('TOLVAN_BROWSER', program)

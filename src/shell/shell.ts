@@ -35,7 +35,7 @@ export function createShell(): Shell {
   return new BrowserShell()
 }
 
-/** Shows the window with an installed browser of the Chromium family. */
+/** A shell that shows the window with an installed browser of the Chromium family. */
 class BrowserShell implements Shell {
   readonly bridge = new Bridge()
   readonly #listeners: { [E in keyof ShellEvents]: ShellEvents[E][] } = { focus: [], blur: [], closed: [] }
@@ -55,7 +55,8 @@ class BrowserShell implements Shell {
     const requests: { [R in keyof ShellRequests]: (...args: Parameters<ShellRequests[R]>) => unknown } = {
       'shell.ready': () => {
         this.#pageIsReady = true
-        // A page that was loaded anew has lost what it was asked. Its notifications are gone, and old news by now.
+        // A reloaded page has lost the open requests, so they are sent again. Notifications are outdated by now and
+        // count as closed.
         for (const [id, { name, isSent }] of this.#asked) {
           if (isSent && name === 'notify') this.#settle(id, asked => asked.resolve('closed' as never))
           else this.#sendAsk(id)
@@ -84,7 +85,7 @@ class BrowserShell implements Shell {
   }
 
   async startBrowser(options: ShellOptions): Promise<void> {
-    // At once, so that nobody opens a second one meanwhile.
+    // Set at once, so that a second call opens no second window.
     this.#hasWindow = true
     const window = await this.#prepare(options).catch(() => undefined)
     window?.startBrowser()
@@ -188,7 +189,7 @@ class BrowserShell implements Shell {
   }
 
   async pickFolder({ title, message }: { title: string; message?: string }, start = homedir()): Promise<string | null> {
-    // Without a screen nobody could answer a dialog of the system. It has room for one text.
+    // Without a screen nobody could answer a system dialog. System dialogs have room for only one text.
     const picked = this.#headless ? undefined : await pickFolder(message || title, start)
     return picked ? picked.path : this.#ask('folder', { title, message, start })
   }
@@ -255,7 +256,7 @@ async function listFolders(wanted: string): Promise<FolderListing> {
 }
 
 async function makeFolder(folder: string, name: string): Promise<string> {
-  // Only one folder, and in this one.
+  // Accepts only a plain name, so that the new folder is created directly in this one.
   if (path.basename(name) !== name || name === '..') throw new Error('A folder cannot have this name.')
   const made = path.join(path.resolve(folder), name)
   await mkdir(made).catch((error: NodeJS.ErrnoException) => {

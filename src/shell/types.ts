@@ -1,12 +1,12 @@
 import type { Menu } from '#shared/shell.ts'
 
 export interface ShellOptions {
-  /** The browser keeps its own folder in here. */
+  /** The browser's profile is a folder in here. */
   userData: string
-  /** The window's built files. */
+  /** The folder with the window's built files. */
   rendererRoot: string
   headless: boolean
-  /** Lets a test drive the window through a port of the browser, and keeps the events that the page got. */
+  /** Opens a browser port through which tests drive the window, and records the events that the page receives. */
   drivable: boolean
 }
 
@@ -16,18 +16,18 @@ export interface ShellEvents {
   closed: () => void
 }
 
-/** Main process's end of the bridge to the page. */
+/** The main process's side of the bridge to the page. */
 export interface ShellBridge {
   handle(channel: string, handler: (...args: unknown[]) => unknown): void
-  /** All handlers are there; requests that came before are answered now. */
+  /** Call this when all handlers are registered. Requests that arrived before are answered now. */
   open(): void
   on(channel: string, listener: (data: unknown) => void): () => void
-  /** Dropped while there is no page. Messages of one topic arrive in order, however slow the page is. */
+  /** Events are dropped while there is no page. Events of one topic arrive in order, however slow the page is. */
   send(eventName: string, data: unknown, topic?: string): void
-  /** Characters of a topic that the page is behind with. */
+  /** Characters of a topic that are queued because the page is slow. */
   backlog(topic: string): number
   whenDrained(topic: string, callback: () => void): void
-  /** Calls whenever the page has gone, also when a reload puts another one in its place. */
+  /** Calls back whenever the page has gone, also when a reload replaces it. */
   onPageGone(callback: () => void): void
 }
 
@@ -38,10 +38,10 @@ export interface Message {
   buttons?: string[]
 }
 
-/** The desktop as the program sees it: one window with a page, and what surrounds it. */
+/** The desktop as the program sees it: one window with a page, and the services around it. */
 export interface Shell {
   readonly bridge: ShellBridge
-  /** Lets the browser start ahead of the window. A failure is told when the window opens. */
+  /** Starts the browser before the window is needed. A failure is reported by `openWindow`. */
   startBrowser(options: ShellOptions): Promise<void>
   /** Serves the page and opens the window; later calls open it again after it was closed. */
   openWindow(options: ShellOptions): Promise<void>
@@ -50,14 +50,14 @@ export interface Shell {
   focusWindow(): Promise<void>
   isFocused(): Promise<boolean>
   on<E extends keyof ShellEvents>(event: E, listener: ShellEvents[E]): void
-  /** `actions` holds what the menu's own items do, by their ids. */
+  /** `actions` maps the ids of the menu's own items to their functions. */
   setMenu(menu: Menu[], actions: Record<string, () => void>): void
   onQuit(quit: () => void): void
   /** Undo, redo or paste in the field of the page that has the focus. */
   edit(command: 'undo' | 'redo' | 'paste'): Promise<void>
   /**
-   * Returns the index of the chosen button, and fails when the window closes before. `alone` shows nothing but the
-   * message, whatever the page is doing.
+   * Returns the index of the chosen button, and rejects when the window closes first. `alone` hides the page behind the
+   * message.
    */
   showMessage(message: Message, options?: { alone?: boolean }): Promise<number>
   /** Returns null when the person cancels. */
@@ -65,10 +65,10 @@ export interface Shell {
   notify(notification: { title: string; body: string; silent?: boolean }): Promise<'clicked' | 'closed' | 'unsupported'>
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>
-  /** Opens a web or mail address in the person's own program for it. */
+  /** Opens a web or mail address in the person's own browser or mail program. */
   openExternal(url: string): Promise<void>
-  /** Opens an address of any scheme, for those that this program has put together itself. */
+  /** Opens an address of any scheme. Use it only for addresses that this program has built itself. */
   openProgramUrl(url: string): Promise<void>
-  /** Ends the window, its browser and its server. */
+  /** Closes the window, its browser and its server. */
   close(): Promise<void>
 }

@@ -22,7 +22,7 @@ afterEach(() => {
   server.close()
 })
 
-/** The page's end, which says that it took something only when the test wants it. */
+/** The page's side of the bridge. It acknowledges messages only when the test calls for it. */
 async function openPage() {
   const { port } = server.address() as AddressInfo
   const socket = new WebSocket(`ws://127.0.0.1:${port}/`, [door.secret], { headers: door })
@@ -37,7 +37,7 @@ async function openPage() {
   const send = (message: PageMessage) => socket.send(JSON.stringify(message))
   const takeAll = () => untaken.splice(0).forEach(send)
   const eventsOf = (topic: string) => received.filter(([kind, lane]) => kind === 'event' && lane === topic)
-  /** All that was sent before is there when this is answered. */
+  /** Resolves once everything that the bridge sent before has arrived. */
   const caughtUp = async () => {
     const id = received.length + 1
     send(['invoke', id, 'ping', [], []])
@@ -46,7 +46,7 @@ async function openPage() {
   return { socket, received, send, takeAll, eventsOf, caughtUp }
 }
 
-test('a topic that the page is behind with waits in order, and holds up no other', async () => {
+test('messages of a topic wait in order while the page is slow, and other topics do not wait', async () => {
   bridge.handle('ping', () => 'pong')
   const page = await openPage()
   const drained = vi.fn()
@@ -69,7 +69,7 @@ test('a topic that the page is behind with waits in order, and holds up no other
   expect(drained).toHaveBeenCalledTimes(1)
 })
 
-test('a page that comes after another starts afresh, and nobody waits for the one that left', async () => {
+test('a new page starts with empty queues, and nobody waits for the old page', async () => {
   bridge.handle('ping', () => 'pong')
   const first = await openPage()
   const drained = vi.fn()
@@ -90,7 +90,7 @@ test('a page that comes after another starts afresh, and nobody waits for the on
   })
 })
 
-test('an answer that is nothing is not taken for null', async () => {
+test('an undefined answer does not become null', async () => {
   bridge.handle('find', found => found)
   const page = await openPage()
   page.send(['invoke', 1, 'find', [null], [0]])
@@ -104,7 +104,7 @@ test('an answer that is nothing is not taken for null', async () => {
   )
 })
 
-test('requests wait for their handlers, and fail with the message alone', async () => {
+test('requests wait for their handlers, and fail with the error message only', async () => {
   const page = await openPage()
   page.send(['invoke', 1, 'late', ['a', null, 'b'], [1]])
   page.send(['invoke', 2, 'missing', [], []])

@@ -10,26 +10,26 @@ import { eventChannel } from '#shared/event-emitter.ts'
 import type { PageMessage, WindowMessage } from './protocol.ts'
 
 /**
- * Characters of one topic that may be on their way to the page. Enough to keep a terminal busy for
- * several frames, little enough that a keystroke's echo never waits behind them for long.
+ * Characters of one topic that may be unacknowledged by the page. Enough to keep a terminal busy for several frames,
+ * and few enough that the echo of a keystroke never waits behind them for long.
  */
 const IN_FLIGHT = 128 * 1024
 /**
- * One topic alone may have as much on its way as three busy ones together: where the machine is busy, each word from
- * the page takes so long that a terminal would run dry.
+ * A single busy topic may use as much as three together. On a busy machine each acknowledgement takes so long that a
+ * terminal would otherwise pause between them.
  */
 const IN_FLIGHT_IN_ALL = 3 * IN_FLIGHT
 
-/** The state of a socket that takes messages. */
+/** The `readyState` of an open socket. */
 const OPEN: typeof WebSocket.OPEN = 1
 
 type Handler = (...args: unknown[]) => unknown
 
-/** The messages of one topic, which keep their order whatever the page's speed. */
+/** The messages of one topic, which are sent in order however slow the page is. */
 interface Lane {
   inFlight: number
   waiting: { text: string; size: number }[]
-  /** Characters in `waiting`. */
+  /** Number of characters in `waiting`. */
   backlog: number
   onDrain: (() => void)[]
 }
@@ -47,25 +47,27 @@ function isSecret(given: string | undefined, secret: string): boolean {
   return a.length === b.length && timingSafeEqual(a, b)
 }
 
-/** The main process's end of the bridge to the page. */
+/** The main process's side of the bridge to the page. */
 export class Bridge {
   readonly #handlers = new Map<string, Handler>()
   readonly #listeners = new Map<string, Set<(data: unknown) => void>>()
   readonly #lanes = new Map<string, Lane>()
-  /** Characters of all topics that are on their way to the page. */
+  /** Unacknowledged characters of all topics. */
   #inFlight = 0
   #server: WebSocketServer | undefined
   #socket: WebSocket | undefined
   readonly #onPageGone: (() => void)[] = []
-  /** Requests that came before all handlers were there. */
+  /** Requests that wait for `open` because their channel has no handler yet. Undefined once open. */
   #held: (() => void)[] | undefined = []
 
-  /** Answers the requests of a channel. What is handled before `open` is also answered before it. */
+  /** Registers the handler of a channel. Requests for it are answered even before `open`. */
   handle(channel: string, handler: Handler): void {
     this.#handlers.set(channel, handler)
   }
 
-  /** All handlers are there: answers what was asked so far, and from now on at once. */
+  /**
+   * Call this when all handlers are registered. It answers the requests held so far; later ones are answered at once.
+   */
   open(): void {
     const held = this.#held ?? []
     this.#held = undefined
@@ -78,7 +80,7 @@ export class Bridge {
     return () => void listeners.delete(listener)
   }
 
-  /** Sends an event to the page. Without a page it is dropped. */
+  /** Sends an event to the page. It is dropped when there is no page. */
   send(eventName: string, data: unknown, topic?: string): void {
     if (this.#socket?.readyState !== OPEN) return
     const channel = eventChannel(eventName, topic)
@@ -95,12 +97,12 @@ export class Bridge {
     this.#socket.send(text)
   }
 
-  /** Characters of a topic that still wait here because the page is behind. */
+  /** Characters of a topic that are still queued here because the page is slow. */
   backlog(topic: string): number {
     return this.#lanes.get(topic)?.backlog ?? 0
   }
 
-  /** Calls once when nothing of the topic waits here any more, also when the page is gone. */
+  /** Calls back once when nothing of the topic is queued any more, or when the page is gone. */
   whenDrained(topic: string, callback: () => void): void {
     const lane = this.#lanes.get(topic)
     if (lane && lane.backlog > 0) lane.onDrain.push(callback)
@@ -111,9 +113,9 @@ export class Bridge {
     this.#onPageGone.push(callback)
   }
 
-  /** Lets a socket in when it comes from our own page, and nobody else's. */
+  /** Accepts a socket only from our own page. */
   accept(request: IncomingMessage, socket: Duplex, head: Buffer, door: Door): void {
-    // The caller may be gone already.
+    // The client may have disconnected already.
     socket.on('error', () => socket.destroy())
     const { host, origin } = request.headers
     const hostIsOurs = host === door.host || host === `${door.host}:80`
@@ -130,14 +132,14 @@ export class Bridge {
   }
 
   async #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
-    // The browser starts sooner when this is read after it.
+    // Loaded only now, so that the browser starts sooner.
     const { WebSocketServer } = await import('ws')
     this.#server ??= new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 1 << 30 })
     this.#server.handleUpgrade(request, socket, head, opened => this.#attach(opened))
   }
 
   #attach(socket: WebSocket): void {
-    // One page: a reload's new socket takes over from the old one.
+    // There is only one page: after a reload, its new socket replaces the old one.
     this.#socket?.terminate()
     this.#forgetPage()
     this.#socket = socket
@@ -187,7 +189,7 @@ export class Bridge {
         for (const listener of this.#listeners.get(message[1]) ?? []) listener(message[2])
         return
       case 'taken':
-        // What an earlier page took was not sent to this one.
+        // Ignores acknowledgements from an earlier page.
         if (socket === this.#socket) this.#taken(message[1], message[2])
         return
       default:

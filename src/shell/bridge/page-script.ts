@@ -3,12 +3,12 @@ import type { Bridge } from '#shared/bridge.ts'
 import type { PageMessage, WindowMessage } from './protocol.ts'
 
 interface PageOptions {
-  /** The one origin that gets the bridge. */
+  /** The only origin that gets the bridge. */
   origin: string
-  /** The main process's end. */
+  /** Address of the main process's socket. */
   url: string
   secret: string
-  /** Keeps every event that arrives, for the tests that drive the window. */
+  /** Records every event that arrives, for tests that drive the window. */
   recordEvents: boolean
 }
 
@@ -17,7 +17,7 @@ export function pageScript(options: PageOptions): string {
   return `(${installBridge.toString()})(${JSON.stringify(options)})`
 }
 
-/** Travels to the page as text, so nothing outside of this function exists for it. */
+/** Its source text is sent to the page, so it can use nothing from outside this function. */
 function installBridge({ origin, url, secret, recordEvents }: PageOptions): void {
   interface Page {
     location: { origin: string }
@@ -38,10 +38,11 @@ function installBridge({ origin, url, secret, recordEvents }: PageOptions): void
     reportError(error: unknown): void
   }
   const page = globalThis as unknown as Page
-  // Embedded pages and pages that this window was led to get nothing.
+  // Embedded pages and pages of other origins get no bridge.
   if (page.location.origin !== origin || page.top !== page) return
 
-  // The page's rules ask for a policy wherever a library writes markup; the content rules still hold.
+  // The browser enforces Trusted Types here, and libraries write markup without a policy of their own. The content
+  // security policy still applies.
   const unchanged = (text: string) => text
   page.trustedTypes?.createPolicy('default', {
     createHTML: unchanged,
@@ -49,7 +50,7 @@ function installBridge({ origin, url, secret, recordEvents }: PageOptions): void
     createScriptURL: unchanged,
   })
 
-  /** Told in one go, so that a small message costs none of its own. */
+  /** Acknowledgements are collected, so that not every small message causes one. */
   const TELL_AT = 16 * 1024
   const TELL_AFTER_MS = 100
 
@@ -159,7 +160,7 @@ function installBridge({ origin, url, secret, recordEvents }: PageOptions): void
 
   if (recordEvents) page.tolvanEvents = []
   Object.defineProperty(page, 'tolvan', { value: Object.freeze(bridge) })
-  // The browser tells a file's path to the main process only, which finds the file through this.
+  // The browser reveals a file's path to the main process only, which gets the file object through this function.
   Object.defineProperty(page, 'tolvanFile', { value: (id: number) => files.get(id) })
   page.addEventListener('pagehide', () => {
     leaving = true

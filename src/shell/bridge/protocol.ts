@@ -1,14 +1,14 @@
-// What travels between the page and the main process, as JSON arrays.
+// The messages between the page and the main process, sent as JSON arrays.
 
 export type PageMessage =
-  /** Id, channel, arguments, and which of them are `undefined`, which JSON cannot say. */
+  /** Id, channel, arguments, and the indexes of the arguments that are `undefined`, which JSON cannot express. */
   | ['invoke', number, string, unknown[], number[]]
   | ['event', string, unknown]
-  /** The page has worked off so many characters of a lane. */
+  /** The page has handled this many characters of a lane. */
   | ['taken', string, number]
 
 export type WindowMessage =
-  /** Nothing stands behind the id when the answer is `undefined`. */
+  /** The third element is missing when the answer is `undefined`. */
   | ['answer', number, unknown?]
   | ['failure', number, string]
   /** Lane, channel, data. */

@@ -15,21 +15,24 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'notifications',
   'clipboardReadWrite',
   'clipboardSanitizedWrite',
-  // For embedded pages, whose wishes come to our page first.
+  // Embedded pages need these. Our page decides about each of their requests first.
   'audioCapture',
   'videoCapture',
   'geolocation',
 ]
-/** How long a browser that lost its program takes to end, on a busy machine. */
+/** How long a browser may take to close after its program was killed, on a busy machine. */
 const CLOSING_MS = 60_000
-/** How a browser ends that finds another one on its profile: it has handed over to it, or could not. */
+/** Exit codes of a browser that found another one using its profile: 0 if it could hand over to it, 21 if not. */
 const GIVES_UP = [0, 21]
 const MIN_SIZE = { width: 700, height: 500 }
-/** The first start installs the application in the browser; later ones take a second. */
+/** The first start installs the application in the browser, which takes long; later ones take a second. */
 const OPEN_MS = 60_000
-/** The page only sends what it has, but agents may keep the machine busy. Nobody waits longer for one that hangs. */
+/**
+ * The page only sends what is unsaved, but agents may keep the machine busy. A page that hangs is not waited for
+ * longer.
+ */
 const LEAVE_MS = 3000
-/** A browser that crashes twice within this time will crash a third time. */
+/** A browser that crashes twice within this time is not restarted again. */
 const CRASH_AGAIN_MS = 30_000
 
 interface WindowOptions {
@@ -39,9 +42,9 @@ interface WindowOptions {
   port: number
   headless: boolean
   drivable: boolean
-  /** The script that runs in our page before its own. */
+  /** Returns the script that runs in our page before the page's own. */
   script: (origin: string) => string
-  /** An address that the page wants to open outside of itself. */
+  /** Called with an address that the page wants to open outside the window. */
   onOutsideAddress: (url: string) => void
   onClosed: () => void
 }
@@ -55,24 +58,24 @@ interface OpenPage {
 const nextLoad = (session: Session) => new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()))
 
 /**
- * What waits for us before it runs. A window that an embedded page opens begins as something "other", and would hold
- * that page up for ten seconds.
+ * Which targets are paused until we are attached. A window that an embedded page opens starts with the type "other",
+ * and pausing it would block that page for ten seconds.
  */
 const AT_THEIR_START = [...['other', 'browser', 'tab'].map(type => ({ type, exclude: true })), {}]
 
-/** The browser no longer knows the window that was installed in its profile. */
+/** The application is no longer installed in the browser profile, although it was. */
 class DamagedProfile extends Error {}
 
-/** The one window, shown by a browser that this process started and controls. */
+/** The only window, shown by a browser that this process started and controls. */
 export class AppWindow {
-  /** The window is an installed application, which may hold embedded browser views. */
+  /** True while the window is an installed application, which can hold embedded browser views. */
   isolated = true
   readonly #options: WindowOptions
-  /** Ids of pages that ours opened: they belong into the person's own browser, not into a window of this one. */
+  /** Ids of pages opened by ours. They are reopened in the person's own browser instead of in a window of this one. */
   readonly #outsidePages = new Set<string>()
-  /** The browser that runs or starts: what a window opens in. */
+  /** The browser that is running or starting. */
   #browser: Promise<BrowserPipe> | undefined
-  /** The same browser from its first moment on, so that it can be ended while it still starts. */
+  /** The same browser, set as soon as its process exists, so that it can be ended while it is still starting. */
   #pipe: BrowserPipe | undefined
   #page: OpenPage | undefined
   #opening = false
@@ -89,7 +92,7 @@ export class AppWindow {
     return this.isolated ? `isolated-app://${appId}` : `http://${host}`
   }
 
-  /** Ahead of `open`, which tells what keeps the browser from starting. */
+  /** Called before `open` to save time. Errors are ignored here, since `open` reports them. */
   startBrowser(): void {
     this.#start([]).catch(() => {})
   }
@@ -113,8 +116,8 @@ export class AppWindow {
         }
         const isGone = String(error).includes('the browser is gone')
         if (this.#closing || !(isGone || /IWAs are not enabled|PWA\.|did not answer/.test(String(error)))) throw error
-        // One that crashed or was ended need not do so again. One that is too new, or whose owner forbids installed
-        // applications, shows the page in a plain window.
+        // A browser that crashed or was killed gets a second try. One that is too new, or whose administrator forbids
+        // installed applications, shows the page in a plain window.
         this.isolated = isGone && attempt === 1
         await this.#end()
       }
@@ -129,7 +132,7 @@ export class AppWindow {
     const attached = this.#nextPage()
     const launch = () => pipe.browser.send('PWA.launch', { manifestId })
     const launched = launch().catch(async () => {
-      // To install it again there would never end.
+      // Installing it again in the same profile would fail again and again.
       if (isInstalled(profile)) throw new DamagedProfile()
       await pipe.browser.send('PWA.install', { manifestId, installUrlOrBundleUrl: `http://${identity.host}/` })
       removeMenuEntries(profile)
@@ -139,12 +142,12 @@ export class AppWindow {
       () => noteInstalled(profile),
       () => {},
     )
-    // The page may be there, and even drawn, long before the browser says so.
+    // The page may be attached, and even drawn, long before the browser answers `PWA.launch`.
     return Promise.race([attached, launched.then(() => attached), pipe.browser.gone])
   }
 
   async #openPlain(): Promise<OpenPage> {
-    // On macOS a browser outlives its last window, and would keep another one from this profile.
+    // On macOS a browser keeps running without a window, and would block this profile for the next one.
     await this.#end()
     const attached = this.#nextPage()
     const title = `data:text/html,<title>${PRODUCT_NAME}</title>`
@@ -155,16 +158,16 @@ export class AppWindow {
     return { ...page, loaded }
   }
 
-  /** Gives the window its size, and waits until its page has been drawn. */
+  /** Sets the window's size, and waits until the page has been drawn. */
   async #show({ session, loaded }: OpenPage): Promise<void> {
-    // Nothing is drawn in a window that nobody sees.
+    // A hidden window never draws a frame, hence the timeout.
     const drawn = 'new Promise(done => { requestAnimationFrame(() => setTimeout(done)); setTimeout(done, 1000) })'
     try {
       await this.#place()
       await Promise.race([loaded, session.gone])
       await session.send('Runtime.evaluate', { expression: drawn, awaitPromise: true })
     } catch {
-      // The window is there in another size, or closed again by now, which is told in its own way.
+      // The window has another size, or was closed in the meantime, which `onClosed` reports.
     }
   }
 
@@ -175,14 +178,14 @@ export class AppWindow {
     void browser.then(
       async pipe => this.#browserEnded(pipe, await pipe.exited),
       () => {
-        // Whoever opens the window tries again.
+        // The next `open` starts a new one.
         if (this.#browser === browser) this.#browser = undefined
       },
     )
     return browser
   }
 
-  /** After a sudden end the last browser may still be closing, and a new one gives up in its favour. */
+  /** Retries while the previous browser is still closing after a crash: until then, a new one exits at once. */
   async #connect(flags: string[]): Promise<BrowserPipe> {
     const { browser } = this.#options
     for (const end = performance.now() + CLOSING_MS; !this.#closing; await sleep(200)) {
@@ -204,12 +207,12 @@ export class AppWindow {
     throw new Error('The window is closed')
   }
 
-  /** Asks for all at once: the browser answers in order, and each answer waited for would cost the person time. */
+  /** Sends all commands at once. The browser answers in order, and waiting for each answer would delay the window. */
   async #prepare(pipe: BrowserPipe): Promise<void> {
     const { browser } = pipe
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       this.#attach(pipe.session(sessionId), targetInfo).catch(() => {
-        // The target went away meanwhile.
+        // The target closed in the meantime.
       })
     })
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#leadOutside(targetInfo))
@@ -223,7 +226,7 @@ export class AppWindow {
       if (targetId === this.#page?.targetId) void this.reload(false).catch(() => {})
     })
     const answered = browser.send('Target.setDiscoverTargets', { discover: true })
-    // Answered only when the browser has read its settings, and needed only by a page that runs.
+    // Not awaited: the browser answers only after reading its settings, and only a running page needs the permissions.
     browser.send('Browser.grantPermissions', { origin: this.origin, permissions: PERMISSIONS }).catch(() => {})
     await Promise.all([
       answered,
@@ -241,7 +244,7 @@ export class AppWindow {
       this.#onPage = resolve
       setTimeout(() => reject(new Error('The browser did not answer with a window')), OPEN_MS).unref()
     })
-    // Nobody waits for it when the step before fails.
+    // Avoids an unhandled rejection when an earlier step fails and nobody awaits the page.
     page.catch(() => {})
     return page
   }
@@ -258,7 +261,7 @@ export class AppWindow {
 
   async #preparePage(session: Session, targetId: string): Promise<void> {
     const loaded = nextLoad(session)
-    // Answers first: only then does the new document know of the script.
+    // These must be answered before the page may run: only then does the script run in the new document.
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
@@ -268,7 +271,7 @@ export class AppWindow {
     this.#onPage?.(this.#page)
   }
 
-  /** Does nothing until the page has an address, and then closes it here. */
+  /** Moves a page that ours opened to the person's own browser, as soon as it has an address. */
   #leadOutside({ targetId, url }: { targetId: string; url: string }): void {
     if (!/^https?:/i.test(url) || !this.#outsidePages.delete(targetId)) return
     this.#pipe?.browser.send('Target.closeTarget', { targetId }).catch(() => {})
@@ -296,7 +299,7 @@ export class AppWindow {
     return bounds.windowState ?? 'normal'
   }
 
-  /** The browser has no smallest size for its windows, so a smaller one is set back. */
+  /** The browser has no minimum size for its windows, so a window that is too small is enlarged again. */
   async keepMinimum(width: number, height: number): Promise<void> {
     if (width >= MIN_SIZE.width && height >= MIN_SIZE.height) return
     if ((await this.#state()) !== 'normal') return
@@ -340,14 +343,14 @@ export class AppWindow {
     return this.#page ? readFilePath(this.#page.session, id) : ''
   }
 
-  /** Ends the browser. */
+  /** Ends the browser, after the page has saved its state. */
   async close(): Promise<void> {
     this.#closing = true
     await this.#letPageLeave()
     await this.#end()
   }
 
-  /** A browser that is told to end does not tell its pages, which may have something to store. */
+  /** A browser that is closed this way sends its pages no `pagehide`, so they could not save their state. */
   async #letPageLeave(): Promise<void> {
     const expression = `dispatchEvent(new Event('pagehide')), tolvan.invoke('shell.left')`
     const left = this.#page?.session.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {})
@@ -370,9 +373,10 @@ export class AppWindow {
     if (this.#pipe !== pipe) return
     const hadWindow = this.#page !== undefined
     this.#forgetBrowser()
-    // While a window opens, whoever opens it sees to this.
+    // `open` handles the exit of a browser that it is starting.
     if (this.#closing || this.#opening || !hadWindow) return
-    // Ended by a person or the system: the program ends with it. Crashed: the agents go on and the window comes back.
+    // If a person or the system ended the browser, the program ends too. If it crashed, the agents go on and the window
+    // is opened again.
     const crashed = exit.signal !== null && !['SIGKILL', 'SIGTERM', 'SIGINT', 'SIGHUP'].includes(exit.signal)
     const again = performance.now() - this.#lastCrash < CRASH_AGAIN_MS
     this.#lastCrash = performance.now()

@@ -32,7 +32,9 @@ export function findBrowser(env: Environment = process.env, platform = process.p
   return ON_PATH.flatMap(name => folders.map(folder => join(folder, name))).find(canRun)
 }
 
-/** One sentence that says why no window can be shown here and what helps; undefined where one can. */
+/**
+ * Returns one sentence that says why no window can be shown here and what helps, or undefined when one can be shown.
+ */
 export function whyNoWindow(
   { headless }: { headless: boolean },
   env: Environment = process.env,

@@ -3,11 +3,11 @@ interface FlagOptions {
   /** The page server's port on the loopback interface. */
   port: number
   headless: boolean
-  /** Opens a port through which a test drives the window. */
+  /** Opens a port through which tests drive the window. */
   drivable: boolean
 }
 
-/** Keeps a shell-less browser quiet: no first-run pages, no background requests, no keyring questions. */
+/** Keeps the browser quiet: no first-run pages, no background requests, no questions about the keyring. */
 const QUIET = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -21,21 +21,21 @@ const QUIET = [
   '--disable-breakpad',
   '--no-pings',
   '--metrics-recording-only',
-  // Port 9 is refused inside the browser itself. Without these two it calls its maker's hosts.
+  // The browser itself refuses port 9. Without these two flags it contacts its maker's servers.
   '--component-updater=url-source=http://127.0.0.1:9/',
   '--gaia-url=http://127.0.0.1:9',
   '--password-store=basic',
   '--use-mock-keychain',
 ]
 
-// The browser takes only the last flag of each kind, so each stands here once.
+// Only the last `--disable-features` flag counts, so all features are listed here.
 const DISABLED_FEATURES = [
   'NetworkTimeServiceQuerying',
   'Translate',
   'OptimizationHints',
   'MediaRouter',
   'AutofillServerCommunication',
-  // It would start a process for a next page, just when ours needs the processor. There is none.
+  // It would start a spare process for the next page just when ours needs the processor, and there is no next page.
   'SpareRendererForSitePerProcess',
 ]
 
@@ -44,11 +44,11 @@ export function browserFlags({ profile, port, headless, drivable }: FlagOptions)
     `--user-data-dir=${profile}`,
     '--remote-debugging-pipe',
     '--no-startup-window',
-    // Makes the page an installed application with embedded views of its own.
+    // Allows the page to run as an installed application with embedded browser views.
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode',
     `--disable-features=${DISABLED_FEATURES.join(',')}`,
     `--host-resolver-rules=MAP *.tolvan.localhost 127.0.0.1:${port}`,
-    // A window behind others still shows what agents write, and keeps its timers.
+    // A window behind others still has to show what agents write, and to run its timers on time.
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     ...QUIET,
@@ -56,7 +56,7 @@ export function browserFlags({ profile, port, headless, drivable }: FlagOptions)
   if (process.platform === 'linux') flags.push('--ozone-platform-hint=auto')
   if (headless) flags.push('--headless=new', '--disable-gpu')
   if (drivable) flags.push('--remote-debugging-port=0')
-  // Its sandbox refuses to start for root.
+  // The browser's sandbox refuses to start as root.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
   return flags
 }

@@ -3,8 +3,8 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 
 /**
- * Installing the application also puts an entry into the person's menu that would start the browser
- * without this program. Takes away those that name our profile.
+ * Installing the application also adds an entry to the person's application menu, which would start the browser without
+ * this program. This removes the entries of our profile.
  */
 export function removeMenuEntries(profile: string): void {
   if (process.platform !== 'linux') return
@@ -16,6 +16,6 @@ export function removeMenuEntries(profile: string): void {
       if (readFileSync(file, 'utf8').includes(profile)) rmSync(file, { force: true })
     }
   }
-  // The browser writes the entry some time after the installation is done.
+  // The browser writes the entry some time after the installation.
   for (const delay of [1000, 5000, 20_000]) setTimeout(remove, delay).unref()
 }

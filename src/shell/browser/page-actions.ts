@@ -11,29 +11,29 @@ const ZOOM_KEYS = {
 export type EditCommand = 'undo' | 'redo' | 'paste'
 export type ZoomChange = keyof typeof ZOOM_KEYS
 
-/** Does in a page what the person's own key would do. */
+/** Runs an editing command in the page, as its key would. */
 export async function edit(page: Session, command: EditCommand): Promise<void> {
-  // The key itself means nothing to the page; the browser runs the command that comes with it.
+  // The key itself does nothing; the browser runs the command that is sent with it.
   const key = { key: 'Unidentified', commands: [command] }
   await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key })
   await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' })
 }
 
-/** Presses the browser's own key, so that there is one zoom: all that the page measures goes by it. */
+/** Presses the browser's own zoom key, so that everything the page measures takes the zoom into account. */
 export async function zoom(page: Session, change: ZoomChange): Promise<void> {
   const [key, code, keyCode] = ZOOM_KEYS[change]
-  // Only with the system's code the browser takes it for a key of its own.
+  // The browser only recognises its own shortcuts when the native key code is set.
   const codes = { windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode }
   const press = { key, code, modifiers: process.platform === 'darwin' ? META : CONTROL, ...codes }
   await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
   await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
 }
 
-/** Where an embedded view has the focus, our page has it not. */
+/** While an embedded view has the focus, `document.hasFocus()` is false in our page. */
 const HAS_FOCUS = `document.hasFocus() || document.activeElement?.executeScript
   ?.({ code: 'document.hasFocus()' }).then(([hasFocus]) => hasFocus === true) || false`
 
-/** False also for a page that is gone. */
+/** Also returns false when the page is gone. */
 export async function hasFocus(page: Session): Promise<boolean> {
   const question = { expression: HAS_FOCUS, awaitPromise: true, returnByValue: true }
   return page.send('Runtime.evaluate', question).then(
@@ -42,7 +42,7 @@ export async function hasFocus(page: Session): Promise<boolean> {
   )
 }
 
-/** The local path of a file that the page holds under this id. */
+/** Returns the local path of a file that the page stored under this id. */
 export async function readFilePath(page: Session, id: number): Promise<string> {
   if (!Number.isInteger(id)) return ''
   const { result } = await page.send('Runtime.evaluate', { expression: `tolvanFile(${id})` })

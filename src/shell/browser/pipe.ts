@@ -6,9 +6,9 @@ import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.j
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events
 
-/** Long enough for a busy machine; a browser that has not answered by then never will. */
+/** Long enough for a busy machine. A browser that has not answered by then never will. */
 const ANSWER_MS = 60_000
-/** Time to write cookies and storage to the disk, also on a busy machine. */
+/** Time for the browser to write cookies and storage to the disk, even on a busy machine. */
 const CLOSE_MS = 10_000
 
 interface Waiting {
@@ -33,7 +33,7 @@ export class Session {
   readonly #pipe: BrowserPipe
   readonly #id?: string
   readonly #listeners = new Map<string, Set<(params: never) => void>>()
-  /** Rejects when the target is gone, so that nobody waits for its events for ever. */
+  /** Rejects when the target is gone, so that nobody waits for its events forever. */
   readonly gone: Promise<never>
   #end: (reason: Error) => void = () => {}
 
@@ -41,7 +41,7 @@ export class Session {
     this.#pipe = pipe
     this.#id = id
     this.gone = new Promise((_, reject) => (this.#end = reject))
-    // Not everybody waits for it.
+    // Avoids an unhandled rejection when nobody awaits it.
     this.gone.catch(() => {})
   }
 
@@ -131,7 +131,7 @@ export class BrowserPipe {
     })
   }
 
-  /** Asks the browser to end, and ends it if it does not. */
+  /** Asks the browser to close, and kills it if it does not. */
   async close(): Promise<void> {
     this.browser.send('Browser.close').catch(() => {})
     const timer = setTimeout(() => this.#child.kill('SIGKILL'), CLOSE_MS)
@@ -161,7 +161,7 @@ export class BrowserPipe {
     this.#forget()
   }
 
-  /** Nobody answers for a target that is gone, or for any once the browser is. */
+  /** Rejects the pending requests of a target that is gone, or all requests once the browser is gone. */
   #forget(sessionId?: string): void {
     const reason = `the ${sessionId ? 'page' : 'browser'} is gone`
     const ended = sessionId ? [this.#sessions.get(sessionId)] : [this.browser, ...this.#sessions.values()]
@@ -176,7 +176,7 @@ export class BrowserPipe {
   }
 }
 
-/** Without a language that is written in UTF-8, the browser cannot name a file whose name holds an "ä". */
+/** Without a UTF-8 locale the browser cannot return the path of a file whose name contains an "ä". */
 function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const isUtf8 = /utf-?8/i.test(env.LC_ALL || env.LC_CTYPE || env.LANG || '')
   return process.platform !== 'linux' || isUtf8 ? env : { ...env, LC_ALL: '', LC_CTYPE: 'C.UTF-8' }
@@ -185,7 +185,7 @@ function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 export function startBrowser(path: string, flags: string[]): BrowserPipe {
   const child = spawn(path, flags, {
     env: withUtf8(process.env),
-    // The browser writes much to its standard error that means nothing to a person.
+    // The browser logs much to its standard error that is of no use here.
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   })
   return new BrowserPipe(child)

@@ -2,18 +2,18 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** Names that only this profile's browser and the page server know. */
+/** Secret names that only this profile's browser and the page server know. */
 export interface Identity {
-  /** The installed application's id, made by the browser's own rule for developer-mode applications. */
+  /** The installed application's id, built by the browser's rule for developer-mode applications. */
   appId: string
-  /** The host under which the page server answers. Not on any command line. */
+  /** The host name under which the page server answers. It appears on no command line. */
   host: string
 }
 
 const IDENTITY = 'tolvan-window.json'
-/** Says that the window has been installed in this profile. */
+/** This file exists once the application has been installed in the profile. */
 const INSTALLED = 'tolvan-installed'
-/** The cookies, logins and texts that embedded pages and our own have stored. */
+/** Cookies, logins and stored data of embedded pages and of our own. */
 const STORAGE = ['Default', 'Storage']
 
 const BASE32 = 'abcdefghijklmnopqrstuvwxyz234567'
@@ -29,7 +29,7 @@ export function readIdentity(profile: string): Identity {
     return JSON.parse(readFileSync(file, 'utf8')) as Identity
   } catch {
     const identity: Identity = {
-      // 32 random bytes and the mark of an application that is served, not signed.
+      // 32 random bytes, and the suffix for an application that is served instead of signed.
       appId: base32(Buffer.concat([randomBytes(32), Buffer.from([0, 0, 2])])),
       host: `${randomBytes(16).toString('hex')}.tolvan.localhost`,
     }
@@ -47,11 +47,14 @@ export function noteInstalled(profile: string): void {
   try {
     if (!isInstalled(profile)) writeFileSync(join(profile, INSTALLED), '')
   } catch {
-    // On a full disk the window opens all the same.
+    // When the disk is full, the window still opens.
   }
 }
 
-/** Removes what a browser made for itself, so that the next one makes it anew. What the person would miss stays. */
+/**
+ * Deletes the browser's own files, which it then creates again. Keeps the storage of the pages, which the person would
+ * miss.
+ */
 export function renewProfile(profile: string): void {
   const [folder = '', storage = ''] = STORAGE
   removeAllBut([IDENTITY, folder], profile)

@@ -31,7 +31,7 @@ function showDialog<T>(title: string, cancelled: T, fill: (parts: DialogParts, d
     dialog.setAttribute('aria-labelledby', heading.id)
     const done = (answer: T) => {
       dialog.close()
-      // It fades out first, and is nobody's business any more.
+      // The dialog is still fading out, and must not react any more.
       dialog.inert = true
       dialog.ariaHidden = 'true'
       void Promise.allSettled(dialog.getAnimations().map(({ finished }) => finished)).then(() => dialog.remove())
@@ -41,7 +41,8 @@ function showDialog<T>(title: string, cancelled: T, fill: (parts: DialogParts, d
       event.preventDefault()
       done(cancelled)
     })
-    // The page's own shortcuts would act beneath it, and its dialogs would take a press in here for one beside them.
+    // Otherwise the page's shortcuts would run beneath the dialog, and the page's own dialogs would close because of a
+    // press outside them.
     for (const name of ['keydown', 'keyup', 'pointerdown', 'mousedown', 'click', 'focusin']) {
       dialog.addEventListener(name, event => event.stopPropagation())
     }
@@ -63,7 +64,7 @@ export function showMessage({ title, text, buttons, alone }: PageAsks['message']
       ),
     )
     body.append(element('p', {}, text))
-    // The main answer stands last, at the end of the line.
+    // The main answer is drawn last, at the end of the line.
     footer.append(...answers.toReversed())
   })
 }
@@ -98,7 +99,7 @@ export function pickFolder(
           {
             type: 'button',
             onclick: ({ detail }) => {
-              // The second press of a double click, which by now falls on a folder inside the one that was meant.
+              // This is the second press of a double click, which now hits a folder inside the one that was meant.
               if (kind === 'folder' && detail === 2) return
               void open(target, true)
             },
@@ -108,22 +109,22 @@ export function pickFolder(
         ),
       )
 
-    /** The folder that is listed. What is typed may name another one. */
+    /** The folder that is listed. The path field may already name another one. */
     let shown = start
     let latest = 0
     /**
-     * Returns the folder's whole path; undefined when it can't be opened, or another one was asked for meanwhile. A press
-     * on a row takes that row away, and the focus with it.
+     * Returns the folder's whole path, or undefined when it can't be opened or another one was requested in the
+     * meantime. `focusList` moves the focus to the new list, since the row that was pressed is gone.
      */
     const open = async (folder: string, focusList = false): Promise<string | undefined> => {
       const question = ++latest
-      // At once: whoever presses "Choose" before the list is there means this folder.
+      // Set before the list has loaded, so that "Choose" already returns this folder.
       path.value = folder
       try {
         const listing = (await bridge.invoke('shell.listFolders', folder)) as FolderListing
         if (question !== latest) return undefined
         shown = listing.path
-        // What was typed meanwhile stays.
+        // Keep what was typed in the meantime.
         if (path.value === folder) path.value = listing.path
         problem.textContent = ''
         const separator = listing.path.includes('\\') ? '\\' : '/'
@@ -158,7 +159,7 @@ export function pickFolder(
       name.addEventListener('keydown', event => {
         if (event.key === 'Enter' && name.value.trim() !== '') void make(name.value.trim())
         if (event.key !== 'Escape') return
-        // It takes back the new folder, and not the whole dialog.
+        // Escape removes the line for the new folder instead of closing the dialog.
         event.preventDefault()
         line.remove()
         newFolder.focus()

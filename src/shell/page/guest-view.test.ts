@@ -14,7 +14,10 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
-/** What an embedded page is told that wishes for something. `answer` is the button that the person presses, if asked. */
+/**
+ * Returns what an embedded page gets when it requests a permission. `answer` is the button that the person presses, if
+ * asked.
+ */
 async function wish(permission: string, url: string, answer?: string): Promise<string> {
   const view = createGuestView('https://embedded.example')
   return new Promise(resolve => {

@@ -2,10 +2,10 @@ import { showMessage } from './dialogs.ts'
 import { isMac } from './keys.ts'
 
 export interface GuestViewEvents {
-  /** The first document is there: addresses can be loaded from now on. */
+  /** The first document has loaded: from now on, other addresses can be loaded. */
   ready: () => void
   started: () => void
-  /** Address, title and history are up to date by then. */
+  /** Address, title and history are up to date when this is called. */
   stopped: () => void
   navigated: (url: string) => void
   navigatedInPage: (url: string) => void
@@ -13,9 +13,9 @@ export interface GuestViewEvents {
   failed: (code: number, reason: string) => void
 }
 
-/** An embedded browser page with a process and a history of its own. It never gets the bridge. */
+/** An embedded browser page with its own process and history. It never gets the bridge. */
 export interface GuestView {
-  /** Place, size and visibility are the owner's; the page loads once this is in the document. */
+  /** The owner sets its place, size and visibility. The page loads once this element is in the document. */
   readonly element: HTMLElement
   readonly url: string
   readonly title: string
@@ -29,7 +29,7 @@ export interface GuestView {
   on<E extends keyof GuestViewEvents>(event: E, listener: GuestViewEvents[E]): () => void
 }
 
-/** What is used of the browser's own element. */
+/** The parts of the browser's own element that are used here. */
 interface ControlledFrame extends HTMLElement {
   src: string
   partition: string
@@ -72,38 +72,39 @@ interface FrameEvents {
 }
 
 const GRANTED = ['fullscreen', 'pointerLock']
-/** Pages of this machine get these unasked; others, and what they lead to, only with the person's consent. */
+/** Local pages get these without a question. For all others the person is asked. */
 const ASKED: Record<string, string> = {
   media: 'use your camera or microphone',
   geolocation: 'know your location',
 }
 
-/** The page tells through its console when its title has changed; the browser has no event for that. */
+/** The page reports changes of its title through its console, because the browser has no event for them. */
 const TITLE_MARK = 'tolvan:title'
 const WATCH_TITLE = `new MutationObserver(() => console.debug(${JSON.stringify(TITLE_MARK)}))
   .observe(document.head ?? document, { subtree: true, childList: true, characterData: true })`
-/** Both end up in the window's own texts, where very long ones take seconds to draw. */
+/** Both are shown in the window, where very long texts take seconds to draw. */
 const READ_TITLE = 'document.title.slice(0, 500)'
 const LONGEST_ADDRESS = 10_000
 
-/** A page may open one window each time that the person presses something in it. */
+/** A page may open one window for each time that the person presses something in it. */
 const WATCH_PRESSES = `for (const press of ['pointerdown', 'keydown'])
   addEventListener(press, event => { globalThis.wasPressed ||= event.isTrusted }, true)`
-/** A press within a frame of the page is known to the browser alone. */
+/** Only the browser knows about a press inside a frame of the page. */
 const TAKE_PRESS = `(() => {
   const wasPressed = globalThis.wasPressed || navigator.userActivation.isActive
   globalThis.wasPressed = false
   return wasPressed
 })()`
 
-/** Our page gets each message of an embedded one's console, and would get to nothing else. */
+/** Our page receives every console message of an embedded page. With too many it could do nothing else. */
 const MANY_MESSAGES = 5000
 const FLOOD_MS = 5000
 const FLOOD = 'It wrote so much to its console that the window stood still, so it was stopped.'
 
 /**
- * A key that is pressed in an embedded page is not heard here, and the browser answers it when the page does not: with
- * these it would close our window, and the program with it, or open others. No page in a browser gets to use them.
+ * Keys pressed in an embedded page do not reach our page, and the browser handles those that the embedded page ignores.
+ * These would close our window, and the program with it, or open other windows. In any browser they are reserved, so no
+ * page misses them.
  */
 const KEEP_KEYS_FROM_BROWSER: Omit<ContentScript, 'name'> = {
   urlPatterns: ['http://*/*', 'https://*/*'],
@@ -117,7 +118,10 @@ const KEEP_KEYS_FROM_BROWSER: Omit<ContentScript, 'name'> = {
   runAt: 'document-start',
 }
 
-/** Files of a working copy have a host of such a name. They can be a stranger's. */
+/**
+ * Host names under which files of a working copy are served. Their content may be a stranger's, so they don't count as
+ * local.
+ */
 const FILES_HOST = /^[0-9a-f]{32}\.localhost$/
 
 function isLocal(url: string): boolean {
@@ -135,7 +139,7 @@ async function decide(permission: string, url: string): Promise<boolean> {
   return (await showMessage({ title: 'Allow this page?', text, buttons: ['Allow', "Don't allow"], alone: false })) === 0
 }
 
-/** Makes a view that keeps its cookies and storage under the partition's name, over restarts too. */
+/** Creates a view. Its cookies and storage belong to the partition and outlive restarts. */
 export function createGuestView(url: string, partition = 'persist:tolvan-browser'): GuestView {
   const frame = document.createElement('controlledframe') as ControlledFrame
   return 'canGoBack' in frame ? embed(frame, url, partition) : offerOwnBrowser(url)
@@ -162,11 +166,11 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   let canGoBack = false
   let canGoForward = false
   let isReady = false
-  /** A document is on its way; without one, a new address is a step inside the page. */
+  /** True while a document loads. A new address at any other time is a navigation within the page. */
   let isLoading = false
   let messages = 0
   let countedFrom = performance.now()
-  /** The page was left for an empty one. */
+  /** The page was replaced by an empty one because it wrote too much to its console. */
   let isFlood = false
 
   const readTitle = async () => {
@@ -203,7 +207,7 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   })
   listen('contentload', () => {
     frame.executeScript({ code: `${WATCH_TITLE};${WATCH_PRESSES}` }).catch(() => {
-      // An error page of the browser's own takes no script, and needs none.
+      // The browser's own error pages accept no script, and need none.
     })
     if (!isReady) tell('ready')
     isReady = true
@@ -233,7 +237,7 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
     const { request, permission } = event
     void decide(permission, request.url ?? url).then(granted => (granted ? request.allow() : request.deny()))
   })
-  // Only now does the browser know the view, and a second script of the same name would count for nothing.
+  // The browser accepts scripts only once the view exists, and ignores a second script with the same name.
   const keepKeys = () => void frame.addContentScripts([{ ...KEEP_KEYS_FROM_BROWSER, name: crypto.randomUUID() }])
   frame.addEventListener('loadstart', keepKeys, { once: true })
   frame.partition = partition
@@ -263,7 +267,7 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   }
 }
 
-/** A browser that embeds no pages still opens them in a window of the person's own browser. */
+/** For browsers without embedded pages: offers to open the address in the person's own browser. */
 function offerOwnBrowser(firstUrl: string): GuestView {
   const { on, tell } = createListeners()
   let url = firstUrl

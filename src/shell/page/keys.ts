@@ -1,6 +1,6 @@
 export const isMac = /Mac/.test(navigator.platform)
 
-/** Whether an event is this combination, written as "Shift+Mod+N". */
+/** Whether an event matches a key combination such as "Shift+Mod+N". */
 export function matches(event: KeyboardEvent, keys: string): boolean {
   const parts = keys.split('+')
   const wanted = (name: string) => parts.includes(name)
@@ -16,8 +16,8 @@ export function matches(event: KeyboardEvent, keys: string): boolean {
 }
 
 /**
- * Would close the window, and the program with it, or bring up parts of the browser that no program's window has: other
- * windows, history, printing, a search bar.
+ * Keys that would close the window, and the program with it, or open parts of the browser that make no sense here:
+ * other windows, history, printing, a search bar.
  */
 const BROWSER_KEYS = [
   ...['W', 'N', 'T', 'H', 'J', 'U', 'P', 'S', 'O', 'D', 'F', 'G'].map(key => `Mod+${key}`),
@@ -29,7 +29,7 @@ export function keepFromBrowser(event: KeyboardEvent): void {
   if (BROWSER_KEYS.some(keys => matches(event, keys))) event.preventDefault()
 }
 
-/** Fields, editors and terminals undo and redo by themselves, and have the browser's menu for text. */
+/** Text fields, editors and terminals handle undo and redo themselves, and keep the browser's context menu. */
 export function isEditing(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return false
   return target.isContentEditable || target.matches('input, textarea, select') || target.closest('.xterm') !== null

@@ -3,7 +3,7 @@ import type { Menu, MenuItem, MenuRole } from '#shared/shell.ts'
 
 import { isEditing, isMac, keepFromBrowser, matches } from './keys.ts'
 
-/** What the roles are called, and the keys that the browser itself takes for them. */
+/** The labels of the roles, and the keys that the browser itself handles for them. */
 const ROLES: Record<MenuRole, { label: string; keys?: string }> = {
   quit: { label: isMac ? 'Quit Tolvan' : 'Quit', keys: 'Mod+Q' },
   cut: { label: 'Cut', keys: 'Mod+X' },
@@ -43,7 +43,7 @@ export function setMenu(value: Menu[]): void {
   menu = value
 }
 
-/** Runs a menu item's own key when nothing in the page has used that key. */
+/** Runs the menu item of a pressed key, unless the page has handled that key. */
 export function listenForMenuKeys(bridge: Bridge): void {
   addEventListener('keydown', event => {
     if (event.defaultPrevented) return
@@ -63,7 +63,7 @@ export function listenForMenuKeys(bridge: Bridge): void {
   })
 }
 
-/** Terminals and code editors see to a paste themselves, as they do when it comes by a key. */
+/** Terminals and code editors handle the paste event themselves, as they do for a paste by keyboard. */
 function pasteText(text: string): void {
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', text)
@@ -121,7 +121,7 @@ function drawItem(item: MenuItem, choose: (run: () => void) => void, bridge: Bri
   return button
 }
 
-/** Opens the application menu below `anchor`; it closes by itself, and the focus goes back. */
+/** Opens the application menu below `anchor`. When it closes, the focus returns to where it was. */
 function openMenu(anchor: HTMLElement, bridge: Bridge): void {
   const field = document.activeElement === anchor ? lastField : document.activeElement
   const popup = document.createElement('div')
@@ -131,7 +131,7 @@ function openMenu(anchor: HTMLElement, bridge: Bridge): void {
   popup.ariaLabel = 'Application menu'
   const choose = (run: () => void) => {
     popup.hidePopover()
-    // The menu took the focus; what the item is about lies in the field that had it before.
+    // The menu took the focus, but items such as "Copy" are about the field that had it before.
     if (field instanceof HTMLElement) field.focus()
     run()
   }
@@ -165,7 +165,7 @@ function openMenu(anchor: HTMLElement, bridge: Bridge): void {
   popup.style.maxHeight = `calc(100% - ${top + 8}px)`
   document.body.append(popup)
   popup.showPopover()
-  // In a small or much enlarged window.
+  // Keeps the menu inside a small or much enlarged window.
   popup.style.left = `${Math.max(0, Math.min(left, innerWidth - popup.offsetWidth))}px`
   anchor.ariaExpanded = 'true'
   popup.querySelector('button')?.focus()
@@ -173,7 +173,10 @@ function openMenu(anchor: HTMLElement, bridge: Bridge): void {
 
 let lastField: Element | null = null
 
-/** The button that opens the application menu. macOS has it too, since the browser's own menu stands in the bar. */
+/**
+ * The button that opens the application menu. It is needed on macOS too, where the menu bar shows the browser's own
+ * menu.
+ */
 export function createMenuButton(): HTMLButtonElement {
   const button = document.createElement('button')
   button.className = 'shell-menu-button'

@@ -39,18 +39,18 @@ function answer(ask: PageAsk, bridge: Bridge): Promise<unknown> {
   }
 }
 
-/** Links lead to the person's own browser; this window shows nothing but its own page. */
+/** Opens links in the person's own browser. This window shows only its own page. */
 function keepToThisPage(bridge: Bridge): void {
   const openOutside = (url: string) => void bridge.invoke('shell.openExternal', url).catch(() => {})
   const follow = (event: MouseEvent) => {
     const link = event.target instanceof Element ? event.target.closest('a[href]') : null
     if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented) return
-    // A link in a stranger's text may be relative. It would open a second window, which has no program behind it.
+    // A link in a stranger's text may be relative. Following it would open a second window without a bridge.
     event.preventDefault()
     if (link.origin !== location.origin) openOutside(link.href)
   }
   addEventListener('click', follow)
-  // The middle button.
+  // A click with the middle button.
   addEventListener('auxclick', event => event.button === 1 && follow(event))
   window.open = url => {
     if (url) openOutside(new URL(url, location.href).href)
@@ -58,19 +58,19 @@ function keepToThisPage(bridge: Bridge): void {
   }
 }
 
-/** The browser's own menu is for text, typed or selected. Elsewhere it would lead back, reload or print. */
+/** Shows the browser's context menu only for text. Elsewhere it would offer to go back, reload or print. */
 function keepMenuToText(event: MouseEvent): void {
   if (!isEditing(event.target) && !getSelection()?.toString()) event.preventDefault()
 }
 
-/** A browser would open a file that is dropped beside the places that take it. */
+/** Refuses files that are dropped where nothing accepts them. The browser would open them. */
 function refuseFiles(event: DragEvent): void {
   if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
   event.preventDefault()
   event.dataTransfer.dropEffect = 'none'
 }
 
-/** Connects the page with the desktop around it. Runs once, before anything else in the page asks for it. */
+/** Connects the page with the desktop layer. Call it once, before anything else in the page uses that layer. */
 export function startShellPage(): void {
   const bridge = window.tolvan
   bridge.eventOn(shellAskChannel.name, data => {
@@ -95,7 +95,7 @@ export function startShellPage(): void {
   let settled: ReturnType<typeof setTimeout> | undefined
   addEventListener('resize', () => {
     clearTimeout(settled)
-    // While the person still drags the edge, the window would fight back.
+    // Resizing the window while the person still drags its edge would work against them.
     settled = setTimeout(() => void bridge.invoke('shell.resized', outerWidth, outerHeight), 150)
   })
 }

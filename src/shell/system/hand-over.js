@@ -1,17 +1,17 @@
-// Plain JavaScript that runs on any Node.js: the start script uses it before anything is installed.
+// Plain JavaScript that runs on any Node.js, because the start script uses it before anything is installed.
 import { createHash } from 'node:crypto'
 import { lstatSync } from 'node:fs'
 import { connect } from 'node:net'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 
-/** Longer socket paths are refused by the system. */
+/** The operating system refuses longer socket paths. */
 const LONGEST_SOCKET_PATH = 100
-/** A program that is busy for longer is stuck. */
+/** A program that does not answer within this time is stuck. */
 const ANSWER_MS = 30_000
 
 /**
- * Where the program keeps what it remembers: `tolvan` in the system's folder for application data.
+ * Returns the folder for the program's own data: `tolvan` in the system's folder for application data.
  * @param {Record<string, string | undefined>} env
  * @returns {string}
  */
@@ -22,7 +22,7 @@ export function userDataFolder(env = process.env) {
 }
 
 /**
- * The address under which the running program of a user-data folder listens for later starts.
+ * Returns the address on which the running program of a user-data folder listens for later starts.
  * @param {string} userData
  * @returns {string}
  */
@@ -36,8 +36,8 @@ export function instanceAddress(userData) {
 }
 
 /**
- * Every user may make folders among the temporary files. If another one has made the socket's folder, the program that
- * listens there is theirs.
+ * Whether the socket's folder belongs to another user. Any user can create folders in the directory for temporary
+ * files, and a program that listens there would then be theirs.
  * @param {string} address
  * @returns {boolean}
  */
@@ -48,8 +48,8 @@ export function isTakenByOthers(address) {
 }
 
 /**
- * Hands the arguments of this start to the program that runs already. One that is about to end or stuck does not
- * take them.
+ * Hands the arguments of this start to the program that is already running. A program that is ending or stuck refuses
+ * them.
  * @param {string} userData
  * @param {string[]} args
  * @returns {Promise<'taken' | 'refused' | 'nobody there'>}

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { claimInstance } from './instance.ts'
 
-/** A start that stays when it is the first one, and prints what later ones hand it. */
+/** A start that keeps running if it is the first one, and prints the arguments that later starts hand to it. */
 const START = `
   import { claimInstance } from ${JSON.stringify(join(import.meta.dirname, 'instance.ts'))}
   const [userData, name] = process.argv.slice(1)
@@ -40,7 +40,7 @@ function start(name: string): Promise<{ child: ChildProcess; isFirst: boolean; o
   })
 }
 
-test('of many starts at once one stays, also after a sudden end, and gets what the others were given', async () => {
+test('of many simultaneous starts only one stays, even after a crash, and gets the arguments of the others', async () => {
   for (let round = 0; round < 3; round++) {
     const starts = await Promise.all(['a', 'b', 'c', 'd', 'e'].map(start))
     const [first, ...others] = starts.filter(({ isFirst }) => isFirst)
@@ -55,7 +55,7 @@ test('of many starts at once one stays, also after a sudden end, and gets what t
 test.each([
   ['earlier', -60],
   ['by the clock later', 3600],
-])('a start that was killed %s is in nobody’s way', async (_, seconds) => {
+])('a start that was killed %s does not block the next one', async (_, seconds) => {
   const gate = join(folder, 'starting')
   mkdirSync(gate)
   const time = Date.now() / 1000 + seconds
@@ -64,7 +64,7 @@ test.each([
   instance!.release()
 })
 
-test('a start waits for a program that is about to end, and then takes its place', async () => {
+test('a start waits for a program that is ending, and then takes its place', async () => {
   let asked = 0
   const ending = await claimInstance(folder, [], () => {
     asked++
@@ -85,14 +85,17 @@ test('a start waits for a program that is about to end, and then takes its place
 })
 
 // Only root can make folders that belong to somebody else.
-test.runIf(process.getuid?.() === 0)('a start hands nothing to another user, however long its path is', async () => {
-  vi.stubEnv('TMPDIR', folder)
-  const userData = join(folder, 'long'.repeat(30))
-  const place = join(folder, `tolvan-${process.getuid?.()}`)
-  const instance = await claimInstance(userData, [], () => true)
-  expect(await claimInstance(userData, ['x'], () => true)).toBeUndefined()
-  chownSync(place, 65_534, 65_534)
-  await expect(claimInstance(userData, ['secret'], () => true)).rejects.toThrow(`another user of this machine`)
-  instance!.release()
-  vi.unstubAllEnvs()
-})
+test.runIf(process.getuid?.() === 0)(
+  'a start hands its arguments to no other user, however long the path is',
+  async () => {
+    vi.stubEnv('TMPDIR', folder)
+    const userData = join(folder, 'long'.repeat(30))
+    const place = join(folder, `tolvan-${process.getuid?.()}`)
+    const instance = await claimInstance(userData, [], () => true)
+    expect(await claimInstance(userData, ['x'], () => true)).toBeUndefined()
+    chownSync(place, 65_534, 65_534)
+    await expect(claimInstance(userData, ['secret'], () => true)).rejects.toThrow(`another user of this machine`)
+    instance!.release()
+    vi.unstubAllEnvs()
+  },
+)

@@ -5,9 +5,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 import { handOver, instanceAddress, isTakenByOthers } from './hand-over.js'
 
-/** Claiming takes milliseconds; a gate this old was left by a start that was killed. */
+/** Claiming takes milliseconds. An older gate was left behind by a start that was killed. */
 const STALE_GATE_MS = 5000
-/** Longer than a program takes to end, with all that its tasks tear down. */
+/** Longer than a program takes to end, including the teardown of its tasks. */
 const PATIENCE_MS = 40_000
 
 export interface Instance {
@@ -15,9 +15,9 @@ export interface Instance {
 }
 
 /**
- * One running program for each user-data folder. Returns undefined when another one runs, which has then been
- * handed this start's arguments; one that is about to end is waited for. `onLaterStart` answers whether this program
- * takes the arguments of a later start.
+ * Makes sure that only one program runs per user-data folder. If another one is running, it gets this start's arguments
+ * and the result is undefined. If it is ending, this waits until it is gone. `onLaterStart` returns whether this
+ * program accepts the arguments of a later start.
  */
 export async function claimInstance(
   userData: string,
@@ -25,7 +25,7 @@ export async function claimInstance(
   onLaterStart: (args: string[]) => boolean,
 ): Promise<Instance | undefined> {
   const address = instanceAddress(userData)
-  // Only one start at a time may judge whether the socket it finds is dead, and replace it.
+  // Only one start at a time may check whether the existing socket is dead, and replace it.
   const gate = join(userData, 'starting')
   mkdirSync(userData, { recursive: true, mode: 0o700 })
   if (process.platform !== 'win32') mkdirSync(dirname(address), { recursive: true, mode: 0o700 })
@@ -55,10 +55,10 @@ function enter(gate: string): boolean {
     return true
   } catch {
     try {
-      // One from the future was left before the clock was set back.
+      // `Math.abs`, because a gate from before the clock was set back lies in the future.
       if (Math.abs(Date.now() - statSync(gate).mtimeMs) > STALE_GATE_MS) rmdirSync(gate)
     } catch {
-      // Its owner has just left.
+      // Its owner has removed it in the meantime.
     }
     return false
   }

@@ -19,7 +19,7 @@ const CHOOSERS: Partial<Record<NodeJS.Platform, Chooser[]>> = {
   darwin: [
     {
       program: 'osascript',
-      // The texts travel as arguments, never as part of the script.
+      // The texts are passed as arguments, never as part of the script.
       args: (title, folder) => [
         '-e',
         'on run {title, folder}',
@@ -34,14 +34,17 @@ const CHOOSERS: Partial<Record<NodeJS.Platform, Chooser[]>> = {
   ],
 }
 
-/** A system dialog's answer: a folder, nothing when it was cancelled, or `undefined` where there is no such dialog. */
+/**
+ * Shows the system's folder dialog. `path` is null when it was cancelled; the result is undefined when there is no such
+ * dialog.
+ */
 export async function pickFolder(title: string, folder: string): Promise<{ path: string | null } | undefined> {
   for (const { program, args } of CHOOSERS[process.platform] ?? []) {
     try {
       const { stdout } = await run(program, args(title, folder))
       return { path: stdout.replace(/\r?\n$/, '') || null }
     } catch (error) {
-      // Status 1 is the person's "Cancel"; a missing program leaves it to the next one.
+      // Exit code 1 means that the person cancelled. If the program is missing, the next one is tried.
       if ((error as { code?: unknown }).code === 1) return { path: null }
     }
   }

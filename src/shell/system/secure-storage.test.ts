@@ -20,7 +20,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-test('a key file is made for its owner alone, and serves again after a restart', async () => {
+test('a key file is created for its owner only, and is used again after a restart', async () => {
   const storage = createSecureStorage(warn)
   const [first, second] = [await storage.encrypt('pässword'), await storage.encrypt('pässword')]
   expect(first).not.toBe(second)
@@ -32,7 +32,7 @@ test('a key file is made for its owner alone, and serves again after a restart',
   expect(await restarted.decrypt(first)).toBe('pässword')
 })
 
-test('what another key encrypted, or what was changed since, is not taken for a secret', async () => {
+test('decryption fails for another key and for changed data', async () => {
   const storage = createSecureStorage(warn)
   const changed = Buffer.from(await storage.encrypt('x'), 'base64')
   changed.writeUInt8(changed.readUInt8(changed.length - 1) ^ 1, changed.length - 1)
@@ -43,19 +43,22 @@ test('what another key encrypted, or what was changed since, is not taken for a 
   }
 })
 
-test.skipIf(process.platform === 'win32')('a key that others can read, or that is none, is refused', async () => {
-  const storage = createSecureStorage(warn)
-  writeFileSync(keyFile, 'short', { mode: 0o600 })
-  expect(await storage.isAvailable()).toBe(false)
-  await expect(storage.encrypt('x')).rejects.toThrow('does not hold a key')
+test.skipIf(process.platform === 'win32')(
+  'a key file that others can read, or that holds no key, is refused',
+  async () => {
+    const storage = createSecureStorage(warn)
+    writeFileSync(keyFile, 'short', { mode: 0o600 })
+    expect(await storage.isAvailable()).toBe(false)
+    await expect(storage.encrypt('x')).rejects.toThrow('does not hold a key')
 
-  rmSync(keyFile)
-  await storage.encrypt('x')
-  chmodSync(keyFile, 0o640)
-  await expect(createSecureStorage(warn).encrypt('x')).rejects.toThrow('chmod 600')
-})
+    rmSync(keyFile)
+    await storage.encrypt('x')
+    chmodSync(keyFile, 0o640)
+    await expect(createSecureStorage(warn).encrypt('x')).rejects.toThrow('chmod 600')
+  },
+)
 
-test.runIf(process.platform === 'linux')('without a keyring nothing is encrypted', async () => {
+test.runIf(process.platform === 'linux')('without a keyring, encryption fails', async () => {
   vi.stubEnv('TOLVAN_KEY_FILE', ' ')
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${join(folder, 'nothing')}`)
   const storage = createSecureStorage(warn)

@@ -16,14 +16,14 @@ const IV_BYTES = 12
 const TAG_BYTES = 16
 
 /**
- * One key lies in the system's keyring (Windows takes no more than 2,560 bytes there), and encrypts the rest.
- * A machine without a keyring can name a file for the key in `TOLVAN_KEY_FILE`.
+ * Keeps one key in the system's keyring and encrypts everything else with it, because Windows stores at most 2,560
+ * bytes per entry. On a machine without a keyring, `TOLVAN_KEY_FILE` can name a file for the key.
  */
 export function createSecureStorage(warn: (message: string, error?: unknown) => void): SecureStorage {
   let loading: Promise<Buffer> | undefined
   const key = () => {
     loading ??= loadKey().catch((error: unknown) => {
-      // The keyring may be unlocked by the next time.
+      // Try again next time: the keyring may be unlocked by then.
       loading = undefined
       throw error
     })
@@ -71,9 +71,10 @@ export function createSecureStorage(warn: (message: string, error?: unknown) => 
 
 async function keyFromKeyring(): Promise<Buffer> {
   const { AsyncEntry } = await import('@napi-rs/keyring')
-  // Without this choice the key would go to the kernel where no such service runs, and be gone after a restart.
+  // Without this option, and without a running secret service, the key would be stored in the kernel and lost after a
+  // restart.
   const entry = new AsyncEntry(PRODUCT_NAME, 'key of the stored secrets', { linux: { store: 'secret-service' } })
-  // A keyring that stays locked throws here; only one without the key returns null.
+  // This throws when the keyring stays locked, and returns null only when the key does not exist.
   const stored = await entry.getSecret()
   if (stored) return Buffer.from(stored)
   const made = randomBytes(KEY_BYTES)
@@ -81,7 +82,7 @@ async function keyFromKeyring(): Promise<Buffer> {
   return made
 }
 
-/** Made when it is missing. */
+/** Reads the key file, and creates it if it is missing. */
 function keyFromFile(file: string): Buffer {
   try {
     writeFileSync(file, randomBytes(KEY_BYTES).toString('base64'), { mode: 0o600, flag: 'wx' })

@@ -24,7 +24,7 @@ test.runIf(existsSync(opener))('the system opens our links with the registered p
   const program = join(folder, 'program')
   writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" >"${folder}/seen"\n`, { mode: 0o755 })
   for (let start = 0; start < 2; start++) expect(await registerUrlScheme([program, 'a'])).toBe('registered')
-  // It asks for a display, and for the desktop's own way when it knows the desktop.
+  // `xdg-open` needs a display, and would use the desktop's own program if it knew the desktop.
   const env = { ...process.env, DISPLAY: ':0', XDG_CURRENT_DESKTOP: '', DESKTOP_SESSION: '' }
   execFileSync(opener, ['tolvan://open?task=a%20b&x=$(id)'], { env })
   expect(readFileSync(join(folder, 'seen'), 'utf8')).toBe('a\ntolvan://open?task=a%20b&x=$(id)\n')

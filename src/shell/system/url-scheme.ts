@@ -8,16 +8,16 @@ import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '#shared/product.ts'
 
 const run = promisify(execFile)
 
-/** One argument of a desktop entry's command line. Not all desktops can read quotes, so they stand only where needed. */
+/**
+ * Quotes one argument for the command line of a desktop entry. Some desktops can't read quotes, so they are added only
+ * where needed.
+ */
 function quote(text: string): string {
   const quoted = /^[\w@%+=:,./-]+$/.test(text) ? text : `"${text.replace(/[\\"`$]/g, '\\$&')}"`
   return quoted.replaceAll('%', '%%')
 }
 
-/**
- * Makes this program the one that opens `tolvan://` links. Answers "unsupported" where a program cannot do
- * that by itself.
- */
+/** Registers this program for `tolvan://` links. Returns "unsupported" where a program cannot do that by itself. */
 export async function registerUrlScheme(command: string[]): Promise<'registered' | 'unsupported'> {
   if (process.platform === 'linux') {
     const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
@@ -38,7 +38,7 @@ export async function registerUrlScheme(command: string[]): Promise<'registered'
     try {
       await run('xdg-mime', ['default', 'tolvan.desktop', `x-scheme-handler/${DEEP_LINK_SCHEME}`])
     } catch (error) {
-      // The next start must not take it for done.
+      // Without this, the next start would take the unfinished registration for a complete one.
       await rm(file)
       throw error
     }
@@ -52,6 +52,6 @@ export async function registerUrlScheme(command: string[]): Promise<'registered'
     await run('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', line, '/f'])
     return 'registered'
   }
-  // macOS takes a scheme's program from an application bundle, and this one has none.
+  // On macOS only an application bundle can register a scheme, and this program has none.
   return 'unsupported'
 }
