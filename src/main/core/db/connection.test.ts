@@ -8,7 +8,7 @@ beforeEach(freshDatabase)
 const keys = () => all(db.selectFrom('kv').select('key').where('key', 'like', 'k%').orderBy('key')).map(row => row.key)
 const insert = (key: string) => run(db.insertInto('kv').values({ key, value: '1' }))
 
-test('a transaction keeps all or nothing, also one inside another', () => {
+test('a transaction is committed or rolled back as a whole, also a nested one', () => {
   transaction(() => {
     insert('k1')
     expect(() =>
@@ -37,7 +37,7 @@ test('a transaction keeps all or nothing, also one inside another', () => {
   expect(keys()).toEqual(['k1', 'k4'])
 })
 
-test('queries run at once, or not at all', async () => {
+test('queries run synchronously, and execute() is refused', async () => {
   const row = { id: 's', name: 'n', host: 'h', username: 'u', use_agent: true }
   expect(run(db.insertInto('ssh_connections').values(row))).toBe(1)
   expect(first(db.selectFrom('ssh_connections').select(['use_agent', 'port']))).toEqual({ use_agent: 1, port: 22 })

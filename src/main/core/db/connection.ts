@@ -6,7 +6,7 @@ import type { Schema } from './schema.ts'
 
 let connection: DatabaseSync | undefined
 
-/** The one connection of the process. There is none before the start-up opened it. */
+/** The process's only database connection. Throws until the database has been opened. */
 export function sqlite(): DatabaseSync {
   if (!connection) throw new Error('The database is not open')
   return connection
@@ -79,9 +79,9 @@ export function run(query: Query<unknown>): number {
 }
 
 /**
- * Keeps all of `work`'s statements or, when it throws, none. Inside another transaction only the inner
- * one's statements are undone, and the outer one goes on if it catches the error. `work` may not wait:
- * what others write meanwhile would belong to it.
+ * Runs `work` in a transaction: commits when it returns, rolls back when it throws. In a nested transaction only the
+ * inner statements are rolled back, and the outer one goes on if it catches the error. `work` must be synchronous, or
+ * statements of other code would end up in the transaction.
  */
 export function transaction<T>(work: () => T): T {
   const database = sqlite()
@@ -95,7 +95,7 @@ export function transaction<T>(work: () => T): T {
     database.exec(commit)
     return result
   } catch (error) {
-    // A full disk, for one, makes SQLite roll back by itself.
+    // After some errors, such as a full disk, SQLite has already rolled back by itself.
     if (database.isTransaction) database.exec(rollback)
     throw error
   }

@@ -17,7 +17,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** Writes rows one by one until it is killed, and names each when it is stored. */
+/** Inserts rows one by one until it is killed, and prints each one after it was stored. */
 const WRITER = `
   import { writeSync } from 'node:fs'
   import { db, initializeDatabase, run } from ${JSON.stringify(join(import.meta.dirname, 'index.ts'))}

@@ -11,13 +11,16 @@ export function resolveDatabasePath({ userDataPath }: { userDataPath: string }):
   return chosen ? resolve(chosen) : resolveDefaultDatabasePath(userDataPath)
 }
 
-/** Where there is only the previous generation's file, its data is carried over first, without the secrets. */
+/**
+ * Returns the path of the database. If only the previous generation's file exists, its data is copied first, without
+ * the secrets.
+ */
 export function resolveDefaultDatabasePath(userDataPath: string): string {
   const current = join(userDataPath, CURRENT_DB_FILENAME)
   const previous = join(userDataPath, PREVIOUS_DB_FILENAME)
   if (existsSync(current) || !existsSync(previous)) return current
 
-  // The copy gets its name when it is whole: after a break the next start begins anew.
+  // The copy is renamed only when it is complete, so the next start can repeat an interrupted one.
   const workFolder = `${current}.new`
   const copy = join(workFolder, CURRENT_DB_FILENAME)
   rmSync(workFolder, { recursive: true, force: true })
@@ -25,7 +28,7 @@ export function resolveDefaultDatabasePath(userDataPath: string): string {
     copySqliteDatabase(previous, copy)
     clearCopiedAppSecrets(copy)
     flush(copy)
-    // SQLite would apply the log of a database that was here before to the new one.
+    // SQLite would apply left-over log files of a deleted database to the new file.
     for (const rest of ['-wal', '-shm']) rmSync(current + rest, { force: true })
     renameSync(copy, current)
   } catch (error) {
@@ -57,7 +60,7 @@ export function clearCopiedAppSecrets(databasePath: string): void {
   }
 }
 
-/** `VACUUM INTO` leaves it to the system when its file reaches the disk. */
+/** Syncs the file to the disk, which `VACUUM INTO` does not do. */
 function flush(path: string): void {
   const file = openSync(path, 'r+')
   try {

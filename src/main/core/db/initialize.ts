@@ -7,13 +7,13 @@ import { resolveDatabasePath } from './database-file.ts'
 import { ensureSearchIndex, runBundledMigrations } from './migrations.ts'
 
 interface Options {
-  /** Nobody else may use it: the program claims its single instance first. */
+  /** No other process may use this folder, so the program claims its single instance first. */
   userDataPath: string
-  /** The folder `migrations`, wherever it lies beside the running program. */
+  /** The folder with the SQL migrations. */
   migrationsPath: string
 }
 
-/** Opens the database and brings it up to date. When that fails the error says which file it was, and none stays open. */
+/** Opens and migrates the database. If that fails, the database is closed again and the error names its file. */
 export function initializeDatabase({ userDataPath, migrationsPath }: Options): DatabaseSync {
   const path = resolveDatabasePath({ userDataPath })
   try {

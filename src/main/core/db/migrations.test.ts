@@ -107,7 +107,7 @@ describe('a file of an earlier version', () => {
   })
 })
 
-test('a file that is no database is named, and left alone', () => {
+test('a file that is not a database is named in the error and left unchanged', () => {
   const file = join(folder, 'tolvan4.db')
   writeFileSync(file, 'notes of a person'.repeat(100))
   expect(() => start()).toThrow(`file is not a database (${file})`)
@@ -115,7 +115,7 @@ test('a file that is no database is named, and left alone', () => {
   expect(() => sqlite()).toThrow('not open')
 })
 
-test('a search index of another version is made anew, any other is kept', () => {
+test('a search index of another version is rebuilt, a current one is kept', () => {
   const insert = "INSERT INTO search_index (item_type, item_id, title) VALUES ('task', 't', 'title')"
   start().exec(insert)
   start()

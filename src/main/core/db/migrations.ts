@@ -35,7 +35,9 @@ export function runBundledMigrations(folder: string): void {
   )
 }
 
-/** So that a table can be dropped and built anew without its rows' dependants going too. Not inside a transaction. */
+/**
+ * Lets migrations drop and rebuild a table without deleting the rows that refer to it. Has no effect in a transaction.
+ */
 export function withForeignKeysDisabled<T>(work: () => T): T {
   const database = sqlite()
   const before = database.prepare('PRAGMA foreign_keys').get()?.foreign_keys
@@ -47,15 +49,15 @@ export function withForeignKeysDisabled<T>(work: () => T): T {
   }
 }
 
-/** Raised when the columns of `search_index` change. */
+/** Increase it when the columns of `search_index` change. */
 const SEARCH_INDEX_VERSION = '2'
-/** The first letters that somebody types have lists of their own: they stand in nearly every entry. */
+/** The prefix indexes keep searches for one or two letters fast, since nearly every entry matches those. */
 const SEARCH_INDEX = `CREATE VIRTUAL TABLE search_index USING fts5(
   item_type, item_id UNINDEXED, project_id UNINDEXED, task_id UNINDEXED, title, keywords,
   tokenize = 'unicode61 remove_diacritics 1', prefix = '1 2'
 )`
 
-/** A database in which the table was made in another way gets an empty one, which search fills. */
+/** Creates an empty search table where it is missing or outdated. The search service fills it. */
 export function ensureSearchIndex(): void {
   const database = sqlite()
   const version = database.prepare("SELECT value FROM kv WHERE key = 'fts_version'").get()?.value

@@ -1,6 +1,6 @@
 import { sql, type ColumnType, type Generated, type Insertable, type Selectable } from 'kysely'
 
-/** The time in the form in which the tables' defaults write it. */
+/** The current time, in the same format as the default values of the tables. */
 export const NOW = sql<string>`CURRENT_TIMESTAMP`
 
 /** `YYYY-MM-DD HH:MM:SS` in UTC as the database fills it in, or ISO 8601 where a service wrote it. */
@@ -11,7 +11,7 @@ type NullableFlag = ColumnType<number | null, number | boolean | null | undefine
 /** Text that holds JSON. */
 type Json = string
 
-/** The tables as the folder `migrations` leaves them: a column is added there first. */
+/** The tables after all migrations. To add a column, add a migration first. */
 export interface Schema {
   ssh_connections: {
     id: string

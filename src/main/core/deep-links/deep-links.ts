@@ -3,12 +3,12 @@ import { DEEP_LINK_SCHEME } from '#shared/product.ts'
 
 import { events } from '../events/index.ts'
 
-/** A link that came while no page listened. Only the last one counts. */
+/** A link that arrived before the page was listening. Only the latest one is kept. */
 let pendingDeepLink: string | null = null
 /** The page listens from the moment it has asked for the pending link. */
 let pageListens = false
 
-/** Hands the first link among a start's arguments to the window. */
+/** Sends the first deep link among the command-line arguments to the window. */
 export function deliverDeepLink(args: string[]): void {
   const url = args.find(arg => arg.startsWith(`${DEEP_LINK_SCHEME}://`))
   if (!url) return

@@ -8,7 +8,7 @@ const buildSchema = z.object({
   POSTHOG_HOST: z.string().optional(),
 })
 
-/** The pages that the Help menu opens: settings of whoever publishes a build. */
+/** The pages that the Help menu opens. Whoever publishes a build can set their addresses. */
 export const TOLVAN_DOCS_URL = process.env.TOLVAN_BUILD_DOCS_URL || 'https://docs.tolvan.example'
 export const TOLVAN_RELEASES_URL = process.env.TOLVAN_BUILD_RELEASES_URL || 'https://releases.tolvan.example'
 
@@ -17,7 +17,7 @@ const runtimeSchema = z.object({
   INSTALL_SOURCE: z.string().optional(),
 })
 
-/** A section that does not validate is empty, its defaults included; the program starts all the same. */
+/** Returns an empty section, without defaults, when a variable is invalid, so that the program still starts. */
 function parseSection<T extends z.ZodObject>(schema: T, source: unknown, label: string): Partial<z.infer<T>> {
   const parsed = schema.safeParse(source)
   if (parsed.success) return parsed.data
@@ -26,7 +26,7 @@ function parseSection<T extends z.ZodObject>(schema: T, source: unknown, label: 
 }
 
 export const env = {
-  // The bundler puts the build's own values in the place of these variables.
+  // The bundler replaces these variables with the build's own values.
   build: parseSection(
     buildSchema,
     {

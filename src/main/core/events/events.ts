@@ -10,15 +10,15 @@ export function createMainAdapter(bridge: Pick<ShellBridge, 'on' | 'send'>): Eve
   }
 }
 
-/** Speaks to the window and hears it. Services of the main process tell each other things through `HookCore`. */
+/** Sends events to the window and receives its events. Services of the main process use `HookCore` among themselves. */
 export const events = createEventEmitter(createMainAdapter(shell.bridge))
 
-/** Characters sent on a topic that wait in this process, because the page is behind with them. */
+/** How many characters of a topic still wait in this process because the page is behind. */
 export const outputBacklog = (topic: string): number => shell.bridge.backlog(topic)
 
-/** Calls once when nothing of the topic waits here any more: at once, if nothing does. */
+/** Calls back once, as soon as nothing of the topic waits here any more. That may be at once. */
 export const whenOutputDrained = (topic: string, callback: () => void): void =>
   shell.bridge.whenDrained(topic, callback)
 
-/** Calls whenever the page has gone, also when a reload puts another one in its place. */
+/** Calls back each time the page has gone, also when a reload replaces it. */
 export const onPageGone = (callback: () => void): void => shell.bridge.onPageGone(callback)

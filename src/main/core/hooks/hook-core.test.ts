@@ -6,7 +6,7 @@ interface Hooks {
   opened: (id: string) => unknown
 }
 
-test('a handler is called once however often it is registered, until it leaves', () => {
+test('a handler is called once however often it is registered, until it is removed', () => {
   const hooks = new HookCore<Hooks>(vi.fn())
   const heard = vi.fn()
   hooks.on('opened', heard)

@@ -18,7 +18,7 @@ export class HookCore<Hooks extends { [K in keyof Hooks]: Handler }> {
     return () => void handlers.delete(handler)
   }
 
-  /** Calls one handler after the other; the first failure ends the call. */
+  /** Calls the handlers one after the other. Throws the first error and skips the remaining handlers. */
   async callHook<K extends keyof Hooks>(name: K, ...args: Parameters<Hooks[K]>): Promise<void> {
     for (const handler of this.#of(name)) await handler(...args)
   }
@@ -31,7 +31,7 @@ export class HookCore<Hooks extends { [K in keyof Hooks]: Handler }> {
     }
   }
 
-  /** Starts every handler and waits for none. The caller's work is done by now, so no failure reaches it. */
+  /** Calls all handlers without waiting for them. Their errors are reported and not thrown. */
   callHookBackground<K extends keyof Hooks>(name: K, ...args: Parameters<Hooks[K]>): void {
     const report = (error: unknown) => this.#onError(String(name), { error: String(error) })
     for (const handler of this.#of(name)) {

@@ -1,4 +1,4 @@
-/** A server that takes longer counts as out of reach: whoever waits for it may hold up others. */
+/** A server that takes longer counts as unreachable, since others may be waiting for the caller. */
 export const REQUEST_TIMEOUT_MS = 30_000
 
 /** No answer came, or only a part of one. */
@@ -18,8 +18,9 @@ export interface HttpRequest extends RequestInit {
 }
 
 /**
- * The one way to ask other machines over HTTP. The answer is read as a whole before it is returned, so that reading
- * its body cannot wait or fail. Fails with a `NetworkError`, or with an "AbortError" when the caller's signal ends it.
+ * All requests to other machines go through this function. The response is read completely before it is returned, so
+ * reading its body cannot wait or fail. Throws a `NetworkError`, or an "AbortError" when the caller's signal aborts the
+ * request.
  */
 export async function httpRequest(
   address: string | URL,

@@ -14,7 +14,7 @@ export class KV<Values extends object = Record<string, unknown>> {
     return row ? ((parse(row.value) ?? null) as Values[K] | null) : null
   }
 
-  /** A failure is logged only: for what the program can do without. What a person typed goes to `setOrThrow`. */
+  /** Only logs a failure, so use it for values that may be lost, and `setOrThrow` for what a person typed. */
   set<K extends keyof Values & string>(key: K, value: Values[K]): void {
     try {
       this.setOrThrow(key, value)
@@ -66,7 +66,7 @@ export class KV<Values extends object = Record<string, unknown>> {
     return `${this.#namespace}:${key}`
   }
 
-  /** The first text that sorts behind every key of the namespace: ";" follows ":". */
+  /** An upper bound for the namespace's keys: ";" is the character after ":". */
   get #end(): string {
     return `${this.#namespace};`
   }

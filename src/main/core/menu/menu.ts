@@ -22,7 +22,7 @@ const action = (id: string, label: string, accelerator?: string): MenuItem => ({
   accelerator,
 })
 
-/** The menu of a system; on macOS the application has one of its own, elsewhere its items stand in File and Help. */
+/** The menu for a platform. Only macOS has an application menu; elsewhere its items are in File and Help. */
 export function applicationMenu(platform: NodeJS.Platform): Menu[] {
   const settings = action('settings', 'Settings…', 'Mod+,')
   const updates = action('updates', 'Check for Updates…')
@@ -77,7 +77,7 @@ export function setupApplicationMenu(): void {
     about: () => {
       const text = 'Runs many coding agents side by side.'
       shell.showMessage({ title: PRODUCT_NAME, text }).catch(() => {
-        // The window was closed with it.
+        // The window was closed while it showed the message.
       })
     },
     settings: () => events.emit(menuOpenSettingsChannel),

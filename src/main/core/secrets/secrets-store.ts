@@ -20,7 +20,7 @@ export class EncryptedAppSecretsStore {
     this.setEncryptedSecret(key, await this.encryptSecret(secret))
   }
 
-  /** For `setEncryptedSecret`, where a secret has to be stored together with other rows. */
+  /** Encrypts a secret for `setEncryptedSecret`, which can then store it in the same transaction as other rows. */
   async encryptSecret(secret: string): Promise<string> {
     await this.#assertSecureStorageAvailable()
     return this.#storage.encrypt(secret)

@@ -32,7 +32,7 @@ test('an agent starts with its own options and the changes laid over them', () =
   expect(agents.getItem('codex')).toEqual(providerConfigDefaults.codex)
 })
 
-test('what is not valid changes nothing, and what cannot be read counts as no change', () => {
+test('invalid input is refused, and an unreadable row counts as no change', () => {
   expect(() => agents.updateItem('claude', { env: { A: 1 } } as never)).toThrow(/"claude" is not valid[^]*env\.A/)
   expect(rows()).toEqual([])
   expect(agents.getItemWithMeta('nobody')).toBeNull()

@@ -20,7 +20,7 @@ interface Options<Item> {
   schema: z.ZodType<Item>
 }
 
-/** A table of known things, by id, of which people may change single fields. */
+/** Settings of known items, by id. Only the fields that a person has changed are stored. */
 export class OverrideSettings<Item extends object> {
   readonly #options: Options<Item>
   #cache: Record<string, Item> | undefined
@@ -46,7 +46,7 @@ export class OverrideSettings<Item extends object> {
     return { value: this.#merge(id, changes), defaults, overrides: overrides as Partial<Item> }
   }
 
-  /** Takes the item's whole configuration; what it does not hold follows the defaults again. */
+  /** Stores the item's whole configuration. Fields that are missing in it return to their defaults. */
   updateItem(id: string, config: Item): void {
     const { schema, defaults } = this.#options
     const valid = validate(schema, config, `The configuration of "${id}"`)

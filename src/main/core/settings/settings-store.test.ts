@@ -37,7 +37,7 @@ test('only what differs from the defaults is stored', () => {
   expect(settings.get('theme')).toBeNull()
 })
 
-test('what was never changed follows the defaults, and a broken row does too', () => {
+test('unchanged settings and broken rows follow the defaults', () => {
   store('localProject', '{"branchPrefix":"me","pushOnCreate":true}')
   store('tasks', '{broken')
   expect(settings.getWithMeta('localProject')).toMatchObject({
@@ -72,7 +72,7 @@ test('unknown fields are dropped, missing ones get their default', () => {
   })
 })
 
-test("the rows that other services keep in the same table are none of the settings'", () => {
+test('rows of other services in the same table cannot be read or changed as settings', () => {
   store('skill_sources', '[]')
   const key = 'skill_sources' as 'tasks'
   expect(settings.get(key)).toBeUndefined()

@@ -19,7 +19,7 @@ export class SettingsStore {
     this.getAll()
   }
 
-  /** Returns undefined for a key that is no setting's. */
+  /** Returns undefined for an unknown key. */
   get<K extends AppSettingsKey>(key: K): AppSettings[K] {
     if (!isSetting(key)) return undefined as never
     if (!Object.hasOwn(this.#cache, key)) this.#cache[key] = this.getWithMeta(key).value

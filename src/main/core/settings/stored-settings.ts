@@ -8,7 +8,7 @@ export function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-/** Returns undefined also where the text is not JSON: the defaults hold then. */
+/** Returns undefined for invalid JSON too, so that the defaults apply. */
 export function readStored(key: string): unknown {
   const row = first(db.selectFrom('app_settings').select('value').where('key', '=', key))
   try {
@@ -18,7 +18,7 @@ export function readStored(key: string): unknown {
   }
 }
 
-/** Without a value the row goes. */
+/** Deletes the row when `value` is undefined. */
 export function writeStored(key: string, value: unknown): void {
   if (value === undefined) {
     run(db.deleteFrom('app_settings').where('key', '=', key))
@@ -47,7 +47,7 @@ export function isDeepEqual(a: unknown, b: unknown): boolean {
   return JSON.stringify(a) === JSON.stringify(b)
 }
 
-/** The fields of `value` that are not as in `defaults`. Only they are stored: the rest follows the defaults. */
+/** The fields of `value` that differ from `defaults`. Only these are stored, so the others follow later defaults. */
 export function computeDelta(value: Fields, defaults: Fields): Fields {
   return Object.fromEntries(
     Object.entries(value).filter(([name, field]) => field !== undefined && !isDeepEqual(field, defaults[name])),
@@ -58,7 +58,7 @@ export function unlessEmpty(fields: Fields): Fields | undefined {
   return Object.keys(fields).length > 0 ? fields : undefined
 }
 
-/** `what` begins the message that the person reads. */
+/** `what` starts the error message, which the person reads. */
 export function validate<S extends z.ZodType>(schema: S, value: unknown, what: string): z.output<S> {
   const parsed = schema.safeParse(value)
   if (parsed.success) return parsed.data

@@ -25,7 +25,7 @@ export async function sendEvent(project: PostHogProject, event: string, properti
   }
 }
 
-/** The flags that are plainly on or off for this person. Returns undefined when the service does not tell them. */
+/** The boolean feature flags of this person, or undefined when the request fails. */
 export async function fetchFeatureFlags(
   project: PostHogProject,
   distinctId: string,

@@ -1,6 +1,6 @@
 export type EventProperties = Record<string, unknown>
 
-/** What callers may send along; everything else stays on this machine. */
+/** The properties that callers may send with an event. All others are dropped. */
 const ALLOWED = new Set([
   'active_view',
   'active_main_panel',

@@ -21,7 +21,7 @@ const services: TelemetryService[] = []
 beforeEach(async () => {
   posthog = await startHttpService()
   vi.spyOn(globalThis, 'fetch')
-  // A send gives up when a test says so, not when the machine stands still for a while.
+  // Requests time out only when a test says so, not because the machine is slow.
   patience = new AbortController()
   vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => patience.signal)
 })
@@ -40,20 +40,20 @@ function start({ runtime = {}, build = {} }: Partial<Env> = {}) {
   return service
 }
 
-/** As the service got it. */
+/** The event as the service received it. */
 async function received(event: string): Promise<Sent> {
   const { body } = await posthog.request(request => (request.body as Sent).event === event)
   return body as Sent
 }
 
-/** What was put on the wire since the last call. Sends start at once, so what is missing here was never sent. */
+/** The events sent since the last call. Requests start at once, so an event that is missing here was never sent. */
 function sentEvents(): string[] {
   const bodies = vi.mocked(fetch).mock.calls.map(([, init]) => JSON.parse(init?.body as string) as Sent)
   vi.mocked(fetch).mockClear()
   return bodies.map(body => body.event)
 }
 
-test('an event carries the installation, the base properties and what is allowed of the caller’s', async () => {
+test('an event carries the installation, the base properties and the allowed properties of the caller', async () => {
   const service = start()
   service.capture('agent_run_finished', {
     user_agent: 'x',
@@ -111,7 +111,7 @@ test.for<[string, Partial<Env>, { enabled: boolean; envDisabled: boolean; hasKey
   expect(sentEvents().length > 0).toBe(expected.enabled)
 })
 
-test('a person’s no holds at once and at the next start, until they say yes', () => {
+test('an opt-out applies at once and after a restart, until the person opts in', () => {
   const service = start()
   expect(sentEvents()).toEqual(['app_started', 'daily_active_user'])
   service.setTelemetryEnabledViaUser(false)
@@ -123,7 +123,7 @@ test('a person’s no holds at once and at the next start, until they say yes', 
   expect(sentEvents()).toEqual(['task_created'])
 })
 
-test('a run that ended without a farewell is reported by the next one, from its last heartbeat', async () => {
+test('a crashed run is reported by the next one, with the time of its last heartbeat', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'], now: Date.UTC(2030, 0, 1) })
   const crashed = start()
   vi.advanceTimersByTime(130_000)
@@ -151,7 +151,7 @@ test('each day of use is reported once', () => {
   expect(sentEvents()).toEqual(['daily_active_user'])
 })
 
-test('a signed-in person is named and gets the flags that are plainly on or off', async () => {
+test('a signed-in person is identified and gets the boolean feature flags', async () => {
   const flags = { a: true, b: 'false', c: 'variant' }
   posthog.answer('/decide/?v=3', () => ({ body: { featureFlags: flags } }))
   const service = start()
@@ -179,7 +179,7 @@ test('a signed-in person is named and gets the flags that are plainly on or off'
   expect(service.getFeatureFlags()).toEqual({})
 })
 
-test('a line that is cut or never answers costs the caller nothing', async () => {
+test('a lost or silent connection does not affect the caller', async () => {
   posthog.answer('/capture/', ({ body }) => ((body as Sent).event === '$identify' ? new Promise(() => {}) : 'cut'))
   posthog.answer('/decide/?v=3', () => 'cut')
   const service = start()

@@ -24,7 +24,7 @@ export interface AppDetails {
   isPackaged: boolean
 }
 
-/** What outlasts a run. */
+/** Values that are kept between runs. */
 interface Stored {
   instanceId: string
   /** The person's choice: "true" or "false". */
@@ -43,8 +43,8 @@ interface Identity {
 const HEARTBEAT_MS = 60_000
 
 /**
- * Optional product analytics. Nothing is sent without the build's key and host, and nothing once the person or the
- * environment said no. No caller waits for a send, and no failure reaches one.
+ * Optional product analytics. Nothing is sent without the build's key and host, or after the person or the environment
+ * has opted out. Callers never wait for a request and never see its errors.
  */
 export class TelemetryService {
   readonly #store = new KV<Stored>('telemetry')
@@ -55,7 +55,7 @@ export class TelemetryService {
   #envDisabled = false
   #userOptOut = false
   #sessionId: string | undefined
-  /** Stands for this installation, not for a person. Without it nothing can be sent. */
+  /** Identifies this installation, not a person. Nothing is sent without it. */
   #instanceId: string | undefined
   #lastActiveDate: string | undefined
   #identity: Identity | undefined
@@ -80,7 +80,7 @@ export class TelemetryService {
     this.#userOptOut = stored.enabled === 'false'
     this.#lastActiveDate = stored.lastActiveDate
 
-    // An orderly end deletes both marks.
+    // A clean exit deletes both values, so the last run has crashed if they exist.
     const lastSign = Date.parse(stored.lastHeartbeatTs ?? '')
     if (stored.lastSessionId && !Number.isNaN(lastSign)) {
       this.#send('app_closed', { was_crash: true, event_ts_ms: lastSign, session_id: stored.lastSessionId })
@@ -158,7 +158,7 @@ export class TelemetryService {
 
   setTelemetryEnabledViaUser(enabled: boolean): void {
     this.#userOptOut = !enabled
-    // A "no" that would be forgotten at the next start must not pass for kept.
+    // Throws when the choice cannot be stored, since an opt-out must survive a restart.
     this.#store.setOrThrow('enabled', String(!this.#userOptOut))
   }
 
@@ -209,7 +209,7 @@ export class TelemetryService {
     try {
       return this.#store.getAll()
     } catch {
-      // The person may have said no: without their answer nothing is sent.
+      // The person may have opted out. Nothing is sent while that is unknown.
       return { enabled: 'false' }
     }
   }

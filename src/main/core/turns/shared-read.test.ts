@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 
 import { createSharedRead } from './index.ts'
 
-test('whoever asks gets what was true then or later, with as few readings as can be', async () => {
+test('each caller gets a value that was read after its call, with as few reads as possible', async () => {
   const readings: { answer: () => void; fail: () => void }[] = []
   const ask = createSharedRead(
     () =>

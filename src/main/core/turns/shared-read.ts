@@ -1,6 +1,6 @@
 /**
- * Reads one at a time, however many ask. Whoever asks during a reading shares the next one: the present one may have
- * missed the very news for which they ask.
+ * Returns a function that never runs `read` twice at the same time. Calls during a read share the next one, because the
+ * running one may have started before the change that they want to see.
  */
 export function createSharedRead<T>(read: () => Promise<T>): () => Promise<T> {
   let last: Promise<unknown> = Promise.resolve()

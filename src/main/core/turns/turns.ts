@@ -1,6 +1,6 @@
 /**
- * Returns a function that runs pieces of work with the same key one after the other, in the order they came. One that
- * fails does not stop the next. Each owner has keys of its own, so that one's work may wait for another's.
+ * Returns a function that queues work: calls with the same key run one after the other, in order. A failure does not
+ * stop the next one. Each owner creates its own queue, so that work in one may wait for work in another.
  */
 export function createTurns(): <T>(key: string, work: () => Promise<T>) => Promise<T> {
   const tails = new Map<string, Promise<unknown>>()

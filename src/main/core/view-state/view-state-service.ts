@@ -3,7 +3,7 @@ import { KV } from '../kv/index.ts'
 
 const snapshots = new KV('view-state')
 
-/** What the window wants to find again at the next start. Only the window reads into it. */
+/** The window's own state, kept for the next start. Only the window knows what is in a snapshot. */
 export const viewStateService = {
   /** `key` is `navigation`, `sidebar`, `project:<id>` or `task:<id>`. */
   save(key: string, snapshot: unknown): void {
