@@ -15,6 +15,7 @@ import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
 import { projectController, projectManager } from '../../workspace/projects/index.ts'
 import { taskManager } from '../../workspace/tasks/index.ts'
 import { prSyncScheduler } from './index.ts'
+import { prSyncEngine } from './sync-engine.ts'
 
 const APP = 'https://github.com/acme/app'
 
@@ -91,6 +92,18 @@ test("the pull request of a task's branch is read anew when the task comes to li
   }
   expect(await mirror.told()).toEqual(['single done 1'])
   expect(mirror.asked('getPullRequestByNumber')).toBe(1)
+})
+
+test('a sync goes on until the last open project of its repository is closed', async () => {
+  mirror.app.add()
+  const projects = [addProject('one', { origin: APP }).project, addProject('two', { origin: APP }).project]
+  for (const project of projects) await open(project)
+  await vi.waitFor(() => expect(remotes()).toHaveLength(2))
+  const cancel = vi.spyOn(prSyncEngine, 'cancel')
+  await projectManager.closeProject(projects[0]!.id)
+  expect(cancel).not.toHaveBeenCalled()
+  await projectManager.closeProject(projects[1]!.id)
+  expect(cancel).toHaveBeenCalledWith(APP)
 })
 
 test('with the last project of a repository its pull requests go', async () => {

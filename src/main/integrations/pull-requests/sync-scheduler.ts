@@ -58,7 +58,7 @@ export class PrSyncScheduler {
     const { repositoryUrls = [], timer } = this.#projects.get(projectId) ?? {}
     clearInterval(timer)
     this.#projects.delete(projectId)
-    for (const url of repositoryUrls) prSyncEngine.cancel(url)
+    this.#cancelUnfollowed(repositoryUrls)
   }
 
   /** Whatever changed in git's settings: the next sync is then due in the full time. */
@@ -87,11 +87,17 @@ export class PrSyncScheduler {
     const sync = () => {
       for (const url of repositoryUrls) prSyncEngine.sync(url)
     }
-    for (const url of followed.repositoryUrls) if (!repositoryUrls.includes(url)) prSyncEngine.cancel(url)
     clearInterval(followed.timer)
     const timer = repositoryUrls.length > 0 ? setInterval(sync, INCREMENTAL_SYNC_INTERVAL_MS) : undefined
     this.#projects.set(projectId, { repositoryUrls, timer })
+    this.#cancelUnfollowed(followed.repositoryUrls)
     sync()
+  }
+
+  /** Two open projects can have the same repository: its sync goes on for the other one. */
+  #cancelUnfollowed(repositoryUrls: string[]): void {
+    const followed = new Set([...this.#projects.values()].flatMap(project => project.repositoryUrls))
+    for (const url of repositoryUrls) if (!followed.has(url)) prSyncEngine.cancel(url)
   }
 }
 
