@@ -1,4 +1,4 @@
-/** What an agent may notify about while it waits for the person. Other notifications draw no attention. */
+/** Notifications that mean that an agent is waiting for the person. All others are ignored. */
 export const ATTENTION_NOTIFICATION_TYPES = ['permission_prompt', 'idle_prompt', 'elicitation_dialog'] as const
 
 export type AttentionNotificationType = (typeof ATTENTION_NOTIFICATION_TYPES)[number]

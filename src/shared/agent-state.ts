@@ -3,15 +3,15 @@ import type { AgentEvent } from './events.ts'
 
 export type AgentStatus = 'idle' | 'working' | 'awaiting-input' | 'completed' | 'error'
 
-/** What an agent is doing, and whether the person has looked at it since. */
+/** What an agent is doing, and whether the person has looked at it since the last change. */
 export interface AgentState {
   status: AgentStatus
   seen: boolean
-  /** What it waits for, while it is "awaiting-input". */
+  /** What the agent is waiting for while its status is "awaiting-input". */
   lastNotificationType: AttentionNotificationType | null
 }
 
-/** What an agent's report says of its state. Undefined when it says nothing of that. */
+/** Returns the state that an agent's report leads to, or undefined when the report does not change it. */
 export function stateAfter({ type, payload }: Pick<AgentEvent, 'type' | 'payload'>): AgentState | undefined {
   const { notificationType } = payload
   if (type === 'stop') return { status: 'completed', seen: false, lastNotificationType: null }

@@ -1,13 +1,15 @@
-/** All that the window's page gets of the platform, as the global `tolvan`. Only plain data crosses it. */
+/**
+ * The global `tolvan`: everything that the window's page can use of the desktop layer. It transfers only plain data.
+ */
 export interface Bridge {
-  /** Asks the handler of a channel and returns its answer, or fails with the handler's message. */
+  /** Calls the handler of a channel and returns its result, or rejects with the handler's error message. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>
   eventSend(channel: string, data?: unknown): void
   /**
-   * The next message of the channel is sent while earlier ones are still being handled, but not many:
-   * a callback that returns a promise holds its own channel back until the data is taken, and no other.
+   * If the callback returns a promise, the sender slows down this channel, and no other, until the promise settles. A
+   * few more messages can arrive before that.
    */
   eventOn(channel: string, callback: (data: unknown) => unknown): () => void
-  /** The local path of a file that was dropped or chosen in the page; empty where there is none. */
+  /** Returns the local path of a file that was dropped or chosen in the page, or an empty text when it has none. */
   getPathForFile(file: File): Promise<string>
 }

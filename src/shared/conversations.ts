@@ -6,7 +6,7 @@ export interface Conversation {
   title: string
   taskId: string
   projectId: string
-  /** The agent's id; conversations of earlier versions can lack one. */
+  /** The agent's id. Conversations of earlier versions may have none. */
   providerId: string | null
   autoApprove?: boolean
   /** Relative to the task's folder. */

@@ -1,7 +1,7 @@
-/** "core" are the tools that the program itself works with. */
+/** "core" are the tools that this program itself needs. */
 export type DependencyCategory = 'core' | 'agent'
 
-/** What is known of one program on one machine. */
+/** What is known about a program on one machine. */
 export interface DependencyState {
   /** An agent's id, or the tool's name. */
   id: string
@@ -11,7 +11,7 @@ export interface DependencyState {
   path: string | null
   /** Milliseconds since 1970. */
   checkedAt: number
-  /** Only with the status "error". */
+  /** Set only when the status is "error". */
   error?: string
 }
 

@@ -1,4 +1,4 @@
-/** What a thrown value says, which need not be an `Error`. */
+/** Returns the message of a thrown value, which need not be an `Error`. */
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }

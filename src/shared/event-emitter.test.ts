@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 
 import { createEventEmitter, defineEvent, type EventAdapter } from './event-emitter.ts'
 
-/** An adapter whose other side is the test. */
+/** An adapter whose other side is played by the test. */
 function wire() {
   const attached = new Map<string, (data: unknown) => unknown>()
   const sent: unknown[][] = []
@@ -25,7 +25,7 @@ function wire() {
 const output = defineEvent<string>('pty:data')
 
 describe('event bus', () => {
-  test('a channel is attached once, while somebody listens', () => {
+  test('a channel is attached once, and only while somebody listens', () => {
     const { events, attached, arrive } = wire()
     const heard = vi.fn()
     const first = events.on(output, heard, 's1')
@@ -49,7 +49,7 @@ describe('event bus', () => {
     expect(again).toHaveBeenCalledWith('c')
   })
 
-  test('one listener that throws keeps nobody else from hearing, and stays registered with once', () => {
+  test('a listener that throws does not stop the others, and stays registered with once', () => {
     const { events, arrive } = wire()
     let fail = true
     const once = vi.fn(() => {
@@ -66,7 +66,7 @@ describe('event bus', () => {
     expect(heard).toHaveBeenCalledTimes(3)
   })
 
-  test('listeners may come and go while a message is handed out', () => {
+  test('listeners can be added and removed while an event is dispatched', () => {
     const { events, arrive } = wire()
     const late = vi.fn()
     const removed = vi.fn()
@@ -81,7 +81,7 @@ describe('event bus', () => {
     expect(late).toHaveBeenCalledTimes(1)
   })
 
-  test('emitting reaches the other process only', () => {
+  test('emitted events reach the other process only', () => {
     const { events, sent } = wire()
     const heard = vi.fn()
     events.on(output, heard, 's1')

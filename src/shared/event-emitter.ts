@@ -1,12 +1,12 @@
 declare const dataType: unique symbol
 
-/** Names a typed event. Both processes use the same descriptors, see `events.ts`. */
+/** Names a typed event. Both processes use the same descriptors from `events.ts`. */
 export interface EventDescriptor<T> {
   readonly name: string
   readonly [dataType]?: T
 }
 
-/** What an event carries: `EventData<typeof ptyExitChannel>`. */
+/** The data of an event: `EventData<typeof ptyExitChannel>`. */
 export type EventData<E> = E extends EventDescriptor<infer T> ? T : never
 
 export function defineEvent<T = void>(name: string): EventDescriptor<T> {
@@ -17,7 +17,10 @@ type Callback<T> = (data: T) => unknown
 
 export interface EventAdapter {
   emit(eventName: string, data: unknown, topic?: string): void
-  /** Starts listening on a finished channel text. The callback's result settles when all listeners have taken the data. */
+  /**
+   * Subscribes to a channel, given as its complete name. The callback's result settles when all listeners have handled
+   * the data.
+   */
   on(channel: string, callback: Callback<unknown>): () => void
 }
 
@@ -33,8 +36,8 @@ export function eventChannel(eventName: string, topic?: string): string {
 }
 
 /**
- * The event bus of one process. It speaks to the other process only: an emitted event never reaches
- * listeners of the same side.
+ * The event bus of one process. It only connects to the other process: an emitted event never reaches listeners on the
+ * same side.
  */
 export function createEventEmitter(adapter: EventAdapter): EventEmitter {
   const channels = new Map<string, { entries: Set<Callback<unknown>>; detach: () => void }>()
@@ -48,7 +51,7 @@ export function createEventEmitter(adapter: EventAdapter): EventEmitter {
           const result = entry(data)
           if (result instanceof Promise) pending.push(result)
         } catch {
-          // One listener's fault is neither the sender's nor the next listener's.
+          // An error in one listener must affect neither the sender nor the other listeners.
         }
       }
       return pending.length > 0 ? Promise.allSettled(pending) : undefined
@@ -77,7 +80,7 @@ export function createEventEmitter(adapter: EventAdapter): EventEmitter {
       listen(eventChannel(event.name, topic), () => data => callback(data as Parameters<typeof callback>[0])),
     once: (event, callback, topic) =>
       listen(eventChannel(event.name, topic), remove => data => {
-        // A callback that throws keeps its registration.
+        // If the callback throws, it stays registered.
         const result = callback(data as Parameters<typeof callback>[0])
         remove()
         return result

@@ -6,8 +6,8 @@ import type { GitHubDeviceCode, GitHubUser } from './github.ts'
 import type { PullRequest } from './pull-requests.ts'
 import type { CreateTaskWarning, ProvisionProgress } from './tasks.ts'
 
-// Every event that travels between the main process and the window. The main process sends them
-// unless a comment says otherwise; a topic, where there is one, is named behind the event.
+// Every event between the main process and the window. The main process sends them unless a comment says otherwise. The
+// topic of an event, if it has one, is named in its comment.
 
 export const deepLinkOpenedChannel = defineEvent<{ url: string }>('deepLink:opened')
 export const accountSessionExpiredChannel = defineEvent<Record<string, never>>('account:sessionExpired')
@@ -23,14 +23,14 @@ export const menuCloseTabChannel = defineEvent('menu:close-tab')
 export const appUndoChannel = defineEvent('app:undo')
 /** Sent by the window. */
 export const appRedoChannel = defineEvent('app:redo')
-/** Sent by the window, and back to it: the focused terminal then pastes the clipboard. */
+/** Sent by the window, and sent back to it: the focused terminal then pastes the clipboard. */
 export const appPasteChannel = defineEvent('app:paste')
 
-/** Only for conversations that the window did not ask for itself. */
+/** Sent only for conversations that the window did not create itself. */
 export const conversationCreatedChannel = defineEvent<{ conversation: Conversation }>('conversation:created')
 
 export interface AgentEvent {
-  /** "notification", "stop" or "error"; an agent's hook may send any other text. */
+  /** "notification", "stop" or "error". An agent's hook may send any other text. */
   type: string
   source: 'hook' | 'classifier'
   ptyId: string
@@ -66,7 +66,7 @@ export const ptyExitChannel = defineEvent<PtyExitInfo>('pty:exit')
 export const ptyInputChannel = defineEvent<string>('pty:input')
 
 export const taskProvisionProgressChannel = defineEvent<ProvisionProgress>('task:provision-progress')
-/** For what goes wrong with a new task once its creation was answered. */
+/** Reports problems with a new task that occur after `createTask` has returned. */
 export const taskCreationWarningChannel = defineEvent<{ projectId: string; warning: CreateTaskWarning }>(
   'task:creation-warning',
 )
@@ -102,23 +102,23 @@ export const fsWatchEventChannel = defineEvent<{ projectId: string; workspaceId:
 )
 export interface GitRefChange {
   projectId: string
-  /** When it is known of this workspace alone: after a fetch there, or for a machine of its own. */
+  /** Set when the change concerns this workspace only: after a fetch there, or when it is on a machine of its own. */
   workspaceId?: string
-  /** "local-refs" also when another branch or commit was checked out in the project's folder. */
+  /** "local-refs" is also sent when another branch or commit was checked out in the project's folder. */
   kind: 'local-refs' | 'remote-refs' | 'config'
-  /** The branches that changed, where they are known. Their remotes come without an address. */
+  /** The branches that changed, if they are known. Their remotes have no address. */
   changedRefs?: ObjectRef[]
 }
 export const gitRefChangedChannel = defineEvent<GitRefChange>('git:ref-changed')
 export interface GitWorkspaceChange {
   projectId: string
   workspaceId: string
-  /** "head" when another commit is checked out than before. */
+  /** "head" means that another commit is checked out than before. */
   kind: 'index' | 'head'
 }
 export const gitWorkspaceChangedChannel = defineEvent<GitWorkspaceChange>('git:workspace-changed')
 
-/** Sent while the pull requests of a repository are read from their host, and at the end. */
+/** Sent while the pull requests of a repository are synced, and at the end. */
 export interface PrSyncProgress {
   /** The repository's address. */
   remoteUrl: string
@@ -130,7 +130,7 @@ export interface PrSyncProgress {
 }
 export const prSyncProgressChannel = defineEvent<PrSyncProgress>('pr:sync-progress')
 
-/** Whenever the mirror of a code host's pull requests stores one that changed. */
+/** Sent whenever a changed pull request was stored in the database. */
 export const prUpdatedChannel = defineEvent<{ prs: PullRequest[] }>('pr:updated')
 
 export const githubAuthDeviceCodeChannel = defineEvent<GitHubDeviceCode>('github:auth:device-code')

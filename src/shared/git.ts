@@ -1,6 +1,6 @@
 export interface GitRemote {
   name: string
-  /** Empty when it is not known. */
+  /** Empty when the address is unknown. */
   url: string
 }
 
@@ -8,9 +8,9 @@ export interface LocalBranch {
   type: 'local'
   /** Without `refs/heads/`. */
   branch: string
-  /** The remote of its upstream. */
+  /** The remote of the upstream branch. */
   remote?: GitRemote
-  /** Against its upstream. */
+  /** Compared with the upstream branch. */
   divergence?: { ahead: number; behind: number }
 }
 
@@ -23,30 +23,30 @@ export interface RemoteBranch {
 
 export type BranchInfo = LocalBranch | RemoteBranch
 
-/** A name that git resolves to an object, so that contents and differences can be read from it. */
+/** A name that git can resolve to an object, so that files and differences can be read from it. */
 export type ObjectRef =
   | { kind: 'branch'; branch: BranchInfo }
   | { kind: 'commit'; sha: string }
   | { kind: 'tag'; name: string }
 
-/** What a file or a change is looked at against: the checked-out commit, the index, or an object. */
+/** What a file or a change is compared with: the checked-out commit, the index, or another object. */
 export type GitRef = { kind: 'head' } | { kind: 'staged' } | ObjectRef
 
 export const HEAD_MODE = { kind: 'head' } as const satisfies GitRef
 export const STAGED_MODE = { kind: 'staged' } as const satisfies GitRef
 
-/** What `head` changed since it parted from `base`. */
+/** The changes of `head` since it branched off from `base`. */
 export interface GitRefRange {
   base: ObjectRef
   head: ObjectRef
 }
 
-/** Git's own folder, and nothing that is only named like it, such as `.gitignore`. */
+/** Matches git's own folder, but not similar names such as `.gitignore`. */
 export function isInsideGitFolder(path: string): boolean {
   return path === '.git' || path.startsWith('.git/')
 }
 
-/** The ref as git's commands take it. */
+/** Returns the ref as git's commands expect it. */
 export function toRefString(ref: ObjectRef): string {
   if (ref.kind === 'commit') return ref.sha
   if (ref.kind === 'tag') return ref.name
@@ -58,20 +58,20 @@ export function toRangeString({ base, head }: GitRefRange): string {
   return `${toRefString(base)}...${toRefString(head)}`
 }
 
-/** Names the ref in addresses and keys. */
+/** Returns a text that identifies the ref in addresses and keys. */
 export function gitRefToString(ref: GitRef): string {
   if (ref.kind === 'head') return 'HEAD'
   return ref.kind === 'staged' ? 'STAGED' : toRefString(ref)
 }
 
-/** Whether both name the same. A remote is known by its name: some senders leave its address out. */
+/** Whether both refs are the same. Remotes are compared by name, because some senders leave out the address. */
 export function refsEqual(a: GitRef, b: GitRef): boolean {
   if (a.kind !== 'branch' || b.kind !== 'branch') return a.kind === b.kind && gitRefToString(a) === gitRefToString(b)
   const remoteOf = (branch: BranchInfo) => (branch.type === 'remote' ? branch.remote.name : undefined)
   return a.branch.branch === b.branch.branch && remoteOf(a.branch) === remoteOf(b.branch)
 }
 
-/** For what was stored as JSON. */
+/** Checks a value that was stored as JSON. */
 export function isValidGitObjectRef(value: unknown): value is ObjectRef {
   const kind = typeof value === 'object' && value !== null && 'kind' in value && value.kind
   return kind === 'branch' || kind === 'commit' || kind === 'tag'
@@ -91,20 +91,23 @@ export function remoteRef(remote: GitRemote | string, branch: string): ObjectRef
 
 export const DEFAULT_REMOTE_NAME = 'origin'
 
-/** The remote that the person chose for the project, as far as the repository has it. */
+/** Returns the remote chosen for the project, or the best alternative when the repository does not have it. */
 export function selectPreferredRemote(configured: string | undefined, remotes: readonly GitRemote[]): GitRemote {
   const find = (name: string | undefined) => remotes.find(remote => remote.name === name)
   return find(configured?.trim()) ?? find(DEFAULT_REMOTE_NAME) ?? remotes[0] ?? { name: DEFAULT_REMOTE_NAME, url: '' }
 }
 
-/** The remote that a ref such as "origin/feature/x" is on. "feature/x" is on none, unless a remote has that name. */
+/**
+ * Returns "origin" for a ref such as "origin/feature/x". For "feature/x" it returns undefined, unless a remote is
+ * called "feature".
+ */
 export function remoteNameFromQualifiedRef(ref: string, remotes: readonly GitRemote[]): string | undefined {
   const names = remotes.map(remote => remote.name).filter(name => ref.startsWith(`${name}/`))
-  // A remote's name may hold "/" too: the longest that fits is meant.
+  // A remote's name may contain "/" too, so the longest match wins.
   return names.toSorted((a, b) => b.length - a.length)[0]
 }
 
-/** The ref without the name of its remote. */
+/** Removes the remote's name from a ref. */
 export function bareRefName(ref: string, remotes: readonly GitRemote[]): string {
   const remote = remoteNameFromQualifiedRef(ref, remotes)
   return remote === undefined ? ref : ref.slice(remote.length + 1)
@@ -128,38 +131,38 @@ export function findRemoteBranch(
 export type ChangeStatus = 'added' | 'modified' | 'deleted' | 'renamed' | 'conflicted'
 
 export interface FileChange {
-  /** Relative to the working copy's top folder, with "/" between names. */
+  /** Relative to the top folder of the working copy, with "/" as separator. */
   path: string
-  /** Of a renamed file. */
+  /** Set for a renamed file. */
   oldPath?: string
   status: ChangeStatus
-  /** Lines; 0 when they can't be counted. */
+  /** Number of lines, or 0 when they can't be counted. */
   additions: number
   deletions: number
 }
 
 export interface FullGitStatus {
   staged: FileChange[]
-  /** With the files that git does not track yet. */
+  /** Includes untracked files. */
   unstaged: FileChange[]
-  /** Null when a commit is checked out and not a branch. */
+  /** Null when HEAD is detached. */
   currentBranch: string | null
-  /** Lines of the staged changes. */
+  /** Lines in the staged changes. */
   totalAdded: number
   totalDeleted: number
 }
 
-/** A file's text as git has it. */
+/** A file's content in git. */
 export interface GitText {
-  /** Null when there is no such file, and when the text is too long for an editor. */
+  /** Null when the file does not exist, or when it is too long for an editor. */
   content: string | null
-  /** Of a text that is too long, in bytes. */
+  /** Size in bytes, set when the file is too long. */
   totalSize?: number
 }
 
 export type GitImageResult =
   | { kind: 'image'; image: { dataUrl: string; mimeType: string; size: number } }
-  /** There is no such file there. */
+  /** The file does not exist in that version. */
   | { kind: 'missing' }
   | { kind: 'unavailable'; reason: 'ssh' | 'unsupported' | 'too-large' | 'git-error' | 'lfs-pointer' }
 
@@ -171,7 +174,7 @@ export type DiffLine =
 export interface FileDiffResult {
   lines: DiffLine[]
   isBinary: boolean
-  /** The whole texts, where there are any and they are not too long to show. */
+  /** The complete texts, if they exist and are not too long to show. */
   originalContent?: string
   modifiedContent?: string
 }
@@ -183,7 +186,7 @@ export interface CommitEntry {
   /** The rest of the message. */
   body: string
   author: string
-  /** When it was written, as ISO 8601 text. */
+  /** The author date as ISO 8601 text. */
   date: string
   isPushed: boolean
   tags: string[]
@@ -192,14 +195,14 @@ export interface CommitEntry {
 export interface LogPage {
   /** Newest first. */
   commits: CommitEntry[]
-  /** How many commits, counted from the newest, the upstream or the base does not have. */
+  /** How many of the newest commits are missing from the upstream or the base. */
   aheadCount: number
 }
 
 export interface LogOptions {
   maxCount?: number
   skip?: number
-  /** Of an earlier page, which saves counting again. */
+  /** `aheadCount` of an earlier page, which avoids counting again. */
   knownAheadCount?: number
   preferredRemote?: string
   base?: ObjectRef
@@ -208,7 +211,7 @@ export interface LogOptions {
 
 export type CommitError =
   | { type: 'empty_message' | 'nothing_to_commit' }
-  /** What a hook, or git itself, had against the commit. */
+  /** The message of a hook, or of git itself, that refused the commit. */
   | { type: 'hook_failed' | 'error'; message: string }
 
 export type SoftResetError = { type: 'initial_commit' | 'already_pushed' } | { type: 'error'; message: string }
@@ -229,14 +232,14 @@ export type PullError =
 export type FetchPrError = { type: 'not_found'; prNumber: number } | { type: 'error'; message: string }
 
 export interface HeadState {
-  /** The branch that `HEAD` points to; absent when a commit is checked out. */
+  /** The branch that `HEAD` points to. Missing when HEAD is detached. */
   headName?: string
-  /** There is no commit yet. */
+  /** There are no commits yet. */
   isUnborn: boolean
 }
 
 export interface RepositoryInfo {
-  /** Named even before its first commit; null when a commit is checked out. */
+  /** Set even before the first commit. Null when HEAD is detached. */
   currentBranch: string | null
   isUnborn: boolean
 }
@@ -270,7 +273,7 @@ export type CreateBranchError =
 
 export type RenameBranchError =
   | { type: 'already_exists'; name: string }
-  /** The branch has its new name here, but not on the remote. */
+  /** The branch was renamed locally, but not on the remote. */
   | { type: 'remote_push_failed' | 'error'; message: string }
 
 export type DeleteBranchError =

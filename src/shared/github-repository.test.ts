@@ -8,7 +8,7 @@ test.each([
   'https://www.github.com/acme/App.js/pull/7/files?w=1#top',
   ' http://github.com/acme/App.js.GIT ',
   'acme/App.js',
-])('%s names a repository', input => {
+])('%s is parsed as a repository', input => {
   expect(parseGitHubRepository(input)).toEqual({
     owner: 'acme',
     repo: 'App.js',
@@ -25,4 +25,4 @@ test.each([
   'acme/.git',
   'acme',
   '../app',
-])('"%s" names none', input => expect(parseGitHubRepository(input)).toBeNull())
+])('"%s" is not parsed as a repository', input => expect(parseGitHubRepository(input)).toBeNull())

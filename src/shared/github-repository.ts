@@ -4,19 +4,19 @@ export interface RepositoryRef {
   owner: string
   repo: string
   nameWithOwner: string
-  /** Its web page, which names it everywhere. In small letters, since the code host takes all others for the same. */
+  /** The address of its web page, which serves as its id. In lower case, because GitHub ignores the case. */
   repositoryUrl: string
 }
 
 const FORMS = [
   /^git@github\.com:([^\s/]+)\/([^\s/?#]+?)(?:\.git)?$/i,
-  // With the address of any page of the repository.
+  // Also matches the address of any page of the repository.
   /^https?:\/\/(?:www\.)?github\.com\/([^\s/]+)\/([^\s/?#]+?)(?:\.git)?(?:[/?#].*)?$/i,
-  // A remote can also be a folder, such as "../app".
+  // The owner can't contain dots, because a remote can also be a folder such as "../app".
   /^([\w-]+)\/([^\s/?#]+?)(?:\.git)?$/i,
 ]
 
-/** Reads a remote's address, a web address or "owner/repo". */
+/** Parses the address of a remote, a web address or "owner/repo". Returns null for anything else. */
 export function parseGitHubRepository(input: string): RepositoryRef | null {
   for (const form of FORMS) {
     const [, owner, repo] = form.exec(input.trim()) ?? []
@@ -40,7 +40,7 @@ export function toRepositoryRef(ownerName: string, repoName: string): Repository
   return { owner, repo, nameWithOwner, repositoryUrl: `https://github.com/${nameWithOwner.toLowerCase()}` }
 }
 
-/** Where git finds a repository by its name, such as "acme/app". */
+/** Returns the address from which git clones a repository such as "acme/app". */
 export function githubCloneUrl(nameWithOwner: string): string {
   return `https://github.com/${nameWithOwner}.git`
 }

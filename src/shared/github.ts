@@ -1,14 +1,14 @@
-/** As GitHub's service gives it, hence the spelling. */
+/** The fields are spelled as in GitHub's API. */
 export interface GitHubUser {
   id: number
   login: string
-  /** Empty when the person gave none; so is `email`. */
+  /** Empty when the person has set none. The same holds for `email`. */
   name: string
   email: string
   avatar_url: string
 }
 
-/** "cli" for the token of the `gh` program. */
+/** "cli" means that the token comes from the `gh` program. */
 export type GitHubTokenSource = 'cli' | 'secure_storage'
 
 export interface GitHubConnectionStatus {
@@ -17,7 +17,7 @@ export interface GitHubConnectionStatus {
   tokenSource: GitHubTokenSource | null
 }
 
-/** What a person types on GitHub's page to let this program in. */
+/** The code that a person enters on GitHub's page to sign this program in. */
 export interface GitHubDeviceCode {
   userCode: string
   verificationUri: string
@@ -31,7 +31,7 @@ export interface GitHubRepositoryInfo {
   name: string
   nameWithOwner: string
   description: string | null
-  /** Its web page. */
+  /** The address of its web page. */
   url: string
   cloneUrl: string
   sshUrl: string
@@ -50,14 +50,14 @@ export interface RepositoryOwner {
 
 export interface NewRepository {
   name: string
-  /** A login of `getOwners`. */
+  /** One of the logins that `getOwners` returns. */
   owner: string
   description?: string
   isPrivate: boolean
 }
 
 export interface CreatedRepository {
-  /** Its web page. */
+  /** The address of its web page. */
   url: string
   nameWithOwner: string
   defaultBranch: string

@@ -1,26 +1,26 @@
 export type IssueProviderType = 'linear' | 'github' | 'jira' | 'gitlab' | 'forgejo' | 'featurebase' | 'plain'
 
-/** An issue, thread or post of any tracker. */
+/** An issue, thread or post of any issue tracker. */
 export interface Issue {
   provider: IssueProviderType
-  /** The tracker's short reference, as people write it: "#42", "ENG-7". */
+  /** The short reference that people use, such as "#42" or "ENG-7". */
   identifier: string
   title: string
   /** Empty when the tracker has no page for it. */
   url: string
   description?: string
-  /** The tracker's own name of the state. */
+  /** The state as the tracker names it. */
   status?: string
   assignees?: string[]
   project?: string
-  /** The branch name that the tracker proposes. */
+  /** The branch name that the tracker suggests. */
   branchName?: string
   updatedAt?: string
   fetchedAt: string
 }
 
 export interface IssueProviderCapabilities {
-  /** Finds its project by the remote of the project's repository. */
+  /** The tracker finds the project through the remote of its repository. */
   requiresProjectPath: boolean
   requiresRepositoryUrl: boolean
 }
@@ -39,9 +39,9 @@ export const ISSUE_PROVIDER_CAPABILITIES: Readonly<Record<IssueProviderType, Iss
 
 export interface IssueConnectionStatus {
   connected: boolean
-  /** The account, person or workspace, as the tracker names it. */
+  /** The name of the account, user or workspace in the tracker. */
   displayName?: string
-  /** Absent also when nobody has connected the tracker yet. */
+  /** Also missing when the tracker has not been connected yet. */
   error?: string
   capabilities: IssueProviderCapabilities
 }

@@ -1,11 +1,11 @@
-/** How far the bringing up of a project or a task has come. */
+/** How far a project or a task has started. */
 export type BootstrapStatus =
   | { status: 'ready' }
   | { status: 'bootstrapping' }
   | { status: 'error'; message: string }
   | { status: 'not-started' }
 
-/** Why something could not be brought up or torn down. */
+/** Why something could not be started or torn down. */
 export type LifecycleError =
   | { type: 'error'; message: string }
   | {

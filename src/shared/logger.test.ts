@@ -11,7 +11,7 @@ test.each([
   [{ envLevel: 'warn', debugFlag: true }, 'warn'],
 ])('%o logs at %s', (options, level) => expect(resolveLogLevel(options)).toBe(level))
 
-test('errors are always written', () => {
+test('errors are logged at every level', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const log = createLogger({ envLevel: 'error' })

@@ -1,4 +1,4 @@
-/** What a browser is told of a file, by the extension of its name. */
+/** The content type of a file, by its extension. */
 export const MIME_TYPES: Readonly<Partial<Record<string, string>>> = {
   '.avif': 'image/avif',
   '.bmp': 'image/bmp',

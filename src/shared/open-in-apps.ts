@@ -1,11 +1,11 @@
-// Outside programs that can open a project's folder.
+// Other programs that can open a project's folder.
 
 interface PlatformEntry {
-  /** Command lines that open a folder, tried in order. `{{path}}` stands for the folder as one word. */
+  /** Command lines that open a folder, tried in order. `{{path}}` is replaced by the quoted path. */
   openCommands?: string[]
-  /** Addresses that open a folder, used in place of the commands. */
+  /** URLs that open a folder, used instead of the commands. */
   openUrls?: string[]
-  /** Commands whose presence tells that the program is installed. */
+  /** The program counts as installed when one of these commands exists. */
   checkCommands?: string[]
   bundleIds?: string[]
   appNames?: string[]
@@ -29,7 +29,7 @@ export interface OpenInAppDefinition {
 
 export type OpenInPlatform = 'darwin' | 'win32' | 'linux'
 
-/** The pictures of the programs, among those of the window. */
+/** File names of the programs' icons in the window's `PICTURES`. */
 export const ICON_PATHS = {
   finder: 'finder.png',
   explorer: 'explorer.svg',
@@ -55,7 +55,7 @@ export const ICON_PATHS = {
   antigravity: 'antigravity.png',
 } as const
 
-/** A command that many editors put on the search path, on a Mac with the application itself as the second way. */
+/** An editor that is started by a command on the PATH, or on macOS also through its application bundle. */
 function macEditor(
   command: string,
   name: string,
@@ -77,7 +77,7 @@ function commands(...names: string[]): PlatformEntry {
   return { openCommands: names.map(name => `${name} {{path}}`), checkCommands: names }
 }
 
-/** On Windows `start` returns at once; its first word is the title of the window. */
+/** On Windows `start` returns at once. Its first argument is the window's title. */
 function started(...names: string[]): PlatformEntry {
   return { openCommands: names.map(name => `start "" ${name} {{path}}`), checkCommands: names }
 }
@@ -105,7 +105,7 @@ const APPS = {
     invertInDark: true,
     autoInstall: true,
     supportsRemote: true,
-    // Its commands run in the folder itself.
+    // Its commands run in the project's folder.
     platforms: {
       darwin: macEditor('cursor', 'Cursor', { folder: '.' }),
       win32: started('cursor'),
@@ -154,7 +154,7 @@ const APPS = {
     supportsRemote: true,
     platforms: {
       darwin: { openCommands: ['open -a Terminal {{path}}'] },
-      // The second one starts in the folder, so its name need not be part of a line that is read twice.
+      // The second command runs in the folder, so the path need not be quoted for a command line that is parsed twice.
       win32: { openCommands: ['wt -d {{path}}', 'start cmd /K'] },
       linux: {
         openCommands: [

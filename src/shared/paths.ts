@@ -1,19 +1,19 @@
-/** The last name of a path with "/" between its names, as the files of a task have it. */
+/** Returns the last name of a path with "/" as separator, as used for the files of a task. */
 export function lastName(path: string): string {
   return path.slice(path.lastIndexOf('/') + 1)
 }
 
-/** The last name of a path of any system, as a person may have typed it; empty where there is none. */
+/** Returns the last name of a path of any operating system, which a person may have typed, or an empty text. */
 export function basenameFromAnyPath(path: string): string {
   return path.trim().split(/[/\\]/).findLast(Boolean) ?? ''
 }
 
-/** Whether a path is the folder's own, or that of something in it. */
+/** Whether a path is the folder itself or lies in it. */
 export function isWithin(path: string, folder: string): boolean {
   return `${path}/`.startsWith(folder.endsWith('/') ? folder : `${folder}/`)
 }
 
-/** Windows keeps these names for devices: no file or folder there can have one. */
+/** Windows reserves these names for devices, so no file or folder can have them there. */
 export function isWindowsDeviceName(name: string): boolean {
   return /^(con|prn|aux|nul|(com|lpt)[1-9])$/i.test(name)
 }

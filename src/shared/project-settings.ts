@@ -3,7 +3,7 @@ import { z } from 'zod'
 /** The file in a project's top folder that holds its settings; a task's worktree may have its own. */
 export const PROJECT_CONFIG_FILE = '.tolvan.json'
 
-/** Files that git mostly does not hold, yet without which a new worktree does not run. */
+/** Files that are usually not committed, but that a new worktree needs to run. */
 export const DEFAULT_PRESERVE_PATTERNS = [
   '.env',
   '.env.keys',
@@ -14,13 +14,13 @@ export const DEFAULT_PRESERVE_PATTERNS = [
   PROJECT_CONFIG_FILE,
 ]
 
-/** A branch name; as an object it names a branch of the project's remote. */
+/** A branch name. The object form names a branch of the project's remote. */
 export const defaultBranchSettingSchema = z.union([z.string(), z.object({ name: z.string(), remote: z.literal(true) })])
 
 export const projectSettingsSchema = z.object({
-  /** File-name patterns of what is copied from the main checkout into each new worktree. */
+  /** Patterns of files that are copied from the main checkout into each new worktree. */
   preservePatterns: z.array(z.string()).default(() => [...DEFAULT_PRESERVE_PATTERNS]),
-  /** A shell line that runs before the shell or agent of each session. */
+  /** A command line that runs before the shell or agent of each session. */
   shellSetup: z.string().optional(),
   tmux: z.boolean().optional(),
   scripts: z
@@ -34,7 +34,7 @@ export const projectSettingsSchema = z.object({
   defaultBranch: defaultBranchSettingSchema.optional(),
   remote: z.string().optional(),
   customScripts: z.array(z.object({ name: z.string().min(1), command: z.string().min(1) })).optional(),
-  /** Commands that make and end a machine for each task. */
+  /** Commands that create and remove a machine for each task. */
   workspaceProvider: z
     .object({
       type: z.literal('script'),

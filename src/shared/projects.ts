@@ -32,7 +32,7 @@ export interface ProjectMeta {
 export interface ProjectPathStatus {
   isDirectory: boolean
   isGitRepo: boolean
-  /** What git said where it could not tell: that the folder belongs to somebody else, say. */
+  /** Git's message when it can't tell, for example because the folder belongs to another user. */
   problem?: string
 }
 
@@ -44,13 +44,13 @@ export type OpenProjectError =
 export interface NewProject {
   id?: string
   name: string
-  /** A folder of the repository. */
+  /** The top folder of the repository, or any folder in it. */
   path: string
-  /** Makes the folder a repository if it is none. */
+  /** Initialises a git repository if there is none. */
   initGitRepository?: boolean
 }
 
-/** Returns why a new folder can not have this name, undefined if it can. A name must not lead to another place. */
+/** Returns why a new folder can not have this name, or undefined if it can. A name must not lead to another folder. */
 export function findFolderNameFault(name: string): string | undefined {
   if (name === '.' || name === '..') return 'The name can not be only dots'
   // oxlint-disable-next-line no-control-regex -- they are what is looked for

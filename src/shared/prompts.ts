@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** A text that people give to agents again and again. */
+/** A text that people send to agents repeatedly. */
 export const promptLibraryPromptSchema = z.object({
   id: z.string().min(1),
   title: z.string().min(1),

@@ -30,13 +30,13 @@ export interface PullRequestCheck {
 }
 
 export interface PullRequest {
-  /** Its web page, which names it everywhere. */
+  /** The address of its web page, which serves as its id. */
   url: string
   provider: string
   repositoryUrl: string
   baseRefName: string
   baseRefOid: string
-  /** The fork's, for a pull request from a fork. */
+  /** The fork's address if the pull request comes from a fork. */
   headRepositoryUrl: string
   headRefName: string
   headRefOid: string
@@ -50,7 +50,7 @@ export interface PullRequest {
   deletions: number | null
   changedFiles: number | null
   commitCount: number | null
-  // The three states are passed on as the code host words them.
+  // These three states have the values that GitHub uses.
   mergeableStatus: string | null
   mergeStateStatus: string | null
   reviewDecision: string | null
@@ -63,16 +63,16 @@ export interface PullRequest {
 }
 
 export interface PullRequestFilters {
-  /** "not-open" for those that are closed or merged. */
+  /** "not-open" means closed or merged. */
   status?: 'all' | 'open' | 'closed' | 'merged' | 'not-open'
   authorUserIds?: string[]
-  /** A request needs only one of them; so with the assignees. */
+  /** A pull request needs only one of the labels. The same holds for the assignees. */
   labelNames?: string[]
   assigneeUserIds?: string[]
 }
 
 export interface PullRequestListOptions {
-  /** Without it, those of all the project's remotes. */
+  /** If missing, the pull requests of all remotes of the project are listed. */
   repositoryUrl?: string
   filters?: PullRequestFilters
   searchQuery?: string
@@ -106,7 +106,7 @@ export interface CreatePullRequestParams {
 
 export interface MergePullRequestOptions {
   strategy: 'merge' | 'squash' | 'rebase'
-  /** The head that the person saw: once it has moved, the merge is refused. */
+  /** The commit that the person saw. If the head has changed since, the merge is refused. */
   commitHeadOid: string
 }
 
@@ -119,15 +119,15 @@ export interface PullRequestFile {
   patch?: string
 }
 
-/** What proposes the branches of a project's tasks. */
+/** The pull requests for the branches of a project's tasks. */
 export interface TaskPullRequests {
-  /** Null when the project's remote is none of GitHub's. */
+  /** Null when the project's remote is not on GitHub. */
   repositoryUrl: string | null
   defaultBranch?: string
   byTask: Record<string, PullRequest[]>
 }
 
-/** Why a request to the namespace `pullRequests` failed; `Type` tells which it was. */
+/** Why a request to the namespace `pullRequests` failed. */
 export interface PullRequestFailure<Type extends string> {
   type: Type
   message: string
@@ -136,15 +136,15 @@ export interface RemoteNotReady {
   type: 'remote_not_ready'
   status: Exclude<ProjectRemoteInfo['status'], 'ready'>
 }
-/** The address that was given is not one of a GitHub repository. */
+/** The given address does not belong to a GitHub repository. */
 export interface InvalidRepository {
   type: 'invalid_repository'
   input: string
 }
 
 /**
- * Whether a pull request proposes what is on a branch of the project. People work on the default branch of their forks
- * too, which has nothing to do with the project's own.
+ * Whether a pull request is about a branch of the project. A request from a fork's default branch does not count: it
+ * has nothing to do with the project's own default branch.
  */
 export function isRequestOfBranch(
   request: Pick<PullRequest, 'headRefName' | 'headRepositoryUrl' | 'repositoryUrl'>,

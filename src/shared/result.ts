@@ -1,6 +1,6 @@
 export type Ok<T> = { success: true; data: T }
 export type Err<E> = { success: false; error: E }
-/** How most requests answer: a failure that the caller must tell apart is a value with a `type`. */
+/** The result of most requests. A failure that the caller must handle is a value with a `type`. */
 export type Result<T, E> = Ok<T> | Err<E>
 
 export function ok(): Ok<undefined>

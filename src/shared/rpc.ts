@@ -2,7 +2,10 @@ type Leaf = string | number | boolean | null | undefined | void
 // oxlint-disable-next-line typescript/no-explicit-any -- any handler, whatever its arguments
 type Handler = (...args: any[]) => unknown
 
-/** `T` as it crosses between the processes; what would be lost on the way (functions, dates, buffers) becomes `never`. */
+/**
+ * `T` after its transfer between the processes. Everything that would be lost (functions, dates, buffers) becomes
+ * `never`.
+ */
 export type Plain<T> = unknown extends T
   ? T
   : T extends Leaf
@@ -20,7 +23,7 @@ type PlainHandlers<T> = {
 export type Controller = Record<string, Handler>
 export type Router = Record<string, Controller>
 
-/** Marks a record of request handlers. A handler that takes or returns anything but plain data does not compile. */
+/** Marks a record of request handlers. Handlers that take or return anything but plain data do not compile. */
 export function createRPCController<T extends Controller>(controller: T & PlainHandlers<T>): T {
   return controller
 }
@@ -29,7 +32,7 @@ export function createRPCRouter<T extends Router>(router: T): T {
   return router
 }
 
-/** The window's view of a router: the same methods, each answering with a promise. */
+/** A router as the window sees it: the same methods, but each returns a promise. */
 export type RPCClient<R extends Router> = {
   [N in keyof R]: {
     [M in keyof R[N]]: (...args: Parameters<R[N][M]>) => Promise<Awaited<ReturnType<R[N][M]>>>

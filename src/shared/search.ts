@@ -1,9 +1,9 @@
 export type SearchKind = 'project' | 'task' | 'conversation'
 
 export interface SearchRequest {
-  /** As typed. Blank asks for what was used last. */
+  /** The typed text. When it is blank, the items that were used last are returned. */
   query: string
-  /** What the window shows. */
+  /** The project and task that the window shows. */
   context?: { projectId?: string; taskId?: string }
 }
 
@@ -14,6 +14,6 @@ export interface SearchResult {
   taskId: string | null
   title: string
   subtitle: string
-  /** The lower, the better. */
+  /** Lower is better. */
   score: number
 }

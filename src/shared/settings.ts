@@ -9,14 +9,14 @@ export const DEFAULT_AGENT_ID: AgentProviderId = 'claude'
 export const DEFAULT_REVIEW_PROMPT =
   'Review all changes in this worktree. Focus on correctness, regressions, edge cases, and missing tests. List concrete issues first, then note residual risks.'
 
-/** A key combination, or null where the person wants none. Without an entry the default holds. */
+/** A key combination, or null to remove the shortcut. If missing, the default applies. */
 const binding = z.string().nullable().optional()
 const keyboardBindings = Object.fromEntries(SHORTCUT_KEYS.map(key => [key, binding])) as Record<
   ShortcutKey,
   typeof binding
 >
 
-/** The program's settings, each with what it accepts. */
+/** The schemas of the program's settings. */
 export const appSettingsSchemas = {
   localProject: z.object({
     defaultProjectsDirectory: z.string(),
@@ -29,7 +29,7 @@ export const appSettingsSchemas = {
   agentAutoApproveDefaults: z.partialRecord(z.enum(AGENT_PROVIDER_IDS), z.boolean()).default({}),
   defaultAgent: z.enum(AGENT_PROVIDER_IDS).default(DEFAULT_AGENT_ID),
   reviewPrompt: z.string().default(DEFAULT_REVIEW_PROMPT),
-  /** Binds the shortcuts anew that the person has changed. */
+  /** Contains only the shortcuts that the person has changed. */
   keyboard: z.object(keyboardBindings).default({}),
   notifications: z.object({
     enabled: z.boolean(),
@@ -57,7 +57,7 @@ export const appSettingsSchemas = {
 export type AppSettingsKey = keyof typeof appSettingsSchemas
 export type AppSettings = { [K in AppSettingsKey]: z.output<(typeof appSettingsSchemas)[K]> }
 
-/** What a person may change about how one agent is started. */
+/** How the person has changed the way in which an agent is started. */
 export const providerCustomConfigEntrySchema = z.object({
   cli: z.string().optional(),
   resumeFlag: z.string().optional(),
@@ -71,10 +71,12 @@ export const providerCustomConfigEntrySchema = z.object({
 })
 export type ProviderCustomConfig = z.output<typeof providerCustomConfigEntrySchema>
 
-/** A setting as it holds, with what it would be without the person's changes, and those changes. */
+/** A setting's current value, its default, and the person's changes. */
 export interface SettingWithMeta<T> {
   value: T
   defaults: T
-  /** A record's changed fields, or another value that is not the default; empty when nothing was changed. */
+  /**
+   * The changed fields of a record, or any other value that differs from the default. Empty when nothing was changed.
+   */
   overrides: Partial<T> | Record<string, never>
 }

@@ -1,4 +1,4 @@
-// What the desktop layer and the part of it that runs in the page say to each other.
+// The messages between the desktop layer and its part that runs in the page.
 import { defineEvent } from './event-emitter.ts'
 
 export type MenuRole =
@@ -21,9 +21,9 @@ export type MenuRole =
 
 export type MenuItem =
   | { type: 'separator' }
-  /** What every program has: the shell itself does it. */
+  /** Standard items that the desktop layer handles itself. */
   | { type: 'role'; role: MenuRole }
-  /** `accelerator` is written as "Mod+Shift+Z"; Mod is the Command key on macOS and Control elsewhere. */
+  /** `accelerator` is written as "Mod+Shift+Z". "Mod" is the Command key on macOS and Control elsewhere. */
   | { type: 'action'; id: string; label: string; accelerator?: string }
 
 export interface Menu {
@@ -31,7 +31,7 @@ export interface Menu {
   items: MenuItem[]
 }
 
-/** Questions of the main process that the page answers. */
+/** Questions that the main process asks and the page answers. */
 export interface PageAsks {
   message: { data: { title: string; text: string; buttons: string[]; alone: boolean }; answer: number }
   folder: { data: { title: string; message?: string; start: string }; answer: string | null }
@@ -45,16 +45,18 @@ export type PageAsk = { [N in keyof PageAsks]: { id: number; name: N; data: Page
 export const shellAskChannel = defineEvent<PageAsk>('shell:ask')
 export const shellMenuChannel = defineEvent<Menu[]>('shell:menu')
 
-/** A folder's own folders, for the chooser that the page draws where the system has none. */
+/** The subfolders of a folder, for the folder chooser that the page draws where the system has none. */
 export interface FolderListing {
   path: string
   parent: string | null
   folders: string[]
 }
 
-/** Requests of the shell's part in the page, answered before any other. */
+/**
+ * Requests from the desktop layer's part in the page. They are answered even before the other handlers are registered.
+ */
 export interface ShellRequests {
-  /** The page can answer questions from here on. Returns the menu. */
+  /** Called when the page can answer questions. Returns the menu. */
   'shell.ready': () => Menu[]
   'shell.answer': (id: number, answer: unknown) => void
   'shell.refuse': (id: number, message: string) => void
@@ -62,7 +64,7 @@ export interface ShellRequests {
   'shell.role': (role: MenuRole) => void
   'shell.resized': (width: number, height: number) => void
   'shell.focusChanged': () => void
-  /** All that the page sent before has arrived. */
+  /** When this is answered, everything that the page sent before has arrived. */
   'shell.left': () => void
   'shell.openExternal': (url: string) => void
   'shell.listFolders': (path: string) => FolderListing

@@ -4,9 +4,9 @@ export interface ShortcutDefinition {
   label: string
   description: string
   category: 'Navigation' | 'View' | 'Task View' | 'Tab Navigation'
-  /** The settings neither list it nor look at it for conflicts. */
+  /** The settings don't list this shortcut, and don't check it for conflicts. */
   hideFromSettings?: true
-  /** Several handlers may be bound at once without a warning. */
+  /** Several handlers may use the shortcut at once without a warning. */
   conflictBehavior?: 'allow'
 }
 
@@ -22,7 +22,7 @@ const tab = (number: number): ShortcutDefinition => ({
   hideFromSettings: true,
 })
 
-/** Every shortcut of the window. The settings list categories and rows in this order. */
+/** Every shortcut of the window. The settings show the categories and rows in this order. */
 export const APP_SHORTCUTS = defineShortcuts({
   commandPalette: {
     defaultHotkey: 'Mod+K',

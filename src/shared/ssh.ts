@@ -1,8 +1,8 @@
 export type SshAuthType = 'password' | 'key' | 'agent'
 
-/** A connection as the window's form gives it. */
+/** A connection as entered in the window's form. */
 export interface SshConnectionConfig {
-  /** Absent or empty for one that is not saved yet. */
+  /** Missing or empty for a connection that is not saved yet. */
   id?: string
   /** Unique among the saved connections. */
   name: string
@@ -17,7 +17,7 @@ export interface SshConnectionConfig {
   worktreesDir?: string
 }
 
-/** A saved connection as it is listed, without its secrets. */
+/** A saved connection without its secrets. */
 export interface SshConnectionInfo extends Omit<SshConnectionConfig, 'password' | 'passphrase'> {
   id: string
 }
@@ -29,7 +29,7 @@ export type ConnectionTestResult = { debugLogs: string[] } & (
   | { success: false; error: string }
 )
 
-/** What a host needs before work can start there. */
+/** Whether a host has the programs that are needed to work there. */
 export interface CoreDepsStatus {
   node: { status: 'ok' | 'outdated' | 'missing'; version?: string }
   git: { status: 'ok' | 'missing' }

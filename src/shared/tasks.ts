@@ -9,10 +9,10 @@ export interface Task {
   id: string
   projectId: string
   name: string
-  /** "in_progress", "review", "archived" or any other text that was set. */
+  /** "in_progress", "review", "archived" or any other text. */
   status: string
   sourceBranch?: BranchInfo
-  /** Absent for a task that works in the project's own folder. */
+  /** Missing for a task that works in the project's own folder. */
   taskBranch?: string
   linkedIssue?: Issue
   archivedAt?: string
@@ -21,13 +21,13 @@ export interface Task {
   updatedAt: string
   statusChangedAt: string
   prs: PullRequest[]
-  /** How many conversations each agent has in this task, by the agent's id. */
+  /** The number of conversations per agent, by the agent's id. */
   conversations: Record<string, number>
   isPinned: boolean
-  /** "byoi" for a task on a machine that the project's own command provisions. */
+  /** "byoi" for a task on a machine that the project's own command has created. */
   workspaceProvider?: string
   workspaceId?: string
-  /** The provisioned machine's data as JSON text. */
+  /** The data of that machine as JSON text. */
   workspaceProviderData?: string
 }
 
@@ -43,11 +43,11 @@ export interface ProvisionProgress {
   taskId: string
   projectId: string
   step: ProvisionStep
-  /** For the person. */
+  /** Shown to the person. */
   message: string
 }
 
-/** Why a task could not be brought to life. */
+/** Why a task could not be started. */
 export type ProvisionError =
   | { type: 'error'; message: string }
   | {
@@ -55,7 +55,7 @@ export type ProvisionError =
       message: string
       /** The limit, in milliseconds. */
       timeout: number
-      /** Where it stood; null before the first step. */
+      /** The step during which it timed out, or null before the first step. */
       step: ProvisionStep | null
     }
   | { type: 'branch-not-found'; branch: string }
@@ -63,11 +63,11 @@ export type ProvisionError =
 
 export type TaskTeardownError = LifecycleError
 
-/** Where a new task's branch comes from. */
+/** How a new task gets its branch. */
 export type TaskStrategy =
   | {
       kind: 'new-branch'
-      /** As the person typed it; prefix and suffix are added. */
+      /** The name that the person typed. A prefix and a suffix are added. */
       taskBranch: string
       pushBranch: boolean
     }
@@ -79,7 +79,7 @@ export type TaskStrategy =
       headBranch: string
       headRepositoryUrl: string
       isFork: boolean
-      /** For a new branch that starts from the pull request's. */
+      /** Creates a new branch that starts from the pull request's branch. */
       taskBranch?: string
       pushBranch?: boolean
     }
@@ -94,7 +94,7 @@ export interface CreateTaskParams {
   strategy: TaskStrategy
   linkedIssue?: Issue
   initialStatus?: string
-  /** "byoi" asks for a machine that the project's own command provisions. */
+  /** "byoi" requests a machine that the project's own command creates. */
   workspaceProvider?: string
   initialConversation?: {
     id: string
@@ -118,7 +118,7 @@ export type CreateTaskError =
   | { type: 'provision-timeout'; timeoutMs: number; step: ProvisionStep | null }
   | { type: 'provision-failed'; message: string }
 
-/** The task is there all the same. */
+/** A problem that did not keep the task from being created. */
 export interface CreateTaskWarning {
   type: 'branch-publish-failed'
   branch: string
@@ -130,19 +130,19 @@ export interface ProvisionTaskResult {
   /** Empty when there is none. */
   path: string
   workspaceId: string
-  /** Absent for a folder of this machine. */
+  /** Missing for a folder on this machine. */
   sshConnectionId?: string
 }
 
-/** A task whose programs run, be it that only tmux has kept them. */
+/** A task with running programs, including those that only tmux has kept alive. */
 export interface LiveTask {
   taskId: string
   agents: {
     conversationId: string
     isRunning: boolean
-    /** Absent where nothing was heard of it since the program's start. */
+    /** Missing when the agent has reported nothing since the program's start. */
     state?: AgentState
   }[]
-  /** Those of its folder's scripts too. */
+  /** Includes the servers that the folder's scripts have started. */
   devServers: DevServer[]
 }

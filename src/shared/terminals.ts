@@ -19,9 +19,9 @@ export interface CreateTerminalParams {
   initialSize?: TerminalSize
 }
 
-/** A development server that a terminal's program has started. */
+/** A development server that was started in a terminal. */
 export interface DevServer {
-  /** The task's id, or the workspace's for a script. */
+  /** The task's id, or the workspace's id for a script. */
   scopeId: string
   terminalId: string
   url: string

@@ -1,4 +1,4 @@
-/** The two themes. Their stored values are also their class names on the page's root and in the style sheet. */
+/** The two themes. The stored values are also the class names of the page's root element in the style sheet. */
 export const LIGHT_THEME = 'volight'
 export const DARK_THEME = 'vodark'
 

@@ -1,4 +1,7 @@
-/** Negative when `a` is older than `b`. Versions that are no numbers compare as NaN: neither is older. */
+/**
+ * Returns a negative number when `a` is older than `b`. For versions that are not numbers it returns NaN, so that
+ * neither counts as older.
+ */
 export function compareVersions(a: string, b: string): number {
   const [left, right] = [partsOf(a), partsOf(b)]
   for (let i = 0; i < Math.max(left.length, right.length); i++) {

@@ -9,7 +9,7 @@ import {
   providerConfigDefaults,
 } from './index.ts'
 
-test('every id has exactly one record, and every agent can be looked for', () => {
+test('every id has exactly one record, and every agent can be detected', () => {
   expect(AGENT_PROVIDERS.map(provider => provider.id).toSorted()).toEqual([...AGENT_PROVIDER_IDS].toSorted())
   expect(listDetectableProviders()).toEqual(AGENT_PROVIDERS)
 })
@@ -20,7 +20,7 @@ test('only known ids are valid', () => {
   expect(getProvider('toString')).toBeUndefined()
 })
 
-test('the launch options are those that a record sets, an empty prompt flag included', () => {
+test('the launch options are the fields that a record sets, even an empty prompt flag', () => {
   expect(providerConfigDefaults.droid).toEqual({
     cli: 'droid',
     initialPromptFlag: '',

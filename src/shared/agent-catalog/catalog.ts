@@ -17,7 +17,7 @@ export function listDetectableProviders(): AgentProviderDefinition[] {
   return AGENT_PROVIDERS.filter(provider => provider.detectable !== false && provider.commands.length > 0)
 }
 
-/** What people may change about how an agent is started. */
+/** The fields with which people can change how an agent is started. */
 const LAUNCH_OPTIONS = [
   'cli',
   'resumeFlag',
@@ -38,7 +38,7 @@ export const providerConfigDefaults: Readonly<Record<string, AgentLaunchOptions>
   ]),
 )
 
-/** Joins agent and conversation in the id by which an agent's hooks name their session. */
+/** Joins the agent's id and the conversation's id. The agent's hooks use the result to identify their session. */
 export const CONV_SEP = '-conv-'
 
 export function makePtyId(provider: string, conversationId: string): string {

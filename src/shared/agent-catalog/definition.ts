@@ -1,4 +1,4 @@
-/** Every agent's id. Where a first agent is looked for, this order counts and not the table's. */
+/** Every agent's id. The first agent that is offered is chosen in this order, not in the order of `AGENT_PROVIDERS`. */
 export const AGENT_PROVIDER_IDS = [
   'codex',
   'claude',
@@ -31,46 +31,48 @@ export const AGENT_PROVIDER_IDS = [
 
 export type AgentProviderId = (typeof AGENT_PROVIDER_IDS)[number]
 
-/** How one agent program is found, installed, started and shown. Flags of several words become several arguments. */
+/**
+ * How an agent program is found, installed, started and shown. Flags of several words are split into several arguments.
+ */
 export interface AgentProviderDefinition {
   id: AgentProviderId
   name: string
   description: string
   docUrl: string
-  /** One line for the person's shell. */
+  /** A command line that runs in the person's shell. */
   installCommand: string
-  /** Names under which the program may be found, the likeliest first. */
+  /** Possible names of the program, the likeliest first. */
   commands: string[]
-  /** Make the program print its version. */
+  /** Arguments that make the program print its version. */
   versionArgs: string[]
-  /** The command that starts the agent, with arguments that always follow it. */
+  /** The command that starts the agent, including arguments that are always passed. */
   cli?: string
-  /** Lets the agent act without asking. */
+  /** Lets the agent act without asking for permission. */
   autoApproveFlag?: string
-  /** Stands before the first prompt. Empty or absent, the prompt is an argument of its own. */
+  /** Precedes the first prompt. If it is empty or missing, the prompt is passed as a plain argument. */
   initialPromptFlag?: string
-  /** Continues the agent's previous session. */
+  /** Makes the agent continue its previous session. */
   resumeFlag?: string
-  /** Stands before the id of the conversation, which the agent then takes as its session's. */
+  /** Precedes the conversation's id, which the agent then uses as its session id. */
   sessionIdFlag?: string
-  /** The agent knows a session's id only when it comes back to it. */
+  /** The agent accepts a session id only when it resumes that session. */
   sessionIdOnResumeOnly?: boolean
-  /** Without it the agent continues the last session of the folder. */
+  /** Starts a new session. Without it the agent continues the last session of the folder. */
   newConversationFlag?: string
-  /** The first prompt does not go on the command line. */
+  /** The first prompt is typed into the terminal instead of being passed on the command line. */
   useKeystrokeInjection?: boolean
   defaultArgs?: string[]
-  /** Typed inside the agent, it switches to planning. */
+  /** Switches the agent to planning when it is typed in its terminal. */
   planActivateCommand?: string
-  /** Starts an agent that has no `cli`. */
+  /** The command for an agent that has no `cli`. */
   autoStartCommand?: string
-  /** File name of the logo among the window's pictures. */
+  /** File name of the logo in the window's `PICTURES`. */
   icon: string
   alt: string
   invertInDark?: boolean
   terminalOnly: boolean
-  /** Tells its state through hooks, so that its output need not be read for it. */
+  /** The agent reports its state through hooks, so its output is not searched for it. */
   supportsHooks?: boolean
-  /** False keeps the agent out of the search for installed programs. */
+  /** False excludes the agent from the search for installed programs. */
   detectable?: boolean
 }

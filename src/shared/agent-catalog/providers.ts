@@ -214,7 +214,7 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     cli: 'auggie',
     initialPromptFlag: '',
     resumeFlag: '--continue',
-    // Without it the agent asks before each prompt.
+    // Without this flag the agent asks for permission before each prompt.
     defaultArgs: ['--allow-indexing'],
     icon: 'Auggie.svg',
     alt: 'Auggie CLI',
@@ -231,7 +231,7 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     cli: 'goose',
     initialPromptFlag: '-t',
     resumeFlag: '--resume',
-    // `run` takes the prompt, `-s` stays for more after it.
+    // `run` takes the prompt, and `-s` keeps the session open for more.
     defaultArgs: ['run', '-s'],
     icon: 'goose.png',
     alt: 'Goose CLI',
@@ -295,7 +295,7 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     commands: ['rovodev', 'acli'],
     versionArgs: ['--version'],
     autoApproveFlag: '--yolo',
-    // No `cli`: a conversation can start only once a command was set for this agent in the settings.
+    // It has no `cli`, so a conversation can start only after a command for this agent was set in the settings.
     autoStartCommand: 'acli rovodev run',
     icon: 'atlassian.png',
     alt: 'Rovo Dev CLI',
