@@ -1,6 +1,6 @@
 import { stripAnsi } from './strip-ansi.ts'
 
-/** What an agent's output says about it. */
+/** What an agent's output tells about its state. */
 export type ClassifierResult =
   | {
       type: 'notification'
@@ -16,7 +16,7 @@ export interface Classifier {
   reset(): void
 }
 
-/** Characters of raw output that a verdict is based on. */
+/** How many characters of the latest raw output are examined. */
 const MAX_BUFFER = 4096
 
 export function createProviderClassifier(classifyFn: (text: string) => ClassifierResult | undefined): Classifier {

@@ -14,7 +14,7 @@ function classify(agent: string, output: string, chunkLength = output.length): s
 }
 
 test.each([
-  // Everybody's signs, and which of them comes first.
+  // Patterns for all agents, and which of them takes precedence.
   ['amp', 'Run this command? [Approve] [Reject]', 'permission_prompt'],
   ['amp', 'error: no network. Press Enter', 'idle_prompt'],
   ['amp', `Login successful\n${filler}`, 'auth_success'],
@@ -22,7 +22,7 @@ test.each([
   ['amp', `Fatal: no network\n${filler}`, 'error'],
   ['amp', `Allow this?\n${filler}`, undefined],
   ['amp', filler, undefined],
-  // Agents' own.
+  // Patterns for single agents.
   ['auggie', 'auggie >', 'idle_prompt'],
   ['charm', 'Select a model', 'elicitation_dialog'],
   ['cline', 'Done. What next?', 'stop'],
@@ -64,7 +64,7 @@ test('24 agents have classifiers of their own', () => {
   expect(Object.keys(classifierFactories)).toHaveLength(24)
 })
 
-test('what a terminal program draws is understood, however it is cut', () => {
+test('full-screen output is recognised, however it is split into chunks', () => {
   const screen =
     '\x1b]0;⠋ working\x07\x1b[?25l\x1b[2J\x1b[1;1H\x1b[38;5;208m● Bash\x1b[0m(rm -rf build)\r\n' +
     '\x1b]8;;https://example.com\x1b\\help\x1b]8;;\x1b\\\r\n' +

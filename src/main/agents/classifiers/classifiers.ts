@@ -100,7 +100,7 @@ export const createDroidClassifier = classifierOf(
   ERROR,
 )
 
-/** Its prompt shows the editing mode, in capitals; the words elsewhere in its output say too little. */
+/** Gemini's prompt shows the editing mode in capitals. The other text in its output is ambiguous. */
 export const createGeminiClassifier = classifierOf(permission(/Action Required/i), idle(/\[INSERT\]|\[NORMAL\]/))
 
 export const createGooseClassifier = classifierOf(
@@ -172,7 +172,7 @@ export const createMistralClassifier = classifierOf(
   idle(/What would you like|How can I help/i),
   IDLE,
   idle(/\bvibe\s*>/i),
-  // A prompt with nothing but a sign. In longer texts that sign may mean anything.
+  // A prompt that is only a sign. In longer output the sign may mean anything.
   idle(/^(?=[^]*[›»>])[^]{0,99}$/),
   SIGN_IN,
   signIn(/API key accepted/i),

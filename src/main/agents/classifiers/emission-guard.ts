@@ -1,13 +1,13 @@
 import type { ClassifierResult } from './classifier.ts'
 
 const COOLDOWN_MS = 10_000
-/** After more visible output than this, the same verdict is news again. */
+/** After more visible chunks of output than this, the same result is reported again. */
 const EDGE_RESET_THRESHOLD = 20
 
-/** Keeps a session from telling the same thing again and again. */
+/** Keeps a session from reporting the same state again and again. */
 export function createEmissionGuard() {
   let lastKey: string | undefined
-  /** By a clock that nobody sets. */
+  /** From `performance.now()`, since the system clock can be changed. */
   let lastTime = -Infinity
   let chunks = 0
   const cooldownLeft = () => Math.max(0, lastTime + COOLDOWN_MS - performance.now())
@@ -25,7 +25,7 @@ export function createEmissionGuard() {
       chunks = 0
       return true
     },
-    /** Milliseconds until anything may be told again. */
+    /** Milliseconds until anything may be reported again. */
     cooldownLeft,
   }
 }

@@ -4,11 +4,11 @@ import { type Classifier, type ClassifierResult, createProviderClassifier } from
 export interface OutputTest {
   pattern: RegExp
   verdict: ClassifierResult
-  /** Looks at all of the text that is kept, and not only at its end. */
+  /** Searches all of the kept text, not only its end. */
   anywhere?: true
 }
 
-/** What was printed earlier says nothing about now. */
+/** Only the end of the output is searched, since earlier text says nothing about the current state. */
 const TAIL_LENGTH = 500
 
 /** Makes classifiers that run their tests in the given order; the first that matches counts. */

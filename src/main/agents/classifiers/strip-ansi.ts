@@ -1,16 +1,13 @@
-/**
- * Colours, movements of the cursor, and modes, which some agents set and reset all the time. tmux chooses the character
- * set anew whenever it ends a colour.
- */
+/** Colours, cursor movements, modes, and the choice of a character set, which tmux repeats after each colour. */
 // oxlint-disable-next-line no-control-regex
 const CONTROL_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[()][0-9A-Z]|[=>78])/g
-/** Titles and links. They end with BEL or ESC "\". */
+/** Window titles and links. They end with BEL or ESC "\". */
 // oxlint-disable-next-line no-control-regex
 const SYSTEM_COMMAND = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g
-/** Many agents move the cursor on instead of printing blanks. */
+/** Many agents move the cursor instead of printing spaces. */
 // oxlint-disable-next-line no-control-regex
 const TO_COLUMN = /\x1b\[\d*[CG]/g
-/** And to another line instead of breaking this one. */
+/** Many agents move the cursor to another line instead of printing a line break. */
 // oxlint-disable-next-line no-control-regex
 const TO_LINE = /\x1b\[[\d;]*[ABHd]/g
 const BLANK = new RegExp(`^(?:\\s|${CONTROL_SEQUENCE.source}|${SYSTEM_COMMAND.source})*$`)
@@ -25,7 +22,9 @@ export function stripAnsi(text: string): string {
     .replace(SYSTEM_COMMAND, '')
 }
 
-/** Whether anything is left to read of an output. Stops at the first sign of it, as all output comes through here. */
+/**
+ * Whether the output contains visible text. All output passes through here, so it stops at the first visible character.
+ */
 export function isSubstantiveOutput(text: string): boolean {
   return !BLANK.test(text)
 }

@@ -59,7 +59,7 @@ test('an agent that falls silent has paused, and is reported once', async () => 
   expect(agent.reported).toHaveLength(1)
 })
 
-test('the same is told again after much output, or after a pause that said nothing', async () => {
+test('the same state is reported again after much output, or after a pause that said nothing', async () => {
   const agent = start()
   await agent.say(ASK, 20_000)
   for (let i = 0; i < 19; i++) agent.print('.')
@@ -72,7 +72,7 @@ test('the same is told again after much output, or after a pause that said nothi
   expect(agent.reported).toHaveLength(3)
 })
 
-test('a question that comes soon after other news is told as soon as it may be', async () => {
+test('a question during the cooldown is reported when the cooldown ends', async () => {
   const agent = start()
   await agent.say('Ready')
   await agent.say(ASK)
@@ -100,7 +100,7 @@ test.each([
   expect(agent.kinds()).toEqual(['permission_prompt', 'idle_prompt'])
 })
 
-test('a question is told also when the clock was set back', async () => {
+test('a question is reported even if the clock was set back', async () => {
   const agent = start()
   await agent.say('Ready', 10_000)
   vi.setSystemTime(Date.now() - 3_600_000)
@@ -118,9 +118,9 @@ test('an agent that has ended is not reported', async () => {
 
 test.each([
   ['opencode', ['permission_prompt']],
-  // Its hook would have told of that, too.
+  // Claude Code's hook would have reported that, too.
   ['claude', []],
-])('a pause that a hook of %s has told of is not told again', async (providerId, later) => {
+])('a pause that a hook of %s has reported is not reported again', async (providerId, later) => {
   const agent = start(providerId)
   const hookTime = performance.now()
   agent.reporter.hasHookSpoken.mockImplementation(

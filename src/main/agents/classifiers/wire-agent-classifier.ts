@@ -7,13 +7,13 @@ import { createClassifier } from './classifiers.ts'
 import { createEmissionGuard } from './emission-guard.ts'
 import { isSubstantiveOutput, stripAnsi } from './strip-ansi.ts'
 
-/** An agent that has printed nothing for so long has paused, and its output says why. */
+/** An agent that prints nothing for this long has paused. Its output is then searched for the reason. */
 const IDLE_THRESHOLD_MS = 2500
-/** An agent may still draw its prompt after its hook has told that it is done. */
+/** An agent may still draw its prompt after its hook has reported that it is done. */
 const DRAWS_AFTER_HOOK_MS = 1000
-/** Their hooks tell of each question and each pause. Where one has arrived, the others will, too. */
+/** Agents whose hooks report every question and pause. Once a hook has arrived, their output is ignored. */
 const TELLING_ALL = new Set(['claude'])
-/** Puts the cursor in one place of the screen. */
+/** Moves the cursor to a fixed position on the screen. */
 // oxlint-disable-next-line no-control-regex
 const PLACED = /\x1b\[[\d;]*H/
 
@@ -25,7 +25,7 @@ export interface ClassifiedSession {
   conversationId: string
 }
 
-/** Tells from an agent's output what it is doing, for as long as the session lives. */
+/** Reports what an agent is doing from its output, for as long as the session lives. */
 export function wireAgentClassifier(
   { pty, ...identity }: ClassifiedSession,
   reporter: Pick<AgentEventReporter, 'report' | 'hasHookSpoken'> = agentEventReporter,
@@ -48,7 +48,7 @@ export function wireAgentClassifier(
     const result = classifier.classify()
     const cooldown = guard.cooldownLeft()
     if (!guard.shouldEmit(result)) {
-      // An agent that waits for an answer prints nothing more that would bring about another check.
+      // An agent that waits for an answer prints nothing more, so no output would start another check.
       if (result && cooldown > 0) checkIn(cooldown)
       return
     }
@@ -63,10 +63,10 @@ export function wireAgentClassifier(
     classifier.reset()
   })
   pty.onData(chunk => {
-    // Something blinks while the agent waits for an answer.
+    // The same text again is only something that blinks while the agent waits for an answer.
     if (chunk === lastDrawn) return
     const isVisible = isSubstantiveOutput(chunk)
-    // What cannot be seen must not push out what can.
+    // Control sequences must not push visible text out of the buffer.
     classifier.add(isVisible ? chunk : stripAnsi(chunk))
     if (!isVisible) return
     lastDrawn = PLACED.test(chunk) ? chunk : undefined

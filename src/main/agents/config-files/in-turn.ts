@@ -1,4 +1,4 @@
 import { createTurns } from '../../core/turns/index.ts'
 
-/** For whoever reads a configuration file and writes it back, by the file's path. */
+/** Queues changes of configuration files, so that none is overwritten by another. The key is the file's path. */
 export const inTurn = createTurns()

@@ -8,10 +8,7 @@ export function isJsonObject(value: unknown): value is JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-/**
- * Gives a JSON text another value. All that is the same in both stays as the person laid it out, character by
- * character.
- */
+/** Returns the JSON text with another value. Unchanged parts keep the person's formatting. */
 export function updateJson(text: string, value: unknown): string {
   const root = parseTree(text)
   if (!root) return `${JSON.stringify(value, null, 2)}\n`
@@ -33,7 +30,7 @@ class JsonText {
   /** The text of `node`, which held `old`, with another value. */
   render(node: Node, old: unknown, value: unknown): string {
     if (isDeepStrictEqual(old, value)) return this.#source(node)
-    // Where a key is given twice, the node may be another than the one that counts.
+    // If a key occurs twice, this node may not be the one from which `old` was read.
     if (node.type === 'object' && isJsonObject(old) && isJsonObject(value)) return this.#renderObject(node, old, value)
     if (node.type === 'array' && Array.isArray(old) && Array.isArray(value)) return this.#renderArray(node, old, value)
     return this.#print(value, this.#indentationAt(node.offset))
@@ -63,7 +60,7 @@ class JsonText {
     return this.#assemble(node, kept, indentation => added.map(item => this.#print(item, indentation)))
   }
 
-  /** An object or array with the children that stay, then the new ones, laid out like the last before them. */
+  /** An object or array with the kept children first, then the new ones in the layout of the last kept one. */
   #assemble(node: Node, kept: Map<Node, string>, printAdded: (indentation?: string) => string[]): string {
     const open = this.#text[node.offset]!
     let result = open
@@ -97,7 +94,7 @@ class JsonText {
     return this.#text.slice(node.offset, node.offset + node.length)
   }
 
-  /** How far the line is indented in which something begins. */
+  /** The indentation of the line that contains the offset. */
   #indentationAt(offset: number): string {
     const lineStart = this.#text.lastIndexOf('\n', offset - 1) + 1
     return /^[ \t]*/.exec(this.#text.slice(lineStart, offset))![0]

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { chmod, lstat, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 
 /**
- * Replaces a file in one step, so that nobody ever reads half of it. Its rights stay, and a symbolic link still leads
- * to it. `isWanted` is asked at the last moment; if it says no, all stays as it was.
+ * Replaces a file atomically, so that nobody reads a half-written one. Keeps its permissions and a symbolic link to it.
+ * Calls `isWanted` right before the change; if that returns false, the file stays as it was.
  */
 export async function replaceFile(path: string, text: string, isWanted: () => Promise<boolean>): Promise<boolean> {
   const isLink = await lstat(path).then(
@@ -13,7 +13,7 @@ export async function replaceFile(path: string, text: string, isWanted: () => Pr
   const target = isLink ? await realpath(path) : path
   const temporary = `${target}.${randomUUID()}.tmp`
   try {
-    // It may hold credentials, which nobody else may read meanwhile.
+    // The file may hold credentials, so only its owner may read the temporary copy.
     await writeFile(temporary, text, { flag: 'wx', mode: 0o600, flush: true })
     const old = await stat(target).catch(() => undefined)
     if (old) await chmod(temporary, old.mode)

@@ -20,7 +20,7 @@ export function mapConversationRowToConversation(row: Row<'conversations'>, resu
   }
 }
 
-/** A conversation that cannot be read in full is still worth more than a list that fails. */
+/** Ignores what cannot be read, since one damaged row must not make the whole list fail. */
 function parseConfig(text: string | null): ConversationConfig {
   if (text === null) return {}
   try {

@@ -61,7 +61,7 @@ test('a conversation is stored, announced and started', async () => {
   expect(getConversationsForTask('p', 't')).toEqual([created, second])
 })
 
-test('a task that is not live gets none, and one whose agent fails stays', async () => {
+test('a task that is not live gets no conversation, and a conversation whose agent fails stays', async () => {
   await expect(createConversation({ ...NEW, id: 'c', taskId: 'gone' })).rejects.toThrow('Task not found')
   expect([stored('c'), heard.mock.calls]).toEqual([undefined, []])
   provider.startSession.mockRejectedValueOnce(new Error('no such program'))
@@ -69,7 +69,7 @@ test('a task that is not live gets none, and one whose agent fails stays', async
   expect(stored('c')).toBeDefined()
 })
 
-test('lists leave out archived tasks, and bear a damaged row', async () => {
+test('lists leave out archived tasks, and tolerate a damaged row', async () => {
   await createConversation({ ...NEW, id: 'c', cwd: 'sub' })
   await createConversation({ ...NEW, id: 'old', taskId: 'old' })
   run(db.updateTable('tasks').set({ archived_at: '2026-01-01' }).where('id', '=', 'old'))

@@ -16,7 +16,7 @@ type ResolveTask = (projectId: string, taskId: string) => { conversations: IConv
 
 let resolveTask: ResolveTask = () => null
 
-/** Tasks begin with a conversation, so they use this module; their look-up comes in here instead of an import. */
+/** The tasks module imports this one, so its look-up is set here instead of imported. */
 export function setTaskResolver(resolve: ResolveTask): void {
   resolveTask = resolve
 }
@@ -37,7 +37,7 @@ export function getConversationsForTask(projectId: string, taskId: string): Conv
   return all(ofTask.where('task_id', '=', taskId)).map(row => mapConversationRowToConversation(row))
 }
 
-/** The agent runs when this is done. When it cannot be started the conversation stays, and the caller is told why. */
+/** Resolves when the agent runs. Throws if the agent cannot be started, but the conversation stays. */
 export async function createConversation(params: CreateConversationParams): Promise<Conversation> {
   const { id = randomUUID(), projectId, taskId, provider } = params
   const task = resolveTask(projectId, taskId)
@@ -100,12 +100,12 @@ export function touchConversation(conversationId: string, lastInteractedAt: stri
   run(db.updateTable('conversations').set({ last_interacted_at: lastInteractedAt }).where('id', '=', conversationId))
 }
 
-/** The window tells what the person has done: answered the agent, sent it something new, or looked at its news. */
+/** Called by the window when the person has answered the agent, sent it something new, or looked at its news. */
 export function noteAgentState(conversationId: string, state: AgentState): void {
   agentEventReporter.states.set(conversationId, state)
 }
 
-/** Agents start when somebody first looks at them. One that runs is left as it is. */
+/** Starts the agent unless it is running. Called when somebody first looks at the conversation. */
 export async function ensureConversationSession(
   projectId: string,
   taskId: string,

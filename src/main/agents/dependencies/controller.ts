@@ -4,7 +4,7 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import type { DependencyManager } from './dependency-manager.ts'
 
-/** Without a connection, each handler speaks of this machine. */
+/** Without a `connectionId`, the handlers ask about this machine. */
 export function createDependenciesController(getManager: (connectionId?: string) => Promise<DependencyManager>) {
   return createRPCController({
     async getAll(connectionId?: string): Promise<Record<string, DependencyState>> {

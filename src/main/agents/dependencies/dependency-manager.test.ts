@@ -54,7 +54,7 @@ test.each([
   [' \n', null],
 ])('%j says version %s', (output, version) => expect(parseVersion(output)).toBe(version))
 
-test('a program is told of when it is found, and again with its version', async () => {
+test('a program is announced when it is found, and again with its version', async () => {
   const path = addProgram('acli', '[ "$1" = --version ] && echo acli 1.2.3 >&2; exit 3')
   const state = await dependencies.probe('rovo')
   expect(state).toMatchObject({ id: 'rovo', category: 'agent', status: 'available', path, version: '1.2.3' })

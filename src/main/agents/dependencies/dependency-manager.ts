@@ -51,7 +51,7 @@ export class DependencyManager {
     const found = { id, category, path, version: null, checkedAt: Date.now() }
     if (path === null) return this.#store({ ...found, status: 'missing' })
 
-    // Its version may take seconds, and is not needed to start it.
+    // Reading the version may take seconds, and the program can be started without it.
     this.#store({ ...found, status: 'available' })
     const version = parseVersion(await runVersionProbe(path, versionArgs, this.#ctx))
     return this.#store({ ...found, version, checkedAt: Date.now(), ...judge(descriptor, version) })

@@ -16,7 +16,7 @@ type InstallOutcome = Result<undefined, InstallCommandError>
 /** Runs an install command on one machine. */
 export type InstallRunner = (command: string) => Promise<InstallOutcome>
 
-/** An installer that says nothing for so long waits for a password, which nobody can give it. */
+/** An installer that prints nothing for this long is waiting for a password, which nobody can enter. */
 const SILENCE_MS = 10 * 60_000
 
 const makeSessionId = () => `install:${randomUUID()}`
@@ -76,7 +76,7 @@ export async function waitForInstall(session: IPtySession): Promise<InstallOutco
 function describeFailure(exitCode: number | undefined, rawOutput: string): InstallCommandError {
   const output = stripAnsi(rawOutput).trim()
   const isRefused = /\bEACCES\b/.test(output) || /permission denied|not have the permissions/i.test(output)
-  // Without a status it was ended, and what it said before was not the reason.
+  // Without an exit code the installer was killed, so its output does not tell the reason.
   return exitCode !== undefined && isRefused
     ? { type: 'permission-denied', exitCode, output, message: 'User does not have sufficient permissions.' }
     : { type: 'command-failed', exitCode, output, message: 'Install command failed.' }

@@ -1,11 +1,11 @@
 import { ExecError, type IExecutionContext } from '../../host/exec/index.ts'
 
 const VERSION_PROBE_TIMEOUT_MS = 10_000
-/** Some wrong program of that name may print for ever. */
+/** Another program of the same name may print for ever. */
 const MAX_OUTPUT = 65_536
 const VERSION_RE = /\d+\.\d[\d.]*/
 
-/** What a program says to the question for its version, also when it fails over it. */
+/** What a program prints when asked for its version, even if it exits with an error. */
 export async function runVersionProbe(path: string, args: string[], ctx: IExecutionContext): Promise<string> {
   try {
     const { stdout, stderr } = await ctx.exec(path, args, { timeout: VERSION_PROBE_TIMEOUT_MS, maxBuffer: MAX_OUTPUT })

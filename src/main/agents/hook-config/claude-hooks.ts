@@ -3,12 +3,12 @@ import { makeCurlCommand, PRINT_TOKEN } from './curl-command.ts'
 
 /** Claude Code's hooks, and the type of event that each reports. */
 const HOOK_EVENT_MAP = { Notification: 'notification', Stop: 'stop' }
-/** Tells Tolvan's own entries from the person's. */
+/** Marks Tolvan's own entries among the person's. */
 const TOLVAN_MARKER = 'TOLVAN_HOOK_PORT'
 
-/** Claude Code gives a hook its record on the standard input. */
+/** Claude Code passes the event to a hook on standard input. */
 export function makeClaudeHookCommand(eventType: string, platform = process.platform): string {
-  // Windows shows nobody else's command lines, and its curl knows no such files.
+  // On Windows other users cannot see command lines, and curl there cannot read `/dev/fd`.
   if (platform === 'win32') return `${makeCurlCommand(eventType, '"X-Tolvan-Token: $TOLVAN_HOOK_TOKEN"')} -d @- || true`
   return `{ ${PRINT_TOKEN} | ${makeCurlCommand(eventType, '@/dev/fd/4')} -d @- 4<&0 <&3; } 3<&0 || true`
 }

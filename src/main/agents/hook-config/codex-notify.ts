@@ -6,7 +6,7 @@ import { log } from '../../core/log/index.ts'
 import { makeCurlCommand, PRINT_TOKEN } from './curl-command.ts'
 import { setTomlValue } from './toml-text.ts'
 
-/** Codex adds its record as a last argument, which follows the script's name. */
+/** Codex appends the event as the last argument. "_" takes the place of the script's name. */
 function makePosixCodexNotifyCommand(): string[] {
   const script = `${PRINT_TOKEN} | ${makeCurlCommand('notification', '@-')} -d "$1" || true`
   return ['bash', '-c', script, '_']
@@ -44,7 +44,7 @@ async function ensureWindowsCodexNotifyScript(): Promise<string> {
 
 async function makeWindowsCodexNotifyCommand(): Promise<string[]> {
   const script = await ensureWindowsCodexNotifyScript()
-  // Windows runs no scripts from files unless it is told to.
+  // By default Windows refuses to run scripts from files.
   return ['powershell.exe', '-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', script]
 }
 
@@ -52,7 +52,7 @@ export async function makeCodexNotifyCommand(platform: NodeJS.Platform = process
   return platform === 'win32' ? makeWindowsCodexNotifyCommand() : makePosixCodexNotifyCommand()
 }
 
-/** Codex's configuration with Tolvan's notify command. The person's own goes out of use, but stays as a comment. */
+/** Codex's configuration with Tolvan's notify command. A command of the person's own is kept as a comment. */
 export async function withCodexNotify(text: string): Promise<string> {
   const isPersons = (old: string) => !/TOLVAN_HOOK_PORT|tolvan-codex-notify/.test(old)
   return setTomlValue(text, 'notify', await makeCodexNotifyCommand(), isPersons)

@@ -1,7 +1,12 @@
-/** Every user of the machine can read the arguments of curl, and who has the token can report in an agent's name. */
+/**
+ * Prints the token for curl to read. As an argument every user of the machine could see it, and report in an agent's
+ * name.
+ */
 export const PRINT_TOKEN = `printf 'X-Tolvan-Token: %s' "$TOLVAN_HOOK_TOKEN"`
 
-/** Posts to the hook server, whatever proxy the person has. The token's header is read from where `tokenHeader` says. */
+/**
+ * Posts to the hook server without any proxy. `tokenHeader` is the token's header, or the file that curl reads it from.
+ */
 export function makeCurlCommand(eventType: string, tokenHeader: string): string {
   return [
     `curl -q -sf --noproxy '*' -X POST`,
@@ -10,7 +15,7 @@ export function makeCurlCommand(eventType: string, tokenHeader: string): string 
     '-H "X-Tolvan-Pty-Id: $TOLVAN_PTY_ID"',
     `-H "X-Tolvan-Event-Type: ${eventType}"`,
     '"http://127.0.0.1:$TOLVAN_HOOK_PORT/hook"',
-    // Some machines have no curl.
+    // Hides the shell's error on machines without curl.
     '2>/dev/null',
   ].join(' ')
 }

@@ -1,4 +1,6 @@
-/** Whether one of the patterns covers the file for certain. Patterns with other wildcards are not taken into account. */
+/**
+ * Whether one of the patterns certainly covers the file. Patterns with other wildcards than a final "/**" are ignored.
+ */
 export function isGitIgnored(patterns: string[], file: string): boolean {
   return patterns
     .map(pattern => pattern.replace(/^\/+/, ''))
@@ -10,7 +12,7 @@ export function isGitIgnored(patterns: string[], file: string): boolean {
     )
 }
 
-/** Adds the files that are not covered yet, as lines of their own at the end. */
+/** Adds a line at the end for each file that is not ignored yet. */
 export function withGitIgnoreEntries(text: string, files: string[]): string {
   const patterns = text
     .split('\n')

@@ -117,14 +117,14 @@ describe('Codex', () => {
     expect(read(CODEX)).toBe(after)
   })
 
-  test('what is no TOML is left as it is', async () => {
+  test('a file that is not valid TOML is left as it is', async () => {
     put(CODEX, 'model = ')
     await expect(writer.writeForProvider('codex')).rejects.toThrow()
     expect(read(CODEX)).toBe('model = ')
   })
 })
 
-test('rights and links of the files stay', async () => {
+test('permissions and symbolic links of the files stay', async () => {
   put('elsewhere.json', '{}')
   chmodSync(join(folder, 'elsewhere.json'), 0o600)
   mkdirSync(join(folder, '.claude'))

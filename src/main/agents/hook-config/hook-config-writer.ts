@@ -12,9 +12,9 @@ import { withGitIgnoreEntries } from './git-ignore.ts'
 interface HookFile {
   command: string
   path: string
-  /** What the file has to hold, given what it holds. */
+  /** Returns the file's new text. */
   change: (text: string) => string | Promise<string>
-  /** Its reports may not arrive: the machine has no curl, or a version of the agent takes no notice of the file. */
+  /** Its reports may not arrive, since curl can be missing, or the agent's version may ignore the file. */
   isUnsure?: true
 }
 
@@ -31,23 +31,25 @@ const HOOK_FILES: Readonly<Record<string, HookFile>> = {
 }
 const GITIGNORE_PATH = '.gitignore'
 
-/** Nobody writes longer ones, and they are held in memory. */
+/** The files are read into memory. No real configuration is longer. */
 const MAX_FILE_BYTES = 16 * 1024 * 1024
 
 export interface HookConfigOptions {
   writeGitIgnoreEntries?: boolean
 }
 
-/** Writes files for the program, so that they do not pass for the work of somebody in that folder. */
+/** Runs `write` so that the written files do not count as somebody's work in the folder. */
 export type WriteOwnFiles = <T>(paths: string[], write: () => Promise<T>) => Promise<T>
 
-/** Makes the agents of one worktree report to the hook server. Nothing that it writes belongs to a single session. */
+/**
+ * Makes the agents of one worktree report to the hook server. The files that it writes are the same for all sessions.
+ */
 export class HookConfigWriter {
   readonly #files: IFileSystem
   readonly #ctx: IExecutionContext
   readonly #writeOwnFiles: WriteOwnFiles
 
-  /** `files` begins at the worktree. */
+  /** Paths in `files` are relative to the worktree. */
   constructor(files: IFileSystem, ctx: IExecutionContext, writeOwnFiles: WriteOwnFiles = (_, write) => write()) {
     this.#files = files
     this.#ctx = ctx
@@ -55,8 +57,8 @@ export class HookConfigWriter {
   }
 
   /**
-   * Answers whether the agent is sure to report; if not, its output has to be read. Fails when a file cannot be read,
-   * understood or written.
+   * Returns whether the agent is certain to report. If not, its output has to be classified. Throws when a file cannot
+   * be read, parsed or written.
    */
   async writeForProvider(
     providerId: string,
@@ -66,7 +68,7 @@ export class HookConfigWriter {
     if (!file || !(await resolveCommandPath(file.command, this.#ctx))) return false
     const isCurrent = await this.#update(file.path, file.change, {
       keepTracked: true,
-      // First, since what git ignores is no work, whatever the agent itself writes into it later.
+      // Runs first: an ignored file never counts as unsaved work, whatever the agent writes into it later.
       prepare: async () => writeGitIgnoreEntries && this.ensureGitIgnoreEntries([file.path]),
     })
     return isCurrent && !file.isUnsure
@@ -86,7 +88,7 @@ export class HookConfigWriter {
     await this.#update(GITIGNORE_PATH, text => withGitIgnoreEntries(text, entries))
   }
 
-  /** Answers no when a file that belongs to the repository would have to change, and is to be kept as it is. */
+  /** Returns false when a tracked file would have to change, but `keepTracked` is set. */
   async #update(
     path: string,
     change: HookFile['change'],

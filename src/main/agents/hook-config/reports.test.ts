@@ -131,7 +131,7 @@ test.each<[string, () => string[] | Promise<string[]>, string, object[]]>([
   expect(heard).toEqual(expected)
 })
 
-test('what uses curl shows the token to nobody else on the machine, and says nothing where there is none', async () => {
+test('hooks that use curl hide the token from other users, and print nothing where curl is missing', async () => {
   const commands = [
     ['sh', '-c', makeClaudeHookCommand('stop')],
     [...(await makeCodexNotifyCommand()), '{}'],
@@ -155,7 +155,7 @@ test.each([
   expect(heard).toEqual([{ type: 'error', body: { message } }])
 })
 
-test('failures that Pi deals with itself are left to it', async () => {
+test('an unhandled error that Pi handles itself does not end Pi', async () => {
   const own = `process.on('unhandledRejection', () => (process.exitCode = 7))`
   expect(await run(script(`${hostPi}; ${own}; Promise.reject('refused')`))).toEqual({ status: 7, errors: '' })
   expect(heard).toHaveLength(1)

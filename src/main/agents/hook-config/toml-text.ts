@@ -3,8 +3,8 @@ import { isDeepStrictEqual } from 'node:util'
 import { parse, stringify, type TomlTable } from 'smol-toml'
 
 /**
- * Gives a key at the top of a TOML text a value, and leaves all else as it stands. Another value that the key had is
- * kept as a comment if `isWorthKeeping` says so.
+ * Sets a top-level key of a TOML text and leaves the rest as it is. Another value that the key had is kept as a comment
+ * if `isWorthKeeping` returns true.
  */
 export function setTomlValue(
   text: string,
@@ -29,19 +29,19 @@ function read(text: string): TomlTable {
   return parse(text, { integersAsBigInt: 'asNeeded' })
 }
 
-/** Tables, which end the keys at the top, come later. Only what speaks to editors has to be the very first. */
+/** Where a new top-level key goes: before all tables, but after a byte order mark and "#:" lines for editors. */
 function findTop(text: string): [start: number, end: number] {
   const { length } = /^\uFEFF?(#:.*\n)*/.exec(text)![0]
   return [length, length]
 }
 
-/** Where the lines begin and end that give a key at the top its value. */
+/** The start and end of the lines that set a top-level key. */
 function findStatement(text: string, key: string): [start: number, end: number] {
   for (const { index } of text.matchAll(new RegExp(`^[ \\t]*(${key}|"${key}"|'${key}')[ \\t]*=`, 'gm'))) {
     for (let end = index; end < text.length;) {
       end = text.indexOf('\n', end) + 1 || text.length
       const upToHere = tryRead(text.slice(0, end))
-      // Not before its last line is a statement complete. The match may also be a part of another one.
+      // The text parses only once the statement is complete. The match may also lie inside another statement.
       if (upToHere && Object.hasOwn(upToHere, key)) return [index, end]
       if (upToHere) break
     }

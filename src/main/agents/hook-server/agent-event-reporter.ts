@@ -8,12 +8,12 @@ import { maybeShowNotification, type Surroundings } from './notifications.ts'
 /** A window that takes longer to say whether it has the focus is frozen, and nobody is looking at it. */
 const FOCUS_ANSWER_MS = 200
 
-/** Takes what became known of an agent to the window, and to the desktop while the person is elsewhere. */
+/** Reports agents' events to the window, and as desktop notifications while the window has no focus. */
 export class AgentEventReporter {
   readonly #surroundings: Surroundings
-  /** What each conversation's agent was last known to do, for a window that was not there when it said so. */
+  /** The last known state of each conversation's agent, for a window that opens later. */
   readonly states = new Map<string, AgentState>()
-  /** When each agent last told something, by its `ptyId`. */
+  /** When a hook of each agent last reported, by `ptyId`. */
   readonly #lastHooks = new Map<string, number>()
 
   constructor(surroundings: Surroundings) {
@@ -30,7 +30,7 @@ export class AgentEventReporter {
     events.emit(agentEventChannel, { event, appFocused })
   }
 
-  /** The agent has told by itself what it is doing, since that moment of `performance.now()`. */
+  /** Whether a hook of the agent has reported at or after `since`, a time of `performance.now()`. */
   hasHookSpoken(ptyId: string, since: number): boolean {
     return (this.#lastHooks.get(ptyId) ?? -Infinity) >= since
   }

@@ -7,7 +7,7 @@ import type { RawHook } from './hook-server.ts'
 /** Longest first, as one id may begin with another. */
 const KNOWN_IDS = ['shell', ...AGENT_PROVIDER_IDS.toSorted((a, b) => b.length - a.length)]
 
-/** Takes apart what `makePtyId` joined. */
+/** Splits an id that `makePtyId` made. */
 export function parsePtyId(id: string): { providerId: string; conversationId: string } | undefined {
   const providerId = KNOWN_IDS.find(known => id.startsWith(known + CONV_SEP))
   return providerId === undefined
@@ -15,7 +15,7 @@ export function parsePtyId(id: string): { providerId: string; conversationId: st
     : { providerId, conversationId: id.slice(providerId.length + CONV_SEP.length) }
 }
 
-/** Picks out what the program uses of an agent's own record. Agents spell the names in two ways. */
+/** Reads the fields that the program uses from an agent's event. Some agents write their names in snake case. */
 export function normalizePayload(providerId: string, body: Record<string, unknown>): AgentEvent['payload'] {
   const text = (...names: string[]) => names.map(name => body[name]).find(value => typeof value === 'string')
   const isCodexPause = providerId === 'codex' && body.type === 'agent-turn-complete'
@@ -27,7 +27,7 @@ export function normalizePayload(providerId: string, body: Record<string, unknow
   }
 }
 
-/** Finds out which conversation a hook speaks of, and what it says. */
+/** Finds the conversation to which a hook belongs, and reads the hook's data. */
 export function enrichEvent({ ptyId, type, body }: RawHook): Omit<AgentEvent, 'source'> {
   const session = parsePtyId(ptyId)
   if (!session) throw new Error(`Unrecognised ptyId: ${ptyId}`)

@@ -47,7 +47,7 @@ const lastEvent = (): { event: AgentEvent; appFocused: boolean } => {
   return message
 }
 
-test('a hook becomes news of its conversation before it is answered', async () => {
+test('a hook is reported to the window before its request is answered', async () => {
   const before = Date.now()
   const body = { notification_type: 'permission_prompt', notificationType: 'idle_prompt', message: 'May I?', title: 5 }
   expect(await post('codex-conv-x-conv-y', 'notification', body)).toBe(200)
@@ -117,7 +117,7 @@ test('a clicked notification leads to the conversation, however late', async () 
   expect(shell.focusWindow).toHaveBeenCalledOnce()
 })
 
-test('who looks at the window, or wants no notifications, gets none but the news', async () => {
+test('no notification is shown in a focused window or when they are switched off, but the event is sent', async () => {
   shell.isFocused.mockResolvedValue(true)
   await post('claude-conv-c', 'stop')
   expect(lastEvent().appFocused).toBe(true)
@@ -130,7 +130,7 @@ test('who looks at the window, or wants no notifications, gets none but the news
   expect(shell.notify).not.toHaveBeenCalled()
 })
 
-test('a frozen window and a failing desktop hold nothing up', async () => {
+test('a frozen window or a failing notification does not block reports', async () => {
   shell.isFocused.mockReturnValue(new Promise(() => {}))
   shell.notify.mockRejectedValue(new Error('no desktop'))
   expect(await post('claude-conv-c', 'stop')).toBe(200)

@@ -2,7 +2,7 @@ import type { AgentEventReporter } from './agent-event-reporter.ts'
 import { enrichEvent } from './agent-event.ts'
 import { HookServer } from './hook-server.ts'
 
-/** Turns what agents' hooks post into news of their conversations. */
+/** Turns the requests of agents' hooks into events of their conversations. */
 export class AgentHookService {
   readonly #server = new HookServer()
   readonly #reporter: AgentEventReporter
@@ -19,7 +19,7 @@ export class AgentHookService {
     this.#server.stop()
   }
 
-  /** 0 while nobody listens; agents started then cannot report. */
+  /** 0 while the server is not running. Agents started then cannot report. */
   getPort(): number {
     return this.#server.getPort()
   }

@@ -16,7 +16,7 @@ import { agentHookService } from './index.ts'
 
 beforeEach(freshDatabase)
 
-/** Does what Claude Code does with the hooks in its settings. */
+/** Runs the hooks in its settings as Claude Code does. */
 const HOOKED_AGENT = `#!${process.execPath}
 const { hooks } = JSON.parse(require('node:fs').readFileSync('.claude/settings.local.json', 'utf8'))
 const fire = (hook, body) =>
@@ -30,7 +30,7 @@ printf 'Allow this command? '
 exec cat
 `
 
-test('agents with hooks and agents without are both heard', async () => {
+test('agents with hooks and agents without both report their state', async () => {
   const home = mkdtempSync(join(tmpdir(), 'tolvan-agents-report-'))
   const taskPath = join(home, 'task')
   const programs = join(home, 'bin')

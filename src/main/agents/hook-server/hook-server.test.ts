@@ -22,7 +22,7 @@ const valid = () => ({
   'X-Tolvan-Event-Type': 'stop',
 })
 
-/** Gives the status, or "cut" when the line ends without one. */
+/** Returns the status, or "cut" when the connection ends without one. */
 async function post(body = '', options: RequestOptions = {}): Promise<number | 'cut'> {
   const sent = request({ method: 'POST', path: '/hook', port: server.getPort(), headers: valid(), ...options })
   sent.end(body)
@@ -55,7 +55,7 @@ test.each<[string, number | 'cut', () => [body?: string, options?: RequestOption
   expect(handler).not.toHaveBeenCalled()
 })
 
-test('neither a failing handler, nor a cut body, nor what is no HTTP stops the server', async () => {
+test('neither a failing handler, nor an incomplete body, nor invalid HTTP stops the server', async () => {
   handler.mockRejectedValueOnce(new Error('no such conversation'))
   expect(await post()).toBe(500)
   const headers = Object.entries(valid()).map(([name, value]) => `${name}: ${value}\r\n`)

@@ -14,9 +14,9 @@ export interface RawHook {
 export type HookHandler = (hook: RawHook) => Promise<void>
 
 const MAX_BODY_LENGTH = 1_000_000
-/** Many more than agents need. Each that a stranger opens takes one of the files that the program may have open. */
+/** Many more than agents need. The limit keeps other programs from using up Tolvan's file descriptors. */
 const MAX_CONNECTIONS = 200
-/** A hook posts at once, and yet a busy machine can bring that here late. */
+/** Hooks send their data at once, but on a busy machine it can arrive late. */
 const SILENT_MS = 20_000
 
 /** Receives what the hooks of agents on this machine post. Requests without the token are refused. */
@@ -52,7 +52,7 @@ export class HookServer {
     this.#server = undefined
   }
 
-  /** 0 while nobody listens. */
+  /** 0 while the server is not running. */
   getPort(): number {
     return (this.#server?.address() as AddressInfo | null | undefined)?.port ?? 0
   }
@@ -90,7 +90,7 @@ export class HookServer {
   }
 }
 
-/** Returns undefined when the body was cut or is too long, and the connection is gone. */
+/** Returns undefined when the body was incomplete or too long. The connection is closed then. */
 async function readBody(request: IncomingMessage): Promise<string | undefined> {
   let body = ''
   try {

@@ -7,7 +7,7 @@ import { db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 
-/** The desktop and the window, as far as news of agents need them. */
+/** What reports about agents need of the desktop and the window. */
 export interface Surroundings {
   shell: {
     isFocused(): Promise<boolean>

@@ -68,7 +68,7 @@ test.each([{ tmux: false }, { tmux: true }])('a script can be run again and agai
   for (let count = 1; count <= 2; count++) {
     await service.runLifecycleScript(run, { exit: true })
     await eventually(() => expect(lines('out')).toHaveLength(count))
-    // Its shell is gone, and a fresh one stands ready.
+    // Its shell has ended, and a new one is ready.
     const { sessionId } = await service.resolveIds(run)
     await eventually(() => expect(window.on(`pty:exit.${sessionId}`)).toHaveLength(count))
     await eventually(() => expect(registry.get(sessionId)?.size).toEqual({ cols: 132, rows: 43 }))
@@ -82,7 +82,7 @@ test.each([{ tmux: false }, { tmux: true }])('a script can be run again and agai
   expect(new Set(lines('custom')).size).toBe(1)
 })
 
-test.each([{ tmux: false }, { tmux: true }])('a script that runs is not typed into itself (%o)', async how => {
+test.each([{ tmux: false }, { tmux: true }])('a running script is not typed into itself (%o)', async how => {
   service = makeService(how)
   const setup = { type: 'setup', script: 'echo ran >>out; cat >typed' }
   const { terminalId, sessionId } = await service.resolveIds(setup)
@@ -90,7 +90,7 @@ test.each([{ tmux: false }, { tmux: true }])('a script that runs is not typed in
   await eventually(() => expect(existsSync(file('typed'))).toBe(true))
   const press = (key: string) => registry.get(sessionId)!.write(key)
   const isRunning = async () => (await service.getRunningTerminals()).includes(terminalId)
-  // Also once it is too late for the shell to be only starting.
+  // Also after the time in which the shell could still be starting.
   vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000)
   expect(await isRunning()).toBe(true)
   await service.runLifecycleScript(setup, { exit: true })
@@ -107,7 +107,7 @@ test.each([{ tmux: false }, { tmux: true }])('a script that runs is not typed in
   expect(await isRunning()).toBe(false)
 })
 
-test('a script may take its own folder away', async () => {
+test('a script may delete its own folder', async () => {
   const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
   await service.runLifecycleScript({ type: 'run', script: 'rm -r "$PWD"' }, { exit: true })
   await eventually(() => expect(warn).toHaveBeenCalledOnce())
@@ -115,7 +115,7 @@ test('a script may take its own folder away', async () => {
   mkdirSync(folder)
 })
 
-test('nothing is left of a workspace’s scripts, and none begins again', async () => {
+test('disposing ends all scripts of a workspace, and none can start again', async () => {
   const script = { type: 'run', script: 'exec sleep 4711' }
   await service.runLifecycleScript(script, { exit: true })
   await service.dispose()

@@ -23,7 +23,7 @@ interface RunOptions extends PrepareOptions {
   waitForExit?: boolean
 }
 
-/** A shell that is just starting needs this long until it has run what was typed. */
+/** How long a shell that is just starting may take to run the text that was typed into it. */
 const START_MS = 1000
 
 interface Options {
@@ -32,13 +32,13 @@ interface Options {
   terminals: ITerminalProvider
 }
 
-/** The scripts of one workspace. Each has a terminal whose shell stands ready, and is typed into it to run. */
+/** The scripts of one workspace. Each has a terminal with a waiting shell, and runs when its text is typed there. */
 export class LifecycleScriptService {
   readonly #options: Options
   readonly #registry: Pick<typeof ptySessionRegistry, 'get'>
-  /** By terminal, for as long as its shell lives. */
+  /** When each terminal's script was last typed. Removed when the shell ends. */
   readonly #typed = new Map<string, { at: number; exit: boolean }>()
-  /** By terminal: what the window had given its last shell, for the next one, however late that comes. */
+  /** The size of each terminal's last shell, which the next one gets too. */
   readonly #sizes = new Map<string, TerminalSize>()
   #isDisposed = false
 
@@ -65,14 +65,17 @@ export class LifecycleScriptService {
     })
   }
 
-  /** The terminals whose script runs. Where nobody can tell, it runs until its shell has ended, if it is to end that. */
+  /**
+   * The terminals whose script is running. Where that is unknown, a script that ends its shell counts as running until
+   * then.
+   */
   async getRunningTerminals(): Promise<string[]> {
     const typed = [...this.#typed]
     const running = await Promise.all(typed.map(async ([id, { exit }]) => (await this.#isRunning(id)) ?? exit))
     return typed.filter((_, index) => running[index]).map(([id]) => id)
   }
 
-  /** With `exit`, a script that still runs is not typed into itself. */
+  /** With `exit`, a script that is still running is not typed again. */
   async runLifecycleScript(
     script: LifecycleScript,
     { waitForExit = false, exit = false, initialSize }: RunOptions = {},
@@ -86,7 +89,7 @@ export class LifecycleScriptService {
       throw new Error(`Lifecycle script session unavailable for ${script.type} in workspace ${workspaceId}`)
     }
     if (!isRunning) {
-      // The same shell may run a script any number of times.
+      // The same shell may run a script several times, but its end is needed only once.
       if (!this.#typed.has(terminalId)) session.onExit(() => this.#typed.delete(terminalId))
       this.#typed.set(terminalId, { at: performance.now(), exit })
       session.write(typedLine(script.script, { exit, syntax: terminals.shellSyntax }))
@@ -107,7 +110,7 @@ export class LifecycleScriptService {
     return performance.now() - typed.at < START_MS || this.#options.terminals.isBusy(terminalId)
   }
 
-  /** A fresh shell stands ready. Nobody waits who could be told of a failure. */
+  /** Opens a new shell for the next run. Nobody waits for this, so a failure is only logged. */
   async #prepareNextRun(script: LifecycleScript): Promise<void> {
     try {
       await this.prepareLifecycleScript(script)

@@ -6,21 +6,21 @@ interface Options {
   syntax: ITerminalProvider['shellSyntax']
 }
 
-/** Behind a comment, a "&", a "!" or a line of its own, "; exit" would be overlooked or refused. */
+/** After a comment, "&", "!", a line break or a here-document, "; exit" would be ignored or a syntax error. */
 const TAKES_NO_MORE = /(^|\s)#.*$|[&;!]\s*$|\n\s*$|<</
 
-/** What somebody would type to run the script. */
+/** The text to type into a shell to run the script. */
 export function typedLine(text: string, { exit, syntax }: Options): string {
   const script = withoutTabs(text)
-  // Windows knows the end of a line only as the key that makes it.
+  // In a Windows terminal only a carriage return, the Enter key, ends a line.
   if (syntax === 'cmd') return `${script}${exit ? ' & exit' : ''}\n`.replaceAll(/\r?\n/g, '\r')
   if (!exit) return `${script}\n`
   return TAKES_NO_MORE.test(script) ? `{ ${script}\n}; exit\n` : `${script}; exit\n`
 }
 
-/** Shells answer the tab key with what the line could go on with, and swallow what follows as the reply to that. */
+/** Removes tabs: a shell takes them as requests for completion, and may take the next characters as the answer. */
 function withoutTabs(script: string): string {
-  // Those that "<<-" overlooks before a line would be text as blanks.
+  // "<<-" ignores tabs at the start of a line, but not the spaces that would replace them.
   const text = script.includes('<<-') ? script.replaceAll(/^\t+/gm, '') : script
   return text.replaceAll('\t', ' ')
 }

@@ -29,7 +29,7 @@ test('a session takes input until it ends, and its last output stays if it is to
   expect(pty.subscribe('p:t:a')).toMatchObject({ data: { buffer: '' } })
 })
 
-test('a program that cannot be ended is still taken from the window', () => {
+test('a program that cannot be killed is still removed from the window', () => {
   const program = new TestProgram('p:t:b')
   program.kill = () => {
     throw new Error('it is stubborn')
@@ -57,7 +57,7 @@ beforeAll(async () => {
 })
 afterAll(() => sshd.close())
 
-test('files that are dropped on a terminal of a host get there, unseen by git', async () => {
+test('files dropped on a terminal of a host are copied there, and ignored by git', async () => {
   execFileSync('git', ['init', '-q'], { cwd: task })
   const files = ['one', 'two'].map(folder => {
     mkdirSync(join(sshd.folder, folder))
@@ -72,7 +72,7 @@ test('files that are dropped on a terminal of a host get there, unseen by git', 
   expect(execFileSync('git', ['status', '--porcelain', '--untracked-files=all'], { cwd: task }).toString()).toBe('')
 })
 
-test('a pasted picture becomes a file, and nothing else does', async () => {
+test('a pasted picture is saved to a file, and other data is refused', async () => {
   const path = await pty.savePicture(`data:image/png;base64,${Buffer.from('dots').toString('base64')}`)
   expect([readFileSync(path, 'utf8'), path.endsWith('.png')]).toEqual(['dots', true])
   rmSync(dirname(path), { recursive: true })

@@ -35,7 +35,7 @@ export const ptyController = createRPCController({
     return ok()
   },
 
-  /** Whoever started the program sees it end, and may start it again. */
+  /** The service that started the program is told of its end, and may start it again. */
   kill(sessionId: string) {
     try {
       ptySessionRegistry.get(sessionId)?.kill()

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 
 const PICTURE = /^data:image\/(?<type>png|jpeg|gif|webp);base64,(?<data>.+)$/s
 
-/** Keeps a picture that was pasted, and so lies in no file, where programs of this machine can read it. */
+/** Saves a pasted picture to a temporary file, where programs of this machine can read it. */
 export async function savePicture(dataUrl: string): Promise<string> {
   const { type, data } = PICTURE.exec(dataUrl)?.groups ?? {}
   if (!type || !data) throw new Error('Only PNG, JPEG, GIF and WebP pictures can be pasted.')

@@ -7,12 +7,12 @@ import { err, ok, type Result } from '#shared/result.ts'
 import { log } from '../../core/log/index.ts'
 import { workspaces } from '../../host/file-requests/index.ts'
 
-/** On the host. Git overlooks all in it, so that nobody commits what was only meant to be shown to an agent. */
+/** On the host. Git ignores this folder, so that nobody commits files that were only meant for an agent. */
 const FOLDER = '.tolvan/dropped-files'
 
 type UploadError = { type: 'invalid_session' | 'not_ssh' } | { type: 'upload_failed'; message: string }
 
-/** Brings files that were dropped on a terminal to the host on which its program runs. */
+/** Copies files that were dropped on a terminal to the host on which its program runs. */
 export async function uploadFiles({
   sessionId,
   localPaths,

@@ -2,20 +2,20 @@ import { spawn } from 'node:child_process'
 import type { Writable } from 'node:stream'
 
 /**
- * Waits until this process has ended, however that came, and then ends what is left of the groups that it was told of
- * last. A program may need a moment to save its work after its terminal has gone.
+ * A shell script that reads lists of process groups. Its input ends when this process does, for whatever reason. Then
+ * it gives the programs a moment to save their work, and kills the groups of the last list.
  */
 const GUARD = 'while read -r line; do groups=$line; done; [ "$groups" ] || exit; sleep 3; kill -s KILL -- $groups'
 
-/** The guard's input, which keeps nobody waiting for it. */
+/** The input of the guard process. `unref` lets this process end without waiting for it. */
 type Guard = Writable & { unref(): unknown }
 
 const groups = new Set<number>()
 let guard: Guard | undefined
 
 /**
- * Lets a group of processes end with this one. Some programs take no notice when their terminal goes, and after the next
- * start a second one would work beside them. The answer lets the group go.
+ * Makes a process group end together with this process. Some programs ignore that their terminal has gone, and would
+ * run on beside those of the next start. The returned function releases the group.
  */
 export function endWithUs(group: number): () => void {
   guard ??= startGuard()
@@ -31,7 +31,7 @@ function tellGuard(): void {
 }
 
 function startGuard(): Guard {
-  // In a session of its own, since what ends this process may end all that is in its session.
+  // In a session of its own, since whatever kills this process may kill its whole session.
   const child = spawn('/bin/sh', ['-c', GUARD], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
   const input = child.stdin as Guard
   for (const end of [child, input]) end.on('error', () => {}).unref()

@@ -71,7 +71,7 @@ describe.skipIf(process.platform === 'win32')('a local session', () => {
     await eventually(() => expect(() => process.kill(Number.parseInt(seen.output, 10), 0)).toThrow('ESRCH'))
   })
 
-  test('takes a long text for a program that is not reading, and stands in nobody’s way', async () => {
+  test('accepts a long text for a program that is not reading, without blocking', async () => {
     const text = 'Ünder 16 bit: é '.repeat(20_000)
     const folder = mkdtempSync(join(tmpdir(), 'tolvan-pty-'))
     const { session, says } = start(
@@ -88,7 +88,7 @@ describe.skipIf(process.platform === 'win32')('a local session', () => {
     rmSync(folder, { recursive: true })
   })
 
-  test('is not left open for programs that start later', async () => {
+  test('is not inherited by programs that start later', async () => {
     start('sleep 10')
     const { seen, exit } = start('ls -l /proc/self/fd')
     await exit
@@ -104,7 +104,7 @@ describe.skipIf(process.platform === 'win32')('a local session', () => {
     await says('1 2\r\n')
   })
 
-  test('ends a program, also one that takes no notice', async () => {
+  test('ends a program, also one that ignores signals', async () => {
     const polite = start('echo ready; exec sleep 10')
     await polite.says('ready')
     polite.session.kill()
@@ -119,7 +119,7 @@ describe.skipIf(process.platform === 'win32')('a local session', () => {
     expect((await stubborn.exit).signal).toBe('SIGKILL')
   })
 
-  test('ends a program that takes no notice also when its shell has gone, or this process', async () => {
+  test('ends a program that ignores signals also after its shell or this process has ended', async () => {
     const alive = (pid: string) => process.kill(Number(pid), 0)
     const script = `sh -c 'trap "" HUP; echo $$ ready; while :; do sleep 0.1; done'; true`
     const stubborn = start(script)

@@ -17,7 +17,7 @@ const MIN_COLS = 2
 const MIN_ROWS = 1
 /** Long enough for an agent to save its session after it was asked to end. */
 const KILL_GRACE_MS = 5000
-/** The program or its terminal is gone already. */
+/** Errors that mean that the program or its terminal has already ended. */
 const GONE = /EBADF|ENOTTY|ioctl\(2\) failed|not open|Napi::Error/
 
 export interface LocalPtyOptions extends TerminalSize {
@@ -25,7 +25,7 @@ export interface LocalPtyOptions extends TerminalSize {
   command: string
   args: string[]
   cwd: string
-  /** All that the program gets: nothing of this process's own environment is added. */
+  /** The program's whole environment. Nothing of this process's own is added. */
   env: Record<string, string>
 }
 
@@ -55,7 +55,7 @@ export function spawnLocalPty({ id, command, args, cwd, env, cols, rows }: Local
   }
 }
 
-/** The terminal itself would start, say nothing and end with status 1. */
+/** Checked here because node-pty would start without an error, print nothing and end with status 1. */
 function checkStart(command: string, cwd: string, env: Record<string, string>): void {
   if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`the folder ${cwd} does not exist`)
   if (process.platform === 'win32') return
@@ -93,7 +93,7 @@ export class LocalPtySession implements IPtySession {
     this.#letGo = process.platform === 'win32' ? () => {} : endWithUs(terminal.pid)
     terminal.onExit(() => {
       this.#ended = true
-      // The shell that started a program ends at once when it is told to, and the program perhaps not.
+      // After a kill, the shell may end before the program that it started. The timer still has to kill that.
       if (this.#killTimer && this.#signal(0)) return
       clearTimeout(this.#killTimer)
       this.#letGo()
@@ -126,14 +126,14 @@ export class LocalPtySession implements IPtySession {
     if (this.#ended) return
     this.#terminal.kill()
     if (process.platform === 'win32') return
-    // A program that takes no notice would run on, unseen, in a folder that is about to be deleted.
+    // A program that ignores the signal would run on unseen, in a folder that is about to be deleted.
     this.#killTimer ??= setTimeout(() => {
       this.#signal('SIGKILL')
       this.#letGo()
     }, KILL_GRACE_MS).unref()
   }
 
-  /** Reaches all that still runs of the program's group. Answers no when nothing does. */
+  /** Signals the program's whole process group. Returns false when nothing of it runs any more. */
   #signal(signal: NodeJS.Signals | 0): boolean {
     try {
       return process.kill(-this.#terminal.pid, signal)
@@ -156,7 +156,7 @@ export class LocalPtySession implements IPtySession {
 
   onExit(handler: (info: PtyExitInfo) => void): void {
     this.#terminal.onExit(({ exitCode, signal }) =>
-      // A program that was killed has no status of its own; the library says 0, as if all had gone well.
+      // For a killed program node-pty reports exit code 0, as if it had succeeded.
       handler(signal ? { signal: normalizeSignal(signal) } : { exitCode }),
     )
   }

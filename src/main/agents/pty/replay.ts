@@ -2,21 +2,21 @@ import { modeChangesIn, TerminalModes } from './terminal-modes.ts'
 
 /** The latest output that is kept for views that come later, in UTF-16 units. */
 export const REPLAY_CAP = 64 * 1024
-/** A line that was cut is left out if its rest is no longer than this. */
+/** A partial line at the cut is dropped if it is no longer than this. */
 const LINE = 256
 /** Colours, cursor moves, titles and the like. */
 // oxlint-disable-next-line no-control-regex
 const SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]P_^X][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-OQ-WYZ\\`-~])/y
 
-/** The cursor is in the first column behind such a text. */
+/** Matches text that leaves the cursor in the first column. */
 // oxlint-disable-next-line no-control-regex
 const LINE_START = /[\r\n](?:\x1b\[[0-?]*[ -/]*[@-~])*$/
 
-/** The end of a program's output, as a terminal needs it that has seen nothing before. Cheap to add to, however small the pieces. */
+/** Keeps the end of a program's output, in a form that a new terminal can show. Small pieces are cheap to add. */
 export class Replay {
   #older = ''
   #newer = ''
-  /** As they were when `#older` began. */
+  /** The modes at the start of `#older`. */
   readonly #modes = new TerminalModes()
 
   append(text: string): void {
@@ -29,15 +29,15 @@ export class Replay {
     this.#newer = ''
   }
 
-  /** Without the last `omit` units, which the terminal gets later. */
+  /** The kept output without its last `omit` units, which the terminal gets later. */
   text(omit = 0): string {
     const { text, modes } = this.#latest()
     return omit < text.length ? modes.since() + text.slice(0, text.length - omit) : ''
   }
 
   /**
-   * `kept` and the `missed` units that came after it. Where those are not all there any more, a notice stands between
-   * whole lines, and the terminal, which `kept` leaves set up as `before`, is told what it has missed.
+   * Returns `kept` and the `missed` units of output after it. If some of those are gone, a notice takes their place,
+   * and the terminal gets the mode changes since `before`, its modes after `kept`.
    */
   continue(kept: string, before: TerminalModes, missed: number): string {
     const { text, modes } = this.#latest()
@@ -46,8 +46,8 @@ export class Replay {
   }
 
   /**
-   * What a program that was cut off owes its terminal, so that the next one begins on a line of its own, and not in a
-   * full screen or with a mouse that types.
+   * What to print after a program whose connection was lost: it resets the modes that the program left on, such as the
+   * alternate screen or the mouse, and begins a new line.
    */
   ending(): string {
     const { text } = this.#latest()
@@ -55,7 +55,7 @@ export class Replay {
     return new TerminalModes().since(this.modes) + (isAmidLine ? '\x1b[0m\r\n' : '')
   }
 
-  /** As they are now. */
+  /** The current modes. */
   get modes(): TerminalModes {
     return new TerminalModes(this.#modes).read(this.#older + this.#newer)
   }
@@ -67,16 +67,16 @@ export class Replay {
   }
 }
 
-/** Ends a sequence that was cut, and begins a line of its own. */
+/** Ends an incomplete sequence, and prints the notice on a line of its own. */
 const GAP = '\x18\x1b[0m\r\n\x1b[7m Some output is missing here: the window stood still for too long. \x1b[0m\r\n'
 
-/** The program may have been stopped amid a line. How that sets up the terminal still counts. */
+/** Removes an incomplete last line, but keeps the mode changes in it. */
 function withoutCutLine(text: string): string {
   const end = text.lastIndexOf('\n') + 1
   return text.length - end > LINE ? text : text.slice(0, end) + modeChangesIn(text.slice(end))
 }
 
-/** Where the text can begin so that nothing is cut: behind a line's end if one is near, and never amid a sequence. */
+/** Where the kept text can begin: after a line break if one is near, and never inside a control sequence. */
 function findStart(text: string, from: number): number {
   if (from <= 0) return 0
   const lineEnd = text.slice(from - 1, from + LINE).indexOf('\n')

@@ -9,29 +9,29 @@ import type { IPtySession } from './types.ts'
 export interface WindowEvents extends Pick<EventEmitter, 'emit' | 'on'> {
   /** How much of a topic still waits on this side because the window has not taken what came before it. */
   backlog(topic: string): number
-  /** Calls once when nothing of the topic waits any more, also when there is no window left. */
+  /** Calls back once when nothing of the topic waits any more, also when there is no window left. */
   whenDrained(topic: string, callback: () => void): void
-  /** Calls whenever the page has gone, also when another one takes its place. */
+  /** Calls back each time the page has gone, also when another one replaces it. */
   onPageGone(callback: () => void): void
 }
 
 /** One frame: the window draws at most once a frame, so sending more often only costs. */
 const FLUSH_INTERVAL_MS = 16
 /**
- * Output that nobody looks at only has to be there when somebody does. All such sessions keep the same beat: each time
- * that the window wakes up costs it more than the text does.
+ * Output that no pane shows is sent less often. All these sessions send at the same moments, since waking up costs the
+ * window more than the text does.
  */
 const HIDDEN_INTERVAL_MS = 1000
-/** Other sessions' keystrokes wait while the window takes a message apart, so none is long. */
+/** Messages are short, since keystrokes for other sessions wait while the window handles one. */
 const MESSAGE_CAP = 32 * 1024
-/** With so much output on hand that the window can't take yet, the program has to wait. */
+/** The program is paused when this much output waits for the window. */
 const PAUSE_AT = 4 * REPLAY_CAP
-/** A window that stands still for longer, say because the browser froze it, must not stop the agents' work. */
+/** A window that does not respond for longer, say because the browser froze it, must not stop the agents' work. */
 const PATIENCE_MS = 5000
 
 /**
- * A program asks its terminal something and may wait for the answer: for its name, its state, a mode, the place of the
- * cursor, a size or a colour.
+ * A program's question to its terminal, for whose answer it may wait: its name, its state, a mode, the cursor position,
+ * a size or a colour.
  */
 // oxlint-disable-next-line no-control-regex
 const QUESTION = /\x1b(?:\[[<=>?]?[\d;]*(?:[cn]|\$p)|\[\?u|\[1\dt|P[$+]q|\][\d;]+;\?)/
@@ -39,19 +39,19 @@ const QUESTION = /\x1b(?:\[[<=>?]?[\d;]*(?:[cn]|\$p)|\[\?u|\[1\dt|P[$+]q|\][\d;]
 const QUESTION_LENGTH = 32
 
 /**
- * Takes one session's output to the window: complete, in order and once. Nothing is handed over while the window
- * is behind, so that it is known at any time what the window has got.
+ * Sends one session's output to the window: complete, in order and once. Nothing is sent while the window is behind, so
+ * this side always knows what the window has received.
  */
 export class SessionOutput {
   readonly #events: WindowEvents
   readonly #topic: string
   readonly #session: IPtySession
   readonly #replay = new Replay()
-  /** Not handed over yet. */
+  /** Output that is not sent yet. */
   #pending = ''
   /**
-   * More has come than can be kept for a window that stands still. It gets what was kept until then, and after that
-   * the latest output: how many units came since, and how the terminal was set up before them.
+   * Set when more output came than is kept for a window that does not respond. Holds how many units came after the kept
+   * ones, and the terminal's modes before them.
    */
   #gap: { missed: number; modes: TerminalModes } | undefined
   /** Length of the last message, while that still waits for the window. */
@@ -60,7 +60,7 @@ export class SessionOutput {
   #waitsForWindow = false
   #patience: NodeJS.Timeout | undefined
   #ended = false
-  /** The notice of the end, until it is handed over. */
+  /** How the program ended, until that is sent. */
   #exit: PtyExitInfo | undefined
   #silenced = false
   #isShown: boolean
@@ -88,14 +88,14 @@ export class SessionOutput {
 
   /** The program has ended: sends what is left, then the notice of it. */
   end(info: PtyExitInfo): void {
-    // Its connection was lost, so it could put nothing in order for the next one.
+    // The connection was lost, so the program could not reset its terminal.
     if (info.exitCode === undefined && info.signal === undefined) this.#take(this.#replay.ending())
     this.#ended = true
     this.#exit = info
     this.#deliver()
   }
 
-  /** Another program takes over: what this one still prints may not show up between that one's output. */
+  /** Drops all further output, since another program now uses the same terminal. */
   silence(): void {
     if (this.#ended) return
     this.#silenced = true
@@ -168,7 +168,7 @@ export class SessionOutput {
     }
   }
 
-  /** Lets the program wait until the window has caught up, but not for ever. */
+  /** Pauses the program until the window has caught up, but not for ever. */
   #hold(): void {
     if (this.#patience) return
     this.#session.pause()

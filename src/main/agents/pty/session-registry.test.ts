@@ -107,11 +107,11 @@ test('what no pane shows comes once a second, unless the program waits for an an
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('only the first look at a run has questions to answer', () => {
+test('only the first view of a run has to answer the program’s questions', () => {
   const isFirstLook = () => registry.subscribe(ID).isFirstLook
   run()
   expect([isFirstLook(), isFirstLook()]).toEqual([true, false])
-  // The page follows already when this one starts.
+  // The page is already subscribed when this run starts.
   run()
   expect(isFirstLook()).toBe(false)
   window.reload()
@@ -140,7 +140,7 @@ test('the rest of the output comes before the exit, and stays only where that is
   expect(replay()).toBe('')
 })
 
-test('a program that was cut off leaves nothing behind for the next one', () => {
+test('a program whose connection was lost leaves no terminal modes for the next one', () => {
   const program = run()
   program.print('$ vim\r\n\x1b[?1049h\x1b[?1000h~')
   program.end({})
@@ -151,7 +151,7 @@ test('a program that was cut off leaves nothing behind for the next one', () => 
   expect(data().at(-1)).toBe('$ \x1b[0m\r\n\x1b[1m\x1b[0m')
 })
 
-test('a program that was replaced is neither heard nor typed into any more', () => {
+test('a replaced program no longer sends output or receives input', () => {
   const old = run()
   old.print('old')
   registry.unregister(ID)
@@ -191,7 +191,7 @@ test('a window that is behind stops the program, and misses nothing', () => {
   print(200)
   vi.advanceTimersByTime(16)
 
-  // A view that comes now has not been sent yet what waits for the window.
+  // A view that opens now must not get output that still waits for the window.
   const before = data().length
   const latest = replay()
   print(lines.length)
@@ -217,7 +217,7 @@ test('an ended program’s last output and exit reach a window that is behind be
   expect(window.received.map(message => message.data)).toEqual(['a', 'b', { exitCode: 0 }, 'c'])
 })
 
-test('a window that stands still does not stop the work for ever, and says what it missed', () => {
+test('a window that does not respond does not stop the program for ever, and shows that output is missing', () => {
   const program = run()
   let line = 0
   const print = (count: number) => {
@@ -245,7 +245,7 @@ test('a window that stands still does not stop the work for ever, and says what 
   window.catchUp()
   const [first, ...rest] = seen().join('\n').split('\x18')
   const [notice, latest] = rest.join('').split(/(?<=\x1b\[\?2004h)/)
-  // The cut line has gone, and what it switched on has not.
+  // The cut line is gone, but the mode that it switched on stays.
   expect(first!.endsWith(`\n${last - 1}\n\x1b[?1004h`)).toBe(true)
   expect(notice).toContain('Some output is missing here')
   const numbers = latest!.split('\n').slice(0, -1).map(Number)

@@ -15,7 +15,7 @@ interface Entry {
   session: IPtySession
   output: SessionOutput
   stopInput: () => void
-  /** The window has seen it from its start, or has looked at it since. */
+  /** The window has followed the session from its start, or has looked at it since. */
   isKnown: boolean
   activity: SessionActivity
 }
@@ -24,18 +24,18 @@ interface Entry {
 export interface SessionActivity {
   /** When it printed last. Milliseconds since 1970. */
   printedAt: number
-  /** Whether the person has typed anything into it, and how many characters wait there to be sent. */
+  /** Whether the person has typed anything into it, and how many typed characters are not sent yet. */
   wasTypedInto: boolean
   unsent: number
 }
 
-/** What a terminal begins with. */
+/** What a view gets when it opens. */
 export interface SessionStart {
   /** The latest output. What comes after it follows as `pty:data`. */
   buffer: string
-  /** Nobody has answered yet what the program asked its terminal in it. */
+  /** The program's questions to its terminal in `buffer` have not been answered yet. */
   isFirstLook: boolean
-  /** For which the output was drawn. Absent where nothing runs. */
+  /** The size for which the output was drawn. Absent where nothing runs. */
   size?: TerminalSize
 }
 
@@ -95,7 +95,7 @@ export class PtySessionRegistry {
     return entry?.state === 'live' ? entry.session : undefined
   }
 
-  /** Hands on what the person types. Returns false when there is no such session. */
+  /** Passes on what the person types. Returns false when there is no such session. */
   type(sessionId: string, data: string): boolean {
     const entry = this.#entries.get(sessionId)
     if (entry?.state !== 'live') return false
@@ -106,7 +106,7 @@ export class PtySessionRegistry {
     return true
   }
 
-  /** Of the running sessions whose ids begin with this. */
+  /** The activity of the running sessions whose ids begin with `prefix`. */
   getActivity(prefix: string): (SessionActivity & { sessionId: string })[] {
     return [...this.#entries]
       .filter(([sessionId, { state }]) => state === 'live' && sessionId.startsWith(prefix))

@@ -1,4 +1,4 @@
-/** Linux's numbers, on every system: SSH hosts report names, and local programs are told apart by these alone. */
+/** Linux's signal numbers, used on every system for local programs. SSH hosts report names. */
 const SIGNAL_BY_NUMBER: Readonly<Record<number, string>> = {
   1: 'SIGHUP',
   2: 'SIGINT',
@@ -32,7 +32,7 @@ const SIGNAL_BY_NUMBER: Readonly<Record<number, string>> = {
 }
 const KNOWN_SIGNAL_NAMES = new Set(Object.values(SIGNAL_BY_NUMBER))
 
-/** The canonical name of a signal that a local program (by number) or an SSH server (by name) reports. */
+/** The standard name of a signal, which a local program reports by number and an SSH server by name. */
 export function normalizeSignal(raw: number | string | undefined): string | undefined {
   if (typeof raw !== 'string') return raw === undefined ? undefined : SIGNAL_BY_NUMBER[raw]
   const name = raw.startsWith('SIG') ? raw : `SIG${raw}`

@@ -5,22 +5,22 @@ const KEYPAD = 66
 /** Modes that a program switches on and off, a soft reset and a full one. */
 // oxlint-disable-next-line no-control-regex
 const CHANGES = /\x1b(?:\[\?([\d;]+)([hl])|([=>])|\[(!)p|(c))/g
-/** What a soft reset puts back: cursor keys, origin, cursor and keypad. */
+/** The modes that a soft reset resets: cursor keys, origin, cursor and keypad. */
 const SOFT = [1, 6, 25, KEYPAD]
-/** Lasts for one frame: the terminal holds its drawing back. */
+/** The terminal delays its drawing. A program sets this for a single frame only, so it is never restored. */
 const SYNCHRONIZED = 2026
 
-/** The sequences alone, as they stand in the text. */
+/** Only the sequences that change modes, in the order of the text. */
 export function modeChangesIn(text: string): string {
   return text.match(CHANGES)?.join('') ?? ''
 }
 
 /**
- * How a program has set up its terminal: bracketed paste, the mouse, the alternate screen and so on. It says so once,
- * so a terminal that sees only its latest output has to be told.
+ * How a program has set up its terminal: bracketed paste, the mouse, the alternate screen and so on. Programs set these
+ * only once, so a terminal that gets only their latest output has to be told.
  */
 export class TerminalModes {
-  /** Those that were touched, the latest last: of the mouse's modes the last one counts. */
+  /** The changed modes, the latest last: of the mouse's modes only the last one applies. */
   readonly #modes: Map<number, boolean>
 
   constructor(modes?: TerminalModes) {
@@ -37,7 +37,7 @@ export class TerminalModes {
     return this
   }
 
-  /** Brings a terminal that is set up as `before` to these modes. */
+  /** Returns the sequences that change a terminal's modes from `before` to these. */
   since(before = new TerminalModes()): string {
     const touched = new Set([...before.#modes.keys(), ...this.#modes.keys()])
     return [...touched]

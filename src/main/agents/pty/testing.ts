@@ -7,8 +7,8 @@ import type { WindowEvents } from './session-output.ts'
 import type { IPtySession } from './types.ts'
 
 /**
- * Tries until the check holds, for 20 s or longer: programs start slowly on a busy machine. It counts tries and not
- * the time, since a machine that stood still for a while did so for the programs, too.
+ * Retries until the check passes, for 20 s or longer, since programs start slowly on a busy machine. Counts tries and
+ * not time, because a machine that stalls also stalls the programs.
  */
 export async function eventually<T>(check: () => T): Promise<T> {
   for (let tries = 400; ; tries--) {
@@ -61,7 +61,7 @@ export class TestWindow {
     this.#behind = true
   }
 
-  /** Takes all that waits. */
+  /** Receives all waiting messages. */
   catchUp(): void {
     this.#behind = false
     this.received.push(...this.#waiting.splice(0))

@@ -3,7 +3,7 @@ import type { TerminalSize } from '#shared/terminals.ts'
 
 export type { TerminalSize }
 
-/** Until a view says how large it is. */
+/** The size until a view reports its own. */
 export const DEFAULT_SIZE: TerminalSize = { cols: 80, rows: 24 }
 
 /** A program in a pseudo-terminal, on this machine or on an SSH host. Handlers are called in the order they came. */
@@ -16,7 +16,7 @@ export interface IPtySession {
   write(data: string): void
   resize(cols: number, rows: number): void
   kill(): void
-  /** Lets the program wait with its output. What it still prints, at the latest until it ends, is not lost. */
+  /** Pauses the program's output. Nothing is lost: it is delivered later, at the latest when the program ends. */
   pause(): void
   resume(): void
   onData(handler: (data: string) => void): void

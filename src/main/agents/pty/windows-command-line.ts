@@ -1,10 +1,10 @@
-/** One argument as a Windows program takes its command line apart. */
+/** Quotes one argument for the command line of a Windows program. */
 export function quoteWindowsArg(text: string): string {
   if (text !== '' && !/[ \t\n\v"]/.test(text)) return text
   return `"${text.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`
 }
 
-/** The arguments as one text. What cmd.exe is to run (`/d /s /c LINE`) it takes apart by rules of its own. */
+/** Joins the arguments into one command line. The line after cmd.exe's `/d /s /c` follows its own quoting rules. */
 export function windowsCommandLine(args: string[]): string {
   const isShellLine = args.at(-2) === '/c'
   return args

@@ -14,10 +14,10 @@ export interface AgentCommandOptions {
   isResuming: boolean
 }
 
-/** The system takes no longer argument: Linux 128 KB, and Windows 8,191 characters for a whole line. */
+/** The longest argument that the system accepts. Linux allows 128 KB, and Windows 8,191 characters for a whole line. */
 const LONGEST_PROMPT_BYTES = process.platform === 'win32' ? 6000 : 128_000
 
-/** The agent gets its first task as if the person typed it. It takes none when it starts, or none of this length. */
+/** Whether the first prompt has to be typed, because the agent accepts none as an argument or none of this length. */
 export function isPromptTyped(providerId: string, prompt: string): boolean {
   return getProvider(providerId)?.useKeystrokeInjection || Buffer.byteLength(prompt) > LONGEST_PROMPT_BYTES
 }
@@ -50,7 +50,7 @@ function sessionArgs(
   return !isResuming && newConversationFlag ? [newConversationFlag] : []
 }
 
-/** The variables that the person set for an agent. Names that no shell would take are left out. */
+/** The variables that the person set for an agent, without those that have invalid names. */
 export function resolveProviderEnv(config: ProviderCustomConfig | undefined): Record<string, string> | undefined {
   const entries = Object.entries(config?.env ?? {}).filter(([name]) => ENV_NAME_PATTERN.test(name))
   return entries.length > 0 ? Object.fromEntries(entries) : undefined

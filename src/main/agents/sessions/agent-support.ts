@@ -15,15 +15,15 @@ import type { ConversationProviderOptions } from './types.ts'
 
 type AgentFolder = Pick<ConversationProviderOptions, 'taskPath' | 'bringsAgentSettings'>
 
-/** What other capabilities do for agents before and while they run. */
+/** What agents need from other capabilities before and while they run. */
 export interface AgentSupport {
   registry: PtySessionRegistry
   events: Pick<EventEmitter, 'emit'>
-  /** Where agents report what they are doing; port 0 while nobody listens. */
+  /** Where agents report what they are doing. The port is 0 while the server is not running. */
   hookServer(): { port: number; token: string }
-  /** Spares the person the agent's question whether it may work in the folder. */
+  /** Marks the folder as trusted, so that the agent does not ask the person about it. */
   trustLocalFolder(providerId: string, folder: AgentFolder): Promise<void>
-  /** Makes the agents of a folder report. */
+  /** Writes the files that make the agents of a folder report. */
   hookConfigWriter(
     folder: string,
     ctx: IExecutionContext,
@@ -44,7 +44,7 @@ export interface SshAgentSupport extends AgentSupport {
     ctx: IExecutionContext,
     proxy: SshClientProxy,
   ): Promise<void>
-  /** Calls once when the connection is back, unless the answer is called before. */
+  /** Calls back once when the connection is back. The returned function cancels this. */
   whenReconnected(proxy: SshClientProxy, callback: () => void): () => void
 }
 

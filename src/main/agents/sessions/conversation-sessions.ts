@@ -25,13 +25,13 @@ export interface AgentStart {
   /** The person's variables for this agent. */
   providerVars?: Record<string, string>
   tmuxSessionName?: string
-  /** It has been running inside tmux all along. */
+  /** The agent is already running inside tmux. */
   isJoined: boolean
 }
 
 export interface SpawnedAgent {
   session: IPtySession
-  /** Its hooks tell what it is doing. */
+  /** The agent's hooks report its state, so its output is not classified. */
   reportsItself: boolean
 }
 
@@ -39,7 +39,9 @@ interface Run {
   conversation: Conversation
   size: TerminalSize
   agent: AgentRun
-  /** The one before was lost with its connection, which brings it back if it is not there yet. */
+  /**
+   * The run before was lost with its connection. While that is down nothing is started, since the reconnect does it.
+   */
   isReturning?: boolean
 }
 
@@ -66,7 +68,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     })
   }
 
-  /** Does what the agent needs in its folder. Nothing has been started yet. */
+  /** Prepares the folder for the agent, before the agent is started. */
   protected abstract prepare(providerId: string): Promise<void>
   protected abstract spawn(start: AgentStart): Promise<SpawnedAgent>
 
@@ -74,7 +76,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     return true
   }
 
-  /** The host said nothing of how the program ended: the connection is gone, and perhaps comes back. */
+  /** Called when the host reported no exit code: the connection was lost, and may come back. */
   protected onCutOff(_conversation: Conversation, _size: TerminalSize): void {}
 
   async startSession(

@@ -29,7 +29,7 @@ test('a prompt is pasted when the agent is ready, and sent when it has shown it'
   expect(agent.typed).toHaveLength(2)
 })
 
-test('an open question is not answered with it', () => {
+test('the prompt is not pasted as the answer to a question', () => {
   pasteInitialPrompt(agent, 'one\ntwo')
   print('Would you like to log in? [(y)es, (n)o]: ')
   print('y')
@@ -49,7 +49,7 @@ test('an agent that prints much, or without a pause, costs little', () => {
   for (let times = 0; times < 1000; times++) agent.print('x'.repeat(10_000))
   print('Ready')
   vi.useRealTimers()
-  // In microseconds of work, which a busy machine does not change.
+  // CPU time in microseconds, which does not depend on how busy the machine is.
   expect(process.threadCpuUsage(before).user).toBeLessThan(5_000_000)
   expect(agent.typed).toEqual(['\x1b[200~one\x1b[201~'])
 })

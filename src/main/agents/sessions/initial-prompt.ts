@@ -1,17 +1,17 @@
 import { stripAnsi } from '../classifiers/index.ts'
 import type { IPtySession } from '../pty/index.ts'
 
-/** By then an agent has drawn what it draws at its start. */
+/** An agent that prints nothing for this long has finished drawing its start screen. */
 const QUIET_MS = 1000
-/** Redrawing its input takes no longer. */
+/** An agent shows the pasted text within this time. */
 const ECHO_MS = 300
-/** Some agents drop what arrives before they are ready, and say nothing of it. */
+/** Some agents silently drop input that arrives before they are ready. */
 const MAX_PASTES = 3
-/** More than any screen holds. Some agents print without a pause. */
+/** How much output is kept: more than any screen holds, but limited, since some agents print without a pause. */
 const MAX_OUTPUT = 65_536
 
 const TAKES_PASTES = '\x1b[?2004h'
-/** Waits for a decision, mostly about a login or the folder, and would take the prompt for the answer. */
+/** The agent asks for a decision, mostly about a login or the folder, and would take the prompt for the answer. */
 const QUESTION =
   /\by(es)?\/no?\b|\(y\)es|enter to (select|confirm|continue)|press (enter|any key)|\bdo you (want|trust)\b/i
 
@@ -22,7 +22,7 @@ function letters(text: string): string {
 
 /** Hands an agent its first task as the person would: pastes it when the agent is ready, and presses Return. */
 export function pasteInitialPrompt(session: IPtySession, prompt: string): void {
-  // A control character could end the paste, and what follows would be keys pressed by a stranger.
+  // A control character could end the paste, and the rest of the prompt would count as keys that the person pressed.
   const text = prompt.replaceAll('\r\n', '\n').replace(/(?![\n\t])\p{Cc}/gu, '')
   const [start, end] = [letters(text).slice(0, 20), letters(text).slice(-20)]
   let output = ''
@@ -55,7 +55,7 @@ export function pasteInitialPrompt(session: IPtySession, prompt: string): void {
     if (isDone) return
     output = (output + chunk).slice(-MAX_OUTPUT)
     takesPastes ||= output.includes(TAKES_PASTES)
-    // An animation goes on for ever.
+    // Output without letters is an animation, which may never end.
     if (letters(stripAnsi(chunk)) === '') return
     clearTimeout(timer)
     timer = setTimeout(look, pastes > 0 ? ECHO_MS : QUIET_MS)

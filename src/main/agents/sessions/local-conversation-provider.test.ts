@@ -28,7 +28,7 @@ beforeEach(() => {
   closeDatabase = freshDatabase()
   folder = mkdtempSync(join(tmpdir(), 'tolvan-agents-'))
   vi.stubEnv('TMUX_TMPDIR', folder)
-  // It gives way to the agent, while /bin/sh may stay between and end before it.
+  // Bash replaces itself with the agent, while /bin/sh may stay in between and end first.
   vi.stubEnv('SHELL', '/bin/bash')
   writeFileSync(join(folder, 'agent'), TEST_AGENT, { mode: 0o755 })
   writeFileSync(join(folder, 'runs'), '')
@@ -130,7 +130,7 @@ describe('agents on this machine', () => {
     await eventually(() => expect(output('c')).toContain('40 100'))
   })
 
-  test('can be started anew while the old program still takes its leave', async () => {
+  test('can be restarted while the old program is still ending', async () => {
     const news = vi.spyOn(telemetryService, 'capture')
     agentDoes(
       `trap 'until [ -e go ]; do sleep 0.05; done; echo late; exit' HUP; echo '(up)'; while :; do sleep 0.05; done`,

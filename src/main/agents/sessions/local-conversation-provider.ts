@@ -35,7 +35,7 @@ export class LocalConversationProvider extends ConversationSessions {
     await this.prepareProjectSkills()
   }
 
-  /** At every start: the files may have been discarded with other changes since the last one. */
+  /** Called at every start, since the files may have been discarded together with other changes. */
   async prepareHookConfig(providerId: string): Promise<void> {
     const { taskPath } = this.options
     try {
@@ -53,7 +53,7 @@ export class LocalConversationProvider extends ConversationSessions {
   async prepareProjectMcp(): Promise<void> {
     const { projectId, taskPath, ctx, writeOwnFiles } = this.options
     try {
-      // A file that belongs to the repository holds servers of its own, which would be lost.
+      // A tracked file lists servers of its own, which would be lost.
       if (!this.support.writeProjectMcp || (await isTracked(ctx, taskPath, '.mcp.json'))) return
       const write = async () => this.support.writeProjectMcp?.(taskPath, projectId)
       await (writeOwnFiles ? writeOwnFiles(['.mcp.json'], write) : write())
@@ -102,7 +102,7 @@ export class LocalConversationProvider extends ConversationSessions {
   }
 }
 
-/** tmux is asked by this process too, and must be the same one. */
+/** The agent has to use the same tmux server as this process, which runs tmux commands too. */
 function tmuxServer(tmux: boolean | undefined): Record<string, string> {
   return tmux && process.env.TMUX_TMPDIR ? { TMUX_TMPDIR: process.env.TMUX_TMPDIR } : {}
 }

@@ -8,14 +8,17 @@ import { killTmuxSession, makeTmuxSessionName } from './tmux.ts'
 
 const NAME_START = '<tolvan '
 
-/** Under this name a session's program is found again in the host's list of processes. */
+/** A name by which a session's program is found in the host's list of processes. */
 export function nameForHost(sessionId: string): string {
   return `${NAME_START}${encodeURIComponent(sessionId)}>`
 }
 
-/** A shell line that ends all programs with such a text in their names, as the host does once it has noticed. */
+/**
+ * A shell script that ends all programs whose command lines contain the name: first with a hang-up, then with a kill.
+ */
 export function endProgramsNamed(name: string): string {
-  // Two of these can run at once. With the brackets neither has the name in its own line, so they leave each other be.
+  // Two of these scripts can run at once. The brackets keep the name out of their own command lines, so they do not end
+  // each other.
   const pattern = `*["<"]${quoteShellArg(name.slice('<'.length))}*`
   const script = [
     'end() { kill -s HUP -- "-$1"; for _ in 1 2 3 4 5; do kill -s 0 -- "-$1" || return; sleep 1; done;',
@@ -33,7 +36,7 @@ export async function endLostPrograms(ctx: IExecutionContext, projectId: string,
   await ctx.exec('/bin/sh', ['-c', endProgramsNamed(name)])
 }
 
-/** Ends a program that nobody is connected with. Fails when its host can't be reached. */
+/** Ends a program to which there is no connection. Fails when its host can't be reached. */
 export async function endUnseenSession(ctx: IExecutionContext, sessionId: string): Promise<void> {
   await killTmuxSession(ctx, makeTmuxSessionName(sessionId))
   if (!ctx.supportsLocalSpawn) await ctx.exec('/bin/sh', ['-c', endProgramsNamed(nameForHost(sessionId))])

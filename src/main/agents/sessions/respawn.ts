@@ -1,4 +1,4 @@
-/** One run of an agent, and how it may go on. */
+/** One run of an agent, and how often it may be restarted. */
 export interface AgentRun {
   isResuming: boolean
   initialPrompt?: string
@@ -6,10 +6,10 @@ export interface AgentRun {
   respawnsLeft: number
 }
 
-/** A run of this length was no failed start. */
+/** A run that lasted this long does not count as a failed start. */
 const LASTING_MS = 60_000
 const FRESH_RESPAWNS = 2
-/** A resumed session is resumed twice more; then it is begun anew, and that twice more. */
+/** Restarts after a run that lasted: two resume the session, then three begin a new one. */
 const RESUMED_RESPAWNS = 5
 
 export function firstRun(isResuming: boolean, initialPrompt?: string): AgentRun {
@@ -32,7 +32,7 @@ export function nextRun(run: AgentRun, { exitCode, ranMs, isNamed }: Ended): Age
   return {
     respawnsLeft,
     isResuming: respawnsLeft > FRESH_RESPAWNS || (isNamed && exitCode === 0 && !run.isResuming),
-    // Given again, it would make the agent do the whole job twice.
+    // Repeating the prompt would make the agent do the whole job again.
     initialPrompt: hasWorked ? undefined : run.initialPrompt,
   }
 }

@@ -59,12 +59,12 @@ const TERMINAL_VARS = { TERM: 'xterm-256color', COLORTERM: 'truecolor', TERM_PRO
 export interface AgentEnvOptions {
   agentApiVars?: boolean
   includeShellVar?: boolean
-  /** Where the agent's hooks report to; port 0 while nobody listens. */
+  /** Where the agent's hooks report to. The port is 0 while the server is not running. */
   hook?: { port: number; ptyId: string; token: string }
   providerVars?: Record<string, string>
 }
 
-/** The environment of the person's own terminals and scripts: all that they would have elsewhere. */
+/** The environment of the person's own terminals and scripts: the same as in a terminal outside of Tolvan. */
 export function buildTerminalEnv(): Record<string, string> {
   const env: Record<string, string> = { ...(process.env as Record<string, string>), ...TERMINAL_VARS }
   if (process.platform !== 'win32') env.SHELL ??= process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
@@ -101,12 +101,12 @@ export function buildAgentEnv(options: AgentEnvOptions = {}): Record<string, str
   return env
 }
 
-/** The process's own values of the variables that it has. */
+/** Those of the named variables that are set in this process. */
 function pick(names: string[]): Record<string, string> {
   return Object.fromEntries(names.flatMap(name => (process.env[name] ? [[name, process.env[name]]] : [])))
 }
 
-/** Without these, hardly a program starts on Windows. */
+/** Hardly any program starts on Windows without these variables. */
 export function getWindowsEssentialEnv(path: string, env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   const value = (name: string, otherwise = '') => getWindowsEnvValue(env, name) || otherwise
   return {

@@ -17,15 +17,15 @@ export interface EndedRun<Run> {
   run: Run
   info: PtyExitInfo
   ranMs: number
-  /** The terminal's, as the window last set it. */
+  /** The size of the terminal when the program ended. */
   size: TerminalSize
-  /** Another program runs under the id by now: nobody may be told that the session has ended. */
+  /** Another program already uses the same id, so the end of this one must not be reported. */
   isReplaced: boolean
 }
 
 interface Options<Run> {
   registry: PtySessionRegistry
-  /** Where tmux keeps the programs running, if it does. */
+  /** Where tmux runs the programs, if they run inside tmux. */
   tmux?: IExecutionContext
   /** Keeps the last output of a run for views that come later. */
   preserveBufferOnExit?: (run: Run) => boolean
@@ -33,7 +33,7 @@ interface Options<Run> {
   open: (sessionId: string, run: Run, signal: AbortSignal) => Promise<IPtySession | undefined>
   /** Called at each end, before the window is told. */
   onEnd?: (ended: EndedRun<Run>) => void
-  /** What follows when a program ends that nobody stopped. */
+  /** Returns the next run after a program ended by itself, or undefined if it is not started again. */
   nextRun: (ended: EndedRun<Run>) => Run | undefined
   onRespawnFailed: (sessionId: string, run: Run, error: string) => void
   onKillFailed?: (sessionId: string, error: string) => void
@@ -43,18 +43,18 @@ interface Options<Run> {
 export class SessionGroup<Run> {
   readonly #options: Options<Run>
   readonly #live = new Map<string, IPtySession>()
-  /** Starts that have not come to a running program yet, the wait before a respawn included. */
+  /** Starts that have no running program yet, including those that wait before a respawn. */
   readonly #starts = new Map<string, { cancel: AbortController; done: Promise<void> }>()
-  /** All that was started and not stopped: tmux may still run it. */
+  /** All sessions that were started and not stopped. Tmux may still run them. */
   readonly #known = new Set<string>()
-  /** A start waits until what had the same id before has ended: they share a tmux session, too. */
+  /** A start waits until the previous program with the same id has ended, since both use the same tmux session. */
   readonly #inTurn = createTurns()
 
   constructor(options: Options<Run>) {
     this.#options = options
   }
 
-  /** Does nothing when the program runs, and joins a start that is under way. */
+  /** Does nothing while the program runs, and waits for a start that is under way. */
   async start(sessionId: string, run: Run): Promise<void> {
     this.#known.add(sessionId)
     if (this.#live.has(sessionId)) return
@@ -65,7 +65,7 @@ export class SessionGroup<Run> {
     this.#known.delete(sessionId)
     await this.#end(sessionId, async () => {
       const { registry, tmux } = this.#options
-      // The output that was kept of a program that has ended is of no use any more.
+      // Drops the output that was kept of a program that has ended.
       if (!registry.get(sessionId)) registry.unregister(sessionId)
       if (tmux) await killTmuxSession(tmux, makeTmuxSessionName(sessionId))
     })
@@ -102,7 +102,7 @@ export class SessionGroup<Run> {
       return
     }
     const startedAt = performance.now()
-    // Before the registry's own handler, which tells the window.
+    // Registered before the registry's own handler, which tells the window.
     session.onExit(info =>
       this.#ended(session, { sessionId, run, info, ranMs: performance.now() - startedAt, size: session.size }),
     )
@@ -119,7 +119,7 @@ export class SessionGroup<Run> {
     if (!isReplaced && !preserveBufferOnExit?.(run)) registry.unregister(sessionId)
     onEnd?.({ ...ended, isReplaced })
 
-    // Whoever stopped it has taken it out already.
+    // A program that was stopped on purpose is no longer in `#live`.
     if (this.#live.get(sessionId) !== session) return
     this.#live.delete(sessionId)
     const next = isReplaced ? undefined : nextRun({ ...ended, isReplaced })

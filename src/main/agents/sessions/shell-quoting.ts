@@ -4,12 +4,14 @@ import { quoteWindowsArg } from '../pty/index.ts'
 // Characters that end a bare word or change it. The last group does so only at its start.
 const NEEDS_QUOTES = /[ \t\r\n'"\\$`;&|<>(){}[\]*?!]|^[~#=]/
 
-/** One word for a POSIX shell, without quotes where it needs none. */
+/** Quotes one word for a POSIX shell, if it needs quotes. */
 export function quotePosixArg(text: string): string {
   return text === '' || NEEDS_QUOTES.test(text) ? quoteShellArg(text) : text
 }
 
-/** Quotes within quotes within quotes make a text many times longer, and a shell's line may have only 128 KB. */
+/**
+ * Longer arguments are passed in variables, since nested quotes make them much longer and a line may have only 128 KB.
+ */
 const LONGEST_IN_LINE = 1000
 
 export interface ShellLine {
@@ -31,7 +33,7 @@ export function argvToPosixShellLine(command: string, args: string[]): ShellLine
   return { line: taken ? `{ ${taken}${line}; }` : line, env }
 }
 
-/** One word for a line that cmd.exe reads once. */
+/** Quotes one word for a line that cmd.exe parses once. */
 export function quoteForCmdExe(text: string): string {
   if (text !== '' && !/[ "^&|<>()%!]/.test(text)) return text
   const escaped = text
@@ -42,8 +44,8 @@ export function quoteForCmdExe(text: string): string {
 }
 
 /**
- * A line for cmd.exe that runs a batch file, which hands its arguments to the real program. Both cmd.exe and the batch
- * file take the line apart, so every character with a meaning is escaped for the one and for the other.
+ * A cmd.exe line that runs a batch file, which passes its arguments to the real program. Cmd.exe and the batch file
+ * both parse the arguments, so special characters are escaped twice.
  */
 export function batchFileLine(file: string, args: string[]): string {
   const escape = (text: string) => text.replace(/[()\][%!^"`<>&|;, *?]/g, '^$&')

@@ -4,7 +4,7 @@ export const ENV_NAME_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/
 
 type ParsedWords = { ok: true; words: string[] } | { ok: false; reason: string }
 
-/** Takes a text apart into words as a shell does, quotes and backslashes included, and expands nothing. */
+/** Splits a text into words as a shell does, with quotes and backslashes, but expands nothing. */
 export function parseShellWords(input: string, { rejectShellSyntax = false } = {}): ParsedWords {
   const words: string[] = []
   let word = ''
@@ -35,7 +35,7 @@ export function parseShellWords(input: string, { rejectShellSyntax = false } = {
   return { ok: true, words }
 }
 
-/** The program and fixed arguments of an agent's command. It is no shell line: variables and pipes are refused. */
+/** The program and fixed arguments of an agent's command. Throws for shell syntax such as variables and pipes. */
 export function parseCliPrefix(value: string | undefined, providerId: string): [string, ...string[]] {
   const parsed = parseShellWords(value?.trim() ?? '', { rejectShellSyntax: true })
   if (!parsed.ok) throw new Error(parsed.reason)

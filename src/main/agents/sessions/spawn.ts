@@ -9,7 +9,7 @@ export type SpawnCommand =
   | { kind: 'argv'; command: string; args: string[] }
   | { kind: 'shell-line'; commandLine: string }
 
-/** What somebody wants to run in a terminal on this machine. */
+/** What to run in a terminal on this machine. */
 export type LocalPtySpawnIntent = {
   cwd: string
   /** A line for the shell that comes before everything else, from the project's settings. */
@@ -34,12 +34,12 @@ interface Options {
   fileExists?: (path: string) => boolean
 }
 
-/** Finds the program and arguments that do on this platform what the intent says. */
+/** Returns the program and arguments that run the intent on this platform. */
 export function resolveLocalPtySpawn({ intent, platform, env, fileExists = existsSync }: Options) {
   return platform === 'win32' ? resolveWindowsSpawn(intent, env, fileExists) : resolvePosixSpawn(intent, env)
 }
 
-/** Others, such as fish, take neither our lines nor our quotes as they are meant. */
+/** Other shells, such as fish, parse our lines and quotes differently. */
 const POSIX_SHELL = /(^|\/)(sh|bash|dash|ash|zsh|ksh\d*|mksh|yash)$/
 
 function resolvePosixSpawn(intent: LocalPtySpawnIntent, env: NodeJS.ProcessEnv): LocalPtySpawnResolution {

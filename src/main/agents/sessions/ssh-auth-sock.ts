@@ -31,7 +31,7 @@ function askLaunchd(): string | undefined {
   }
 }
 
-/** Others can put a socket where agents put theirs: whoever listens there may use the keys that are added to it. */
+/** Only the person's own sockets count: another user could place one there, and use the keys that are added to it. */
 function isOwnSocket(path: string): boolean {
   const isOwn = ({ uid }: { uid: number }) => uid === process.getuid?.()
   try {
@@ -42,7 +42,7 @@ function isOwnSocket(path: string): boolean {
   }
 }
 
-/** The paths that match an absolute pattern, in which "*" and "?" stand for parts of one name. */
+/** The existing paths that match an absolute pattern with "*" and "?". */
 export function expandGlob(pattern: string): string[] {
   let paths = ['/']
   for (const segment of pattern.split('/').filter(Boolean)) {

@@ -76,7 +76,7 @@ test('an agent runs on the host with its own variables, which nobody else sees',
   expect(runs()).toEqual([`[][${taskPath}/sub][é $mine][--session-id][c][${prompt}]`])
   expect(output()).toContain('xterm-256color')
   expect(output()).not.toContain('key-4711')
-  // Nothing that the list of processes may hold.
+  // Typed text reaches the agent: the terminal echoes it, and `cat` prints it.
   window.send('pty:input.p:t:c', 'typed-4711\n')
   await eventually(() => expect(output().match(/typed-4711/g)).toHaveLength(2))
 })
@@ -90,7 +90,7 @@ test('a long prompt reaches an agent in tmux there', async () => {
   expect(runs()[0]!.endsWith(`[${prompt}]`)).toBe(true)
 })
 
-test('its end is told as that of a local one', async () => {
+test('its end is reported like that of a local agent', async () => {
   agentDoes('printf %70000s end; exit 3')
   await provider.startSession(testConversation('c'))
   await eventually(() => expect(window.on('pty:exit.p:t:c')).toEqual([{ exitCode: 3 }]))
@@ -115,7 +115,7 @@ test.each([{ tmux: false }, { tmux: true }])('it comes back with the connection 
 })
 
 test('agents that the host kept after a lost connection end before they are resumed, and with their task', async () => {
-  // The host hears nothing when the connection is lost between them.
+  // The connection goes through this proxy, so that the host does not notice when it is lost.
   const [near, far]: Socket[][] = [[], []]
   const between = createServer(socket => {
     const host = connect(sshd.port, '127.0.0.1')
@@ -145,7 +145,7 @@ test('agents that the host kept after a lost connection end before they are resu
   const ctx = new SshExecutionContext(proxy)
   await endLostPrograms(ctx, 'p', 'another-task')
   expect(isAlive(agents()[1]!)).toBe(true)
-  // Its removal and the host's return can both ask for it.
+  // The removal of the task and the reconnect can call it at the same time.
   await Promise.all([1, 2, 3].map(() => endLostPrograms(ctx, 'p', 't')))
   expect(agents().some(isAlive)).toBe(false)
   for (const socket of far!) socket.destroy()

@@ -15,7 +15,7 @@ interface SshConversationProviderOptions extends ConversationProviderOptions {
 export class SshConversationProvider extends ConversationSessions {
   readonly #proxy: SshClientProxy
   readonly #support: SshAgentSupport
-  /** Agents that were lost with the connection, by conversation. They come back with it. */
+  /** How to restart the agents whose connection was lost, by conversation. */
   readonly #cutOff = new Map<string, () => Promise<void>>()
   #stopWaiting: (() => void) | undefined
 

@@ -16,12 +16,12 @@ export interface SshSessionConfig {
   cwd: string
   shellSetup?: string
   tmuxSessionName?: string
-  /** With arguments a program, alone a line for the shell, and absent the person's own shell. */
+  /** A program if there are `args`, else a line for the shell. Without a command the person's own shell runs. */
   command?: string
   args?: string[]
 }
 
-/** What the person's shell on the host is to run. */
+/** The line that the person's shell on the host has to run. */
 export function resolveSshCommand(config: SshSessionConfig, { shell }: RemoteShellProfile): ShellLine {
   const { cwd, shellSetup, tmuxSessionName, command, args } = config
   const isInteractive = command === undefined
@@ -38,14 +38,15 @@ interface OpenOptions extends TerminalSize {
   env?: Record<string, string>
 }
 
-/** Fails while the connection is down. A host that refuses one more terminal is an answer. */
+/** Throws while the connection is down, but returns an error when the host refuses another terminal. */
 export async function openSsh2Pty(
   proxy: SshClientProxy,
   { id, config, cols, rows, env: ownEnv }: OpenOptions,
 ): Promise<Result<Ssh2PtySession, { kind: 'channel-open-failed'; message: string }>> {
   const { line, env: argEnv } = resolveSshCommand(config, await proxy.getRemoteShellProfile())
   const env = { ...ownEnv, ...argEnv }
-  // What runs inside tmux is joined again, and a shell of the person's own does no harm.
+  // Ends a copy of the program that a lost connection left behind. Tmux sessions are joined again, and an extra shell
+  // does no harm.
   const name = config.command && !config.tmuxSessionName ? nameForHost(id) : undefined
   const text = name ? `${endProgramsNamed(name)}; ${line}` : line
   try {
@@ -67,7 +68,7 @@ export class Ssh2PtySession implements IPtySession {
     this.size = size
     this.#channel = channel
     channel.setEncoding('utf8')
-    // Terminals have no error output, but the channel closes only when it has been read.
+    // Terminals have no error output, but the channel closes only after that stream has been read.
     channel.stderr.resume()
     channel.on('close', () => (this.#isClosed = true))
     channel.on('error', (error: unknown) => log.warn('Ssh2PtySession: channel error', { id, error: String(error) }))

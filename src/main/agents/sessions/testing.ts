@@ -3,7 +3,10 @@ import type { Conversation } from '#shared/conversations.ts'
 import { PtySessionRegistry, type WindowEvents } from '../pty/index.ts'
 import type { SshAgentSupport } from './agent-support.ts'
 
-/** For tests: a program in the place of an agent. It says how it was started, in a file too, and then does what its variable tells it. */
+/**
+ * For tests: replaces an agent. Prints how it was started, also to the file `$RUNS`, and then runs the commands in
+ * `$DO`.
+ */
 export const TEST_AGENT = `#!/bin/sh
 say() { printf '[%s]' "$TOLVAN_PTY_ID" "$PWD" "$TASK" "$@"; }
 say "$@" >>"$RUNS"
@@ -27,7 +30,7 @@ export function testConversation(id: string, more: Partial<Conversation> = {}): 
   }
 }
 
-/** For tests: an agent's surroundings that do nothing but show it to a window. */
+/** For tests: services that do nothing for an agent except connecting it to a window. */
 export function testSupport(events: WindowEvents): SshAgentSupport {
   return {
     registry: new PtySessionRegistry(events),

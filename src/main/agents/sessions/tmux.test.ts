@@ -20,7 +20,7 @@ beforeAll(() => {
   vi.stubEnv('TMUX_TMPDIR', folder)
 })
 afterAll(() => {
-  // It ends by itself with its last session, unless a test failed.
+  // The tmux server ends by itself with its last session, unless a test failed.
   spawnSync('tmux', ['kill-server'])
   rmSync(folder, { recursive: true })
 })
@@ -48,12 +48,12 @@ test('a session name can be told from all others', () => {
 test('each session has its own variables, and is joined, left and ended alone', async () => {
   const first = attach('tolvan-a', `echo "first $ID $SECRET."; exec cat`, { ID: '1', SECRET: `it's "$x"\nsecret` })
   await first.says('first 1')
-  // The server runs by now, and knows the first session's variables only.
+  // The tmux server is running by now, with only the first session's variables.
   const script = String.raw`printf '%s\n' "second $ID $SECRET." 'é "$HOME" \n b'; exec cat`
   const second = attach('tolvan-ab', script, { ID: '2' }, '/bin/bash')
   await second.says('second 2 .')
   await second.says(String.raw`é "$HOME" \n b`)
-  // Its name is in tmux's status line, whose clock never rests.
+  // The session's name would be in tmux's status line, which is off because its clock counts as output.
   expect(second.seen.output).not.toContain('[tolvan')
   expect(readdirSync(folder).filter(name => name.startsWith('tolvan.'))).toEqual([])
 
@@ -94,18 +94,18 @@ test('what a program writes at its end is there when its session has ended', asy
   expect(readdirSync(folder)).toContain('written')
 })
 
-test('what a program says that fails stays to be read, and so does its status', async () => {
+test('the last output of a failing program stays visible, and its exit code is reported', async () => {
   const { client, seen, ended } = attach('tolvan-e', 'echo "no such model" >&2; exit 3', {})
   let exitCode: number | undefined
   client.onExit(info => (exitCode = info.exitCode))
   await ended
-  // Tmux itself shows it on a screen of its own, which goes with it.
+  // Tmux draws on the alternate screen, which disappears when tmux ends.
   expect(seen.output.split('\x1b[?1049l').at(-1)).toContain('no such model')
   expect(exitCode).toBe(3)
   expect(readdirSync(folder).filter(name => name.startsWith('tolvan.'))).toEqual([])
 })
 
-test('a program that does not want to end is killed', async () => {
+test('a program that ignores signals is killed', async () => {
   await attach('tolvan-d', `trap '' HUP; echo ready "${folder}"; while :; do sleep 0.1; done`, {}).says('ready')
   const isRunning = () => processesOf('trap', folder).length > 0
   expect(isRunning()).toBe(true)

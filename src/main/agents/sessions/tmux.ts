@@ -8,22 +8,22 @@ import { quoteShellArg } from '../../host/ssh/index.ts'
 
 const TMUX_SESSION_PREFIX = 'tolvan-'
 
-/** Tolvan may itself run inside tmux, whose server can be another than the person's usual one. */
+/** Tolvan may itself run inside tmux, on another server than the person's usual one. */
 const USUAL_SERVER = { env: { TMUX: '' } }
 
 export function makeTmuxSessionName(sessionId: string): string {
   return TMUX_SESSION_PREFIX + Buffer.from(sessionId).toString('base64url')
 }
 
-/** Without the "=" tmux takes any session whose name begins with this one. */
+/** Without the "=" tmux matches any session whose name begins with this one. */
 function exactly(sessionName: string): string {
   return `=${sessionName}`
 }
 
-/** Where tmux has its socket, too: another tmux can have a session of the same name. */
+/** The folder of tmux's socket, since another tmux server can have a session of the same name. */
 const FOLDER = '${TMUX_TMPDIR:-${TMPDIR:-/tmp}}'
 
-/** The beginning of a session's files in that folder, by which those are found whose script never ran. */
+/** The prefix of a session's files in that folder, by which left-over ones are found. */
 function filePrefix(sessionName: string): string {
   return `tolvan.${createHash('sha256').update(sessionName).digest('hex').slice(0, 16)}.`
 }
@@ -31,11 +31,12 @@ function filePrefix(sessionName: string): string {
 /**
  * Joins the tmux session of that name or, where there is none, starts one that runs the command line in `shell`.
  *
- * A tmux server that is already running would give the program the environment of whoever started it. So the program
- * is started by a script that holds this session's own variables; only the owner can read it, and it deletes itself.
+ * A tmux server that is already running would give the program the environment of whoever started it. So the program is
+ * started by a script that holds this session's own variables. Only the owner can read the script, and it deletes
+ * itself.
  *
- * Tmux clears its screen at the end, also of a program that said why it failed. So the script hands the last lines of
- * such a one over, in a second file that nobody else can open, and they are shown after tmux has gone.
+ * Tmux clears its screen when it ends, and with it the error message of a program that failed. So the script saves the
+ * last lines of such a program to a second file, and they are printed after tmux has ended.
  */
 export function buildTmuxShellLine(
   sessionName: string,
@@ -49,17 +50,18 @@ export function buildTmuxShellLine(
   ]
   const run = `${quoteShellArg(shell)} -c ${quoteShellArg(commandLine)} 9>&-`
   const sayWhy = `[ $code = 0 ] || printf '%s\\n' $code "$(tmux capture-pane -p -S -100 -t "$TMUX_PANE")" >&9`
-  // A shell that a person types into has to lead its terminal, and the keys that interrupt are the program's.
+  // An interactive shell has to lead its terminal, so it replaces the script. Otherwise the script waits, and ignores
+  // interrupts, which are meant for the program.
   const after = isInteractive ? [`exec ${run}`] : ['trap : INT QUIT', run, 'code=$?', sayWhy]
   const lines = (texts: string[]) => `printf '%s\\n' ${texts.map(quoteShellArg).join(' ')}`
   const makeFile = `$(umask 077; mktemp "${FOLDER}/${filePrefix(sessionName)}XXXXXXXX")`
-  // Our terminal speaks UTF-8, also where no language is set: tmux would show "_" for most letters of the world.
+  // Forces UTF-8, since without a locale tmux would show "_" for all letters outside of ASCII.
   const attach = `tmux -u attach-session -t ${target}`
-  // The clock in tmux's status line would pass for news of the program, again and again.
+  // The clock in tmux's status line would count as new output of the program.
   const withoutClock = String.raw`\; set-option -t ${quoteShellArg(`${exactly(sessionName)}:`)} status off`
   return [
     `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && exec ${attach}; } || {`,
-    // Whoever closes the terminal now leaves nobody else to remove them.
+    // Removes the files if the terminal is closed before the script has run.
     `trap 'rm -f "$script" "$last"; exit 1' HUP TERM;`,
     `script=${makeFile} && last=${makeFile} && exec 8<"$last" &&`,
     `{ ${lines(before)}; (unset TERM; /bin/sh -c 'export -p'); ${lines(after)}; } >"$script" &&`,
@@ -69,7 +71,7 @@ export function buildTmuxShellLine(
   ].join(' ')
 }
 
-/** The program that already runs there was started with another environment than a new one would get. */
+/** Whether tmux runs the session. Its program keeps the environment with which it was started. */
 export async function hasTmuxSession(ctx: IExecutionContext, sessionName: string): Promise<boolean> {
   return ctx.exec('tmux', ['has-session', '-t', exactly(sessionName)], USUAL_SERVER).then(
     () => true,
@@ -77,15 +79,15 @@ export async function hasTmuxSession(ctx: IExecutionContext, sessionName: string
   )
 }
 
-/** The program that the session was started with. Fails when there is none. */
+/** The process id of the program with which the session was started. Fails when there is no session. */
 export async function readTmuxPid(ctx: IExecutionContext, sessionName: string): Promise<number> {
   const question = ['display-message', '-p', '-t', `${exactly(sessionName)}:`, '#{pane_pid}']
   return Number((await ctx.exec('tmux', question, USUAL_SERVER)).stdout)
 }
 
 /**
- * Tmux only tells the programs to end. They may still write something, so they get two seconds for that. Those that take
- * no notice are killed later, as outside tmux.
+ * Tmux only asks the programs to end. They may still write files, so this waits up to two seconds for them. Programs
+ * that ignore the request are killed later, as outside tmux.
  */
 const KILL_SESSION = `
   trap 'rm -f "${FOLDER}/$2"*' EXIT
@@ -97,7 +99,7 @@ const KILL_SESSION = `
   done
   { sleep 3; kill -KILL $groups; } </dev/null >/dev/null 2>&1 &`
 
-/** Ends a session, and waits for that as for a program outside tmux: its folder may be deleted next. */
+/** Ends a session and waits for its programs, since their folder may be deleted next. */
 export async function killTmuxSession(ctx: IExecutionContext, sessionName: string): Promise<void> {
   try {
     const args = [exactly(sessionName), filePrefix(sessionName)]
@@ -108,19 +110,19 @@ export async function killTmuxSession(ctx: IExecutionContext, sessionName: strin
 }
 
 /**
- * Ends all that tmux runs for a task or a workspace, also from before the program was started. Fails when the machine
- * can't be reached.
+ * Ends all tmux sessions of a task or a workspace, also those of earlier runs of Tolvan. Fails when the machine can't
+ * be reached.
  */
 export async function killTmuxSessionsOf(ctx: IExecutionContext, projectId: string, scopeId: string): Promise<void> {
   const sessionIds = await listTmuxSessions(ctx, makePtySessionId(projectId, scopeId, ''))
   await Promise.all(sessionIds.map(id => killTmuxSession(ctx, makeTmuxSessionName(id))))
 }
 
-/** The ids of the sessions that tmux runs, of those that begin with `prefix`. Fails when the machine can't be reached. */
+/** The ids of all tmux sessions that begin with `prefix`. Fails when the machine can't be reached. */
 export async function listTmuxSessions(ctx: IExecutionContext, prefix: string): Promise<string[]> {
   const list = ctx.exec('tmux', ['list-sessions', '-F', '#{session_name}'], USUAL_SERVER)
   const { stdout } = await list.catch((error: unknown) => {
-    // There is no tmux, or nothing in it.
+    // Tmux is missing, or has no sessions.
     if (error instanceof ExecError) return { stdout: '' }
     throw error
   })

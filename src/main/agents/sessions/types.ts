@@ -33,8 +33,8 @@ export interface SessionOptions {
 
 export interface ConversationProviderOptions extends SessionOptions {
   taskId: string
-  /** For a folder that goes with its task unless it holds work. */
+  /** Writes files that do not count as work, so that a folder with only such files is deleted with its task. */
   writeOwnFiles?: WriteOwnFiles
-  /** Whether the folder's branch changes what agents run by themselves. */
+  /** Whether the folder's branch has settings that make agents run commands. */
   bringsAgentSettings?: () => Promise<boolean>
 }

@@ -4,7 +4,7 @@ import { getWindowsEnvValue } from '../../host/shell-env/index.ts'
 import { batchFileLine, quoteForCmdExe } from './shell-quoting.ts'
 import type { LocalPtySpawnIntent, LocalPtySpawnResolution } from './spawn.ts'
 
-/** What Windows takes for a program, where nobody has said otherwise. */
+/** The extensions of programs that Windows uses by default. */
 export const USUAL_PATHEXT = '.COM;.EXE;.BAT;.CMD;.VBS;.VBE;.JS;.JSE;.WSF;.WSH;.MSC'
 
 interface CommandSearch {
@@ -18,7 +18,7 @@ export function getWindowsShell(env: NodeJS.ProcessEnv): string {
   return getWindowsEnvValue(env, 'ComSpec') || 'C:\\Windows\\System32\\cmd.exe'
 }
 
-/** Without a project's shell set-up and without tmux: neither is made for Windows. */
+/** Ignores the project's shell set-up and tmux, since neither works on Windows. */
 export function resolveWindowsSpawn(
   intent: LocalPtySpawnIntent,
   env: NodeJS.ProcessEnv,
@@ -45,14 +45,14 @@ export function resolveWindowsSpawn(
     case '.ps1':
       return run('powershell.exe', ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', program, ...args])
     case '':
-      // Nowhere to be found: cmd.exe says so in the terminal.
+      // The program was not found, and cmd.exe prints that in the terminal.
       return runLine([command, ...args].map(quoteForCmdExe).join(' '))
     default:
       return run(program, args)
   }
 }
 
-/** Where Windows itself would find a program that was named without its extension. */
+/** Finds a program that was named without its extension, in the same order as Windows. */
 export function resolveWindowsCommandPath({ command, cwd, env, fileExists }: CommandSearch): string | undefined {
   if (win32.extname(command)) return undefined
   const list = (text: string) => text.split(';').filter(Boolean)

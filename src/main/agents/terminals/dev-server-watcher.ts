@@ -6,10 +6,10 @@ import type { IPtySession } from '../pty/index.ts'
 import { forgetDevServer, rememberDevServer } from './dev-servers.ts'
 import { startProbe } from './port-probe.ts'
 
-/** Enough to find an address that comes in pieces, and quickly searched. */
+/** Enough for an address that arrives in pieces, and fast to search. */
 const MAX_BUFFER = 4096
 const URL_PATTERN = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0)(?::\d{2,5})?(?:\/\S*)?/
-/** The rest of an address that was cut comes sooner than this. */
+/** An address that was cut between two chunks is complete within this time. */
 const REST_MS = 500
 
 interface WatchedTerminal {
@@ -17,11 +17,11 @@ interface WatchedTerminal {
   /** The task's id, or the workspace's for a script. */
   scopeId: string
   terminalId: string
-  /** Asks the server whether it still runs. */
+  /** Checks regularly whether the server still runs. */
   probe?: boolean
 }
 
-/** Tells the window when a terminal's program says where its development server is, and when that has gone. */
+/** Tells the window when a program prints the address of its development server, and when that server has stopped. */
 export function wireTerminalDevServerWatcher(
   { pty, scopeId: taskId, terminalId, probe = true }: WatchedTerminal,
   events: Pick<EventEmitter, 'emit'>,

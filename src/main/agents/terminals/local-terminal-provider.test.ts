@@ -43,7 +43,7 @@ const type = (id: string, text: string) => window.send(`pty:input.p:t:${id}`, te
 const output = (id: string) => window.on(`pty:data.p:t:${id}`).join('')
 const exits = (id: string) => window.on(`pty:exit.p:t:${id}`)
 
-test('a shell in the task’s folder comes back twice, and then no more', async () => {
+test('a shell in the task’s folder is restarted twice, and then no more', async () => {
   await provider.spawnTerminal(terminal('a'), { cols: 100, rows: 30 })
   type('a', 'echo "$TASK $PWD"; stty size\n')
   await eventually(() => expect(output('a')).toContain(`mine ${folder}\r\n30 100`))

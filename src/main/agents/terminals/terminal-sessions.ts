@@ -37,7 +37,7 @@ const SCRIPT_TERMINAL: TerminalSpawnPolicy = {
   trackForRehydrate: false,
 }
 
-/** The way to the window. */
+/** What connects terminals to the window. */
 export interface TerminalSupport {
   registry: PtySessionRegistry
   events: Pick<EventEmitter, 'emit'>
@@ -48,7 +48,7 @@ export const terminalSupport: TerminalSupport = { registry: ptySessionRegistry, 
 export abstract class TerminalSessions implements ITerminalProvider {
   abstract readonly shellSyntax: ITerminalProvider['shellSyntax']
   protected readonly options: TerminalProviderOptions
-  /** Servers on another machine cannot be asked from here whether they still run. */
+  /** Whether development servers can be reached from here, to check whether they still run. */
   protected abstract readonly probesDevServers: boolean
   readonly #owner: string
   readonly #registry: PtySessionRegistry
@@ -78,7 +78,7 @@ export abstract class TerminalSessions implements ITerminalProvider {
     })
   }
 
-  /** Starts the program. Returns undefined when there is none to be had. */
+  /** Starts the program. Returns undefined when it cannot be started now. */
   protected abstract open(sessionId: string, run: TerminalRun): Promise<IPtySession | undefined>
 
   protected onEnd(_ended: EndedRun<TerminalRun>): void {}

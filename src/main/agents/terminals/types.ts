@@ -33,7 +33,7 @@ export interface ITerminalProvider {
   ): Promise<void>
   spawnLifecycleScript(options: ScriptTerminal): Promise<void>
   /**
-   * Whether the shell has another program run in its terminal. Nobody can tell on Windows, nor on an SSH host without
+   * Whether the shell runs another program. Undefined where that is unknown: on Windows, and on an SSH host without
    * tmux.
    */
   isBusy(terminalId: string): Promise<boolean | undefined>
@@ -55,6 +55,6 @@ export interface TerminalRun {
   size: TerminalSize
   command?: SpawnCommand
   policy: TerminalSpawnPolicy
-  /** How often it has been started again by itself. */
+  /** How often it has been restarted automatically. */
   respawns: number
 }

@@ -108,7 +108,7 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     expect(readdirSync(home)).toEqual(['.claude.json'])
   })
 
-  test('rights and a symbolic link stay', async () => {
+  test('permissions and a symbolic link stay', async () => {
     mkdirSync(join(home, 'dotfiles'))
     const target = join(home, 'dotfiles/claude.json')
     writeFileSync(target, '{}')

@@ -14,7 +14,10 @@ const CLAUDE_CONFIG_NAME = '.claude.json'
 interface Session {
   providerId: string
   cwd: string
-  /** The folder brings settings of its own, which a stranger may have written. They name commands, so the agent asks. */
+  /**
+   * Whether the folder has agent settings of its own. A stranger may have written the commands in them, so the agent
+   * has to ask.
+   */
   bringsSettings?: () => Promise<boolean>
 }
 
@@ -26,7 +29,7 @@ export class ClaudeTrustService {
     this.#getTaskSettings = getTaskSettings
   }
 
-  /** Trouble with the configuration file is logged and stops nobody. */
+  /** Problems with the configuration file are only logged. */
   async maybeAutoTrustLocal(session: Session & { homedir: string }): Promise<void> {
     const { cwd, homedir } = session
     if (!(await this.#shouldAutoTrust(session))) return
@@ -59,7 +62,7 @@ function ensureTrusted(folder: string, path: string, file: ConfigFile): Promise<
   })
 }
 
-/** Answers no when somebody else has changed the file meanwhile: running agents write it, too. */
+/** Returns false when the file was changed meanwhile, since running agents write it too. */
 async function addTrust(folder: string, file: ConfigFile): Promise<boolean> {
   const text = await file.read()
   const config = parseConfig(text)

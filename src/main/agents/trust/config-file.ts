@@ -8,20 +8,20 @@ import { replaceFile } from '../config-files/index.ts'
 export interface ConfigFile {
   /** Returns undefined when there is no such file. */
   read(): Promise<string | undefined>
-  /** Replaces the whole file in one step, unless `isWanted` says no by then. Answers whether it did. */
+  /** Replaces the whole file, unless `isWanted` returns false right before. Returns whether it did. */
   replace(text: string, isWanted: () => Promise<boolean>): Promise<boolean>
 }
 
 export type RemoteFiles = Pick<IFileSystem, 'read' | 'write' | 'realPath'>
 
-/** A host's file that is longer is left alone. */
+/** A longer file on a host is left unchanged. */
 const CLAUDE_CONFIG_MAX_BYTES = 2 * 1024 * 1024
 
 export function localConfig(path: string): ConfigFile {
   return {
     async read() {
       const bytes = await orMissing(readFile(path))
-      // What is no text must not be written back as if it were.
+      // Throws for bytes that are not UTF-8, since they would be damaged when written back.
       return bytes && new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
     },
     replace: (text, isWanted) => replaceFile(path, text, isWanted),
@@ -41,7 +41,7 @@ export function remoteConfig(path: string, files: RemoteFiles, ctx: IExecutionCo
       }
     },
     async replace(text, isWanted) {
-      // It will hold credentials, and a file that is made by writing it may be read by everybody.
+      // Creates a missing file that only its owner can read, since it will hold credentials.
       await ctx.exec('sh', ['-c', 'umask 077; [ -e "$1" ] || echo "{}" > "$1"', 'sh', path])
       if (!(await isWanted())) return false
       await files.write(path, text)

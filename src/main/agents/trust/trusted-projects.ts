@@ -3,7 +3,7 @@ import { isJsonObject } from '../config-files/index.ts'
 
 type Config = Record<string, unknown>
 
-/** Returns undefined for a text that had better not be touched. */
+/** Returns undefined for a configuration that is not valid, which must not be overwritten. */
 export function parseConfig(text: string | undefined): Config | undefined {
   if (!text?.trim()) return {}
   try {
