@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
@@ -7,6 +9,15 @@ export default defineConfig({
   base: './',
   plugins: [react(), tailwindcss()],
   worker: { format: 'es' },
+  resolve: {
+    alias: {
+      // Its variant for browsers needs a page, and documents are read in a worker.
+      'decode-named-character-reference': join(
+        import.meta.dirname,
+        'node_modules/decode-named-character-reference/index.js',
+      ),
+    },
+  },
   // See `src/renderer/core/links`.
   define: Object.fromEntries(
     ['TOLVAN_BUILD_AGENTS_URL', 'TOLVAN_BUILD_HELP_URL'].map(name => [

@@ -109,6 +109,7 @@ const MarkdownPreview = observer(({ path }: { path: string }) => {
         >
           <div style={{ zoom: zoom.zoom }}>
             <MarkdownRenderer
+              key={path}
               content={text}
               className="mx-auto max-w-170"
               resolveImage={resolveImage}

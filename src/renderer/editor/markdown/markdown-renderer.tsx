@@ -1,30 +1,15 @@
 import './markdown.css'
-import rehypeShiki from '@shikijs/rehype/core'
 import { createContext, use, useMemo, type ComponentProps } from 'react'
-import ReactMarkdown, { defaultUrlTransform, type Components, type Options } from 'react-markdown'
-import rehypeRaw from 'rehype-raw'
-import rehypeSanitize, { defaultSchema } from 'rehype-sanitize'
+import ReactMarkdown, { defaultUrlTransform, type Components } from 'react-markdown'
+import rehypeSanitize from 'rehype-sanitize'
 import remarkGfm from 'remark-gfm'
 
 import { rpc } from '../../core/rpc/index.ts'
 import { cn } from '../../core/ui/index.ts'
 import { findAnchor } from './anchors.ts'
-import { highlighter } from './highlighter.ts'
 import { ResolvedImage, type ResolveImage } from './resolved-image.tsx'
-
-const sanitizeSchema: typeof defaultSchema = {
-  ...defaultSchema,
-  protocols: { ...defaultSchema.protocols, src: [...(defaultSchema.protocols?.src ?? []), 'data'] },
-}
-
-const COLOURS = {
-  themes: { light: 'github-light', dark: 'github-dark' },
-  defaultColor: false,
-  fallbackLanguage: 'text',
-  // For each line. The first one of a language takes long, since its rules are made ready then.
-  tokenizeTimeLimit: 5000,
-  tokenizeMaxLineLength: 2000,
-} as const
+import { sanitizeSchema } from './sanitize-schema.ts'
+import { useDocument } from './use-document.ts'
 
 interface MarkdownRendererProps {
   content: string
@@ -63,22 +48,24 @@ const FULL_COMPONENTS: Components = {
 }
 
 function FullDocument({ content, resolveImage, onOpenPath }: DocumentProps) {
-  const colours = use(highlighter)
-  const rehypePlugins = useMemo<Options['rehypePlugins']>(
-    () => [rehypeRaw, [rehypeSanitize, sanitizeSchema], [rehypeShiki, colours, COLOURS]],
-    [colours],
-  )
+  const document = useDocument(content)
+  const tree = document && 'tree' in document ? document.tree : undefined
+  // In the place of what would be read from the empty text below.
+  const rehypePlugins = useMemo(() => [() => () => tree], [tree])
   const ways = useMemo(() => ({ resolveImage, onOpenPath }), [resolveImage, onOpenPath])
+  if (!document) {
+    return (
+      <p role="status" className="animate-late text-foreground-passive">
+        Loading…
+      </p>
+    )
+  }
+  if ('failure' in document) {
+    return <p role="alert">{`This text cannot be shown as a page. ${document.failure}.`}</p>
+  }
   return (
     <Ways value={ways}>
-      <ReactMarkdown
-        remarkPlugins={[remarkGfm]}
-        rehypePlugins={rehypePlugins}
-        components={FULL_COMPONENTS}
-        urlTransform={keepPictures}
-      >
-        {content}
-      </ReactMarkdown>
+      <ReactMarkdown rehypePlugins={rehypePlugins} components={FULL_COMPONENTS} urlTransform={keepPictures} />
     </Ways>
   )
 }

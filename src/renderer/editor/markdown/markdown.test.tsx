@@ -1,8 +1,21 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
-import { Suspense } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 
+import { highlighter } from './highlighter.ts'
 import { MarkdownRenderer } from './index.ts'
+import { readDocument } from './read-document.ts'
+
+/** There are no threads here. One text is never answered, like those that take minutes to read. */
+vi.mock('./document.worker.ts?worker', () => ({
+  default: class extends EventTarget {
+    async postMessage(text: string) {
+      if (text === 'endless') return
+      const data = { tree: structuredClone(readDocument(text, await highlighter)) }
+      this.dispatchEvent(new MessageEvent('message', { data }))
+    }
+    terminate() {}
+  },
+}))
 
 afterEach(cleanup)
 
@@ -24,11 +37,7 @@ test('a document has its pictures, colours and links, and no code of its own', a
   const openPath = vi.fn<(path: string) => void>()
   const resolveImage = vi.fn(async () => 'data:image/png;base64,BB==')
   const { container } = await act(async () =>
-    render(
-      <Suspense>
-        <MarkdownRenderer content={TEXT} resolveImage={resolveImage} onOpenPath={openPath} />
-      </Suspense>,
-    ),
+    render(<MarkdownRenderer content={TEXT} resolveImage={resolveImage} onOpenPath={openPath} />),
   )
   await vi.waitFor(() => expect(screen.getAllByRole('img')).toHaveLength(2), 20_000)
   expect(resolveImage).toHaveBeenCalledExactlyOnceWith('%C3%BC%20b.png')
@@ -48,13 +57,8 @@ test('a link within the document leads to a heading, a named place or a footnote
   Element.prototype.scrollIntoView = function (this: Element) {
     scrolled(this)
   }
-  await act(async () =>
-    render(
-      <Suspense>
-        <MarkdownRenderer content={content} />
-      </Suspense>,
-    ),
-  )
+  await act(async () => render(<MarkdownRenderer content={content} />))
+  await screen.findByRole('link', { name: '#gone' }, { timeout: 20_000 })
   const follow = (name: string) => {
     scrolled.mockClear()
     fireEvent.click(screen.getByRole('link', { name }))
@@ -71,4 +75,15 @@ test('a short text takes no HTML', () => {
   const { container } = render(<MarkdownRenderer variant="compact" content={'# Title\n\n<b>bold</b>'} />)
   expect(screen.getByRole('heading', { level: 2 }).textContent).toBe('Title')
   expect(container.querySelector('b')).toBeNull()
+})
+
+test('a text that nobody could read or draw costs only itself', async () => {
+  expect(() => readDocument('<i>'.repeat(1000), {} as never)).toThrow('nested too deep')
+  vi.useFakeTimers()
+  const { rerender } = render(<MarkdownRenderer content="endless" />)
+  await act(() => vi.advanceTimersByTimeAsync(30_000))
+  vi.useRealTimers()
+  expect(screen.getByRole('alert').textContent).toContain('takes too long')
+  rerender(<MarkdownRenderer content="short" />)
+  await screen.findByText('short', {}, { timeout: 20_000 })
 })

@@ -1,0 +1,60 @@
+import { useEffect, useState } from 'react'
+
+import type { DocumentAnswer } from './document.worker.ts'
+import DocumentWorker from './document.worker.ts?worker'
+
+/** Ample for the longest text that opens, on a busy machine. */
+const LIMIT_MS = 20_000
+
+/** Of the texts that were read last, so that a document is there at once when the person comes back to it. */
+const known = new Map<string, DocumentAnswer>()
+const MAX_KNOWN = 20
+
+let worker: Worker | undefined
+let turn: Promise<unknown> = Promise.resolve()
+
+/**
+ * The text's elements, and until they are read those of the text before. Some texts take minutes to read, and a stranger
+ * may have written one: the window goes on meanwhile, and gives up after a while.
+ */
+export function useDocument(text: string): DocumentAnswer | undefined {
+  const [answer, setAnswer] = useState(() => known.get(text))
+  useEffect(() => {
+    let isWanted = true
+    const read = async () => {
+      if (!isWanted) return
+      const document = known.get(text) ?? (await ask(text))
+      if ('tree' in document) remember(text, document)
+      if (isWanted) setAnswer(document)
+    }
+    turn = turn.then(read)
+    return () => {
+      isWanted = false
+    }
+  }, [text])
+  return answer
+}
+
+function remember(text: string, document: DocumentAnswer): void {
+  known.delete(text)
+  known.set(text, document)
+  if (known.size > MAX_KNOWN) known.delete(known.keys().next().value!)
+}
+
+function ask(text: string): Promise<DocumentAnswer> {
+  const reader = (worker ??= new DocumentWorker())
+  const answered = new AbortController()
+  const { signal } = answered
+  return new Promise<DocumentAnswer>(resolve => {
+    const giveUp = (failure: string) => {
+      reader.terminate()
+      worker = undefined
+      resolve({ failure })
+    }
+    const timer = setTimeout(giveUp, LIMIT_MS, 'It takes too long to read')
+    signal.addEventListener('abort', () => clearTimeout(timer))
+    reader.addEventListener('error', ({ message }) => giveUp(message), { signal })
+    reader.addEventListener('message', ({ data }: MessageEvent<DocumentAnswer>) => resolve(data), { signal })
+    reader.postMessage(text, [])
+  }).finally(() => answered.abort())
+}
