@@ -3,7 +3,7 @@ import { startShellPage } from '../shell/page/index.ts'
 import { trackUnhandledErrors } from './core/errors/index.ts'
 import { bootstrap } from './core/start/index.ts'
 
-// What each part of the window brings along: its views, dialogs and commands.
+// Registers the views, dialogs and commands of each part of the window.
 import.meta.glob('./*/*/register.ts', { eager: true })
 
 trackUnhandledErrors()

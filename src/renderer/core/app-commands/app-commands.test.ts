@@ -13,7 +13,7 @@ vi.stubGlobal('tolvan', { invoke: () => Promise.resolve(null) })
 const Nothing = () => null
 const ids = () => commandRegistry.activeCommands.map(({ id }) => id.replace('app.', '')).join(' ')
 
-test('commands follow the place, and exist only with what they lead to', () => {
+test('commands belong to the shown view, and exist only if what they open exists', () => {
   const provide = vi.fn(({ taskId }: { taskId: string }): CommandProvider => ({
     scopeId: 'task',
     getCommands: () => [{ id: taskId, label: taskId, description: '', group: 'Task', execute: () => {} }],

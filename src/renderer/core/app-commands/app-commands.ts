@@ -7,7 +7,7 @@ import { modalRegistry } from '../modals/index.ts'
 import { navigation, navigationHistory } from '../navigation/index.ts'
 import { views } from '../views/index.ts'
 
-/** Commands that there are everywhere. Those that lead to a place exist once the place does. */
+/** The commands that are always available. A command that opens a view exists only once that view is registered. */
 export function createAppCommandProvider(): CommandProvider {
   const settings: Command = {
     id: 'app.settings',
@@ -25,7 +25,7 @@ export function createAppCommandProvider(): CommandProvider {
     group: 'App',
     execute: () => showModal('addProjectModal', { strategy: 'local', mode: 'pick' }),
   }
-  /** For a person who has no project yet, and so little else to choose from. */
+  /** Shown while there are no projects, when there is little else to choose from. */
   const firstSteps: Command[] = [
     {
       id: 'app.cloneProject',
@@ -84,7 +84,7 @@ export function createAppCommandProvider(): CommandProvider {
   }
 }
 
-/** Brings the commands of the view that is shown, and takes them away with it. */
+/** Registers the commands of the view that is shown, and removes them when it is left. */
 function followView(): void {
   let shown: CommandProvider | undefined
   reaction(
@@ -99,7 +99,7 @@ function followView(): void {
   )
 }
 
-/** Once, at the start of the window. */
+/** Call this once, when the window starts. */
 export function setupCommands(): void {
   commandRegistry.register(createAppCommandProvider())
   followView()

@@ -9,8 +9,8 @@ import {
 import { asProvisioned, registeredTaskData, type ProvisionedTask, type TaskStore } from '../../stores/tasks/index.ts'
 import { appState } from './app-state.ts'
 
-// Each walks from the root to one store and returns undefined when a link on the way is missing. Inside an
-// observer they follow every store that they pass.
+// Each function returns one store, or undefined when a store on the way to it is missing. Used inside a MobX observer,
+// it also observes the stores on the way.
 
 export function getProjectManagerStore(): ProjectManagerStore {
   return appState.projects
@@ -32,7 +32,7 @@ export function getPrSyncStore(projectId: string): MountedProject['prSync'] | un
   return asMounted(getProjectStore(projectId))?.prSync
 }
 
-/** Also while the project is closed. */
+/** Also works while the project is closed. */
 export function getTaskManagerStore(projectId: string): MountedProject['taskManager'] | undefined {
   return getProjectStore(projectId)?.taskManager ?? undefined
 }
@@ -41,7 +41,7 @@ export function getTaskStore(projectId: string, taskId: string): TaskStore | und
   return getTaskManagerStore(projectId)?.tasks.get(taskId)
 }
 
-/** Undefined for a task that is still being made. */
+/** Undefined for a task that is still being created. */
 export function getRegisteredTaskData(projectId: string, taskId: string): Task | undefined {
   return registeredTaskData(getTaskStore(projectId, taskId))
 }

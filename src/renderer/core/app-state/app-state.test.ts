@@ -19,7 +19,7 @@ beforeEach(() => {
   Object.assign(appState, { projects: { projects } })
 })
 
-test('a missing link on the way to a store returns undefined', () => {
+test('an accessor returns undefined when a store on the way is missing', () => {
   expect([getTaskView('closed', 'busy'), getTaskView('open', 'idle'), getTaskView('gone', 'x')]).toEqual([
     undefined,
     undefined,
@@ -30,7 +30,7 @@ test('a missing link on the way to a store returns undefined', () => {
   expect(getRegisteredTaskData('open', 'idle')).toEqual({ name: 'Idle' })
 })
 
-test('going back shows the place as it was left', () => {
+test('going back shows the place with its earlier parameters', () => {
   const { navigation, history } = appState
   navigation.navigate('settings', { tab: 'account' })
   navigation.navigate('skills')

@@ -5,7 +5,7 @@ import { navigation, navigationHistory } from '../navigation/index.ts'
 import { sshConnections } from '../ssh-connections/index.ts'
 import { snapshotRegistry } from '../view-state/index.ts'
 
-/** The root of the window's stores. A store reaches its neighbours by their own modules; this is for screens. */
+/** The root of the window's stores, for use by screens. Stores import each other directly. */
 export class AppState {
   readonly snapshots = snapshotRegistry
   readonly projects = new ProjectManagerStore()
@@ -15,7 +15,7 @@ export class AppState {
   readonly dependencies = dependencies
   readonly sshConnections = sshConnections
 
-  /** Once, at the start of the window. */
+  /** Call this once, when the window starts. */
   start(): void {
     this.snapshots.register('navigation', () => this.navigation.snapshot)
     this.snapshots.register('sidebar', () => this.sidebar.snapshot)

@@ -24,7 +24,7 @@ const KINDS = {
   'teardown-error': 'teardown-error',
 } as const
 
-/** What there is to show of a task. */
+/** Which screen to show for a task, depending on the state of the task and its project. */
 export function taskViewKind(task: TaskStore | undefined, projectId: string): TaskViewKind {
   const project = getProjectStore(projectId)
   if (!project || project.state === 'unregistered') return 'missing'

@@ -11,7 +11,7 @@ import { Dialog } from '../ui/index.ts'
 import { views } from '../views/index.ts'
 import { CommandPaletteModal } from './command-palette.tsx'
 
-/** What the search is asked, and the ways to answer. */
+/** The pending searches by their text, each with a function that answers it. */
 const asked = new Map<string, (results: SearchResult[]) => void>()
 vi.stubGlobal('tolvan', {
   eventOn: () => () => {},
@@ -33,7 +33,7 @@ function openPalette(onClose: () => void): HTMLElement {
   return screen.getByRole('combobox', { name: 'Search' })
 }
 
-test('Enter opens what the typed text finds, not what was found before', async () => {
+test('Enter opens the result for the typed text, not an earlier result', async () => {
   views.project = { MainPanel: () => null }
   const onClose = vi.fn()
   const field = openPalette(onClose)
@@ -51,7 +51,7 @@ test('Enter opens what the typed text finds, not what was found before', async (
   expect(navigation.viewParamsStore.project).toEqual({ projectId: 'tolvan' })
 })
 
-test('Enter runs no action that has nothing to do with the typed text', async () => {
+test('Enter runs no action that does not match the typed text', async () => {
   const texts: string[] = []
   const execute = () => void texts.push((field as HTMLInputElement).value)
   const command = { id: 'close', label: 'Close Tab', description: '', group: 'Tabs', execute }

@@ -36,7 +36,7 @@ const KIND_ICON: Record<Item['kind'], LucideIcon> = {
 /** The view in which a result is shown. */
 const VIEW_OF_KIND: Record<SearchKind, ViewId> = { task: 'task', project: 'project', conversation: 'task' }
 
-/** Shows what a search found. False when it does not say where it belongs. */
+/** Opens a search result. Returns false when the result lacks the ids that this needs. */
 function openResult({ kind, id, projectId, taskId }: SearchResult): boolean {
   if (kind === 'project') navigation.navigate('project', { projectId: id })
   else if (!projectId) return false
@@ -49,7 +49,7 @@ function openResult({ kind, id, projectId, taskId }: SearchResult): boolean {
   return true
 }
 
-/** The enabled commands. */
+/** The enabled commands as items of the palette. */
 function useActions(): Action[] {
   const commands = commandRegistry.activeCommands
   const bindings = use(KeyboardBindingsContext)
@@ -70,11 +70,11 @@ function useActions(): Action[] {
 
 interface Found {
   results: SearchResult[]
-  /** The answer to an earlier text stays until there is a new one, so that nothing jumps. */
+  /** True while the results still belong to an earlier text. They stay visible so that the list does not jump. */
   isOld: boolean
 }
 
-/** What the search index holds for the text. */
+/** Searches the index for the text. */
 function useResults(query: string, context: { projectId?: string; taskId?: string }): Found {
   const { data, isPending, isPlaceholderData } = useQuery({
     queryKey: ['commandPalette', query, context],
@@ -92,7 +92,7 @@ const GROUPS: [Item['kind'], string][] = [
   ['conversation', 'Conversations'],
 ]
 
-/** What stands in the list: items, and above each group its name. */
+/** A row of the list: an item, or the name of the group that follows. */
 type Row = string | Item
 
 function groupRows(items: Item[], hasTask: boolean): Row[] {
@@ -111,12 +111,12 @@ interface PaletteItemProps {
   item: Item
   index: number
   count: number
-  /** Its distance from the head of the list. */
+  /** Distance from the top of the list, in pixels. */
   start: number
   onSelect: (item: Item) => void
 }
 
-/** A key in the text field changes none of the rows, so none is drawn again. */
+/** Memoised, because typing in the text field does not change the rows. */
 const PaletteItem = memo(({ item, index, count, start, onSelect }: PaletteItemProps) => {
   const Icon = KIND_ICON[item.kind]
   return (
@@ -139,7 +139,7 @@ const PaletteItem = memo(({ item, index, count, start, onSelect }: PaletteItemPr
 export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: ModalProps<'commandPaletteModal'>) => {
   const [text, setText] = useState('')
   const actions = useActions()
-  // Typing never waits for the search.
+  // Deferred, so that typing never waits for the search.
   const searched = useDeferredValue(text)
   const { results, isOld } = useResults(searched, { projectId, taskId })
   const isBehind = isOld || searched !== text
@@ -154,7 +154,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
   )
   const items = useMemo(() => (isBlank ? rows.filter(isItem) : ranked), [isBlank, rows, ranked])
 
-  // All actions are always listed. Enter must not run one that has nothing to do with what was typed.
+  // All actions are always listed, so Enter must not run one that does not match the typed text.
   const [first] = items
   const isFirstMeant = first?.kind !== 'action' || isMeantBy(text, first.title)
 
@@ -163,7 +163,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
     count: rows.length,
     getScrollElement: () => list.current,
     estimateSize: () => ROW_PX,
-    // A group's name brings its own distance.
+    // A group's name has its own padding.
     paddingStart: isBlank ? 0 : 8,
     paddingEnd: 8,
     scrollPaddingStart: 8,

@@ -9,14 +9,14 @@ const found = (id: string, score: number, projectId: string | null): SearchResul
 }
 const ids = (items: { id: string }[]) => items.map(({ id }) => id).join(' ')
 
-test('the current project comes first, however well others fit', () => {
+test('results of the current project come first, however well others match', () => {
   const items = [found('far', -9, 'q'), found('project', -8, null), found('weak', -1, 'p'), found('near', -5, 'p')]
   expect(ids(applyContextAffinity(items, { projectId: 'p' }))).toBe('near weak far project')
   expect(ids(applyContextAffinity(items, {}))).toBe('far project near weak')
   expect(ids(items)).toBe('far project weak near')
 })
 
-test('lists are dealt out in turns, and what is in both rises', () => {
+test('merged lists take turns, and an item in both lists moves up', () => {
   const [a, b, c] = ['a', 'b', 'c'].map(id => ({ kind: 'task', id }))
   const [x, y] = ['x', 'y'].map(id => ({ kind: 'action', id }))
   expect(
@@ -37,7 +37,7 @@ test('lists are dealt out in turns, and what is in both rises', () => {
   ).toBe('c a x b')
 })
 
-test('a command that was typed comes first, and none is left out', () => {
+test('a command that matches the typed text comes first, and none is left out', () => {
   const items = ['Open Settings', 'New Project', 'Go Back'].map(title => ({ id: title, title }))
   const first = (text: string) =>
     matchingFirst(items, text)

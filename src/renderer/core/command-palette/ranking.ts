@@ -1,12 +1,12 @@
 import type { SearchResult } from '#shared/search.ts'
 
-/** What belongs to the current project comes first, then what fits best. */
+/** Sorts results of the current project first, then by score. */
 export function applyContextAffinity(items: SearchResult[], { projectId }: { projectId?: string }): SearchResult[] {
   const isElsewhere = (item: SearchResult) => Number(projectId === undefined || item.projectId !== projectId)
   return items.toSorted((a, b) => isElsewhere(a) - isElsewhere(b) || a.score - b.score)
 }
 
-/** Whether the title holds every typed word. */
+/** Whether the title contains every typed word. */
 export function isMeantBy(text: string, title: string): boolean {
   return text
     .toLowerCase()
@@ -14,7 +14,7 @@ export function isMeantBy(text: string, title: string): boolean {
     .every(word => title.toLowerCase().includes(word))
 }
 
-/** Those that are meant by the text come first. None is left out, so that all can be found by looking, too. */
+/** Moves matching items to the front. The others stay in the list, so that people can still browse them. */
 export function matchingFirst<T extends { title: string }>(items: T[], text: string): T[] {
   const meant: T[] = []
   const rest: T[] = []
@@ -22,7 +22,7 @@ export function matchingFirst<T extends { title: string }>(items: T[], text: str
     if (isMeantBy(text, item.title)) meant.push(item)
     else rest.push(item)
   }
-  // The same list where nothing moves: then nothing of it is drawn again.
+  // Returns the same array when the order does not change, which avoids rendering it again.
   return meant.length === 0 || rest.length === 0 ? items : [...meant, ...rest]
 }
 
@@ -32,8 +32,8 @@ interface Ranked {
 }
 
 /**
- * Joins ranked lists by reciprocal rank fusion: an item counts for more the further up it stands, and the more lists
- * it is in. `k` keeps the first places from outweighing everything.
+ * Merges ranked lists by reciprocal rank fusion: an item scores higher the further up it stands, and the more lists
+ * contain it. A larger `k` gives the first places less weight.
  */
 export function rrf<T extends Ranked>(lists: T[][], k = 60): T[] {
   const fused = new Map<string, { item: T; score: number }>()

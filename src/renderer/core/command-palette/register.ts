@@ -3,6 +3,6 @@ import { createModal, modalRegistry } from '../modals/index.ts'
 
 modalRegistry.commandPaletteModal = createModal(
   lazily(() => import('./command-palette.tsx'), 'CommandPaletteModal'),
-  // It leads elsewhere.
+  // The palette only leads to other dialogs and views, so it does not come back after them.
   { comesBack: false },
 )

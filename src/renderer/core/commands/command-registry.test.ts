@@ -7,7 +7,7 @@ const command = (id: string, more: Partial<Command>): Command => {
   return { id, label: id, description: '', group: 'App', execute: () => {}, ...more }
 }
 
-test('the nearest command that is enabled answers a shortcut', () => {
+test('a shortcut runs the enabled command with the innermost scope', () => {
   const state = observable({ hasTabs: false })
   const [near, far] = [vi.fn(), vi.fn()]
   commandRegistry.register({

@@ -2,28 +2,28 @@ import { makeAutoObservable, observableShallow } from 'mobx'
 
 import type { ShortcutKey } from '../shortcuts/index.ts'
 
-/** The higher, the nearer to what the person is doing: of two commands with one shortcut, the nearer one runs. */
+/** When two commands have the same shortcut, the one with the higher level runs. */
 const SCOPE_LEVELS = { app: 0, project: 1, task: 2, 'task-sub': 3 }
 export type CommandScope = keyof typeof SCOPE_LEVELS
 
-/** What a shortcut or the command palette can start. */
+/** An action that a shortcut or the command palette can run. */
 export interface Command {
-  /** Such as `task.tabNext`, with the scope in front. */
+  /** Begins with the scope, such as `task.tabNext`. */
   id: string
   label: string
-  /** One sentence. */
+  /** A single sentence. */
   description: string
   /** The shortcut that runs it. */
   shortcutKey?: ShortcutKey
   group: string
-  /** False hides the command and lets one further out answer its shortcut. */
+  /** False hides the command, and its shortcut then runs a command of an outer scope. */
   enabled?: boolean
   execute: () => void
 }
 
 export interface CommandProvider {
   scopeId: CommandScope
-  /** The commands as they are now, in the order in which they are shown. Follows whatever stores it reads. */
+  /** Returns the current commands in display order. It may read observable stores, whose changes are followed. */
   getCommands: () => Command[]
 }
 
@@ -42,7 +42,7 @@ class CommandRegistry {
     this.scopes.delete(scopeId)
   }
 
-  /** The nearest first. */
+  /** The innermost scope first. */
   get sortedScopes(): CommandProvider[] {
     return [...this.scopes.values()].toSorted((a, b) => SCOPE_LEVELS[b.scopeId] - SCOPE_LEVELS[a.scopeId])
   }
@@ -51,7 +51,7 @@ class CommandRegistry {
     return this.sortedScopes.flatMap(provider => provider.getCommands())
   }
 
-  /** Runs the nearest enabled command of a shortcut, and tells whether there was one. */
+  /** Runs the innermost enabled command of a shortcut. Returns false if there is none. */
   dispatch(shortcutKey: ShortcutKey): boolean {
     const command = this.activeCommands.find(each => each.shortcutKey === shortcutKey && each.enabled !== false)
     command?.execute()

@@ -15,7 +15,7 @@ beforeEach(() => {
   navigation.updateViewParams('settings', { tab: 'account' })
 })
 
-/** The view that a link shows, with its tab, or the dialog that it opens. */
+/** Follows a link. Returns the view and its tab, or the dialog that it opened. */
 function follow(link: string): string {
   handleDeepLink(link)
   if (modalStore.activeModalId) return `${modalStore.activeModalId} ${JSON.stringify(modalStore.activeModalArgs)}`

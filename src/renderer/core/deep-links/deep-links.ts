@@ -9,10 +9,10 @@ import { navigation, type ViewId } from '../navigation/index.ts'
 import { events, rpc } from '../rpc/index.ts'
 import { views } from '../views/index.ts'
 
-/** The views that need not be told anything. */
+/** The views that need no parameters. */
 const VALID_VIEWS: readonly ViewId[] = ['home', 'library', 'automations', 'skills', 'mcp', 'settings']
 
-/** The tabs of the settings that belong to this program; "Docs" leads out of it. */
+/** The tabs of the settings that a link can open. "Docs" is missing because it opens an external page. */
 const VALID_SETTINGS_TABS = [
   'general',
   'account',
@@ -32,7 +32,7 @@ const MODALS: Record<string, () => void> = {
   },
 }
 
-/** Follows a `tolvan://` link. Anybody may write one, so it can show something and never change anything. */
+/** Follows a `tolvan://` link. Anyone can create such a link, so it may only show things, never change them. */
 export function handleDeepLink(link: string): void {
   const url = URL.parse(link)
   if (url?.protocol !== `${DEEP_LINK_SCHEME}:`) return
@@ -56,7 +56,7 @@ export function handleDeepLink(link: string): void {
   }
 }
 
-/** Follows links as long as the caller is shown, and the one that waits from before. */
+/** Follows links while the component is mounted, including one that arrived before. */
 export function useDeepLink(): void {
   useEffect(() => {
     const stop = events.on(deepLinkOpenedChannel, ({ url }) => handleDeepLink(url))

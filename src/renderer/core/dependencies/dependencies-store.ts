@@ -9,7 +9,7 @@ import { log } from '../log/index.ts'
 import { Resource } from '../resource/index.ts'
 import { events, rpc } from '../rpc/index.ts'
 
-/** By the dependency's id. */
+/** Keyed by the dependency's id. */
 type Statuses = Record<string, DependencyState>
 
 async function probeAgents(connectionId?: string): Promise<Statuses> {
@@ -22,7 +22,10 @@ const installKey = (id: string, connectionId = 'local') => `${connectionId}:${id
 const availableIds = (statuses: DependencyState[]) =>
   statuses.filter(({ status }) => status === 'available').map(({ id }) => id)
 
-/** Which agents and tools there are, on this machine and on each SSH host. Without a connection it speaks of this machine. */
+/**
+ * Which agents and tools are installed, on this machine and on each SSH host. Without a connection id, methods refer to
+ * this machine.
+ */
 export class DependenciesStore {
   readonly local = new Resource<Statuses>(
     () => rpc.dependencies.getAll(),
@@ -61,7 +64,7 @@ export class DependenciesStore {
     this.local.start()
   }
 
-  /** What is known of an SSH host. It is looked at when somebody first wants to see it. */
+  /** The dependencies of an SSH host. They are loaded when they are first observed. */
   getRemote(connectionId: string): Resource<Statuses> {
     const known = this.#remote.get(connectionId)
     if (known) return known
@@ -78,7 +81,7 @@ export class DependenciesStore {
     return this.installing.has(installKey(id, connectionId))
   }
 
-  /** Joins an install of the same program on the same machine. */
+  /** A second call for the same program on the same machine returns the running installation. */
   install(id: string, connectionId?: string): Promise<Result<DependencyState, DependencyInstallError>> {
     const key = installKey(id, connectionId)
     const running = this.#installs.get(key)
@@ -94,7 +97,7 @@ export class DependenciesStore {
     return install
   }
 
-  /** Looks for everything on this machine again. */
+  /** Searches for all programs on this machine again. */
   async probeAll(): Promise<void> {
     await rpc.dependencies.probeAll()
     await this.local.load()

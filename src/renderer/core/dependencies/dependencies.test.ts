@@ -25,7 +25,7 @@ beforeEach(() => {
   vi.stubGlobal('tolvan', { invoke, eventOn: (_: string, callback: typeof send) => (send = callback) })
 })
 
-test('each machine has its own agents, kept up to date by what is found there', async () => {
+test('each machine has its own list of agents, which follows new results', async () => {
   const store = new DependenciesStore()
   const seen: unknown[] = []
   autorun(() => seen.push([store.localInstalledAgents, store.remoteInstalledAgents('host')]))
@@ -38,7 +38,7 @@ test('each machine has its own agents, kept up to date by what is found there', 
   store.dispose()
 })
 
-test('the same install runs once, and a failed one looks for nothing', async () => {
+test('the same installation runs only once, and a failed one triggers no search', async () => {
   const store = new DependenciesStore()
   const installs = [store.install('pi'), store.install('pi'), store.install('pi', 'host')]
   expect([store.isInstalling('pi'), store.isInstalling('pi', 'host'), store.isInstalling('claude')]).toEqual([

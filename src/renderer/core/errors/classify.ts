@@ -1,6 +1,6 @@
 export type Severity = 'critical' | 'high' | 'medium' | 'low'
 
-/** The first row with a word of the message holds. */
+/** The first rule with a word that occurs in the message applies. */
 type Rules<T> = [words: string[], result: T][]
 
 function firstMatch<T>(message: string, rules: Rules<T>): T | undefined {

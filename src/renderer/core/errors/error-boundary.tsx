@@ -4,7 +4,7 @@ import { Button } from '../ui/index.ts'
 import { snapshotRegistry } from '../view-state/index.ts'
 import { errorTracking } from './error-tracking.ts'
 
-/** Fills the window when nothing else can be shown. */
+/** Fills the window when nothing else can be rendered. */
 export function ErrorFallback({ message, onReload }: { message: string; onReload: () => void }) {
   return (
     <div role="alert" className="flex h-full items-center justify-center bg-background-1 p-6">
@@ -19,7 +19,7 @@ export function ErrorFallback({ message, onReload }: { message: string; onReload
   )
 }
 
-/** What the window remembers of its views may be what broke it, and would break it again. */
+/** Deletes the saved view state before reloading, because it may have caused the error and would cause it again. */
 function startAfresh(): void {
   void snapshotRegistry
     .reset()
@@ -32,7 +32,7 @@ interface Props {
   componentName?: string
 }
 
-/** Shows `ErrorFallback` in the place of children that fail to draw. */
+/** Shows `ErrorFallback` when its children fail to render. */
 export class ErrorBoundary extends Component<Props, { error: Error | null }> {
   override state: { error: Error | null } = { error: null }
 

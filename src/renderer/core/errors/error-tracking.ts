@@ -2,7 +2,7 @@ import { log } from '../log/index.ts'
 import { captureTelemetry } from '../telemetry/index.ts'
 import { classOf, severityOf, type Severity } from './classify.ts'
 
-/** Where an error happened. Further names may be added; of values that are no plain words, little is kept. */
+/** Where an error happened. Other fields may be added; objects are shortened to a short text. */
 export interface ErrorContext {
   error_type?: string
   severity?: Severity
@@ -17,7 +17,7 @@ export interface ErrorContext {
   [name: string]: unknown
 }
 
-/** One fault often throws many times in a row; the first tells it all. */
+/** One fault often causes many errors in a row, of which only the first is reported. */
 const QUIET_MS = 100
 const SECRETIVE = /password|token|secret|key|auth/i
 
@@ -34,7 +34,7 @@ function describe(context: ErrorContext): Record<string, unknown> {
     try {
       described[name] = shorten(value)
     } catch {
-      // A value that cannot be written down, such as one that holds itself.
+      // A value that cannot be serialised, such as a cyclic object.
     }
   }
   return described
@@ -44,7 +44,7 @@ class RendererErrorTracking {
   #sessionErrors = 0
   #lastErrorTimestamp = 0
 
-  /** Reports an error to the analytics and the log. Never fails. */
+  /** Reports an error to the analytics and the log. Never throws. */
   captureException(error: unknown, context: ErrorContext = {}): void {
     const now = Date.now()
     if (now - this.#lastErrorTimestamp < QUIET_MS) return
@@ -94,7 +94,7 @@ class RendererErrorTracking {
 
 export const errorTracking = new RendererErrorTracking()
 
-/** Reports whatever nobody caught, for as long as the page lives. */
+/** Reports all uncaught errors and unhandled rejections. */
 export function trackUnhandledErrors(): void {
   addEventListener('error', ({ error, message, filename, lineno, colno }) => {
     errorTracking.captureException(error ?? new Error(message), {

@@ -22,7 +22,7 @@ async function reported(count: number): Promise<Record<string, unknown>[]> {
   return calls().map(([, event]) => (event as { properties: Record<string, unknown> }).properties)
 }
 
-test('what nobody caught is reported, a burst of it once', async () => {
+test('unhandled errors are reported, but only the first of a burst', async () => {
   trackUnhandledErrors()
   dispatchEvent(Object.assign(new Event('unhandledrejection'), { reason: undefined }))
   vi.setSystemTime(now + 50)
@@ -44,7 +44,7 @@ test('what nobody caught is reported, a burst of it once', async () => {
   })
 })
 
-test('a report holds no secrets, and little of what is long', async () => {
+test('a report contains no secrets, and only the beginning of long values', async () => {
   const ring: Record<string, unknown> = {}
   ring.self = ring
   const secrets = { apiKey: 'a', authHeader: 'b', sessionToken: 'c' }
@@ -64,7 +64,7 @@ test.each([
   expect([classOf(message), severityOf(message, undefined)]).toEqual([kind, severity])
 })
 
-test('a screen that cannot be drawn says so, and starts afresh', async () => {
+test('a screen that fails to render shows an error, and reloads without the saved state', async () => {
   const reload = vi.spyOn(location, 'reload').mockImplementation(() => {})
   const Broken = () => {
     throw new Error('no such tab')

@@ -34,7 +34,7 @@ const show = () =>
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
 const shown = () => screen.getByRole('status').textContent
 
-test('a flag is off until the main process has it, and then asked for no more', async () => {
+test('a flag is off until the main process has loaded the flags, and is then no longer requested', async () => {
   hasKeyAndHost = true
   show()
   await pass(100)
@@ -47,7 +47,7 @@ test('a flag is off until the main process has it, and then asked for no more', 
   expect(getFeatureFlags).toHaveBeenCalledTimes(asked)
 })
 
-test('a build that never gets any flags asks once', async () => {
+test('a build that never gets flags requests them once', async () => {
   hasKeyAndHost = false
   show()
   await pass(10_000)

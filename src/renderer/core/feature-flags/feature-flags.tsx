@@ -3,7 +3,7 @@ import { createContext, useContext, type ReactNode } from 'react'
 
 import { rpc } from '../rpc/index.ts'
 
-/** The main process gets the flags some time after a sign-in, and tells nobody. */
+/** The main process loads the flags some time after the sign-in, and sends no event for it. */
 const ASK_AGAIN_MS = 2000
 
 const flagsQuery = queryOptions({
@@ -11,7 +11,7 @@ const flagsQuery = queryOptions({
   queryFn: async () => {
     const flags = await rpc.telemetry.getFeatureFlags()
     const areThere = Object.keys(flags).length > 0
-    // A build without a key for the service that has the flags never gets any.
+    // A build without a key for the feature-flag service never gets any.
     return { flags, isFinal: areThere || !(await rpc.telemetry.getStatus()).status.hasKeyAndHost }
   },
   staleTime: Infinity,
@@ -20,7 +20,7 @@ const flagsQuery = queryOptions({
 
 export const FeatureFlagContext = createContext<Readonly<Record<string, boolean>>>({})
 
-/** Lies around the window. */
+/** Wraps the whole window. */
 export function FeatureFlagProvider({ children }: { children: ReactNode }) {
   const { data } = useQuery(flagsQuery)
   return <FeatureFlagContext value={data?.flags ?? {}}>{children}</FeatureFlagContext>
@@ -30,7 +30,7 @@ export function useFeatureFlags(): Readonly<Record<string, boolean>> {
   return useContext(FeatureFlagContext)
 }
 
-/** False for a flag that nobody has heard of, also while they are read. */
+/** Returns false for an unknown flag, and for all flags while they are loading. */
 export function useFeatureFlag(flag: string): boolean {
   return useFeatureFlags()[flag] ?? false
 }

@@ -70,7 +70,7 @@ export function HomeTitlebar() {
   return <Titlebar />
 }
 
-/** The logo, with a light that passes over it once. */
+/** The logo, with a highlight that passes over it once. */
 function Logo() {
   return (
     <div className="relative mb-7 h-12">
@@ -84,7 +84,7 @@ function Logo() {
   )
 }
 
-/** A card that is pressed as a whole. Its button is named by the label alone. */
+/** A card that can be clicked anywhere. The accessible name of its button is only the label. */
 function HomeProjectAction({
   label,
   description,

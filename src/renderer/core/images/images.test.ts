@@ -14,7 +14,7 @@ test('names are matched exactly', () => {
   expect(getIconUrl('Github.svg')).not.toBe(getIconUrl('github.png'))
 })
 
-test('a picture drawn in the colour of the text stays a drawing', () => {
-  // Screens put the text's colour into every `fill` and `stroke`; an outline must not fill up from that.
+test('outline pictures stay outlines when they are drawn in the text colour', () => {
+  // Screens set every `fill` and `stroke` to the text colour, which must not fill an outline.
   expect(getIconMarkup('openai.svg')).not.toMatch(/\bfill="none"/)
 })

@@ -1,4 +1,4 @@
-/** Lettered marks for makers whose logo no free icon set has: one letter in a frame, in the maker's colour. */
+/** Marks for makers whose logo is in no free icon set: a letter in a frame, in the maker's colour. */
 const LETTERS = {
   A: 'M8.5 16.5 12 7.5l3.5 9M9.7 13.5h4.6',
   C: 'M15.3 9.3a4.2 4.5 0 1 0 0 5.4',
@@ -22,8 +22,8 @@ export type Letter = keyof typeof LETTERS
 const FRAME = '<rect x="3" y="3" width="18" height="18" rx="4.5"/>'
 
 /**
- * An outlined drawing. `fill` is set as a style because the attribute is taken for a colour where a logo is drawn in
- * the colour of the text.
+ * An outlined drawing. `fill` is set as a style, because screens that draw a logo in the text colour overwrite the
+ * attribute.
  */
 function outline(colour: string, content: string): string {
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" style="fill:none" stroke="${colour}" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${content}</svg>`
@@ -34,8 +34,8 @@ export const letter = (colour: string, name: Letter) => outline(colour, `${FRAME
 export const drawing = (colour: string, path: string) => outline(colour, `<path d="${path}"/>`)
 
 /**
- * An icon of the free set. It comes without a colour, and with a title that would show as a tooltip; what it is called
- * is for the element around it to say.
+ * An icon of the free icon set. The set has no colours. Its titles are removed, because they would appear as tooltips
+ * and the surrounding element already has a name.
  */
 export const logo = (colour: string, icon: string) =>
   icon.replace('<svg role="img" ', `<svg fill="${colour}" `).replace(/<title>.*?<\/title>/, '')

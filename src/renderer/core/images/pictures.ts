@@ -37,16 +37,16 @@ import zedindustries from 'simple-icons/icons/zedindustries.svg?raw'
 import banner from './banner.svg?raw'
 import { drawing, letter, logo } from './marks.ts'
 
-/** For makers who draw in black: seen on white and on black alike. */
+/** For logos that are black: this grey is visible on white and on black. */
 const NEUTRAL = '#7d828a'
-/** Where the caller turns the picture light in the dark theme. */
+/** For pictures that the caller inverts in the dark theme. */
 const BLACK = '#1c1f24'
 
 const FOLDER =
   'M20 20a2 2 0 0 0 2-2V8a2 2 0 0 0-2-2h-7.9a2 2 0 0 1-1.7-.9L9.6 3.9A2 2 0 0 0 7.9 3H4a2 2 0 0 0-2 2v13a2 2 0 0 0 2 2z'
 const TERMINAL = 'm7 11 2-2-2-2m4 6h4M5 3h14a2 2 0 0 1 2 2v14a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2V5a2 2 0 0 1 2-2z'
 
-/** Every picture as SVG, under the file name by which the tables of agents and programs know it. */
+/** Every picture as SVG, by the file name that the tables of agents and programs use. */
 export const PICTURES: Record<string, string> = {
   // Agent programs
   'Auggie.svg': letter('#158158', 'A'),

@@ -8,7 +8,7 @@ function readAgain(isMeant: (queryKey: readonly unknown[]) => boolean): void {
   void queryClient.invalidateQueries({ predicate: ({ queryKey }) => isMeant(queryKey) })
 }
 
-/** Has lists of pull requests and of their commits read again when there may be news. For the life of the window. */
+/** Reloads lists of pull requests and their commits when an event says that they may have changed. */
 export function wireQueryInvalidation(): void {
   events.on(prSyncProgressChannel, ({ remoteUrl, status }) => {
     if (status !== 'running' && status !== 'done') return

@@ -10,14 +10,14 @@ import { isInsideGitFolder, type GitRef } from '#shared/git.ts'
 import { events } from '../rpc/index.ts'
 import { onHostConnected } from '../ssh-connections/index.ts'
 
-/** What the editors hold of files, as they are on disk and as git knows them. */
+/** The editors' models of files, as they are on disk and in git. Each model has a URI. */
 export interface ModelRegistry {
   findDiskUris(filter: { workspaceId: string; filePath: string }): string[]
-  /** Of each field that is given, only what agrees with it. */
+  /** Fields that are missing match everything. */
   findGitUris(filter: { workspaceId?: string; projectId?: string; refKind?: GitRef['kind']; ref?: GitRef }): string[]
-  /** Those whose text could not be read. */
+  /** Models whose text could not be read. */
   findFailedUris(): string[]
-  /** Reads a model again. Never touches what the person has typed. */
+  /** Reads a model's file again. Never changes what the person has typed. */
   invalidateModel(uri: string): unknown
 }
 
@@ -35,11 +35,11 @@ function gitUrisForRefChange(registry: ModelRegistry, { projectId, kind, changed
   const branches = changedRefs
     ? changedRefs.flatMap(ref => registry.findGitUris({ projectId, ref }))
     : registry.findGitUris({ projectId, refKind: 'branch' })
-  // A commit moves the branch and leaves the HEAD file as it is, so this is all that is heard of it.
+  // A commit moves the branch but does not change the HEAD file, so "local-refs" is the only event for it.
   return kind === 'local-refs' ? [...branches, ...registry.findGitUris({ projectId, refKind: 'head' })] : branches
 }
 
-/** Has the editors' models read again when their files or their versions in git change. Returns a function that stops that. */
+/** Reloads the editors' models when their files or their versions in git change. Returns a function that stops this. */
 export function wireModelRegistryInvalidation(registry: ModelRegistry): () => void {
   const readAgain = (uris: string[]) => {
     for (const uri of new Set(uris)) void registry.invalidateModel(uri)

@@ -14,7 +14,7 @@ vi.stubGlobal('tolvan', {
 })
 const send = (channel: string, data: unknown) => listeners.get(channel)?.forEach(listen => listen(data))
 
-/** A registry with a model for whatever is asked for, named after the question. */
+/** A fake registry that returns one URI for each query, named after the query. */
 function listenWith(): { readAgain: () => string[]; stop: () => void } {
   let uris: string[] = []
   const name = (filter: object) => Object.values(filter).map(value => JSON.stringify(value).replaceAll('"', ''))
@@ -29,7 +29,7 @@ function listenWith(): { readAgain: () => string[]; stop: () => void } {
   return { readAgain: () => uris.splice(0), stop }
 }
 
-test('a file that changed is read again, and git’s own folder is not looked at', () => {
+test('a changed file is read again, and changes in git’s own folder are ignored', () => {
   const { readAgain, stop } = listenWith()
   const change = (event: Partial<WatchEvent>) => {
     const events = [{ type: 'modify', entryType: 'file', ...event }]
@@ -46,7 +46,7 @@ test('a file that changed is read again, and git’s own folder is not looked at
   expect(change({ path: 'src/a.ts' })).toEqual([])
 })
 
-test('what git changes is read again, at HEAD also after a commit', () => {
+test('versions in git are read again when refs change, and HEAD also after a commit', () => {
   const { readAgain } = listenWith()
   const refs = (change: Omit<GitRefChange, 'projectId'>) => {
     send('git:ref-changed', { projectId: 'p', ...change })
@@ -63,7 +63,7 @@ test('what git changes is read again, at HEAD also after a commit', () => {
   expect(refs({ kind: 'config' })).toEqual([])
 })
 
-test('pull requests and their commits are asked for again when there may be news', () => {
+test('pull requests and their commits are loaded again after a sync event', () => {
   wireQueryInvalidation()
   const keys = [
     ['pull-requests', 'p', 'url', 'open'],
@@ -84,7 +84,7 @@ test('pull requests and their commits are asked for again when there may be news
   expect(stale()).toEqual([false, false, true])
 })
 
-test('what could not be read is read again when a host can be reached', async () => {
+test('failed reads are retried when a host is connected again', async () => {
   const { readAgain } = listenWith()
   const keys = [['unanswered'], ['answered']]
   await queryClient.prefetchQuery({ queryKey: keys[0]!, queryFn: () => Promise.reject(new Error('away')) })

@@ -8,7 +8,7 @@ interface TrackerMeta {
   logo: string | undefined
 }
 
-/** Every issue tracker, as people know it. */
+/** The names and logos of all issue trackers. */
 export const ISSUE_PROVIDER_META: Record<IssueProviderType, TrackerMeta> = {
   linear: { displayName: 'Linear', logo: getIconUrl('linear.png') },
   github: { displayName: 'GitHub', logo: getIconUrl('github.png') },

@@ -9,7 +9,7 @@ import { navigation } from '../navigation/index.ts'
 import { runShortcutsOf, useShortcut, type ShortcutKey } from '../shortcuts/index.ts'
 import { useTheme } from '../theme/index.ts'
 
-/** Shortcuts of the window itself, which no command answers. */
+/** Shortcuts of the window itself, which belong to no command. */
 function AppKeyboardShortcuts() {
   const { toggleLeft } = useWorkspaceLayoutContext()
   const { toggleTheme } = useTheme()
@@ -24,7 +24,7 @@ function SingleKeyBinder({ shortcutKey }: { shortcutKey: ShortcutKey }) {
   return null
 }
 
-/** One binding for each shortcut that a command answers now. */
+/** Binds every shortcut that a current command uses. */
 const CommandShortcutBinder = observer(() => {
   const keys = new Set(commandRegistry.activeCommands.flatMap(({ shortcutKey }) => shortcutKey ?? []))
   return [...keys].map(key => <SingleKeyBinder key={key} shortcutKey={key} />)
@@ -33,11 +33,11 @@ const CommandShortcutBinder = observer(() => {
 const isInCodeEditor = (element: Element | null) => Boolean(element?.closest('.monaco-editor'))
 
 /**
- * The code editor keeps the keys that are pressed in it from the rest of the page. So while it has the focus, the
- * window's shortcuts are looked for before it hears of a key.
+ * The code editor stops the propagation of keys pressed in it. So while it has the focus, the window's shortcuts run
+ * before the editor receives the key.
  */
 function runBeforeCodeEditor(event: KeyboardEvent): void {
-  // It has a search of its own.
+  // The editor has its own search.
   if (!isInCodeEditor(document.activeElement) || matchesKeyboardEvent(event, 'Mod+F')) return
   if (runShortcutsOf(event)) event.stopPropagation()
 }
@@ -50,7 +50,7 @@ function MonacoKeyboardBridge() {
   return null
 }
 
-/** Everything that the table of shortcuts binds in the whole window. */
+/** Binds all shortcuts that work in the whole window. */
 export function KeyboardShortcuts() {
   return (
     <>

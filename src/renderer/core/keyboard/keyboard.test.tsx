@@ -23,7 +23,7 @@ commandRegistry.register({
   getCommands: () => (task.hasDrawer ? [{ ...command, shortcutKey: 'toggleTerminalDrawer' }] : []),
 })
 
-/** The class of the code editor's own root element. */
+/** The class of the code editor's root element. */
 const CODE_EDITOR = 'monaco-editor'
 const inEditor = vi.fn()
 const page = (bindings?: KeyboardBindings) => (
@@ -48,7 +48,7 @@ const page = (bindings?: KeyboardBindings) => (
   </QueryClientProvider>
 )
 
-/** Presses Ctrl and a key in a field; gives how often the drawer was toggled. */
+/** Presses Ctrl and a key in a field. Returns how often the drawer was toggled. */
 function press(field: string, key: string): number {
   const element = screen.getByLabelText(field)
   element.focus()
@@ -57,7 +57,7 @@ function press(field: string, key: string): number {
   return toggleDrawer.mock.calls.length
 }
 
-test('shortcuts run their commands once, wherever the focus is, as the person bound them', () => {
+test('a shortcut runs its command once, wherever the focus is, and with the person’s own key', () => {
   const { rerender } = render(page())
   expect([press('Prompt', 'j'), press('Code', 'j')]).toEqual([1, 1])
   expect(inEditor).not.toHaveBeenCalled()
@@ -76,7 +76,7 @@ test('shortcuts run their commands once, wherever the focus is, as the person bo
   expect(inEditor).toHaveBeenCalledExactlyOnceWith('j')
 })
 
-test('the palette is told where the person is', () => {
+test('the palette is opened with the current project and task', () => {
   render(page())
   const asked = () => {
     press('Prompt', 'k')

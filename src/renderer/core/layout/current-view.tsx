@@ -15,7 +15,7 @@ interface WorkspaceSlots {
 
 const PassThrough = ({ children }: { children: ReactNode }) => children
 
-/** A place that was saved by another version of the program may be unknown here; then the home screen is shown. */
+/** The saved view may come from another version of the program and be unknown here. Then the home screen is shown. */
 function slotsOf(viewId: ViewId): WorkspaceSlots {
   const currentView = viewId in views ? viewId : 'home'
   return { WrapView: PassThrough, TitlebarSlot: Fragment, ...views[currentView], currentView } as WorkspaceSlots
@@ -25,7 +25,7 @@ export function useWorkspaceSlots(): WorkspaceSlots {
   return slotsOf(useNavigation(store => store.currentViewId))
 }
 
-/** What a view was last told, and the way to tell it something else. Empty for one that was never opened. */
+/** Returns a view's parameters and a function that changes them. They are empty for a view that was never opened. */
 export function useParams<V extends ViewId>(viewId: V) {
   const params: Partial<ViewParams[V]> = useNavigation(store => store.viewParamsStore[viewId] ?? NO_PARAMS)
   const setParams = useCallback(
@@ -36,8 +36,8 @@ export function useParams<V extends ViewId>(viewId: V) {
 }
 
 /**
- * The current view with its wrapper, which also lies around the dialogs. The view before it stays until the code of
- * the new one is there.
+ * Shows the current view inside its wrapper, which also wraps the dialogs. The previous view stays until the code of
+ * the new one has loaded.
  */
 export function WorkspaceViewContent({ dialogs }: { dialogs: ReactNode }) {
   const viewId = useDeferredValue(useNavigation(store => store.currentViewId))

@@ -6,13 +6,13 @@ import { workspaceParts } from './workspace-parts.ts'
 interface WorkspaceLayoutService {
   leftPanelRef: RefObject<PanelImperativeHandle | null>
   isLeftOpen: boolean
-  /** For the panel itself: to be called after each change of its size. */
+  /** The sidebar's panel calls this after each change of its size. */
   followLeftPanel: () => void
   setCollapsed: (side: 'left', collapsed: boolean) => void
   toggleLeft: () => void
 }
 
-/** Of a closed sidebar the saved layout knows nothing but that it is closed. */
+/** For a closed sidebar, the saved layout does not contain the width it had when open. */
 const OPEN_WIDTH_KEY = 'tolvan:sidebar-width'
 
 const WorkspaceLayoutContext = createContext<WorkspaceLayoutService | null>(null)
@@ -26,7 +26,7 @@ function useWorkspaceLayoutService(): WorkspaceLayoutService {
       const isOpen = panel !== null && !panel.isCollapsed()
       setIsLeftOpen(isOpen)
       const width = isOpen ? panel.getSize().inPixels : 0
-      // None before the first frame is drawn.
+      // The width is 0 before the first frame.
       if (width > 0) localStorage.setItem(OPEN_WIDTH_KEY, String(width))
     }
     const setCollapsed = (_side: 'left', collapsed: boolean) => {
@@ -43,7 +43,7 @@ export function WorkspaceLayoutContextProvider({ children }: { children: ReactNo
   return <WorkspaceLayoutContext value={useWorkspaceLayoutService()}>{children}</WorkspaceLayoutContext>
 }
 
-/** Lets any screen collapse and expand the left sidebar. */
+/** Returns functions to collapse and expand the left sidebar. */
 export function useWorkspaceLayoutContext(): WorkspaceLayoutService {
   const layout = use(WorkspaceLayoutContext)
   if (!layout) throw new Error('useWorkspaceLayoutContext must be used within a WorkspaceLayoutContextProvider')

@@ -7,7 +7,7 @@ import { panelDragStore, useParams, WorkspaceLayout, WorkspaceLayoutContextProvi
 vi.stubGlobal('tolvan', { invoke: () => Promise.resolve(null) })
 afterEach(cleanup)
 
-test('the window knows while a line is dragged, however the drag ends', () => {
+test('the store reports a drag of a divider, and its end in every case', () => {
   const { unmount } = render(
     <WorkspaceLayoutContextProvider>
       <WorkspaceLayout leftSidebar="Sidebar" mainContent="View" />
@@ -26,7 +26,7 @@ test('the window knows while a line is dragged, however the drag ends', () => {
   expect(changes).toEqual([true, false, true, false, true, false])
 })
 
-test('a view’s parameters are followed, also by components that observe nothing', () => {
+test('changes of a view’s parameters also reach components that are no MobX observers', () => {
   const Tab = () => {
     const { params, setParams } = useParams('library')
     return <button onClick={() => setParams({ tab: 'prompts' })}>{params.tab ?? 'none'}</button>

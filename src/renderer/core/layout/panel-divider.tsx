@@ -5,7 +5,7 @@ import { panelDragStore } from './panel-drag-store.ts'
 
 type DividerProps = Omit<ComponentProps<typeof ResizableHandle>, 'onPointerDown' | 'onPointerUp' | 'onPointerCancel'>
 
-/** The line between two panels. The whole window knows of it while it is dragged, see `panelDragStore`. */
+/** The line between two panels. `panelDragStore` tells the whole window while it is dragged. */
 export function PanelDivider(props: DividerProps) {
   const isDragging = useRef(false)
   const { start, end } = useMemo(() => {

@@ -1,6 +1,6 @@
 /**
- * Whether a line between two panels is being dragged, anywhere in the window. Embedded pages let the pointer pass
- * meanwhile, and terminals measure themselves once it is over.
+ * Whether a divider between two panels is being dragged, anywhere in the window. Meanwhile embedded pages ignore the
+ * pointer, and terminals delay measuring themselves.
  */
 class PanelDragStore {
   readonly #listeners = new Set<() => void>()

@@ -8,7 +8,7 @@ import { cn, IconButton } from '../ui/index.ts'
 import { useWorkspaceLayoutContext } from './layout-context.tsx'
 import { workspaceParts } from './workspace-parts.ts'
 
-/** Back and forward, over views and over the tabs of tasks. */
+/** The buttons for back and forward through views and tabs of tasks. */
 export const NavButtons = observer(() => {
   const { canGoBack, canGoForward, back, forward } = navigationHistory
   return (
@@ -28,7 +28,10 @@ export const NavButtons = observer(() => {
   )
 })
 
-/** The bar above a view, by which the window is dragged. Without anything in it, it is a part of the page below. */
+/**
+ * The bar above a view, which also moves the window when it is dragged. If it is empty, it looks like a part of the
+ * page below.
+ */
 export function Titlebar({ leftSlot, rightSlot }: { leftSlot?: ReactNode; rightSlot?: ReactNode }) {
   const { isLeftOpen, toggleLeft } = useWorkspaceLayoutContext()
   const isPlain = !leftSlot && !rightSlot
@@ -37,7 +40,7 @@ export function Titlebar({ leftSlot, rightSlot }: { leftSlot?: ReactNode; rightS
       className={cn(
         '@container/titlebar flex h-10 shrink-0 items-center gap-1 border-b pr-2 [app-region:drag]',
         isPlain ? 'border-transparent' : 'bg-background',
-        // The application menu stands in the corner.
+        // Leaves room for the application menu in the corner.
         isLeftOpen ? 'pl-2' : 'pl-11',
       )}
     >

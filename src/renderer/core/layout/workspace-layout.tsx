@@ -10,7 +10,7 @@ const LAYOUT_ID = 'workspace-outer'
 export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: ReactNode; mainContent: ReactNode }) {
   const { leftPanelRef, isLeftOpen, followLeftPanel } = useWorkspaceLayoutContext()
   const saved = useDefaultLayout({ id: LAYOUT_ID })
-  // The panel reports its first size only after a frame is drawn.
+  // The panel reports its first size only after a frame, which would be too late.
   useLayoutEffect(followLeftPanel)
   return (
     <ResizablePanelGroup id={LAYOUT_ID} orientation="horizontal" {...saved}>
@@ -23,7 +23,7 @@ export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: Rea
         minSize="200px"
         maxSize="30%"
         onResize={followLeftPanel}
-        // Nobody can see what is in it, so the Tab key passes it by.
+        // A collapsed sidebar is invisible, so the Tab key must skip it.
         inert={!isLeftOpen}
       >
         {leftSidebar}
@@ -36,7 +36,7 @@ export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: Rea
   )
 }
 
-/** A view: its title bar above its panel, which scrolls by itself. */
+/** A view's title bar, and below it its main panel, which scrolls by itself. */
 export function WorkspaceContentLayout({ titlebarSlot, mainPanel }: { titlebarSlot: ReactNode; mainPanel: ReactNode }) {
   return (
     <main className="flex h-full min-w-0 flex-col overflow-hidden bg-background-1">

@@ -1,4 +1,4 @@
 import type { ComponentType } from 'react'
 
-/** What stands beside the views. Put here by a `register.ts` beside its own code. */
+/** The parts around the views. A `register.ts` beside each part's code adds it here. */
 export const workspaceParts: { LeftSidebar?: ComponentType } = {}

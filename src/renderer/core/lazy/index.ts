@@ -3,20 +3,20 @@ import { createElement, use, type ComponentType } from 'react'
 // oxlint-disable-next-line typescript/no-explicit-any -- any component, whatever its properties
 type AnyComponent = ComponentType<any>
 
-/** What each component made by `lazily` still waits for; undefined once its code is there. */
+/** By component made with `lazily`: returns the promise of its code, or undefined once the code has loaded. */
 const loaders = new WeakMap<AnyComponent, () => Promise<void> | undefined>()
 
-/** A component whose code is fetched when it is first shown: `lazily(() => import('./page.tsx'), 'Page')`. */
+/** A component whose code is loaded when it is first shown: `lazily(() => import('./page.tsx'), 'Page')`. */
 export function lazily<M, K extends keyof M>(load: () => Promise<M>, name: K): Extract<M[K], AnyComponent> {
   let component: AnyComponent | undefined
   let loading: Promise<void> | undefined
-  /** What some view had to wait for. React wants to be asked for it in each later rendering, too. */
+  /** The promise that a rendering has waited for. React requires `use` to be called with it in later renderings too. */
   let awaited: Promise<void> | undefined
   const fetch = () => {
     if (component) return undefined
     return (loading ??= load().then(module => void (component = module[name] as AnyComponent)))
   }
-  // React's own `lazy` waits also for code that is there already, and then draws 300 ms late.
+  // React's own `lazy` also suspends when the code has loaded already, which delays the component by 300 ms.
   const Lazy = (props: object) => {
     const code = fetch() ?? awaited
     awaited = code
@@ -27,7 +27,7 @@ export function lazily<M, K extends keyof M>(load: () => Promise<M>, name: K): E
   return Lazy as Extract<M[K], AnyComponent>
 }
 
-/** Begins to fetch a component's code. Returns what to wait for, or undefined when it can be drawn at once. */
+/** Starts loading a component's code. Returns a promise, or undefined when the code has loaded already. */
 export function preload(component: AnyComponent): Promise<void> | undefined {
   return loaders.get(component)?.()
 }

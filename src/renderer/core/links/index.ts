@@ -1,7 +1,7 @@
-// Pages outside the program. Whoever publishes a build names them.
+// Addresses of web pages about the program. They are set when it is built.
 
-/** Compares the agents with each other. */
+/** A comparison of the agents. */
 export const AGENTS_URL: string = import.meta.env.TOLVAN_BUILD_AGENTS_URL || 'https://docs.tolvan.example/agents'
 
-/** Where people say what does not work. */
+/** The page for reporting problems. */
 export const HELP_URL: string = import.meta.env.TOLVAN_BUILD_HELP_URL || 'https://docs.tolvan.example/help'

@@ -1,4 +1,4 @@
 import { createLogger } from '#shared/logger.ts'
 
-/** The window's own log, in the browser's console. */
+/** The window's log, written to the browser's console. */
 export const log = createLogger()

@@ -24,10 +24,10 @@ afterEach(() => {
   cleanup()
 })
 
-/** Opens a question, and tells which of its opener's callbacks were called. */
+/** Opens a question. Returns a function that lists which callbacks of the caller have run. */
 function ask(title: string, description = ''): () => string {
   const calls: string[] = []
-  // The dialog is gone when its opener hears of it, so that the opener may show the next one.
+  // The dialog must be closed before the callback runs, so that the callback can open another one.
   const hear = (name: string) => () => calls.push(modalStore.isOpen ? `${name} too early` : name)
   act(() => showModal('confirmActionModal', { title, description, onSuccess: hear('success'), onClose: hear('close') }))
   return () => calls.join()
@@ -35,7 +35,7 @@ function ask(title: string, description = ''): () => string {
 const escape = () => fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' })
 const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
 
-test('the opener hears what was pressed, and nothing of Escape', () => {
+test('the caller gets the pressed button, and no callback for Escape', () => {
   render(<ModalRenderer />)
   const first = ask('First')
   press('Yes')
@@ -50,7 +50,7 @@ test('the opener hears what was pressed, and nothing of Escape', () => {
   expect([fourth(), modalStore.isOpen]).toEqual(['', false])
 })
 
-test('an answer that comes late leaves the next dialog open', () => {
+test('a late answer does not close the next dialog', () => {
   render(<ModalRenderer />)
   const first = ask('First')
   const { onSuccess } = modalStore.activeModalArgs as ModalProps<'confirmActionModal'>
@@ -62,7 +62,7 @@ test('an answer that comes late leaves the next dialog open', () => {
   expect(screen.getByRole('heading').textContent).toBe('Second')
 })
 
-test('a dialog that is asked for again is shown as it was left, and the palette makes way for what it led to', () => {
+test('opening an open dialog again returns to it as it was left, and the palette does not come back', () => {
   modalRegistry.commandPaletteModal = createModal(() => null, { comesBack: false })
   const shown = () => {
     const ids = []
@@ -82,7 +82,7 @@ test('a dialog that is asked for again is shown as it was left, and the palette 
   expect(shown()).toEqual(['taskModal', 'taskModal'])
 })
 
-test('a guarded dialog is left by its own buttons alone', () => {
+test('only its own buttons close a guarded dialog', () => {
   render(<ModalRenderer />)
   const answer = ask('Really?', 'guarded')
   escape()
@@ -95,7 +95,7 @@ test('a guarded dialog is left by its own buttons alone', () => {
   expect(modalStore.isOpen).toBe(false)
 })
 
-test('a dialog that opens another comes back with what was typed there, however that one ends', async () => {
+test('a dialog that opened another one comes back with the typed text, however the other one ends', async () => {
   render(<ModalRenderer />)
   modalRegistry.feedbackModal = createModal(() => <input aria-label="Text" />)
   act(() => showModal('feedbackModal', {}))
@@ -111,7 +111,7 @@ test('a dialog that opens another comes back with what was typed there, however 
   }
   expect(onSuccess).toHaveBeenCalledOnce()
   askAbove()
-  // As going to another view does.
+  // Navigating to another view closes it too.
   act(modalStore.closeModal)
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
   act(() => showModal('feedbackModal', {}))

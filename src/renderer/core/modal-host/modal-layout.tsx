@@ -5,14 +5,14 @@ import { isCalm } from '../theme/index.ts'
 interface AnimatedHeightProps {
   children: ReactNode
   className?: string
-  /** Hears the start and the end of each change; first that none is under way. */
+  /** Called at the start and end of each animation, and first with false. */
   onAnimatingChange?: (isAnimating: boolean) => void
 }
 
-/** Long enough to follow what grows, as between two modes of a dialog. */
+/** Long enough for the eye to follow the change, for example between two modes of a dialog. */
 const GROWTH_MS = 250
 
-/** Grows and shrinks smoothly with its content. What does not fit is cut off only meanwhile. */
+/** Animates its height when the content grows or shrinks. Only during the animation is the overflow hidden. */
 export function AnimatedHeight({ children, className, onAnimatingChange }: AnimatedHeightProps) {
   const container = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
@@ -66,7 +66,7 @@ interface ModalLayoutProps {
   footer: ReactNode
 }
 
-/** A dialog that follows the height of its body, as between two modes. The body scrolls when the window is low. */
+/** A dialog whose height follows its body. The body scrolls when the window is too low. */
 export function ModalLayout({ header, children, footer }: ModalLayoutProps) {
   return (
     <>

@@ -20,13 +20,13 @@ const POSITION_CLASSES: Record<ModalPosition, string> = {
 }
 
 interface Shown {
-  /** Counts the dialogs, so that each begins with its own state, also where the one before was of the same kind. */
+  /** Used as the key of each dialog, so that it starts with a new state even after one of the same kind. */
   count: number
   entry: { component: ComponentType<object>; size: ModalSize; position: ModalPosition }
   args: object
 }
 
-/** Opens with its content, so that the focus finds its place there. */
+/** Suspends until the content has loaded, so that the focus can be set inside it when the dialog opens. */
 function Frame({ count, entry: { component: Content, size, position }, args, place }: Shown & { place: ModalStore }) {
   const code = preload(Content)
   if (code) use(code)
@@ -40,14 +40,14 @@ function Frame({ count, entry: { component: Content, size, position }, args, pla
   )
 }
 
-/** Where the window's dialogs appear. Only one can be seen at a time. */
+/** Renders the window's dialogs. Only one is visible at a time. */
 export const ModalRenderer = observer(({ place = modalStore }: { place?: ModalStore }) => {
   const { activeModalId: id, activeModalArgs: args } = place
   const entry = (id ? modalRegistry[id] : undefined) as Shown['entry'] | undefined
-  // A dialog that fades out still shows what it was.
+  // Keeps the last dialog, which is still visible while it fades out.
   const [last, setLast] = useState<Shown>()
   if (entry && args && args !== last?.args) setLast({ count: (last?.count ?? 0) + 1, entry, args })
-  // Until the code of the next dialog is there, React stays with what is shown.
+  // Deferred, so that the previous dialog stays until the code of the next one has loaded.
   const shown = useDeferredValue(last)
   return (
     <Dialog

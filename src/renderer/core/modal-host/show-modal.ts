@@ -3,15 +3,15 @@ import { createContext, useCallback, useContext, useEffect } from 'react'
 
 import { modalRegistry, modalStore, type ModalArgs, type ModalId } from '../modals/index.ts'
 
-/** Where the dialog around a component is open. */
+/** The store of the dialog around a component. */
 export const ModalStoreContext = createContext(modalStore)
 
-/** What each open dialog was asked for with, by what it got. */
+/** The arguments with which each open dialog was requested, by the props that it got. */
 const asked = new WeakMap<object, object>()
 
 /**
- * Opens a dialog. One that is open mostly waits below it, and comes back with what was typed there, however the new one
- * ends. Whoever asks for a dialog that is open already, as by its shortcut, is led back to that.
+ * Opens a dialog. If another one is open, it usually waits below and comes back with its typed text when the new one
+ * closes. If the same dialog is already open, for example because of its shortcut, it is brought back instead.
  */
 export function showModal<K extends ModalId>(id: K, args: ModalArgs<K>): void {
   let place = modalStore
@@ -28,7 +28,10 @@ export function showModal<K extends ModalId>(id: K, args: ModalArgs<K>): void {
 
 function open<K extends ModalId>(place: typeof modalStore, id: K, args: ModalArgs<K>): void {
   const { onSuccess, onClose } = args
-  /** Before a callback runs, so that it may open the next dialog. One that took this one's place meanwhile stays. */
+  /**
+   * Called before the callbacks, so that they can open the next dialog. Does not close a dialog that has replaced this
+   * one.
+   */
   const close = () => {
     if (place.activeModalArgs === props) place.closeModal()
   }
@@ -51,7 +54,7 @@ export function useShowModal<K extends ModalId>(id: K): (args: ModalArgs<K>) => 
   return useCallback(args => showModal(id, args), [id])
 }
 
-/** For a dialog: while `active`, neither Escape nor a press outside closes it. */
+/** While `active` is true, neither Escape nor a click outside closes the dialog. */
 export function useCloseGuard(active: boolean): void {
   const place = useContext(ModalStoreContext)
   useEffect(() => {

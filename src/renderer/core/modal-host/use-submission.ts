@@ -2,13 +2,13 @@ import { useRef, useState } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
-/** For a dialog that waits for what it asked for, and stays open with the reason when that fails. */
+/** For a dialog that stays open while its request runs, and shows the error when it fails. */
 export function useSubmission() {
   const [isSubmitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string>()
   const isRunning = useRef(false)
 
-  /** Does nothing while a request runs: a second press must not do things twice. */
+  /** Ignored while a request is running, so that a second click does nothing. */
   async function submit(request: () => Promise<void>): Promise<void> {
     if (isRunning.current) return
     isRunning.current = true

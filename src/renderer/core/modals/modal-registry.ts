@@ -9,11 +9,11 @@ interface ModalEntry<K extends ModalId> {
   component: ComponentType<ModalProps<K>>
   size: ModalSize
   position: ModalPosition
-  /** Waits below a dialog that is opened while it is open, and comes back with what was typed. */
+  /** The dialog waits while another one is opened from it, and then comes back with its typed text. */
   comesBack: boolean
 }
 
-/** The dialogs that there are. Each is put here by a `register.ts` beside its own code. */
+/** All dialogs. A `register.ts` beside each dialog's code adds it here. */
 export const modalRegistry: { [K in ModalId]?: ModalEntry<K> } = {}
 
 export function createModal<K extends ModalId>(

@@ -2,11 +2,11 @@ import { makeAutoObservable, observableRef } from 'mobx'
 
 import type { ModalId } from './modals.ts'
 
-/** A place for one open dialog, and above it for one that was opened from there. */
+/** Holds one open dialog, and in `above` the dialog that was opened from it. */
 export class ModalStore {
   activeModalId: ModalId | null = null
   activeModalArgs: object | null = null
-  /** While it is up, neither Escape nor a press outside closes the dialog. */
+  /** While true, neither Escape nor a click outside closes the dialog. */
   closeGuardActive = false
   #above: ModalStore | undefined
 
@@ -18,12 +18,12 @@ export class ModalStore {
     return this.activeModalId !== null
   }
 
-  /** The dialog here waits while one is open there, and keeps what was typed. */
+  /** The store for a dialog on top of this one, which waits and keeps its typed text. */
   get above(): ModalStore {
     return (this.#above ??= new ModalStore())
   }
 
-  /** Opens a dialog in the place of an open one. */
+  /** Opens a dialog. It replaces the one that is open here. */
   setModal(id: ModalId, args: object): void {
     this.#above?.closeModal()
     this.activeModalId = id

@@ -2,7 +2,7 @@ import type { IssueProviderType } from '#shared/issues.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 import type { SshConnectionInfo } from '#shared/ssh.ts'
 
-/** What a dialog is opened with, and what it gives back when it succeeds. */
+/** The arguments of a dialog, and the result that it returns on success. */
 interface Modal<Args = unknown, Result = void> {
   args: Args
   result: Result
@@ -11,7 +11,7 @@ interface Modal<Args = unknown, Result = void> {
 type ProjectStrategy = 'local' | 'ssh'
 type ProjectMode = 'pick' | 'new' | 'clone'
 
-/** Every dialog that can be opened by its id. Its code registers itself, see `modalRegistry`. */
+/** Every dialog that can be opened by its id. See `modalRegistry` for the components. */
 interface Modals {
   commandPaletteModal: Modal<{ projectId?: string; taskId?: string }>
   taskModal: Modal<{
@@ -20,17 +20,17 @@ interface Modals {
     initialPR?: PullRequest
   }>
   addProjectModal: Modal<{ strategy?: ProjectStrategy; mode?: ProjectMode; connectionId?: string }>
-  /** Its result is the saved connection's id. */
+  /** The result is the id of the saved connection. */
   addSshConnModal: Modal<{ initialConfig?: SshConnectionInfo }, string>
   changeProjectConnectionModal: Modal<{ projectId: string; currentConnectionId?: string }>
-  /** Shows the sign-in to GitHub that is under way, and ends it when it is left. */
+  /** Shows the progress of signing in to GitHub. Closing it cancels the sign-in. */
   githubDeviceFlowModal: Modal
   confirmActionModal: Modal<{
     title: string
     description: string
     confirmLabel?: string
     variant?: 'default' | 'destructive'
-    /** Finds out which work would be lost with it; undefined when none would. */
+    /** Returns a warning about work that would be lost, or undefined if there is none. */
     findWarning?: () => Promise<string | undefined>
   }>
   createConversationModal: Modal<
@@ -41,7 +41,7 @@ interface Modals {
   consultingModal: Modal
   createSkillModal: Modal
   addRepositoryModal: Modal
-  /** True takes the file as it is now on disk, false keeps the edits. */
+  /** The result is true to load the file from disk, and false to keep the edits. */
   conflictDialog: Modal<{ filePath: string }, boolean>
   copyToProjectModal: Modal<{ sourcePaths: string[]; projectId: string; workspaceId: string }>
   createPrModal: Modal<{ repositoryUrl: string; branchName: string; draft: boolean; workspaceId: string }>
@@ -55,13 +55,15 @@ interface Modals {
 
 export type ModalId = keyof Modals
 
-/** What opens a dialog. It is closed already when a callback runs, so that the callback may open another. */
+/**
+ * The arguments of `showModal`. The dialog is closed before a callback runs, so that the callback can open another one.
+ */
 export type ModalArgs<K extends ModalId> = Modals[K]['args'] & {
   onSuccess?: (result: Modals[K]['result']) => void
   onClose?: () => void
 }
 
-/** What the dialog's component gets: either callback closes the dialog. */
+/** The props of the dialog's component. Calling either callback closes the dialog. */
 export type ModalProps<K extends ModalId> = Modals[K]['args'] & {
   onSuccess: (result: Modals[K]['result']) => void
   onClose: () => void

@@ -2,25 +2,25 @@ import { makeAutoObservable, observableShallow } from 'mobx'
 
 import type { ViewId } from './views.ts'
 
-/** A place to which the person can go back: a view, or a tab of a task. */
+/** A place to which the person can go back: a view or a tab of a task. */
 export type HistoryEntry =
   | { kind: 'view'; viewId: ViewId; params: object }
   | { kind: 'tab'; projectId: string; taskId: string; tabId: string }
 
 const MAX_STACK_SIZE = 50
 
-/** Each project is a place of its own; other views are one place, whatever they were told. */
+/** Each project counts as a place of its own. Other views count as one place each, whatever their parameters. */
 function entriesEqual(a: HistoryEntry, b: HistoryEntry): boolean {
   if (a.kind === 'tab') return b.kind === 'tab' && a.tabId === b.tabId && a.taskId === b.taskId
   if (b.kind === 'tab' || a.viewId !== b.viewId) return false
   return a.viewId !== 'project' || Reflect.get(a.params, 'projectId') === Reflect.get(b.params, 'projectId')
 }
 
-/** Back and forward, over views and over the tabs of tasks. */
+/** The history behind the back and forward buttons. It contains views and tabs of tasks. */
 export class NavigationHistoryStore {
-  /** The oldest first. */
+  /** Oldest first. */
   entries: HistoryEntry[] = []
-  /** The present place; -1 while there is none. */
+  /** Index of the current place, or -1 if there is none. */
   index = -1
   navigating = false
 
@@ -36,9 +36,9 @@ export class NavigationHistoryStore {
     return this.index < this.entries.length - 1
   }
 
-  /** Goes on from the present place, which drops what lay ahead. */
+  /** Adds a place after the current one, and removes the places that lay ahead. */
   push(entry: HistoryEntry): void {
-    // A task's places are its tabs, and those report themselves.
+    // A task has no entry of its own: its tabs add theirs.
     if (entry.kind === 'view' && entry.viewId === 'task') return
     const current = this.entries[this.index]
     if (this.navigating || (current && entriesEqual(current, entry))) return
@@ -54,7 +54,7 @@ export class NavigationHistoryStore {
     if (this.canGoForward) this.#go(this.index + 1, apply)
   }
 
-  /** Forgets places that are gone, and steps that would then lead to where one already is. */
+  /** Removes places that no longer exist, and duplicates that become neighbours by that. */
   prune(isGone: (entry: HistoryEntry) => boolean): void {
     const current = this.entries[this.index]
     const left: HistoryEntry[] = []

@@ -5,7 +5,7 @@ import { captureTelemetry, focusTracker } from '../telemetry/index.ts'
 import { navigationHistory } from './history-store.ts'
 import type { ViewId, ViewParams } from './views.ts'
 
-/** What the analytics call the entering of a view. */
+/** The analytics event for opening each view. */
 export const viewEvents: Record<ViewId, string> = {
   home: 'home_viewed',
   project: 'project_viewed',
@@ -24,19 +24,19 @@ interface NavigationSnapshot {
   viewParams: ViewParamsStore
 }
 
-/** Which view the window shows, and what each view was last told. */
+/** The view that the window shows, and the parameters of each view. */
 export class NavigationStore {
   currentViewId: ViewId = 'home'
-  /** Replaced as a whole by every change. */
+  /** Every change replaces the whole object. */
   viewParamsStore: ViewParamsStore = {}
-  /** The view that is drawn. */
+  /** The view that has been rendered. */
   shownViewId: ViewId | undefined = undefined
 
   constructor() {
     makeAutoObservable(this, { viewParamsStore: observableRef }, { autoBind: true })
   }
 
-  /** Shows a view. Without `params` it keeps what it was last told. */
+  /** Shows a view. Without `params` it keeps its last parameters. */
   navigate<V extends ViewId>(viewId: V, params?: ViewParams[V]): void {
     navigationHistory.push({ kind: 'view', viewId, params: params ?? {} })
     if (viewId !== this.currentViewId) this.#enter(viewId)
@@ -44,7 +44,7 @@ export class NavigationStore {
     modalStore.closeModal()
   }
 
-  /** Tells a view something without showing it. A record is laid over what the view was told before. */
+  /** Changes a view's parameters without showing the view. An object is merged into the current parameters. */
   updateViewParams<V extends ViewId>(
     viewId: V,
     update: Partial<ViewParams[V]> | ((current: Partial<ViewParams[V]>) => Partial<ViewParams[V]>),
@@ -53,13 +53,13 @@ export class NavigationStore {
     this.#setParams(viewId, typeof update === 'function' ? update(current) : { ...current, ...update })
   }
 
-  /** The project and the task that are shown, where the view is about any. */
+  /** The current project and task, if the view belongs to any. */
   get place(): { projectId?: string; taskId?: string } {
     const told: { projectId?: string; taskId?: string } = this.viewParamsStore[this.currentViewId] ?? {}
     return { projectId: told.projectId, taskId: told.taskId }
   }
 
-  /** The task whose screen is shown, if it is one. */
+  /** The task whose screen is shown, if any. */
   get shownTask(): { projectId: string; taskId: string } | undefined {
     const { projectId, taskId } = this.viewParamsStore.task ?? {}
     return this.currentViewId === 'task' && projectId && taskId ? { projectId, taskId } : undefined
@@ -74,7 +74,7 @@ export class NavigationStore {
     if (viewParams) this.viewParamsStore = viewParams
   }
 
-  /** From the change of the view until it is drawn. */
+  /** True from a change of the view until the new one has been rendered. */
   get isNavigating(): boolean {
     return this.shownViewId !== undefined && this.shownViewId !== this.currentViewId
   }

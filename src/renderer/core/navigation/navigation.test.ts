@@ -11,7 +11,7 @@ beforeEach(() => void vi.stubGlobal('tolvan', { invoke }))
 const view = (id: string, params = {}) => ({ kind: 'view', viewId: id, params }) as HistoryEntry
 const tab = (tabId: string, taskId = 't') => ({ kind: 'tab', projectId: 'p', taskId, tabId }) as HistoryEntry
 
-test('a view keeps what it was last told, and every navigation closes the dialog', () => {
+test('a view keeps its last parameters, and every navigation closes the dialog', () => {
   modalStore.setModal('feedbackModal', {})
   navigation.navigate('settings', { tab: 'account' })
   expect(modalStore.isOpen).toBe(false)
@@ -23,11 +23,11 @@ test('a view keeps what it was last told, and every navigation closes the dialog
     currentViewId: 'settings',
     viewParams: { settings: { tab: 'integrations' }, task: { projectId: 'p', taskId: 'u' } },
   })
-  // Two tabs of the settings are one place, and a task's places are its tabs.
+  // Two tabs of the settings count as one place. A task itself adds none, only its tabs do.
   expect(navigationHistory.entries).toEqual([view('settings', { tab: 'account' })])
 })
 
-test('back and forward walk over places; a new one drops what lay ahead', () => {
+test('back and forward move through the places, and a new place removes those ahead', () => {
   const history = new NavigationHistoryStore()
   const enabled: unknown[] = []
   autorun(() => enabled.push([history.canGoBack, history.canGoForward]))

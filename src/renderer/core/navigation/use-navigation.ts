@@ -3,7 +3,7 @@ import { useSyncExternalStore } from 'react'
 
 import { navigation, type NavigationStore } from './navigation-store.ts'
 
-/** Follows the navigation in any component, also in one that is no observer. */
+/** Subscribes any component to the navigation, even if it is no MobX observer. */
 export function useNavigation<T>(read: (store: NavigationStore) => T): T {
   return useSyncExternalStore(
     onChange => reaction(() => read(navigation), onChange),
@@ -11,7 +11,7 @@ export function useNavigation<T>(read: (store: NavigationStore) => T): T {
   )
 }
 
-/** Whether this task's screen is the one that the person sees. */
+/** Whether this task's screen is currently shown. */
 export function useIsActiveTask(taskId: string): boolean {
   return useNavigation(store => store.shownTask?.taskId === taskId)
 }

@@ -1,4 +1,4 @@
-/** The window's views, each with what it is told. A view keeps what it was last told. */
+/** The window's views with their parameters. */
 export interface ViewParams {
   home: object
   project: { projectId: string }

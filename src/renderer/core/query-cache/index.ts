@@ -1,15 +1,15 @@
 import { focusManager, QueryClient } from '@tanstack/react-query'
 
 /**
- * Answers of the main process that several screens share. It answers without a network too, and what it
- * refuses it would refuse again.
+ * Caches answers of the main process that several screens use. The main process also answers offline, and retrying a
+ * failed request would not help.
  */
 export const queryClient = new QueryClient({
   defaultOptions: { queries: { networkMode: 'always', retry: false }, mutations: { networkMode: 'always' } },
 })
 
-// A person who comes back from another window may have signed in somewhere there. By itself, the library only hears of a
-// window that could not be seen.
+// The person may have signed in somewhere in another window, so data is refetched on focus. By default the library only
+// listens to `visibilitychange`.
 focusManager.setEventListener(lookAgain => {
   const listen = () => lookAgain()
   addEventListener('focus', listen)

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 
 import { queryClient } from './index.ts'
 
-test('what may have changed is read again when the person comes back from another window', async () => {
+test('stale data is read again when the person comes back from another window', async () => {
   const read = vi.fn<() => Promise<number>>().mockResolvedValue(1)
   queryClient.mount()
   const stop = new QueryObserver(queryClient, { queryKey: ['status'], queryFn: read }).subscribe(() => {})

@@ -14,7 +14,7 @@ function setVisible(isVisible: boolean): void {
   document.dispatchEvent(new Event('visibilitychange'))
 }
 
-/** A source that answers when it is told to: with a number that counts its answers, or with a failure. */
+/** A data source that answers on command: with the number of its answers so far, or with an error. */
 function source() {
   const pending: ((answer: number | Promise<never>) => void)[] = []
   let answers = 0
@@ -29,7 +29,7 @@ function source() {
   }
 }
 
-test('loads join; a change at the source during a load makes another one', async () => {
+test('simultaneous loads are joined, and a change during a load causes another one', async () => {
   const { fetch, answer } = source()
   const resource = new Resource(fetch)
   const both = Promise.all([resource.load(), resource.load()])
@@ -47,7 +47,7 @@ test('loads join; a change at the source during a load makes another one', async
   expect(fetch).toHaveBeenCalledTimes(3)
 })
 
-test('a failed load keeps the value and says why, until one succeeds', async () => {
+test('a failed load keeps the value and sets the error until a load succeeds', async () => {
   const { fetch, answer, fail } = source()
   const resource = new Resource(fetch)
   void resource.load()
@@ -69,7 +69,7 @@ test('a failed load keeps the value and says why, until one succeeds', async () 
   expect(broken).toMatchObject({ error: 'at once', loading: false })
 })
 
-test('on demand it loads when somebody looks and nothing is there', async () => {
+test('with "demand" it loads when it is first observed without a value', async () => {
   const { fetch, answer } = source()
   const resource = new Resource(fetch, [{ kind: 'demand' }])
   const given = new Resource(fetch, [{ kind: 'demand' }], { init: 7 })
@@ -88,7 +88,7 @@ test('on demand it loads when somebody looks and nothing is there', async () => 
   ])
 })
 
-test('a gated poll runs only while somebody looks and the window can be seen', async () => {
+test('a demand-gated poll runs only while the value is observed and the window is visible', async () => {
   const fetch = vi.fn(() => Promise.resolve(1))
   const resource = new Resource(fetch, [{ kind: 'poll', intervalMs: 1000, demandGated: true, pauseWhenHidden: true }])
   resource.start()
@@ -111,14 +111,14 @@ test('a gated poll runs only while somebody looks and the window can be seen', a
   autorun(() => resource.data)
   await vi.advanceTimersByTimeAsync(0)
   expect(fetch).toHaveBeenCalledTimes(5)
-  // Somebody still looks, as a part of the window does that is about to go.
+  // The value is still observed, as by a component that is about to be unmounted.
   resource.dispose()
   autorun(() => resource.data)
   await vi.advanceTimersByTimeAsync(5000)
   expect(fetch).toHaveBeenCalledTimes(5)
 })
 
-test('events reload once for each burst, or change the value in place, until it is disposed', async () => {
+test('until disposal, a burst of events causes one load, or each event changes the value', async () => {
   const fetch = vi.fn(() => Promise.resolve({ a: 0 }))
   const listeners = new Set<(event?: unknown) => void>()
   const subscribe = (listener: (event?: unknown) => void) => {
@@ -150,7 +150,7 @@ test('events reload once for each burst, or change the value in place, until it 
   expect(fetch).toHaveBeenCalledTimes(2)
 })
 
-test('what happens while nobody looks is read when somebody does', async () => {
+test('events that arrive while nobody observes the value cause a load when somebody does', async () => {
   const fetch = vi.fn(() => Promise.resolve(1))
   let send = () => {}
   const subscribe = (listener: () => void) => {

@@ -4,20 +4,23 @@ import { errorMessage } from '#shared/error-message.ts'
 
 import { whileVisible } from './while-visible.ts'
 
-/** What an event may do to the value. */
+/** What an event handler can do with the value. */
 export interface ResourceContext<T> {
   readonly data: T | null
   reload(): void
   set(data: T): void
-  /** Changes the value in place; does nothing while there is none. */
+  /** Changes the value in place. Does nothing while there is no value. */
   mutate(change: (data: T) => void): void
 }
 
 /** When a resource loads. */
 export type ResourceStrategy<T> =
-  /** As soon as somebody looks at it and there is no value yet. */
+  /** Loads when the value is first observed. */
   | { kind: 'demand' }
-  /** Again and again; `demandGated` only while somebody looks, `pauseWhenHidden` only while the window can be seen. */
+  /**
+   * Loads at intervals. With `demandGated` only while the value is observed, and with `pauseWhenHidden` only while the
+   * window is visible.
+   */
   | { kind: 'poll'; intervalMs: number; pauseWhenHidden?: boolean; demandGated?: boolean }
   | {
       kind: 'event'
@@ -25,21 +28,27 @@ export type ResourceStrategy<T> =
       subscribe: (handler: (event?: any) => void) => () => void
       // oxlint-disable-next-line typescript/no-explicit-any
       onEvent: 'reload' | ((event: any, context: ResourceContext<T>) => void)
-      /** For "reload": a burst of events makes one load, this long after the last of them. */
+      /** For "reload": waits this long after the last event of a burst, which then causes a single load. */
       debounceMs?: number
-      /** For "reload": what happens while nobody looks is read when somebody does. `start` does not load then. */
+      /**
+       * For "reload": events that arrive while nobody observes the value cause a load once somebody does. `start` then
+       * does not load.
+       */
       demandGated?: boolean
     }
 
 /**
- * A value of the main process that is kept fresh. It keeps its last good value while it loads and when a
- * load fails. The value itself is observed as a whole, not field by field.
+ * A value from the main process that is kept up to date. While it loads, and when a load fails, the last good value
+ * stays. MobX observes the value as a whole, not its fields.
  */
 export class Resource<T> {
   loading = false
-  /** Why the last load failed. */
+  /** The error message of the last load, if it failed. */
   error: string | undefined = undefined
-  /** Grows with every new value, so that it also tells values apart. Milliseconds since 1970; 0 before the first. */
+  /**
+   * Milliseconds since 1970, or 0 before the first value. It grows with every new value, so it can be used to detect
+   * changes.
+   */
   lastUpdatedAt = 0
 
   readonly #data
@@ -48,9 +57,9 @@ export class Resource<T> {
   #inFlight: Promise<void> | undefined
   #isOutdated = false
   #isObserved = false
-  /** Something has happened that nobody has looked at since. */
+  /** True when an event arrived while nobody observed the value. */
   #isBehind = false
-  /** What `start` has begun, and what follows whoever looks at the value. */
+  /** Stop everything that `start` and the constructor have subscribed to. */
   #stops: (() => void)[] = []
 
   constructor(
@@ -60,7 +69,7 @@ export class Resource<T> {
   ) {
     this.#fetch = fetch
     this.#strategies = strategies
-    // A value that was changed in place is the same object, and yet news.
+    // A value that was changed in place is the same object, so observers must be notified even for equal values.
     this.#data = observable.box(init, { deep: false, equals: () => false })
     makeObservable(this, { loading: true, error: true, lastUpdatedAt: true })
     for (const strategy of strategies) this.#followObservers(strategy)
@@ -70,7 +79,7 @@ export class Resource<T> {
     return this.#data.get()
   }
 
-  /** Joins a load that is under way. Never fails: see `error`. */
+  /** Returns the running load if there is one. Never rejects; see `error`. */
   load(): Promise<void> {
     if (!this.#fetch) return Promise.resolve()
     this.#inFlight ??= this.#loadOnce(this.#fetch).finally(() => {
@@ -82,12 +91,15 @@ export class Resource<T> {
     return this.#inFlight
   }
 
-  /** Settles when the value is there and up to date, or when it could not be loaded. */
+  /** Resolves when the value is up to date, or when it could not be loaded. */
   async ensure(): Promise<void> {
     if (this.data === null || this.#isBehind) await this.load()
   }
 
-  /** The value has changed at its source: a load that is under way may have missed it, so another one follows. */
+  /**
+   * Reports that the value has changed at its source. A running load may have missed the change, so another one
+   * follows.
+   */
   invalidate(): void {
     if (this.#inFlight) this.#isOutdated = true
     else void this.load()
@@ -101,7 +113,7 @@ export class Resource<T> {
     })
   }
 
-  /** Begins to follow events and time, and loads. */
+  /** Starts the event subscriptions and polls, and loads the value. */
   start(): void {
     for (const strategy of this.#strategies) {
       if (strategy.kind === 'event') {
@@ -114,7 +126,7 @@ export class Resource<T> {
     }
   }
 
-  /** For good: nothing loads by itself any more, whoever still looks at the value. */
+  /** Stops all automatic loads for good, even if the value is still observed. */
   dispose(): void {
     this.#isOutdated = false
     for (const stop of this.#stops.splice(0)) stop()
@@ -143,7 +155,7 @@ export class Resource<T> {
   #followObservers(strategy: ResourceStrategy<T>): void {
     if (strategy.kind === 'demand') {
       const forget = onBecomeObserved(this.#data, () => {
-        // A component is just being rendered, during which no state may change.
+        // This can run while a component renders, when no state may change.
         if (this.data === null) queueMicrotask(() => void this.load())
       })
       this.#stops.push(forget)

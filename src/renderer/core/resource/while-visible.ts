@@ -1,4 +1,7 @@
-/** Runs `start` whenever the window can be seen, and what that returned whenever it is hidden. Returns a function that ends both. */
+/**
+ * Calls `start` whenever the window becomes visible, and the function that it returned when the window is hidden.
+ * Returns a function that stops this.
+ */
 export function whileVisible(start: () => () => void): () => void {
   let stop: (() => void) | undefined
   const follow = () => {

@@ -10,7 +10,7 @@ declare global {
   }
 }
 
-/** An object without `then`, so that code that waits for values does not take it for a promise. */
+/** A proxy without `then`, since `await` would otherwise take it for a promise. */
 const record = (member: (name: string) => unknown) =>
   new Proxy({}, { get: (_, key) => (typeof key === 'string' && key !== 'then' ? member(key) : undefined) })
 
@@ -34,7 +34,7 @@ export function createRendererAdapter(bridge: Pick<Bridge, 'eventSend' | 'eventO
 
 export const rpc = createRPCClient<AppRouter>((...request) => window.tolvan.invoke(...request))
 
-/** Looked up at each call: the page's modules may load before a test has put its bridge in place. */
+/** `window.tolvan` is read at each call, because tests set it after this module has loaded. */
 export const events = createEventEmitter(
   createRendererAdapter({
     eventSend: (...message) => window.tolvan.eventSend(...message),

@@ -5,8 +5,8 @@ type Answer = (...args: any[]) => unknown
 export type TestMainProcess = ReturnType<typeof connectMainProcess>
 
 /**
- * For tests of the window: a main process that answers as the test says, and otherwise nothing. `answers` are functions
- * by channels, such as "tasks.getTasks", and can be changed at any time.
+ * A fake main process for tests of the window. `answers` maps channels such as "tasks.getTasks" to functions, and can
+ * be changed at any time. Other channels return undefined.
  */
 export function connectMainProcess(answers: Record<string, Answer> = {}) {
   const listeners = new Map<string, Set<(data: unknown) => unknown>>()
@@ -33,7 +33,7 @@ export function connectMainProcess(answers: Record<string, Answer> = {}) {
       for (const listen of listeners.get(channel) ?? []) listen(data)
     },
 
-    /** Has requests wait until the test lets them go on. */
+    /** Makes requests on a channel wait until the test calls `release`. */
     hold(channel: string): { release: () => void } {
       const answer = answers[channel]
       let release = () => {}

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { KeyboardBindingsContext } from '../shortcuts/index.ts'
 import { useAppSettingsKey } from './use-app-settings-key.ts'
 
-/** Tells everything inside which shortcuts the person has bound. */
+/** Provides the person's keyboard shortcuts to all components inside. */
 export function KeyboardBindings({ children }: { children: ReactNode }) {
   return <KeyboardBindingsContext value={useAppSettingsKey('keyboard').value}>{children}</KeyboardBindingsContext>
 }

@@ -22,7 +22,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
-/** The same setting as two screens see it. */
+/** Uses the same setting twice, as two screens would. */
 function useBoth() {
   return [useAppSettingsKey('notifications'), useAppSettingsKey('notifications')] as const
 }
@@ -35,7 +35,7 @@ function show() {
   return { shown: () => result.current.map(({ value }) => value), setting: () => result.current[0] }
 }
 
-test('a change is shown everywhere at once, and stored with the other fields', async () => {
+test('a change is shown everywhere at once, and saved together with the other fields', async () => {
   const { shown, setting } = show()
   await waitFor(() => expect(shown()).toEqual([stored, stored]))
   expect(invoke).toHaveBeenCalledTimes(1)
@@ -50,7 +50,7 @@ test('a change is shown everywhere at once, and stored with the other fields', a
   await waitFor(() => expect(shown()).toEqual([defaults, defaults]))
 })
 
-test('what cannot be saved is taken back', async () => {
+test('a change that cannot be saved is undone', async () => {
   const { shown, setting } = show()
   await waitFor(() => expect(shown()[0]).toEqual(stored))
   refuse = true
@@ -59,7 +59,7 @@ test('what cannot be saved is taken back', async () => {
   await waitFor(() => expect(shown()).toEqual([stored, stored]))
 })
 
-test('a change before the first answer loses no other field', async () => {
+test('a change before the setting has loaded keeps the other fields', async () => {
   const { setting } = show()
   act(() => setting().update({ sound: false }))
   await waitFor(() => expect(stored.sound).toBe(false))

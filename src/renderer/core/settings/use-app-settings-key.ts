@@ -6,7 +6,7 @@ import { log } from '../log/index.ts'
 import { queryClient } from '../query-cache/index.ts'
 import { rpc } from '../rpc/index.ts'
 
-/** Only this window changes settings, so a read one is not soon out of date. */
+/** Only this window changes settings, so cached values stay valid for long. */
 const STALE_AFTER_MS = 5 * 60_000
 
 const settingQuery = <K extends AppSettingsKey>(key: K) =>
@@ -16,18 +16,18 @@ const settingQuery = <K extends AppSettingsKey>(key: K) =>
     staleTime: STALE_AFTER_MS,
   })
 
-/** Reads the settings that the first frame depends on, so that it need not be drawn again. */
+/** Loads the settings that affect the first frame, so that it is not rendered twice. */
 export async function readFirstSettings(): Promise<void> {
   const keys = ['theme', 'keyboard', 'interface'] as const
   await Promise.all(keys.map(key => queryClient.prefetchQuery(settingQuery(key))))
 }
 
-/** For code outside of components. What a screen changes counts at once. */
+/** For code outside components. Returns the cached value, which includes changes that were just made. */
 export async function readAppSetting<K extends AppSettingsKey>(key: K): Promise<AppSettings[K]> {
   return (await queryClient.fetchQuery(settingQuery(key))).value
 }
 
-/** What changes in a setting: some fields of a record, or another value. */
+/** A change to a setting: some fields of a record, or a new value. */
 type Change<T> = T extends object ? Partial<T> : T
 
 function merge<T>(current: T, change: Change<T>): T {
@@ -36,7 +36,7 @@ function merge<T>(current: T, change: Change<T>): T {
 }
 
 export interface AppSetting<T> {
-  /** This and the next two are absent until they are read. */
+  /** This field and the next two are undefined until the setting has loaded. */
   value: T | undefined
   defaults: T | undefined
   overrides: SettingWithMeta<T>['overrides'] | undefined
@@ -44,13 +44,13 @@ export interface AppSetting<T> {
   isSaving: boolean
   isOverridden: boolean
   isFieldOverridden: (field: keyof T) => boolean
-  /** Shows the change at once, everywhere, and takes it back when it cannot be saved. */
+  /** Shows the change at once in all screens, and undoes it when it cannot be saved. */
   update: (change: Change<T>) => void
   reset: () => void
   resetField: (field: keyof T & string) => void
 }
 
-/** One of the program's settings, shared by all who use it. */
+/** Returns one of the program's settings, and functions to change it. All components share the same cached value. */
 export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<AppSettings[K]> {
   const cache = useQueryClient()
   const query = settingQuery(key)
@@ -66,7 +66,7 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
       return { before }
     },
     mutationFn: async change => {
-      // Not read yet, its other fields would be lost.
+      // If the setting has not loaded yet, load it first, or its other fields would be lost.
       const { value } = await cache.ensureQueryData(query)
       await rpc.appSettings.update(key, merge(value, change))
     },

@@ -58,8 +58,8 @@ function keyLabel(key: string): string {
 }
 
 /**
- * The key caps that show a hotkey on the person's own system: "Mod+Shift+N" is one cap, ⇧⌘N, on macOS, and Ctrl,
- * Shift and N elsewhere.
+ * Returns the key caps for a hotkey as the current system shows them: "Mod+Shift+N" is one cap, ⇧⌘N, on macOS, and
+ * Ctrl, Shift and N elsewhere.
  */
 export function hotkeyCaps(hotkey: string, isMac = detectPlatform() === 'mac'): string[] {
   const parts = hotkey.endsWith('++') ? [...hotkey.slice(0, -2).split('+'), '+'] : hotkey.split('+')
@@ -77,7 +77,7 @@ export function hotkeyCaps(hotkey: string, isMac = detectPlatform() === 'mac'): 
   return isMac ? [caps.join('')] : caps
 }
 
-/** The same as one text, such as "Ctrl+Shift+N". */
+/** Returns the key caps as one text, such as "Ctrl+Shift+N". */
 export function formatHotkey(hotkey: string, isMac?: boolean): string {
   return hotkeyCaps(hotkey, isMac).join('+')
 }

@@ -1,8 +1,8 @@
 import { getHotkeyManager, matchesKeyboardEvent } from '@tanstack/react-hotkeys'
 
 /**
- * Runs what the window has bound to a key, before anybody else hears of it, and tells whether there was anything. With
- * `isShiftAdded`, this is what is bound to the same key without Shift.
+ * Runs the window's shortcuts for a key event before other listeners get it. Returns whether there was one. With
+ * `isShiftAdded`, it runs the shortcuts of the same key without Shift.
  */
 export function runShortcutsOf(event: KeyboardEvent, { isShiftAdded = false } = {}): boolean {
   const matching = [...getHotkeyManager().registrations.state.values()]

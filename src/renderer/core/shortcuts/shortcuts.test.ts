@@ -7,7 +7,7 @@ test.each([
   ['another shortcut bound', { settings: 'Mod+P' }, 'Mod+Enter', 'Mod+Enter'],
   ['bound', { confirm: 'Alt+S' }, 'Alt+S', 'Alt+S'],
   ['removed', { confirm: null }, null, 'Mod+Enter'],
-])('%s: the binding in force and the one to register', (_, bindings, effective, registered) => {
+])('%s: current hotkey and registered hotkey', (_, bindings, effective, registered) => {
   expect(getEffectiveHotkey('confirm', bindings)).toBe(effective)
   expect(getHotkeyRegistration('confirm', bindings)).toBe(registered)
 })

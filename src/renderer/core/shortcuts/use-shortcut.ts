@@ -5,22 +5,24 @@ import { APP_SHORTCUTS, type ShortcutKey } from '#shared/shortcuts.ts'
 
 import { getEffectiveHotkey, getHotkeyRegistration, type KeyboardBindings } from './bindings.ts'
 
-/** The person's `keyboard` setting, for the whole window. Without it, every shortcut has its default. */
+/** The person's `keyboard` setting. Outside a provider, all shortcuts have their defaults. */
 export const KeyboardBindingsContext = createContext<KeyboardBindings | undefined>(undefined)
 
-/** The binding in force, or null when the person removed it. */
+/** Returns the current hotkey, or null when the person has removed the shortcut. */
 export function useEffectiveHotkey(key: ShortcutKey): string | null {
   return getEffectiveHotkey(key, use(KeyboardBindingsContext))
 }
 
-/** The binding in force for `aria-keyshortcuts`, in the place of a hint that can only be seen. */
+/**
+ * Returns the current hotkey in the format of `aria-keyshortcuts`, for controls whose shortcut is only shown visually.
+ */
 export function useAriaShortcut(key: ShortcutKey | undefined): string | undefined {
   const bindings = use(KeyboardBindingsContext)
   const hotkey = key && getEffectiveHotkey(key, bindings)
   return hotkey ? formatHotkey(parseHotkey(hotkey)) : undefined
 }
 
-/** Runs `run` on the shortcut's binding in force, anywhere in the window, as long as the caller is shown. */
+/** Calls `run` when the shortcut is pressed anywhere in the window, while the component is mounted. */
 export function useShortcut(
   key: ShortcutKey,
   run: (event: KeyboardEvent) => void,

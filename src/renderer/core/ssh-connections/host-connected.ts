@@ -2,7 +2,7 @@ import { sshConnectionEventChannel } from '#shared/events.ts'
 
 import { events } from '../rpc/index.ts'
 
-/** Calls each time an SSH host can be reached, also again: what could not be read there can be read now. */
+/** Calls the listener each time an SSH host is connected or reconnected, so that failed reads can be retried. */
 export function onHostConnected(listener: () => void): () => void {
   return events.on(sshConnectionEventChannel, ({ type }) => {
     if (type === 'connected' || type === 'reconnected') listener()

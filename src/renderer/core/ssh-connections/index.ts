@@ -3,5 +3,5 @@ import { SshConnectionStore } from './ssh-connection-store.ts'
 
 export { onHostConnected } from './host-connected.ts'
 export type { SshConnectionState, SshConnectionStore } from './ssh-connection-store.ts'
-/** A host that can be reached is looked at for its agents. */
+/** Detects the agents of a host as soon as it is connected. */
 export const sshConnections = new SshConnectionStore(id => void dependencies.getRemote(id).load())

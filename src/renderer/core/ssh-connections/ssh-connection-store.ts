@@ -24,7 +24,7 @@ const STATE_AFTER: Record<SshConnectionEvent['type'], SshConnectionState> = {
   error: 'error',
 }
 
-/** The saved SSH connections, and how each of them is. */
+/** The saved SSH connections and their states. */
 export class SshConnectionStore {
   readonly connectionsResource = new Resource<SshConnectionInfo[]>(() => rpc.ssh.getConnections())
   readonly connectionStatesResource = new Resource<Record<string, SshConnectionState>>(async () => {
@@ -46,7 +46,7 @@ export class SshConnectionStore {
   readonly #onConnectionReady: (connectionId: string) => void
   #isStarted = false
 
-  /** `onConnectionReady` is called whenever a connection stands, also again. */
+  /** `onConnectionReady` is called whenever a host is connected or reconnected. */
   constructor(onConnectionReady: (connectionId: string) => void) {
     this.#onConnectionReady = onConnectionReady
     makeAutoObservable(this, { connectionsResource: false, connectionStatesResource: false, stateFor: false })
@@ -85,7 +85,7 @@ export class SshConnectionStore {
     if (this.#isAway(connectionId)) await rpc.ssh.connect(connectionId)
   }
 
-  /** For when the person has not asked. What comes of it shows in the connection's state. */
+  /** Connects in the background, without a request by the person. Errors only show in the connection's state. */
   async reach(connectionId: string): Promise<void> {
     if (this.#isAway(connectionId)) await rpc.ssh.reach(connectionId).catch(() => {})
   }

@@ -32,7 +32,7 @@ async function started(): Promise<SshConnectionStore> {
   return store
 }
 
-test('the state of each connection follows its events; one that stands is announced', async () => {
+test('the state of each connection follows its events, and a connected host is reported', async () => {
   const store = await started()
   expect(ready.mock.calls).toEqual([['a']])
   for (const [type, shown] of [
@@ -50,7 +50,7 @@ test('the state of each connection follows its events; one that stands is announ
   expect(invoke.mock.calls.slice(2)).toEqual([['ssh.connect', 'c']])
 })
 
-test('the list changes when a change is saved, and only then', async () => {
+test('the list changes only after a change was saved', async () => {
   const store = await started()
   const saving = store.saveConnection(connection('b', 'renamed'))
   expect(store.isLoading).toBe(true)

@@ -17,7 +17,7 @@ import { navigation } from '../navigation/index.ts'
 import { events } from '../rpc/index.ts'
 import { views } from '../views/index.ts'
 
-/** A task that is set up for longer than this is left on the tab that it opens with. */
+/** If setting up a task takes longer than this, its conversation's tab is not opened any more. */
 const TAB_PATIENCE_MS = 10_000
 
 /** Shows the tab of a conversation as soon as its task has one. */
@@ -37,8 +37,8 @@ async function activateConversation(
 }
 
 /**
- * Does what the application menu and the system's notifications ask for. `onOpenSettings` makes way for the settings,
- * or answers false where they can't be shown.
+ * Handles events of the application menu and of system notifications. `onOpenSettings` prepares for showing the
+ * settings, or returns false when they can't be shown.
  */
 export function AppMenuEvents({ onOpenSettings = () => true }: { onOpenSettings?: () => boolean }) {
   const openSettings = useEffectEvent(() => {

@@ -22,18 +22,18 @@ import { Toaster } from '../toast/index.ts'
 import { TooltipProvider } from '../ui/index.ts'
 import { AppMenuEvents } from './app-menu-events.tsx'
 
-/** The application menu has its place in the corner, whatever is shown beside it. */
+/** The button for the application menu, which always stays in the corner. */
 function MenuButton() {
   const place = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => place.current?.replaceChildren(createMenuButton()), [])
   return <div ref={place} className="fixed top-1.5 left-2.5 z-10 [app-region:no-drag]" />
 }
 
-/** The sidebar comes right after the first frame, which is there sooner without it. Its place is kept. */
+/** Renders the sidebar only after the first frame, which then appears sooner. Its place is reserved. */
 function Sidebar({ content: Content }: { content: ComponentType }) {
   const [hasFirstFrame, setHasFirstFrame] = useState(false)
   useEffect(() => {
-    // A task that begins in a frame's callback runs when that frame has been drawn.
+    // A timeout that is set in an animation frame's callback runs after that frame was drawn.
     const frame = requestAnimationFrame(() => setTimeout(() => startTransition(() => setHasFirstFrame(true))))
     return () => cancelAnimationFrame(frame)
   }, [])

@@ -17,7 +17,7 @@ import { App } from './app.tsx'
 import { followNavigation } from './follow-navigation.ts'
 import { reachShownHost } from './reach-shown-host.ts'
 
-/** Brings the stores to where the person left them. Projects open by themselves meanwhile; nothing waits for a host. */
+/** Restores the stores to their last state. Projects open in the background, so nothing here waits for a host. */
 async function restore(): Promise<void> {
   const { projects, sidebar } = appState
   const [saved] = await Promise.all([viewStateCache.load(), projects.load(), readFirstSettings()])
@@ -28,7 +28,7 @@ async function restore(): Promise<void> {
   if (view) await preload(view.MainPanel)
 }
 
-/** What was done and typed in the last moment is there again, too. */
+/** Saves the changes of the last moment before the page closes. */
 function keepLastMoment(): void {
   snapshotRegistry.saveAll()
   modelRegistry.keepAll()
@@ -57,7 +57,7 @@ export async function bootstrap(): Promise<void> {
       <App />
     </ErrorBoundary>,
   )
-  // What the first frame can do without.
+  // Not needed for the first frame.
   requestIdleCallback(initSoundPlayer)
   taskReaper.start(appState.projects)
 }

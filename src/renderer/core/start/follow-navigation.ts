@@ -3,7 +3,7 @@ import { compareStructural, reaction } from 'mobx'
 import { navigation, navigationHistory, viewEvents } from '../navigation/index.ts'
 import { captureTelemetry, clearTelemetryTaskScope, focusTracker, setTelemetryTaskScope } from '../telemetry/index.ts'
 
-/** Takes note of the place where the person starts, for the way back and for the analytics. */
+/** Records where the person starts, and each task that is shown, for the history and the analytics. */
 export function followNavigation(): void {
   const view = navigation.currentViewId
   navigationHistory.push({ kind: 'view', viewId: view, params: navigation.viewParamsStore[view] ?? {} })

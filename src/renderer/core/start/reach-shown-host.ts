@@ -5,12 +5,12 @@ import { navigation } from '../navigation/index.ts'
 import { whileVisible } from '../resource/index.ts'
 import { sshConnections } from '../ssh-connections/index.ts'
 
-/** Soon enough for somebody who waits until a host has started. */
+/** Short enough for somebody who is waiting for a host to start. */
 const RETRY_MS = 15_000
 
 /**
- * Tries to reach the host of the project or task that the person looks at, for as long as it is away. Once it is back,
- * everything goes on by itself. Returns a function that ends this.
+ * Keeps trying to connect to the host of the project or task that is shown, while it is disconnected. Returns a
+ * function that stops this.
  */
 export function reachShownHost(): () => void {
   let stop: (() => void) | undefined

@@ -24,7 +24,7 @@ vi.stubGlobal('tolvan', {
 beforeEach(() => navigation.navigate('home'))
 afterEach(cleanup)
 
-test('a start that fails says why, and forgets nothing', async () => {
+test('a failed start shows the reason and deletes no saved state', async () => {
   document.body.innerHTML = '<div id="root"></div>'
   vi.spyOn(console, 'error').mockImplementation(() => {})
   invoke.mockRejectedValueOnce(new Error('database is locked'))
@@ -34,7 +34,7 @@ test('a start that fails says why, and forgets nothing', async () => {
   document.body.innerHTML = ''
 })
 
-test('a notification leads to its conversation, as soon as its task has the tab', () => {
+test('a notification opens its conversation as soon as its task has the tab', () => {
   views.task = { MainPanel: () => null }
   const resolvedTabs = observable<{ kind: string; tabId: string; conversationId?: string }>([])
   const setActiveTab = vi.fn()
@@ -51,7 +51,7 @@ test('a notification leads to its conversation, as soon as its task has the tab'
   return vi.waitFor(() => expect(setActiveTab).toHaveBeenCalledExactlyOnceWith('tab')).finally(unmount)
 })
 
-test('the menu opens the settings where they can be shown', () => {
+test('the menu opens the settings only where they can be shown', () => {
   const { rerender } = render(<AppMenuEvents onOpenSettings={() => false} />)
   views.settings = { MainPanel: () => null }
   send('menu:open-settings')
@@ -61,7 +61,7 @@ test('the menu opens the settings where they can be shown', () => {
   expect(navigation.currentViewId).toBe('settings')
 })
 
-test('the host of what the person looks at is tried again and again until it is there', async () => {
+test('the host of the shown project is retried until it is connected', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   views.project = { MainPanel: () => null }

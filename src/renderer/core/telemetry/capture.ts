@@ -4,14 +4,13 @@ import { getTelemetryScope } from './scope.ts'
 import { getSessionId } from './session-id.ts'
 
 /**
- * Tells the analytics that something happened; whether they are on is the main process's business. Returns at
- * once and never fails.
+ * Sends an event to the analytics. The main process decides whether they are enabled. Returns at once and never throws.
  */
 export function captureTelemetry(event: string, properties: Record<string, unknown> = {}): void {
   const described = { ...focusTracker.getContext(), ...properties }
   getSessionId()
     .then(sessionId => {
-      // Read late: who leaves a task in the same breath is no longer in it.
+      // Read as late as possible: a person who leaves a task right now is no longer in its scope.
       const scoped = { ...described, ...getTelemetryScope() }
       return rpc.telemetry.capture({ event, properties: sessionId ? { ...scoped, session_id: sessionId } : scoped })
     })

@@ -1,8 +1,8 @@
 export interface FocusState {
   view: string | null
-  /** Of a task: "agents", "editor" or "diff". */
+  /** "agents", "editor" or "diff" for a task. */
   mainPanel: string | null
-  /** Of a task. */
+  /** Set for a task only. */
   focusedRegion: string | null
 }
 
@@ -13,25 +13,25 @@ interface Transition {
   trigger: string
 }
 
-/** Where in the window the person is, and each move between two places. */
+/** Records where in the window the person is, and reports each move between two places. */
 export class FocusTracker {
   #state: FocusState = { view: null, mainPanel: null, focusedRegion: null }
   #isInitialized = false
   #emit: (transition: Transition) => void = () => {}
 
-  /** The place at the start; only the first call counts. */
+  /** Sets the first place. Only the first call has an effect. */
   initialize(initial: Partial<FocusState>): void {
     if (this.#isInitialized) return
     this.#isInitialized = true
     this.#state = { ...this.#state, ...initial }
   }
 
-  /** Hears of each move, with the place that was left. */
+  /** `emit` is called for each move, with the previous place. */
   setTransitionEmitter(emit: (transition: Transition) => void): void {
     this.#emit = emit
   }
 
-  /** Returns the place that was left, or null when this was no move. */
+  /** Returns the previous place, or null when the place did not change. */
   transition(partial: Partial<FocusState>, trigger: string): { previous: FocusState; changed: true } | null {
     if (!this.#isInitialized) {
       this.initialize(partial)

@@ -1,4 +1,4 @@
-/** What the person is working in. */
+/** The project, task and conversation that the person is working in. */
 interface TelemetryScope {
   project_id: string | undefined
   task_id: string | undefined

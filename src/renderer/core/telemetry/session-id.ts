@@ -2,7 +2,10 @@ import { rpc } from '../rpc/index.ts'
 
 let answer: Promise<string | null> | undefined
 
-/** The analytics session of the main process, asked for once. Null where there is none or it cannot be told. */
+/**
+ * Returns the id of the main process's analytics session, which is requested once. Null if there is none or the request
+ * fails.
+ */
 export function getSessionId(): Promise<string | null> {
   answer ??= rpc.telemetry.getStatus().then(
     ({ status }) => status.session_id ?? null,

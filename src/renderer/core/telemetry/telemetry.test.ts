@@ -18,7 +18,7 @@ beforeEach(async () => {
   telemetry = await import('./index.ts')
 })
 
-test('an event carries the place and the scope of the moment, which win over its own words', async () => {
+test('an event carries the current place and scope, which override its own properties', async () => {
   const { captureTelemetry, setTelemetryTaskScope, focusTracker } = telemetry
   focusTracker.initialize({ view: 'home' })
   focusTracker.initialize({ view: 'too late' })
@@ -41,7 +41,7 @@ test('an event carries the place and the scope of the moment, which win over its
   ])
 })
 
-test('only a real move is told, with the place that was left', async () => {
+test('only a real move is reported, with the previous place', async () => {
   const { focusTracker } = telemetry
   expect(focusTracker.transition({ view: 'task', mainPanel: 'editor' }, 'navigation')).toBeNull()
   expect(focusTracker.transition({ mainPanel: 'editor' }, 'panel_switch')).toBeNull()
@@ -51,7 +51,7 @@ test('only a real move is told, with the place that was left', async () => {
   expect(await captured()).toMatchObject([{ event: 'focus_changed', properties: left }])
 })
 
-test('the session is asked for once, and again only after a failure', async () => {
+test('the session id is requested once, and again only after a failure', async () => {
   invoke.mockRejectedValueOnce(new Error('not yet'))
   const asked: number[] = []
   for (const [events, told] of [

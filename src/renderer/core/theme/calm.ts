@@ -1,4 +1,4 @@
-/** The person has asked the system for less movement. */
+/** Whether the person prefers reduced motion. */
 export function isCalm(): boolean {
   return matchMedia('(prefers-reduced-motion: reduce)').matches
 }

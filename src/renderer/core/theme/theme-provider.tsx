@@ -5,11 +5,11 @@ import { DARK_THEME, LIGHT_THEME, type ThemeId } from '#shared/theme.ts'
 import { useAppSettingsKey } from '../settings/index.ts'
 import { applyTheme, followSystemTheme, getAppliedTheme, getSystemTheme, knownTheme } from './theme.ts'
 
-/** The page's first script reads it, long before the settings can be asked for. */
+/** The page's first script reads this copy, long before the settings have loaded. */
 const COPY_KEY = 'tolvan-theme'
 
 interface Theme {
-  /** The person's choice; null follows the system. */
+  /** The theme that the person chose, or null to follow the system. */
   theme: ThemeId | null
   effectiveTheme: ThemeId
   setTheme: (theme: ThemeId | null) => void
@@ -22,7 +22,7 @@ function keepCopy(theme: ThemeId | null): void {
   try {
     localStorage.setItem(COPY_KEY, JSON.stringify(theme))
   } catch {
-    // Then the next start shows the system's look until it has read the settings.
+    // Without the copy, the next start shows the system's theme until the settings have loaded.
   }
 }
 

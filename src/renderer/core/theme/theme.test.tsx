@@ -33,7 +33,7 @@ function show() {
   }).result
 }
 
-test('without a choice the window follows the system, and terminals hear of it', async () => {
+test('without a choice the window follows the system, and terminals are notified', async () => {
   const repaint = vi.fn()
   page.onThemeApplied(repaint)
   const theme = show()
@@ -53,7 +53,7 @@ test('without a choice the window follows the system, and terminals hear of it',
   expect(look()[0]).toBe('volight')
 })
 
-test('until the setting is read, the page keeps the look it started with', async () => {
+test('until the setting has loaded, the page keeps the theme it started with', async () => {
   document.documentElement.className = 'vodark'
   stored = 'volight'
   const theme = show()

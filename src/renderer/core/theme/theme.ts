@@ -4,12 +4,12 @@ const THEMES: readonly ThemeId[] = [LIGHT_THEME, DARK_THEME]
 const systemPrefersDark = matchMedia('(prefers-color-scheme: dark)')
 const followers = new Set<() => void>()
 
-/** A stored theme, or null where this version knows no such theme. */
+/** Returns a stored theme, or null if this version does not know it. */
 export function knownTheme(name: string | null | undefined): ThemeId | null {
   return THEMES.find(theme => theme === name) ?? null
 }
 
-/** The theme that suits the system's own look. */
+/** Returns the theme that matches the system's light or dark mode. */
 export function getSystemTheme(): ThemeId {
   return systemPrefersDark.matches ? DARK_THEME : LIGHT_THEME
 }
@@ -19,7 +19,7 @@ export function followSystemTheme(onChange: () => void): () => void {
   return () => systemPrefersDark.removeEventListener('change', onChange)
 }
 
-/** The theme in which the page is drawn, or null before there is one. */
+/** Returns the theme that the page currently uses, or null before one was applied. */
 export function getAppliedTheme(): ThemeId | null {
   const { classList } = document.documentElement
   return THEMES.find(theme => classList.contains(theme)) ?? null
@@ -30,14 +30,14 @@ export function applyTheme(theme: ThemeId): void {
   const root = document.documentElement
   root.classList.remove(...THEMES)
   root.classList.add(theme)
-  // The window's own bar is drawn by the system, in the colour that the page names here.
+  // The system draws the window's title bar in this colour.
   document
     .querySelector('meta[name=theme-color]')
     ?.setAttribute('content', getComputedStyle(root).getPropertyValue('--background'))
   for (const follow of followers) follow()
 }
 
-/** Calls back after each change of the theme: for terminals and editors, which take their colours from the page. */
+/** Calls `follow` after each change of the theme. For terminals and editors, which read their colours from the page. */
 export function onThemeApplied(follow: () => void): () => void {
   followers.add(follow)
   return () => void followers.delete(follow)

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
-/** Errors stay longer: there is more to read, and often something to do. */
+/** Errors stay longer, because there is more to read and often something to do. */
 const TIMEOUT_MS = { default: 5000, destructive: 10_000 }
 
 export interface ToastOptions {
@@ -13,7 +13,7 @@ export interface ToastOptions {
   action?: { label: string; onClick: () => void }
 }
 
-/** Lives outside the page, so that stores can speak up as well. */
+/** Independent of React, so that stores can show toasts too. */
 export const toastManager = Toast.createToastManager()
 
 export function toast({ title, description, variant = 'default', action }: ToastOptions): void {
@@ -32,7 +32,7 @@ export function toast({ title, description, variant = 'default', action }: Toast
   })
 }
 
-/** Says what could not be done, and why: `toastFailure('Failed to rename the task', error)`. */
+/** Shows an error toast: `toastFailure('Failed to rename the task', error)`. */
 export function toastFailure(title: string, error: unknown): void {
   toast({ title, description: errorMessage(error), variant: 'destructive' })
 }

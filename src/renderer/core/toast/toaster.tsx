@@ -5,8 +5,8 @@ import { Button } from '../ui/index.ts'
 import { toastManager } from './toast.ts'
 
 /**
- * Where the window's toasts appear, one below the other. One is enough. They come in below the title bar and the tabs,
- * over text that has been read: at the edges and at the bottom stand the buttons and prompts that are wanted next.
+ * Shows the window's toasts. Render it once. They appear below the title bar and the tabs, over text that has already
+ * been read, because the edges and the bottom hold the buttons and prompts that are needed next.
  */
 export function Toaster() {
   return (

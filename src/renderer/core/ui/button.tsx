@@ -4,7 +4,7 @@ import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
 
 const VARIANTS = {
-  /** At most one on a surface: the button that finishes what the surface is for. */
+  /** The main action. Use at most one on a screen or dialog. */
   default:
     'bg-accent-fill text-accent-foreground not-disabled:hover:bg-accent-fill-hover **:data-[slot=kbd]:bg-transparent **:data-[slot=kbd]:text-inherit **:data-[slot=kbd]:inset-ring **:data-[slot=kbd]:inset-ring-accent-foreground/40',
   outline:

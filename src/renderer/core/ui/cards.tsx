@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { cn } from './cn.ts'
 import { Field, FieldDescription, FieldLabel } from './field.tsx'
 
-/** Floats over the foot of the list in the nearest positioned container. */
+/** Floats over the bottom of the list, in the nearest positioned container. */
 export function ListPopoverCard({ children, className }: { children: ReactNode; className?: string }) {
   return (
     <div data-slot="list-popover-card" className="absolute inset-x-6 bottom-4">
@@ -42,11 +42,11 @@ export interface SettingRowProps {
   title: ReactNode
   description?: ReactNode
   control: ReactNode
-  /** For a field to type in, which takes most of the row. */
+  /** For a text field that takes most of the row. */
   wide?: boolean
 }
 
-/** The title names the control, and a press on it reaches the control. */
+/** A row with a control and its title. Clicking the title activates the control. */
 export function SettingRow({ title, description, control, wide = false }: SettingRowProps) {
   return (
     <Field

@@ -8,7 +8,7 @@ import type { KeyboardEvent } from 'react'
 import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
 
-/** The pointer may miss these small marks by 12 px at the sides, and by 8 px above and below. */
+/** Enlarges the clickable area of these small controls by 12 px at the sides, and by 8 px above and below. */
 const TARGET = 'relative shrink-0 after:absolute after:-inset-x-3 after:-inset-y-2'
 
 const BOX =
@@ -40,7 +40,7 @@ export function RadioGroupItem({ className, ...props }: PartProps<typeof Radio.R
   )
 }
 
-/** A shortcut such as Ctrl+Enter belongs to the surface around the switch, and must not flip it on the way. */
+/** Shortcuts such as Ctrl+Enter belong to the surrounding dialog and must not toggle the switch. */
 function keepChords(event: KeyboardEvent<HTMLElement> & { preventBaseUIHandler?: () => void }) {
   const isChord = event.metaKey || event.ctrlKey || event.altKey
   if (isChord && (event.key === 'Enter' || event.key === ' ')) event.preventBaseUIHandler?.()

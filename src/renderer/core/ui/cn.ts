@@ -1,7 +1,7 @@
 import { clsx, type ClassValue } from 'clsx'
 import { extendTailwindMerge } from 'tailwind-merge'
 
-/** The style sheet's own names, so that `text-small` counts as a size and not as a colour. */
+/** The style sheet's own names. Without them, `text-small` would be taken for a colour instead of a size. */
 const merge = extendTailwindMerge({
   override: {
     theme: {
@@ -12,7 +12,7 @@ const merge = extendTailwindMerge({
   },
 })
 
-/** Joins classes; where two set the same thing, the later one wins. */
+/** Joins class names. If two set the same property, the later one wins. */
 export function cn(...classes: ClassValue[]): string {
   return merge(clsx(classes))
 }

@@ -3,12 +3,12 @@ import { useImperativeHandle, useRef, type CSSProperties, type ReactNode, type R
 
 import { ComboboxList } from './combobox.tsx'
 
-/** As high as one row of a menu. */
+/** The height of a menu row. */
 const ROW_PX = 28
 
 export type ScrollToItem = (index: number) => void
 
-/** For the item, which has to be told where it stands. */
+/** Props for the rendered item, which needs its position for screen readers. */
 interface ItemPlace {
   index: number
   style: CSSProperties
@@ -18,12 +18,15 @@ interface ItemPlace {
 
 interface ComboboxVirtualListProps<T> {
   items: readonly T[]
-  /** Brings an item into view, for `onItemHighlighted`: the list can not find those that are not drawn. */
+  /**
+   * Call it in `onItemHighlighted` to scroll the item into view. The combobox itself cannot find items that are not
+   * rendered.
+   */
   scrollTo: Ref<ScrollToItem>
   children: (item: T, place: ItemPlace) => ReactNode
 }
 
-/** A long list of which only what can be seen is drawn. For a combobox with `virtualized`. */
+/** A long list that renders only the visible items. For a combobox with `virtualized`. */
 export function ComboboxVirtualList<T>({ items, scrollTo, children }: ComboboxVirtualListProps<T>) {
   const list = useRef<HTMLDivElement>(null)
   const virtual = useVirtualizer({

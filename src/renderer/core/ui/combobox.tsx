@@ -44,7 +44,7 @@ export function ComboboxClear({ className, ...props }: PartProps<typeof BaseComb
   )
 }
 
-/** Escape closes the list, and then whatever lies around the field. It must not undo the choice, as it would by itself. */
+/** Escape closes the list first, and then the dialog around the field. By default it would also clear the selection. */
 function keepChoice(event: KeyboardEvent<HTMLElement> & { preventBaseUIHandler?: () => void }) {
   const isListOpen = event.currentTarget.getAttribute('aria-expanded') === 'true'
   if (event.key === 'Escape' && !isListOpen) event.preventBaseUIHandler?.()
@@ -70,7 +70,7 @@ export function ComboboxInput({
   ...props
 }: ComboboxInputProps) {
   return (
-    // The popup takes its place and width from the whole group.
+    // The popup is aligned with the whole group and has its width.
     <BaseCombobox.InputGroup render={<InputGroup className={className} />}>
       {leftAddon && <InputGroupAddon align="inline-start">{leftAddon}</InputGroupAddon>}
       <BaseCombobox.Input
@@ -100,7 +100,7 @@ export function ComboboxInput({
 }
 
 export interface ComboboxContentProps extends PartProps<typeof BaseCombobox.Popup>, Placement {
-  /** The element the popup aligns with and takes its width from; without it, the whole field. */
+  /** The element that the popup is aligned with, and whose width it takes. The default is the whole field. */
   anchor?: RefObject<Element | null> | Element | null
   collisionAvoidance?: ComponentProps<typeof BaseCombobox.Positioner>['collisionAvoidance']
 }
@@ -132,7 +132,7 @@ export function ComboboxContent({
           className={cn(
             POPUP,
             'max-h-(--available-height) max-w-(--available-width) min-w-(--anchor-width) overflow-hidden',
-            // A search field at the top of the popup is a plain row over a line.
+            // A search field at the top of the popup has only a line below it.
             '*:data-[slot=input-group]:rounded-none *:data-[slot=input-group]:border-0 *:data-[slot=input-group]:border-b *:data-[slot=input-group]:border-border! *:data-[slot=input-group]:bg-transparent *:data-[slot=input-group]:inset-ring-0!',
             className,
           )}
@@ -167,7 +167,7 @@ export function ComboboxItem({ className, children, ...props }: PartProps<typeof
   )
 }
 
-/** For a list with `grid`, whose rows hold more than what is chosen. */
+/** A row for a list with `grid`, in which rows contain further controls. */
 export function ComboboxRow(props: PartProps<typeof BaseCombobox.Row>) {
   return <BaseCombobox.Row data-slot="combobox-row" {...props} />
 }
@@ -184,7 +184,7 @@ export function ComboboxCollection(props: ComponentProps<typeof BaseCombobox.Col
   return <BaseCombobox.Collection {...props} />
 }
 
-/** Stays in the page while the list has items, so that screen readers hear of the change. */
+/** Must stay mounted while the list has items, so that screen readers announce the change. */
 export function ComboboxEmpty({ className, ...props }: PartProps<typeof BaseCombobox.Empty>) {
   return (
     <BaseCombobox.Empty
@@ -213,7 +213,7 @@ export function ComboboxChips({ className, ...props }: PartProps<typeof BaseComb
 }
 
 interface ComboboxChipProps extends PartProps<typeof BaseCombobox.Chip> {
-  /** What its button says to screen readers. */
+  /** The accessible name of the remove button. */
   removeLabel?: string
 }
 
@@ -255,7 +255,7 @@ export function ComboboxChipsInput({ className, ...props }: PartProps<typeof Bas
   )
 }
 
-/** For `ref` of the chips and `anchor` of the popup, which then is as wide as the whole box. */
+/** Pass the result as `ref` to the chips and as `anchor` to the popup, which then has the width of the whole box. */
 export function useComboboxAnchor(): RefObject<HTMLDivElement | null> {
   return useRef<HTMLDivElement>(null)
 }

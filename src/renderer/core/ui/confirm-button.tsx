@@ -5,14 +5,14 @@ import { Button, type ButtonProps } from './button.tsx'
 import { isInReach } from './in-reach.ts'
 import { ShortcutHint } from './kbd.tsx'
 
-/** The button that finishes a dialog or form. The confirm shortcut presses it from anywhere, also out of a text field. */
+/** The main button of a dialog or form. The confirm shortcut clicks it from anywhere, even from a text field. */
 export function ConfirmButton({ ref, children, ...props }: ButtonProps) {
   const button = useRef<HTMLButtonElement>(null)
   useImperativeHandle(ref, () => button.current as HTMLButtonElement)
   useShortcut(
     'confirm',
     ({ repeat }) => {
-      // Keys held too long must not go on to confirm what comes next.
+      // A key that is held down must not confirm the next dialog too.
       if (!repeat && button.current && isInReach(button.current)) button.current.click()
     },
     { enabled: !props.disabled },

@@ -27,7 +27,7 @@ export function DialogOverlay({ className, ...props }: PartProps<typeof BaseDial
   )
 }
 
-/** Enter with ⌘, Ctrl or Alt presses the confirm button; no field may take it for a line break or a submit. */
+/** Enter with ⌘, Ctrl or Alt is the confirm shortcut, so it must not insert a line break or submit the form. */
 function keepConfirmChord(event: KeyboardEvent<HTMLElement>) {
   if (event.key === 'Enter' && (event.metaKey || event.ctrlKey || event.altKey)) event.preventDefault()
 }
@@ -35,7 +35,7 @@ function keepConfirmChord(event: KeyboardEvent<HTMLElement>) {
 const IN_BODY =
   '[data-slot=dialog-content-area] :is(a[href], button, input, textarea, [tabindex]):not([tabindex="-1"], :disabled, [aria-hidden=true])'
 
-/** The element marked with `data-autofocus`, else the first one in the body; the close button comes last. */
+/** Returns the element marked with `data-autofocus`, or else the first one in the body. The close button comes last. */
 function firstFocus(dialog: HTMLElement | null): HTMLElement | true {
   const marked = dialog?.querySelector<HTMLElement>('[data-autofocus]')
   if (marked instanceof HTMLInputElement || marked instanceof HTMLTextAreaElement)
@@ -43,7 +43,10 @@ function firstFocus(dialog: HTMLElement | null): HTMLElement | true {
   return marked ?? dialog?.querySelector<HTMLElement>(IN_BODY) ?? true
 }
 
-/** Returns the focus to where it was before, unless it was moved on purpose; `finalFocus` changes that. */
+/**
+ * When the dialog closes, the focus returns to the previous element, unless it was moved on purpose. `finalFocus`
+ * overrides this.
+ */
 export function DialogContent({ ref, className, ...props }: PartProps<typeof BaseDialog.Popup>) {
   const popup = useRef<HTMLDivElement>(null)
   useImperativeHandle(ref, () => popup.current as HTMLDivElement)
@@ -55,7 +58,7 @@ export function DialogContent({ ref, className, ...props }: PartProps<typeof Bas
         initialFocus={() => firstFocus(popup.current)}
         data-slot="dialog-content"
         className={cn(
-          // Centred by its margins: a translation would put every other dialog on half pixels, and blur it.
+          // Centred by margins, because a translation can end on half pixels, which blurs the dialog.
           'fixed inset-0 z-50 m-auto flex h-fit max-h-[calc(100%-2rem)] w-full max-w-[calc(100%-2rem)] flex-col overflow-hidden rounded-dialog bg-background-2 shadow-dialog outline-none sm:max-w-lg',
           'transition-[opacity,scale] duration-(--motion-popup) data-closed:pointer-events-none data-ending-style:scale-95 data-ending-style:opacity-0 data-starting-style:scale-95 data-starting-style:opacity-0',
           className,
@@ -129,7 +132,7 @@ export function DialogDescription({ className, ...props }: PartProps<typeof Base
   )
 }
 
-/** The body. It scrolls when the dialog would grow out of the window. */
+/** The body, which scrolls when the dialog would become higher than the window. */
 export function DialogContentArea({ className, ...props }: ComponentProps<'div'>) {
   return (
     <div

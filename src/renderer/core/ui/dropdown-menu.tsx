@@ -6,7 +6,7 @@ import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
 import { GROUP_LABEL, ITEM, ITEM_MARK, LAYER, POPUP, type Placement } from './popup.ts'
 
-/** A menu never grows out of the window: it scrolls. */
+/** A menu that is higher than the window scrolls. */
 export const MENU = cn(POPUP, 'max-h-(--available-height) overflow-x-hidden overflow-y-auto p-1')
 
 const MENU_ITEM = cn(
@@ -14,12 +14,12 @@ const MENU_ITEM = cn(
   "data-inset:pl-8 data-[variant=destructive]:text-destructive data-[variant=destructive]:data-highlighted:bg-destructive-soft data-[variant=destructive]:[&_svg:not([class*='text-'])]:text-destructive",
 )
 
-/** Only the row under the pointer is filled; what is chosen has its mark. */
+/** Only the row under the pointer is highlighted; the chosen one has a check mark. */
 const CHECKABLE = cn(ITEM, 'pr-8')
 
 interface MenuItemOptions {
   variant?: 'default' | 'destructive'
-  /** Lines the item up with items that have an icon before them. */
+  /** Aligns the text with that of items that have an icon. */
   inset?: boolean
 }
 
@@ -67,7 +67,10 @@ export function DropdownMenuLabel({ inset, className, ...props }: PartProps<type
   )
 }
 
-/** A typed letter finds the item whose text begins with it. The blank between icon and text would be in the way. */
+/**
+ * Typing a letter moves to the item whose text begins with it. The space between icon and text must not be part of that
+ * text.
+ */
 function typedLabel(children: ReactNode): string | undefined {
   const texts = Children.toArray(children).filter(child => typeof child === 'string')
   return texts.join('').trim() || undefined

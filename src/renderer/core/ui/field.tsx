@@ -12,11 +12,11 @@ export function Label({ className, ...props }: ComponentProps<'label'>) {
 }
 
 export interface FieldProps extends PartProps<typeof BaseField.Root> {
-  /** Beside each other, or the label above the control. */
+  /** Whether the label is beside the control or above it. */
   orientation?: 'horizontal' | 'vertical'
 }
 
-/** One control with its texts. They find each other by themselves: no ids are needed. */
+/** A control with its label, description and error. They are connected automatically, without ids. */
 export function Field({ orientation = 'vertical', className, ...props }: FieldProps) {
   return (
     <BaseField.Root
@@ -42,7 +42,7 @@ export function FieldLabel({ className, ...props }: PartProps<typeof BaseField.L
   )
 }
 
-/** Looks like a label where there is no single control to name. */
+/** Looks like a label, for a group without a single control to label. */
 export function FieldTitle({ className, ...props }: ComponentProps<'div'>) {
   return <div data-slot="field-title" className={cn('font-medium', className)} {...props} />
 }
@@ -58,7 +58,7 @@ export function FieldDescription({ className, ...props }: PartProps<typeof BaseF
 }
 
 export interface FieldErrorProps extends PartProps<typeof BaseField.Error> {
-  /** What the form library holds for the field. */
+  /** The errors of the form library for this field. */
   errors?: Array<{ message?: string } | undefined>
 }
 
@@ -82,7 +82,7 @@ export function FieldGroup({ className, ...props }: ComponentProps<'div'>) {
   return <div data-slot="field-group" className={cn('flex w-full flex-col gap-5', className)} {...props} />
 }
 
-/** Joins related controls in one bordered box, with a line between each. */
+/** Groups related controls in a bordered box, with a line between them. */
 export function FieldBox({ className, ...props }: ComponentProps<'div'>) {
   return (
     <div

@@ -5,7 +5,7 @@ import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
 import { LAYER, POPUP, type Placement } from './popup.ts'
 
-/** More about something while the pointer rests on it. What it says must also be found elsewhere by keyboard. */
+/** Shows details while the pointer rests on something. Keyboard users must find the same details elsewhere. */
 export function HoverCard(props: ComponentProps<typeof PreviewCard.Root>) {
   return <PreviewCard.Root {...props} />
 }

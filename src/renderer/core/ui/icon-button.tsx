@@ -7,17 +7,17 @@ import type { Placement } from './popup.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx'
 
 export interface IconButtonProps extends ButtonProps {
-  /** Its name, which is also its tooltip. */
+  /** The accessible name, also shown as the tooltip. */
   label: string
-  /** Shown behind the label. */
+  /** Shown after the label in the tooltip. */
   shortcut?: ShortcutKey
-  /** Keys that do the same where it stands, also shown there. */
+  /** A key that does the same while the surrounding element has the focus. Also shown in the tooltip. */
   hotkey?: string
   side?: Placement['side']
   children: ReactNode
 }
 
-/** A button that shows an icon alone, and therefore says its name. */
+/** A button with only an icon, which therefore needs a label. */
 export function IconButton({
   label,
   shortcut,

@@ -1,10 +1,10 @@
 /**
- * Whether a shortcut may do something with the element. A dialog keeps it from all that lies below, and while the dialog
- * fades out also from the dialog itself: keys pressed twice must not do anything twice.
+ * Whether a shortcut may act on the element. It may not when a dialog covers the element, or when the element is in a
+ * dialog that is fading out, because pressing a key twice must not do anything twice.
  */
 export function isInReach(element: Element): boolean {
   if (element.closest('[data-slot=dialog-content][data-closed]')) return false
   const dialogs = [...document.querySelectorAll('[data-slot=dialog-content]')]
-  // What opens later is drawn later in the page, so that only a dialog behind the element in the page is above it.
+  // Dialogs that open later come later in the document, so only a dialog after the element covers it.
   return !dialogs.some(dialog => element.compareDocumentPosition(dialog) & Node.DOCUMENT_POSITION_FOLLOWING)
 }

@@ -32,7 +32,7 @@ const ALIGN = {
   'block-end': 'order-last w-full justify-start px-3 pb-2',
 }
 
-/** A press beside the addon's own buttons goes on to the field. */
+/** Clicking the addon, but not one of its buttons, focuses the field. */
 function focusControl(event: MouseEvent<HTMLElement>) {
   if (event.target instanceof Element && event.target.closest('button')) return
   event.currentTarget.parentElement?.querySelector<HTMLElement>('[data-slot=input-group-control]')?.focus()

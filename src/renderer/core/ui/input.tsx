@@ -4,15 +4,15 @@ import type { ComponentProps, KeyboardEvent } from 'react'
 import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
 
-/** What every bordered field shares. Its ring lies inside, so that no scrolling parent cuts it off. */
+/** The style of every bordered field. The focus ring is inside the border, so that no scrolling parent cuts it off. */
 export const FIELD =
   'rounded-control border border-border-control bg-control outline-none transition-colors aria-invalid:border-destructive aria-invalid:inset-ring aria-invalid:inset-ring-destructive'
 
-/** A field that is invalid stays red, and then shows the focus by a thicker ring. */
+/** An invalid field stays red, and shows the focus by a thicker ring. */
 export const FIELD_FOCUS =
   'focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent aria-invalid:focus-visible:inset-ring-2'
 
-/** A field that opens a list to choose from. */
+/** The style of a field that opens a list. */
 export const PICKER = cn(
   FIELD,
   FIELD_FOCUS,
@@ -21,13 +21,16 @@ export const PICKER = cn(
 )
 
 function leaveOnEscape(event: KeyboardEvent<HTMLInputElement>) {
-  // While an input method is at work, Escape only takes back what it proposes.
+  // While an input method is active, Escape only cancels its suggestion.
   if (event.key === 'Escape' && !event.nativeEvent.isComposing) event.currentTarget.blur()
 }
 
 export type InputProps = PartProps<typeof BaseInput>
 
-/** The browser keeps nothing of what is typed here on the disk. A token or a password wants `type="password"` too. */
+/**
+ * Autocomplete is off, so the browser stores nothing that is typed here. For tokens and passwords also use
+ * `type="password"`.
+ */
 export function Input({ className, ...props }: InputProps) {
   return (
     <BaseInput
@@ -49,7 +52,7 @@ export type TextareaProps = ComponentProps<'textarea'>
 
 export function Textarea({ className, ...props }: TextareaProps) {
   return (
-    // Drawn through the headless input, so that a field names and describes it like every other control.
+    // Rendered through `BaseInput`, so that a surrounding `Field` labels and describes it.
     <BaseInput
       render={<textarea />}
       data-slot="textarea"

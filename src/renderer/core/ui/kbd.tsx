@@ -20,7 +20,7 @@ export function KbdGroup({ className, ...props }: ComponentProps<'kbd'>) {
   return <kbd data-slot="kbd-group" className={cn('inline-flex items-center gap-1', className)} {...props} />
 }
 
-/** The caps of one hotkey, as the person's own system writes them. */
+/** Shows the key caps of a hotkey as the current system writes them. */
 export function HotkeyKeys({ hotkey, className }: { hotkey: string; className?: string }) {
   return (
     <KbdGroup className={className}>
@@ -31,7 +31,9 @@ export function HotkeyKeys({ hotkey, className }: { hotkey: string; className?: 
   )
 }
 
-/** Shows the binding in force of a shortcut, and nothing when the person removed it. It is no part of a button's name. */
+/**
+ * Shows the current hotkey of a shortcut, or nothing if the person has removed it. It is hidden from screen readers.
+ */
 export function ShortcutHint({ settingsKey, className }: { settingsKey: ShortcutKey; className?: string }) {
   const hotkey = useEffectiveHotkey(settingsKey)
   if (!hotkey) return null

@@ -6,7 +6,7 @@ import { Combobox, ComboboxInput, ConfirmButton, Input, SplitButton, Switch } fr
 
 afterEach(cleanup)
 
-test('the confirm button follows the binding of its shortcut', () => {
+test('the confirm button follows the hotkey of its shortcut', () => {
   const press = vi.fn()
   const form = (bindings?: KeyboardBindings, disabled = false) => (
     <KeyboardBindingsContext value={bindings}>
@@ -40,7 +40,7 @@ test('the confirm button follows the binding of its shortcut', () => {
   expect(pressesOf(confirm)).toBe(0)
 })
 
-test('Escape leaves a field, unless the caller wants its keys', () => {
+test('Escape removes the focus from a field, unless the caller handles the key', () => {
   render(
     <>
       <Input aria-label="Plain" />
@@ -58,7 +58,7 @@ test('Escape leaves a field, unless the caller wants its keys', () => {
   }
 })
 
-test('Escape leaves what was chosen from a list', () => {
+test('Escape keeps the item that was chosen from a list', () => {
   const change = vi.fn()
   render(
     <Combobox items={['main', 'next']} defaultValue="main" onValueChange={change}>
@@ -71,7 +71,7 @@ test('Escape leaves what was chosen from a list', () => {
   expect([field.value, change.mock.calls]).toEqual(['main', []])
 })
 
-test('a switch flips on Space and Enter, and never on a chord', () => {
+test('Space and Enter toggle a switch, but not together with Ctrl, Alt or ⌘', () => {
   const change = vi.fn()
   render(<Switch aria-label="Push" onCheckedChange={change} />)
   const field = screen.getByRole('switch')
@@ -89,7 +89,7 @@ test('a switch flips on Space and Enter, and never on a chord', () => {
   expect(change).toHaveBeenCalledTimes(2)
 })
 
-test('a split button runs what was chosen last, and choosing runs nothing', async () => {
+test('a split button runs the last chosen action, and choosing one does not run it', async () => {
   const merge = vi.fn()
   const squash = vi.fn()
   const choose = vi.fn()

@@ -4,14 +4,14 @@ import { Button } from './button.tsx'
 import { cn } from './cn.ts'
 
 export interface EmptyStateProps extends Omit<ComponentProps<'div'>, 'children'> {
-  /** What is missing. */
+  /** Says what is missing. */
   label: ReactNode
-  /** What to do about it. */
+  /** Says what to do about it. */
   description?: ReactNode
   action?: ReactNode
 }
 
-/** Stands in the place of a list without rows, or of a page without content. */
+/** Shown instead of a list without rows, or of a page without content. */
 export function EmptyState({ label, description, action, className, ...props }: EmptyStateProps) {
   return (
     <div data-slot="empty-state" className={cn('flex size-full items-center justify-center p-6', className)} {...props}>
@@ -28,7 +28,7 @@ export interface FailedStateProps extends Omit<EmptyStateProps, 'action'> {
   onRetry: () => void
 }
 
-/** Says what did not load and why, and offers to try again. */
+/** Shows what failed to load and why, with a button to retry. */
 export function FailedState({ onRetry, ...props }: FailedStateProps) {
   return (
     <EmptyState
@@ -43,16 +43,16 @@ export function FailedState({ onRetry, ...props }: FailedStateProps) {
   )
 }
 
-/** Uneven, like the names that will stand there. */
+/** Uneven, to look like the names that will appear there. */
 const WIDTHS = ['w-[52%]', 'w-[70%]', 'w-[40%]', 'w-[61%]', 'w-[47%]']
 
 export interface ListSkeletonProps extends ComponentProps<'div'> {
   rows?: number
-  /** The class that gives a row of the coming list its height. */
+  /** The class that sets the height of the list's rows. */
   rowClassName?: string
 }
 
-/** Holds the place of a list that loads. It shows only after 300 ms, so that quick lists do not flicker. */
+/** A placeholder for a list that is loading. It appears after 300 ms, so that fast lists do not flicker. */
 export function ListSkeleton({ rows = 3, rowClassName = 'h-8', className, ...props }: ListSkeletonProps) {
   return (
     <div

@@ -1,8 +1,8 @@
 import type { ComponentProps, CSSProperties, ElementType } from 'react'
 
 /**
- * The properties of a headless part. Its classes and styles are plain values here and never functions, so that the
- * kit's and the caller's can be joined.
+ * The props of a part of the headless library. `className` and `style` must be plain values, not functions, so that
+ * they can be merged with those of the kit.
  */
 export type PartProps<T extends ElementType> = Omit<ComponentProps<T>, 'className' | 'style'> & {
   className?: string

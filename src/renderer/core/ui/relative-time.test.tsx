@@ -47,7 +47,7 @@ test.each([
   expect(parseTimestamp(input)?.toISOString()).toBe(iso)
 })
 
-test('a label grows older by itself, with each full minute', () => {
+test('a label updates by itself with each full minute', () => {
   const { container } = render(<RelativeTime value={NOW - 30 * SECOND} compact />)
   const after = (time: number) => {
     act(() => {

@@ -6,9 +6,9 @@ const TICK_MS = 60_000
 
 export interface RelativeTimeProps {
   value: Timestamp
-  /** 5m instead of "5 minutes ago". */
+  /** Shows "5m" instead of "5 minutes ago". */
   compact?: boolean
-  /** Puts "ago" behind the compact form. */
+  /** Adds "ago" to the compact form. */
   ago?: boolean
   className?: string
 }
@@ -22,7 +22,7 @@ export function RelativeTime({ value, compact, ago, className }: RelativeTimePro
 function TimeLabel({ date, compact, ago, className }: Omit<RelativeTimeProps, 'value'> & { date: Date }) {
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   useEffect(() => {
-    // At the minutes of the time itself, so that it reads the same wherever it is shown.
+    // Updates at full minutes since the time shown, so that all labels of the same time agree.
     const waitForTick = () => TICK_MS - ((Date.now() - date.getTime()) % TICK_MS)
     const tick = () => {
       redraw()

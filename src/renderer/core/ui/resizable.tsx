@@ -3,7 +3,7 @@ import { Group, Panel, Separator } from 'react-resizable-panels'
 
 import { cn } from './cn.ts'
 
-/** As wide as the strip around a handle that can be grabbed. */
+/** How far beside the divider it can be grabbed, in pixels. */
 const GRAB_PX = { fine: 4, coarse: 20 }
 
 export function ResizablePanelGroup({ className, ...props }: ComponentProps<typeof Group>) {
@@ -21,7 +21,7 @@ export function ResizablePanel(props: ComponentProps<typeof Panel>) {
   return <Panel data-slot="resizable-panel" {...props} />
 }
 
-/** A drag gives the focus back to whatever had it, such as the terminal in which the person was typing. */
+/** After a drag, the focus returns to the previous element, such as the terminal in which the person was typing. */
 export function ResizableHandle({
   className,
   onFocus,
@@ -44,13 +44,13 @@ export function ResizableHandle({
         'aria-[orientation=horizontal]:h-px aria-[orientation=horizontal]:w-full aria-[orientation=horizontal]:after:inset-x-0 aria-[orientation=horizontal]:after:inset-y-auto aria-[orientation=horizontal]:after:top-1/2 aria-[orientation=horizontal]:after:h-1 aria-[orientation=horizontal]:after:w-full aria-[orientation=horizontal]:after:translate-x-0 aria-[orientation=horizontal]:after:-translate-y-1/2',
         className,
       )}
-      // The headless separator keeps `onFocus` for itself.
+      // The headless separator overrides `onFocus`.
       onFocusCapture={event => {
         if (event.relatedTarget instanceof HTMLElement) before.current = event.relatedTarget
         onFocus?.(event)
       }}
       onPointerDown={event => {
-        // Else the release, which mostly happens beside the thin line, would never be heard of.
+        // Without the capture, the pointer is usually released beside the thin line, and this element gets no event.
         event.currentTarget.setPointerCapture(event.pointerId)
         onPointerDown?.(event)
       }}

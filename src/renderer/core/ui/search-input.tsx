@@ -6,7 +6,7 @@ import { cn } from './cn.ts'
 import { isInReach } from './in-reach.ts'
 import { Input, type InputProps } from './input.tsx'
 
-/** Ctrl+F (⌘F) leads here from anywhere in the window. */
+/** A search field that Ctrl+F (⌘F) focuses from anywhere in the window. */
 export function SearchInput({ className, ...props }: Omit<InputProps, 'ref'>) {
   const input = useRef<HTMLInputElement>(null)
   useHotkey('Mod+F', () => {

@@ -42,7 +42,10 @@ export function SelectTrigger({
 }
 
 export interface SelectContentProps extends PartProps<typeof BaseSelect.Popup>, Placement {
-  /** Opens with the chosen item over the trigger, at once; otherwise beside the trigger, like a menu. */
+  /**
+   * Opens the list with the chosen item over the trigger, without animation. Otherwise it opens beside the trigger,
+   * like a menu.
+   */
   alignItemWithTrigger?: boolean
 }
 

@@ -8,7 +8,7 @@ export interface SpinnerProps extends ComponentProps<'svg'> {
   size?: keyof typeof SIZES
 }
 
-/** Stands beside a text that says what is going on; where there is none, give it an `aria-label`. */
+/** Use it beside a text that says what is loading, or give it an `aria-label`. */
 export function Spinner({ size = 'md', className, ...props }: SpinnerProps) {
   const named = props['aria-label'] !== undefined
   return (

@@ -12,7 +12,7 @@ import {
   DropdownMenuTrigger,
 } from './dropdown-menu.tsx'
 
-/** Time to see the mark move to the chosen action before the menu closes. */
+/** Time to see the check mark move to the chosen action before the menu closes. */
 const CLOSE_DELAY_MS = 50
 
 const chevronConfig = {
@@ -29,13 +29,13 @@ export interface SplitAction {
 }
 
 export interface SplitButtonProps {
-  /** Of the button that runs the action. */
+  /** Ref of the button that runs the action. */
   ref?: Ref<HTMLButtonElement>
-  /** In the order of the menu. */
+  /** In menu order. */
   actions: SplitAction[]
   defaultValue?: string
   disabled?: boolean
-  /** It finishes a dialog, so the confirm shortcut presses it. */
+  /** The confirm shortcut clicks this button. */
   confirms?: boolean
   loading?: boolean
   loadingLabel?: string
@@ -43,13 +43,13 @@ export interface SplitButtonProps {
   variant?: ButtonVariant
   size?: keyof typeof chevronConfig
   className?: string
-  /** Such as "sr-only" in a narrow place, where the icon has to do. */
+  /** For example "sr-only" in a narrow place, where only the icon fits. */
   labelClassName?: string
   dropdownContentClassName?: string
   onValueChange?: (value: string) => void
 }
 
-/** Runs the action last chosen from its menu; choosing alone runs nothing. */
+/** A button that runs the action last chosen from its menu. Choosing an action does not run it. */
 export function SplitButton({
   ref,
   actions,

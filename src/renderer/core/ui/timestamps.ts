@@ -1,4 +1,4 @@
-// One by one: the whole library takes seconds to load where nothing bundles it, as in tests.
+// Imported one by one, because the whole library takes seconds to load where it is not bundled, as in tests.
 import { formatDistanceStrict } from 'date-fns/formatDistanceStrict'
 import { isValid } from 'date-fns/isValid'
 import { parseISO } from 'date-fns/parseISO'
@@ -9,7 +9,7 @@ const UNITS: Record<string, string> = { minute: 'm', hour: 'h', day: 'd', month:
 
 export type Timestamp = Date | number | string | null | undefined
 
-/** Reads a date, milliseconds, an ISO text, or the database's text, which has no zone and is in UTC. */
+/** Parses a date, milliseconds, an ISO text, or the database's format, which has no time zone and is in UTC. */
 export function parseTimestamp(input: Timestamp): Date | undefined {
   if (input instanceof Date || typeof input === 'number') {
     const date = new Date(input)
@@ -21,7 +21,7 @@ export function parseTimestamp(input: Timestamp): Date | undefined {
   return isValid(date) ? date : undefined
 }
 
-/** "now", or whole units passed: 5m, 3h, 2d, 4mo, 1y. */
+/** Returns "now" or the number of full units: 5m, 3h, 2d, 4mo, 1y. */
 export function toCompactLabel(date: Date): string {
   const now = new Date()
   if (now.getTime() - date.getTime() < MINUTE_MS) return 'now'
@@ -29,7 +29,7 @@ export function toCompactLabel(date: Date): string {
   return `${count}${UNITS[unit.replace(/s$/, '')]}`
 }
 
-/** "3 minutes ago", "in 2 days". */
+/** Returns a text such as "3 minutes ago" or "in 2 days". */
 export function toFullLabel(date: Date): string {
   return formatDistanceStrict(date, new Date(), { addSuffix: true })
 }

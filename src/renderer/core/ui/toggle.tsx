@@ -56,7 +56,7 @@ export interface ToggleGroupProps extends PartProps<typeof BaseToggleGroup<strin
   orientation?: 'horizontal' | 'vertical'
 }
 
-/** A segmented control. `value` lists the pressed items, also where only one can be. */
+/** A segmented control. `value` is an array of the pressed items, even where only one can be pressed. */
 export function ToggleGroup({
   variant,
   size,
@@ -78,7 +78,7 @@ export function ToggleGroup({
         data-vertical={orientation === 'vertical' ? '' : undefined}
         orientation={orientation}
         className={cn(
-          // The border lies over the items, which thus fill the whole height.
+          // The border is drawn over the items, which therefore fill the whole height.
           'relative inline-flex h-8 w-fit shrink-0 overflow-hidden rounded-control bg-control after:pointer-events-none after:absolute after:inset-0 after:rounded-[inherit] after:border after:border-border-control data-vertical:h-auto data-vertical:flex-col',
           'data-vertical:data-size:h-auto data-[size$=sm]:h-7 data-[size$=xs]:h-6',
           className,

@@ -5,7 +5,7 @@ import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
 import { LAYER, type Placement } from './popup.ts'
 
-/** Neighbouring tooltips share their delay: once one is shown, the next comes at once. */
+/** Tooltips inside share their delay: once one is shown, the next one appears at once. */
 export function TooltipProvider(props: ComponentProps<typeof BaseTooltip.Provider>) {
   return <BaseTooltip.Provider {...props} />
 }
@@ -14,7 +14,7 @@ export function Tooltip(props: ComponentProps<typeof BaseTooltip.Root>) {
   return <BaseTooltip.Root {...props} />
 }
 
-/** The child itself becomes the trigger, so that a button inside is not wrapped in a second one. */
+/** Makes the child itself the trigger, so that a button is not wrapped in a second button. */
 export function TooltipTrigger({ render, children, ...props }: PartProps<typeof BaseTooltip.Trigger>) {
   if (render === undefined && isValidElement<Record<string, unknown>>(children))
     return <BaseTooltip.Trigger render={children} {...props} />
@@ -25,7 +25,7 @@ export function TooltipTrigger({ render, children, ...props }: PartProps<typeof 
   )
 }
 
-/** The trigger around a button that may be off, and then hears no pointer. */
+/** Wraps a button that may be disabled, since disabled buttons get no pointer events. */
 export function TooltipPlace({ className, children }: { className?: string; children: ReactNode }) {
   return <TooltipTrigger render={<span className={cn('flex shrink-0', className)} />}>{children}</TooltipTrigger>
 }

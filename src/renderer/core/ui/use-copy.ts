@@ -2,7 +2,10 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 
 const COPIED_MS = 2000
 
-/** Copies texts, and says for two seconds after each that it did. `copy` fails when the clipboard refuses. */
+/**
+ * Copies texts to the clipboard. `isCopied` is true for two seconds after each copy. `copy` rejects when the clipboard
+ * refuses.
+ */
 export function useCopy(): { isCopied: boolean; copy: (text: string) => Promise<void> } {
   const [isCopied, setCopied] = useState(false)
   const reset = useRef<ReturnType<typeof setTimeout>>(undefined)

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** Follows a value once it has stood still for that long, so that not each letter costs a search. */
+/** Returns the value after it has not changed for `delayMs`, for example to avoid a search for each typed letter. */
 export function useDebounced<T>(value: T, delayMs: number): T {
   const [settled, setSettled] = useState(value)
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** Turns true once `value` has stayed true for that long, so that what is quick does not flicker. */
+/** Returns true once `value` has been true for `delayMs`, so that quick operations cause no flicker. */
 export function useDelayedBoolean(value: boolean, delayMs: number): boolean {
   const [isLong, setIsLong] = useState(false)
   useEffect(() => {

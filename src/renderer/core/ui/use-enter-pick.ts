@@ -2,16 +2,16 @@ import { useCallback, useEffect, useRef, type KeyboardEvent } from 'react'
 
 interface EnterPickOptions<T> {
   items: readonly T[]
-  /** The items are still those of an earlier text. */
+  /** True while the items still belong to an earlier text. */
   isBehind: boolean
-  /** Whether the first item is what the typed text means. Else only the keys and the mouse choose one. */
+  /** Whether the first item matches the typed text. If not, Enter does not pick it by itself. */
   isFirstMeant?: boolean
   pick: (item: T) => void
 }
 
 /**
- * For a field whose items are searched elsewhere: Enter means the first that the typed text finds, and not what was
- * found before. Whoever has gone to another item by the keys means that one.
+ * For a field whose items come from an asynchronous search. Enter picks the first result for the typed text, and waits
+ * for it if necessary. An item chosen with the arrow keys takes precedence.
  */
 export function useEnterPick<T>({ items, isBehind, isFirstMeant = true, pick }: EnterPickOptions<T>) {
   const isAwaited = useRef(false)
@@ -26,7 +26,7 @@ export function useEnterPick<T>({ items, isBehind, isFirstMeant = true, pick }: 
   return {
     onKeyDown(event: KeyboardEvent & { preventBaseUIHandler?: () => void }): void {
       if (event.key !== 'Enter' || event.metaKey || event.ctrlKey || hasMoved.current) return
-      // A list that was empty for a moment has lost its highlight.
+      // A list that was briefly empty has lost its highlight, so the first item is picked here.
       if (!isBehind && highlighted.current !== undefined) return
       event.preventDefault()
       event.preventBaseUIHandler?.()
@@ -37,7 +37,7 @@ export function useEnterPick<T>({ items, isBehind, isFirstMeant = true, pick }: 
       highlighted.current = item
       if (reason === 'keyboard') hasMoved.current = true
     }, []),
-    /** The text has changed. */
+    /** Call this when the text has changed. */
     onType: useCallback(() => {
       isAwaited.current = false
       hasMoved.current = false

@@ -3,21 +3,21 @@ import { compareStructural, reaction } from 'mobx'
 import { rpc } from '../rpc/index.ts'
 import { viewStateCache } from './view-state-cache.ts'
 
-/** However fast a view changes, it is written once in this time. */
+/** A changing view is saved at most once in this time. */
 const SAVE_DELAY_MS = 1000
 
-/** What was saved never shares an object with a living store, which would change it unseen. */
+/** A copy, because a store could otherwise change the saved object unnoticed. */
 const copy = (snapshot: unknown): unknown => JSON.parse(JSON.stringify(snapshot))
 
-/** Keeps what the window wants to find again at its next start. */
+/** Saves the state that the window restores at its next start. */
 export class SnapshotRegistry {
   readonly #disposers = new Map<string, () => void>()
   readonly #saves = new Map<string, () => void>()
 
   /**
-   * Saves what `getSnapshot` returns whenever it changes, from now on: the present state counts as saved, so a
-   * store restores itself first. A later registration of the same key takes the place of this one. Returns a function
-   * that ends it.
+   * Saves the result of `getSnapshot` whenever it changes. The current state counts as saved, so a store must be
+   * restored before this call. A later registration with the same key replaces this one. Returns a function that stops
+   * it.
    */
   register(key: string, getSnapshot: () => object): () => void {
     this.#disposers.get(key)?.()
@@ -35,7 +35,7 @@ export class SnapshotRegistry {
     this.#saves.set(key, () => save(current()))
     return () => {
       stop()
-      // A later registration is none of this one's business.
+      // A later registration has replaced this one and must stay.
       if (this.#disposers.get(key) !== stop) return
       this.#disposers.delete(key)
       this.#saves.delete(key)
@@ -43,12 +43,12 @@ export class SnapshotRegistry {
     }
   }
 
-  /** At once, also what has changed in the last moment. */
+  /** Saves all pending changes at once. */
   saveAll(): void {
     for (const save of this.#saves.values()) save()
   }
 
-  /** Has the next start begin afresh: forgets what was saved, and saves nothing more. */
+  /** Deletes the saved state and stops saving, so that the next start begins without it. */
   async reset(): Promise<void> {
     for (const stop of this.#disposers.values()) stop()
     this.#disposers.clear()

@@ -1,11 +1,11 @@
 import { rpc } from '../rpc/index.ts'
 
-/** The saved snapshots, so that opening a project or a task need not ask for its own. */
+/** Caches the saved snapshots, so that opening a project or a task needs no request. */
 export class ViewStateCache {
   readonly #map = new Map<string, unknown>()
   #loading: Promise<Record<string, unknown>> | undefined
 
-  /** Reads all at once, at the start of the window. Whoever asks for one meanwhile waits for that. */
+  /** Loads all snapshots when the window starts. `get` waits for this. */
   async load(): Promise<Record<string, unknown>> {
     this.#loading = rpc.viewState.getAll()
     const saved = await this.#loading
@@ -13,7 +13,7 @@ export class ViewStateCache {
     return saved
   }
 
-  /** The saved snapshot, or null where there is none. What the caller makes of it is the caller's. */
+  /** Returns the saved snapshot, or null if there is none. Its format is not checked. */
   async get(key: string): Promise<unknown> {
     await this.#loading?.catch(() => {})
     if (this.#map.has(key)) return this.#map.get(key)
@@ -22,7 +22,7 @@ export class ViewStateCache {
     return value
   }
 
-  /** The same for a store that is worth more than what it remembers: undefined also where that can't be read. */
+  /** Like `get`, but returns undefined when there is none or it can't be read, so that a store can open without it. */
   async find<T>(key: string): Promise<T | undefined> {
     return ((await this.get(key).catch(() => null)) as T | null) ?? undefined
   }

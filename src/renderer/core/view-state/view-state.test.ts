@@ -13,7 +13,7 @@ afterEach(() => void vi.useRealTimers())
 
 const saved = () => invoke.mock.calls.filter(([channel]) => channel === 'viewState.save').map(([, ...args]) => args)
 
-test('a changing snapshot is written once a second, and only when it differs', async () => {
+test('a changing snapshot is saved once a second, and only when it differs', async () => {
   const store = observable({ tabs: ['a'] })
   const stop = snapshotRegistry.register('task:1', () => ({ tabs: store.tabs }))
   const open = (...tabs: string[]) => runInAction(() => void (store.tabs = tabs))
@@ -38,7 +38,7 @@ test('a changing snapshot is written once a second, and only when it differs', a
   expect(saved()).toHaveLength(1)
 })
 
-test('the newer of two registrations saves, and outlives the end of the older one', async () => {
+test('the newer of two registrations saves, and continues when the older one is stopped', async () => {
   const store = observable({ old: 0, new: 0 })
   const stopOld = snapshotRegistry.register('project:1', () => ({ old: store.old }))
   const stopNew = snapshotRegistry.register('project:1', () => ({ new: store.new }))
@@ -53,7 +53,7 @@ test('the newer of two registrations saves, and outlives the end of the older on
   expect(await viewStateCache.get('project:1')).toBeNull()
 })
 
-test('a fresh start is not undone by a change that was about to be saved', async () => {
+test('a reset is not undone by a pending change', async () => {
   const store = observable({ view: 'home' })
   snapshotRegistry.register('navigation', () => ({ view: store.view }))
   runInAction(() => void (store.view = 'broken'))
@@ -62,7 +62,7 @@ test('a fresh start is not undone by a change that was about to be saved', async
   expect(invoke.mock.calls).toEqual([['viewState.reset']])
 })
 
-test('a snapshot is asked for once, and as long as there is none', async () => {
+test('a snapshot is requested once, and again while there is none', async () => {
   invoke.mockResolvedValueOnce({ 'project:2': { tab: 'x' }, 'project:3': null })
   void viewStateCache.load()
   expect(await viewStateCache.get('project:2')).toEqual({ tab: 'x' })

@@ -2,43 +2,49 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent, type RefObject } from 'react'
 
 interface VirtualRowsOptions {
-  /** What scrolls. */
+  /** The scrolling element. */
   list: RefObject<HTMLElement | null>
-  /** Names each row, which stands in an element with this as its `data-row`. */
+  /** A key for each row. The row's element must have it as `data-row`. */
   keys: readonly string[]
-  /** The row at which the Tab key stops first. */
+  /** The row that the Tab key reaches first. */
   activeKey?: string
   rowHeight: number
   gap?: number
   overscan: number
 }
 
-/** What the arrow keys lead to in each row: what it is called, or its box to tick. */
+/** The elements in each row that the arrow keys move between: its name or its checkbox. */
 const NAME = '[data-row-name]'
 const BOX = '[role=checkbox]'
 
-/** A row's menu and its dialogs only borrow the keyboard, as long as nothing is typed there. */
+/**
+ * Whether the list may take the focus back. A row's menu or dialog only borrows the focus, unless the person is typing
+ * there.
+ */
 function isFree(element: Element | null): boolean {
   if (!element || element === document.body) return true
   return element.closest('[role=menu], [role=dialog]') !== null && !element.matches('input, textarea')
 }
 
-/** Whether a key is meant for the rows: no shortcut, and not pressed in a menu, which React takes for a part of them. */
+/**
+ * Whether a key event is meant for the rows. Ignores shortcuts, and keys in a row's menu, whose events React also
+ * passes to the row.
+ */
 export function isRowKey(event: KeyboardEvent): boolean {
   if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false
   return event.currentTarget.contains(event.target as Element)
 }
 
 /**
- * The rows in sight of a long list. The Tab key stops at one row only, whose number is `stop`; from there the arrow
- * keys lead to the others. When the row that has the keyboard goes, the one in its place takes over.
+ * The visible rows of a long list. The Tab key reaches only one row, whose index is `stop`; the arrow keys move to the
+ * others. When the focused row is removed, the one that takes its place gets the focus.
  */
 export function useVirtualRows({ list, keys, activeKey, rowHeight, gap, overscan }: VirtualRowsOptions) {
   const [focused, setFocused] = useState<{ key?: string; index: number }>({ index: 0 })
   const known = keys.indexOf(focused.key ?? activeKey ?? '')
-  // Rows come and go above it, too.
+  // Rows may have been added or removed above it.
   if (known !== -1 && known !== focused.index) setFocused({ ...focused, index: known })
-  // Where a row has left, the next one stands now.
+  // If the focused row was removed, use the one that is now in its place.
   const stop = known === -1 ? Math.max(0, Math.min(focused.index, keys.length - 1)) : known
   const virtual = useVirtualizer({
     count: keys.length,
@@ -47,11 +53,14 @@ export function useVirtualRows({ list, keys, activeKey, rowHeight, gap, overscan
     estimateSize: () => rowHeight,
     gap,
     overscan,
-    // The row that has the keyboard stays, wherever the list is scrolled to.
+    // The focused row stays rendered even when it is scrolled out of view.
     rangeExtractor: range => [...new Set([...defaultRangeExtractor(range), stop])].toSorted((a, b) => a - b),
   })
 
-  /** What has the keyboard, or gets it: the row may be drawn only after the list has scrolled. */
+  /**
+   * The kind of element that has the focus or is about to get it. The row may be rendered only after the list has
+   * scrolled.
+   */
   const control = useRef<typeof NAME | typeof BOX>(undefined)
   const isMoving = useRef(false)
   useLayoutEffect(() => {

@@ -39,7 +39,7 @@ function List({ names }: { names: string[] }) {
 const focused = () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent
 const press = (key: string) => fireEvent.keyDown(document.activeElement!, { key })
 
-test('the arrow keys lead to the names of the rows or to their boxes, and keys in a menu to neither', () => {
+test('the arrow keys move between the rows’ names or between their checkboxes, but not in a menu', () => {
   render(<List names={['a', 'b', 'c']} />)
   screen.getByRole('button', { name: 'a' }).focus()
   press('ArrowDown')
@@ -54,7 +54,7 @@ test('the arrow keys lead to the names of the rows or to their boxes, and keys i
   expect(focused()).toBe('Menu')
 })
 
-test('the keyboard goes from a row that leaves to the one in its place, unless it is elsewhere', () => {
+test('when the focused row is removed, the one in its place gets the focus, unless it has moved elsewhere', () => {
   const { rerender } = render(<List names={['a', 'b', 'c', 'd', 'e']} />)
   screen.getByRole('button', { name: 'c' }).focus()
   rerender(<List names={['b', 'c', 'd', 'e']} />)
@@ -71,7 +71,7 @@ test('the keyboard goes from a row that leaves to the one in its place, unless i
   rerender(<List names={['b']} />)
   expect(focused()).toBe('Elsewhere')
 
-  // Someone else's menu.
+  // A menu that does not belong to the list.
   screen.getByRole('button', { name: 'b' }).focus()
   screen.getByRole('textbox').focus()
   screen.getByRole('menu').focus()
