@@ -1,7 +1,7 @@
-/** Searches the web where an address is no address. */
+/** Used when the typed text is not an address. */
 const SEARCH_PAGE = 'https://www.google.com/search'
 
-/** What a person typed into the address field, as an address that can be loaded. */
+/** Turns what a person typed into the address field into an address that can be loaded. */
 export function sanitizeUrl(typed: string): string {
   const text = typed.trim()
   if (/^(?:https?|file):\/\//i.test(text) || text.startsWith('about:')) return text
@@ -10,7 +10,7 @@ export function sanitizeUrl(typed: string): string {
   return `${SEARCH_PAGE}?q=${encodeURIComponent(text)}`
 }
 
-/** The address as the field shows it. */
+/** Returns the address as the field shows it. */
 export function displayUrl(url: string): string {
   return url === 'about:blank' ? '' : url.replace(/\/$/, '')
 }

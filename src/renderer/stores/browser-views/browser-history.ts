@@ -3,7 +3,7 @@ const MAX_ENTRIES = 500
 const MAX_SUGGESTIONS = 8
 const EXCLUDED_URLS = ['', 'about:blank', 'about:newtab']
 
-/** The pages that were visited inside Tolvan, the latest first. */
+/** The pages that were visited inside Tolvan, latest first. */
 export class BrowserHistoryStore {
   urls: string[] = readStored()
 
@@ -13,11 +13,11 @@ export class BrowserHistoryStore {
     try {
       localStorage.setItem(STORAGE_KEY, JSON.stringify(this.urls))
     } catch {
-      // Without storage, the history lasts as long as the page.
+      // If storage is not available, the history is lost when the page closes.
     }
   }
 
-  /** The latest pages whose address holds the text. */
+  /** Returns the latest pages whose address contains the text. */
   search(text: string): string[] {
     const query = text.trim().toLowerCase()
     return this.urls.filter(url => url.toLowerCase().includes(query)).slice(0, MAX_SUGGESTIONS)

@@ -1,12 +1,12 @@
 import { createGuestView, type GuestView } from '../../../shell/page/index.ts'
 import { browserHistory } from './browser-history.ts'
 
-/** Replaced as a whole by each change. */
+/** Every change replaces the whole object. */
 export interface BrowserPaneState {
   currentUrl: string
   pageTitle: string
   isLoading: boolean
-  /** Why the last page could not be loaded. */
+  /** Why the last page failed to load. */
   error: string | null
   canGoBack: boolean
   canGoForward: boolean
@@ -21,28 +21,31 @@ const EMPTY_STATE: BrowserPaneState = Object.freeze({
   canGoForward: false,
 })
 
-/** How the browser calls a page that was left before it was there. */
+/** The browser's error code for a page that was left before it had loaded. */
 const ABORTED = -3
 
 interface BrowserRuntimeEntry {
   view: GuestView
   state: BrowserPaneState
-  /** Its tab is the one that is shown. */
+  /** Whether its tab is shown. */
   isAttached: boolean
 }
 
-/** Whether there is a page to see, and not only something to say instead. */
+/** Whether there is a page to show, instead of a hint or an error. */
 export function hasPage({ currentUrl, isLoading, error }: BrowserPaneState): boolean {
   return error === null && (isLoading || !['', 'about:blank'].includes(currentUrl))
 }
 
-/** The place in the page over which the one visible view lies. Its element names it by the style `anchor-name`. */
+/**
+ * Name of the CSS anchor over which the visible page is placed. The element in the browser panel has it as its
+ * `anchor-name`.
+ */
 export const BROWSER_PLACE = '--browser-page'
 
 const PLACED = {
   position: 'fixed',
   positionAnchor: BROWSER_PLACE,
-  // Without a place it has no size.
+  // Without an anchor the size is 0.
   top: 'anchor(top, 0px)',
   left: 'anchor(left, 0px)',
   width: 'anchor-size(width, 0px)',
@@ -50,14 +53,14 @@ const PLACED = {
 }
 
 /**
- * The embedded pages of all tasks, by the ids of their tabs. They live outside of the screens, since a page that is
- * moved within the document starts anew: a hidden one goes on, and is shown again as it was.
+ * The embedded pages of all tasks, by the ids of their tabs. They live outside the screens, because moving an embedded
+ * page within the document reloads it. A hidden page keeps running, and is shown again as it was.
  */
 class BrowserRuntimeRegistry {
   readonly #entries = new Map<string, BrowserRuntimeEntry>()
   readonly #listeners = new Map<string, Set<() => void>>()
 
-  /** Shows a tab's page over its place. The address is loaded only if the tab has no page yet. */
+  /** Shows a tab's page at the anchor. `initialUrl` is only loaded if the tab has no page yet. */
   attach(paneId: string, initialUrl: string): void {
     const entry = this.#entries.get(paneId) ?? this.#create(paneId, initialUrl)
     entry.isAttached = true
@@ -71,7 +74,7 @@ class BrowserRuntimeRegistry {
     showOrHide(entry)
   }
 
-  /** Ends the page. */
+  /** Closes the page. */
   destroy(paneId: string): void {
     this.#entries.get(paneId)?.view.element.remove()
     this.#entries.delete(paneId)
@@ -128,7 +131,8 @@ class BrowserRuntimeRegistry {
     view.on('navigatedInPage', () => update())
     view.on('titled', () => update())
     view.on('failed', (code, reason) => {
-      // The browser tries a failed page again by itself, and when that fails too, says only that it gave up.
+      // The browser retries a failed page by itself. If that fails too, it only reports "aborted", so the first error
+      // is kept.
       if (code === ABORTED) update({ error: lastError })
       else update({ isLoading: false, error: reason || 'Failed to load' })
     })
@@ -147,7 +151,10 @@ class BrowserRuntimeRegistry {
   }
 }
 
-/** A page that is not seen would keep the keyboard, and with it the keys by which the browser closes our window. */
+/**
+ * A hidden page would otherwise keep the focus, and the browser would handle keys such as Ctrl+W, which closes our
+ * window.
+ */
 function showOrHide({ view: { element }, state, isAttached }: BrowserRuntimeEntry): void {
   const isShown = isAttached && hasPage(state)
   element.style.visibility = isShown ? 'visible' : 'hidden'

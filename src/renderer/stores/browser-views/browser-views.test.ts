@@ -12,16 +12,16 @@ test.each([
   ['about:blank', 'about:blank'],
 ])('%j is an address', (typed, url) => expect(sanitizeUrl(typed)).toBe(url))
 
-test.each(['react', 'what is node.js', '.org', 'a/b.c', 'a&b=c'])('%j is looked for on the web', typed => {
+test.each(['react', 'what is node.js', '.org', 'a/b.c', 'a&b=c'])('%j is searched on the web', typed => {
   const { pathname, searchParams } = new URL(sanitizeUrl(typed))
   expect([pathname, searchParams.get('q')]).toEqual(['/search', typed])
 })
 
-test('an address is shown without the slash at its end', () => {
+test('an address is shown without its last slash', () => {
   expect(['about:blank', 'https://a.b/', 'https://a.b//'].map(displayUrl)).toEqual(['', 'https://a.b', 'https://a.b/'])
 })
 
-test('the history keeps the latest 500 pages, each once, over a restart', () => {
+test('the history keeps the latest 500 pages without duplicates, even after a restart', () => {
   localStorage.clear()
   const history = new BrowserHistoryStore()
   for (let page = 0; page <= 500; page++) history.add(`https://a.b/${page}`)

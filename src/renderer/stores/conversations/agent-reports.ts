@@ -5,25 +5,28 @@ import type { LiveTask } from '#shared/tasks.ts'
 import { events } from '../../core/rpc/index.ts'
 import { soundPlayer } from './sound-player.ts'
 
-/** Who wants to know what becomes known of an agent. */
+/** Receives the reports about one agent. */
 interface Follower {
   apply(state: AgentState): void
-  /** The agent's process has ended. */
+  /** The agent's process has exited. */
   clearWorking(): void
   connect(): void
 }
 
 /**
- * Hears every agent from the window's start on. One can ask or finish before the window knows its conversation: what it
- * said last is kept until then.
+ * Receives the reports of all agents from the start of the window. An agent may ask or finish before its conversation
+ * has loaded, so its last state is kept until then.
  */
 class AgentReports {
   readonly #followers = new Map<string, Follower>()
   readonly #kept = new Map<string, AgentState>()
-  /** Agents that ran before this window was there. Only who is connected to one can hear it ask. */
+  /**
+   * Agents that were running before the window started. Their conversations must connect to their terminals, or the
+   * window would miss their questions.
+   */
   readonly #running = new Set<string>()
 
-  /** Once, at the start of the window. */
+  /** Call this once, when the window starts. */
   start(): void {
     events.on(agentEventChannel, ({ event, appFocused }) => {
       const state = stateAfter(event)
@@ -40,7 +43,7 @@ class AgentReports {
     })
   }
 
-  /** Takes over what the main process knows from before. */
+  /** Applies the states that the main process has kept from before the window started. */
   recall(agents: LiveTask['agents']): void {
     for (const { conversationId, state, isRunning } of agents) {
       if (state) this.#tell(conversationId, state)
@@ -51,7 +54,9 @@ class AgentReports {
     }
   }
 
-  /** The follower first hears what was kept for the conversation. Returns a function that ends it. */
+  /**
+   * Subscribes to a conversation's agent. The follower gets the kept state first. Returns a function that unsubscribes.
+   */
   follow(conversationId: string, follower: Follower): () => void {
     this.#followers.set(conversationId, follower)
     const state = this.#kept.get(conversationId)

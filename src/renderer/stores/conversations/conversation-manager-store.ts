@@ -9,10 +9,10 @@ import { events, rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { ConversationStore } from './conversation-store.ts'
 
-/** From what needs the person most to what needs them least. */
+/** Most urgent first. */
 const PRIORITY = ['awaiting-input', 'working', 'error', 'completed'] as const
 
-/** The one thing to say of several agents together. */
+/** Returns the status that represents several agents together. */
 export function mostUrgentStatus(statuses: Iterable<AgentStatus | null>): Exclude<AgentStatus, 'idle'> | null {
   const all = new Set(statuses)
   return PRIORITY.find(status => all.has(status)) ?? null
@@ -23,14 +23,14 @@ export class ConversationManagerStore {
   readonly projectId: string
   readonly taskId: string
   readonly conversations = observable.map<string, ConversationStore>({}, { deep: false })
-  /** Ids of those that are being created. Their tabs may be open already. */
+  /** Ids of conversations that are being created. Their tabs may already be open. */
   readonly creating = new Set<string>()
   #loading: Promise<void> | undefined
   #onRemoteConversationCreated: ((conversationId: string) => void) | undefined
   #isDisposed = false
   readonly #stopListening: () => void
 
-  /** Without conversations it reads the list as soon as somebody looks at it. */
+  /** Without `conversations`, the list is loaded when it is first observed. */
   constructor(projectId: string, taskId: string, conversations: Conversation[] = []) {
     this.projectId = projectId
     this.taskId = taskId
@@ -52,7 +52,7 @@ export class ConversationManagerStore {
     return mostUrgentStatus([...this.conversations.values()].map(({ indicatorStatus }) => indicatorStatus))
   }
 
-  /** Once. After a failure the next call tries again. */
+  /** Loads the list once. After a failure, the next call tries again. */
   load(): Promise<void> {
     this.#loading ??= rpc.conversations.getConversationsForTask(this.projectId, this.taskId).then(
       list => this.#add(list),
@@ -64,14 +64,15 @@ export class ConversationManagerStore {
     return this.#loading
   }
 
-  /** Done when its agent runs. If that cannot be, the person is told why, and nothing is left of it. */
+  /** Resolves when the agent is running. If it can't start, the conversation is removed and an error is shown. */
   async createConversation(params: CreateConversationParams): Promise<Conversation> {
     const { projectId, taskId } = this
     const { id = crypto.randomUUID() } = params
     runInAction(() => this.creating.add(id))
     try {
       const data = await rpc.conversations.createConversation({ ...params, id })
-      // In one step: a tab whose conversation is neither there nor on its way is closed.
+      // Both changes in one action, because a tab is closed when its conversation is neither in the list nor being
+      // created.
       runInAction(() => {
         this.#add([data])
         this.creating.delete(id)
@@ -118,7 +119,7 @@ export class ConversationManagerStore {
     }
   }
 
-  /** The person has just used it. */
+  /** Records that the person has just used the conversation. */
   async touchConversation(conversationId: string): Promise<void> {
     const data = this.conversations.get(conversationId)?.data
     if (!data) return
@@ -126,7 +127,10 @@ export class ConversationManagerStore {
     await rpc.conversations.touchConversation(conversationId, data.lastInteractedAt)
   }
 
-  /** For an agent that was started with a prompt: it works until it says something else, which it may have done already. */
+  /**
+   * For an agent that was started with a prompt: it counts as working until it reports something else. It may have done
+   * so already.
+   */
   async markConversationWorking(conversationId: string): Promise<void> {
     await this.load()
     const { projectId, taskId } = this
@@ -139,12 +143,12 @@ export class ConversationManagerStore {
     }
   }
 
-  /** Called with each conversation that the main process has begun by itself. */
+  /** Calls back for each conversation that the main process has created by itself. */
   setOnRemoteConversationCreated(callback: (conversationId: string) => void): void {
     this.#onRemoteConversationCreated = callback
   }
 
-  /** The agents go on. */
+  /** Does not stop the agents. */
   dispose(): void {
     this.#isDisposed = true
     this.#stopListening()

@@ -9,19 +9,19 @@ import { rpc } from '../../core/rpc/index.ts'
 import { PtySession } from '../pty/index.ts'
 import { agentReports } from './agent-reports.ts'
 
-/** One agent: what it is called, what it is doing, and its terminal. */
+/** An agent's conversation: its data, its state and its terminal. */
 export class ConversationStore {
   readonly data: Conversation
-  /** Its agent starts when a screen first looks at it. */
+  /** The agent starts when a component first observes the session's status. */
   readonly session: PtySession
   status: AgentStatus = 'idle'
-  /** False while the person has not looked at what the agent has to say. */
+  /** False while the agent's last message has not been seen by the person. */
   seen = true
-  /** What the agent waits for, while it is "awaiting-input". */
+  /** What the agent is waiting for while its status is "awaiting-input". */
   lastNotificationType: AttentionNotificationType | null = null
-  /** Whatever is typed now is the answer to its question. */
+  /** While true, the next typed text answers the agent's question. */
   isAskingPermission = false
-  /** The agent has said something of itself, or ended. */
+  /** The agent has reported a state, or has exited. */
   hasReported = false
   readonly #stopFollowing: () => void
 
@@ -39,13 +39,13 @@ export class ConversationStore {
     return this.data.isInitialConversation
   }
 
-  /** What deserves a mark beside the name. */
+  /** The status that is shown beside the conversation's name, if any. */
   get indicatorStatus(): Exclude<AgentStatus, 'idle'> | null {
     if (this.status === 'working') return 'working'
     return this.seen || this.status === 'idle' ? null : this.status
   }
 
-  /** Takes over what the main process knows already. */
+  /** Applies a state that the main process already knows. */
   apply({ status, seen, lastNotificationType }: AgentState): void {
     this.hasReported = true
     this.status = status
@@ -54,9 +54,9 @@ export class ConversationStore {
     this.isAskingPermission = lastNotificationType === 'permission_prompt'
   }
 
-  /** The person has typed something to the agent. It does not say when it has its answer. */
+  /** Called when the person has typed something. Agents don't report that a question was answered. */
   noteInput(text: string): void {
-    // Arrow keys and the mouse answer nothing.
+    // Arrow keys and mouse events don't answer a question.
     if (!text.startsWith('\u001B[')) this.isAskingPermission = false
   }
 
@@ -73,7 +73,9 @@ export class ConversationStore {
     this.#change({ status: 'awaiting-input', seen: false, lastNotificationType })
   }
 
-  /** The person has sent something. A question for permission stands until the agent says something else. */
+  /**
+   * Called when the person has sent a message. A request for permission stays until the agent reports something else.
+   */
   setWorking(): void {
     if (this.status === 'awaiting-input' && this.lastNotificationType === 'permission_prompt') return
     this.setStatus('working')
@@ -98,7 +100,7 @@ export class ConversationStore {
     this.session.dispose()
   }
 
-  /** The main process keeps it over a reload of the page. */
+  /** The main process also keeps the state, for when the page is reloaded. */
   #change(state: AgentState): void {
     const { status, seen, lastNotificationType } = state
     this.status = status

@@ -104,7 +104,7 @@ function open(...ids: string[]) {
   return { manager, get }
 }
 
-test('a task says what needs the person most, and an agent what is news', () => {
+test('a task shows its most urgent status, and an agent only an unseen one', () => {
   const { manager, get } = open('a', 'b')
   const status = () => [manager.taskStatus, get('a').indicatorStatus]
   expect(status()).toEqual([null, null])
@@ -128,7 +128,7 @@ test('a task says what needs the person most, and an agent what is news', () => 
   manager.dispose()
 })
 
-test('a question for permission stands until the agent says something else', () => {
+test('a request for permission stays until the agent reports something else', () => {
   const { manager, get } = open('a')
   says('a', 'notification', 'permission_prompt')
   get('a').setWorking()
@@ -136,13 +136,13 @@ test('a question for permission stands until the agent says something else', () 
   says('a', 'notification', 'idle_prompt')
   get('a').setWorking()
   expect([get('a').status, get('a').seen]).toEqual(['working', true])
-  // Over a reload of the page, only the main process knows.
+  // After a reload of the page, only the main process knows the state.
   const working: AgentState = { status: 'working', seen: true, lastNotificationType: null }
   expect(asked('conversations.noteAgentState')).toEqual([['a', working]])
   manager.dispose()
 })
 
-test('what an agent says before the window knows it is not lost', async () => {
+test('a report that arrives before the conversation has loaded is kept', async () => {
   says('early', 'notification', 'idle_prompt')
   tell('agent:session-exited', { conversationId: 'ended' })
   const { manager, get } = open('early', 'ended', 'fresh')
@@ -151,13 +151,13 @@ test('what an agent says before the window knows it is not lost', async () => {
   expect(['early', 'ended', 'fresh'].map(id => get(id).status)).toEqual(['awaiting-input', 'idle', 'working'])
   manager.dispose()
 
-  // It is known by now, and no news when the task comes back to life.
+  // The kept state has been used, and must not be applied when the task is opened again.
   const next = open('early')
   expect(next.get('early').status).toBe('idle')
   next.manager.dispose()
 })
 
-test('a window that was reloaded knows what agents wait for, and listens to those that run', async () => {
+test('after a reload, the window knows what agents wait for, and connects to running ones', async () => {
   const { manager, get } = open('known')
   const asks: AgentState = { status: 'awaiting-input', seen: true, lastNotificationType: 'permission_prompt' }
   agentReports.recall([
@@ -176,7 +176,7 @@ test('a window that was reloaded knows what agents wait for, and listens to thos
   later.manager.dispose()
 })
 
-test('the list is read when somebody looks at it, and again after a failure', async () => {
+test('the list is loaded when it is first observed, and again after a failure', async () => {
   stored = [talk('a')]
   refused = 'conversations.getConversationsForTask'
   const manager = new ConversationManagerStore('p', 't')
@@ -192,13 +192,13 @@ test('the list is read when somebody looks at it, and again after a failure', as
   manager.dispose()
 })
 
-test('a new conversation is on its way until its agent runs; one that cannot begin leaves nothing but the reason', async () => {
+test('a new conversation counts as being created until its agent runs, and is removed if it cannot start', async () => {
   const { manager, get } = open('a')
   const params = { projectId: 'p', taskId: 't', provider: 'claude', title: 'New' }
   const known: string[] = []
   const stop = autorun(() => known.push([...manager.conversations.keys(), ...manager.creating].join(' ')))
   await manager.createConversation({ ...params, id: 'b' })
-  // At no moment was it in neither of both, so its tab stays.
+  // It was always in one of the two lists, so its tab stayed open.
   expect(known).toEqual(['a', 'a b', 'a b'])
   await vi.waitFor(() => expect(get('b').session.status).toBe('ready'))
 
@@ -212,7 +212,7 @@ test('a new conversation is on its way until its agent runs; one that cannot beg
   manager.dispose()
 })
 
-test('what is refused is taken back', async () => {
+test('a rejected change is undone', async () => {
   const { manager, get } = open('a')
   const store = get('a')
   refused = 'conversations.renameConversation'
@@ -228,7 +228,7 @@ test('what is refused is taken back', async () => {
   manager.dispose()
 })
 
-test('a conversation that the program begins by itself is announced once', () => {
+test('a conversation created by the main process is reported once', () => {
   const { manager, get } = open('a')
   const opened = vi.fn()
   manager.setOnRemoteConversationCreated(opened)
@@ -239,7 +239,7 @@ test('a conversation that the program begins by itself is announced once', () =>
   manager.dispose()
 })
 
-test('the person hears an agent that asks or is done, as often as they want to', async () => {
+test('a sound is played when an agent asks or finishes, as set in the settings', async () => {
   says('unknown', 'error')
   says('unknown', 'notification', 'idle_prompt')
   await vi.waitFor(() => expect(tones).toEqual([880, 1100]))
@@ -268,7 +268,7 @@ test.each([
   expect(nextDefaultConversationTitle('claude', [...others, ...own])).toBe(next)
 })
 
-test('a default title is always written alike', () => {
+test('a default title always has the same form', () => {
   expect(formatConversationTitleForDisplay('claude', 'claude (2)')).toBe('Claude (2)')
   expect(formatConversationTitleForDisplay('claude', 'Codex (2)')).toBe('Codex (2)')
   expect(formatConversationTitleForDisplay(null, 'claude (2)')).toBe('claude (2)')

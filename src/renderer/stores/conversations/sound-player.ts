@@ -4,7 +4,7 @@ type Cue = 'needs_attention' | 'task_complete'
 
 interface Tone {
   frequency: number
-  /** Seconds. */
+  /** In seconds. */
   start: number
   duration: number
 }
@@ -39,7 +39,7 @@ function playTone({ frequency, start, duration }: Tone, level: number, now: numb
   oscillator.stop(now + start + duration)
 }
 
-/** Tells the person by ear that an agent waits or is done, as the settings for notifications allow. */
+/** Plays a sound when an agent is waiting or has finished, if the notification settings allow it. */
 export const soundPlayer = {
   async play(cue: Cue, appFocused: boolean): Promise<void> {
     try {
@@ -47,18 +47,19 @@ export const soundPlayer = {
       if (!enabled || !sound || (soundFocusMode === 'unfocused' && appFocused)) return
       context ??= new AudioContext()
       const asked = Date.now()
-      // Waits until the person has touched the page, which browsers want. Then it is late for this cue.
+      // Browsers allow sound only after the person has clicked in the page. If that takes longer than a second, the
+      // sound is skipped.
       await context.resume()
       if (Date.now() - asked > 1000) return
       const { level, tones } = CUES[cue]
       for (const tone of tones) playTone(tone, level, context.currentTime, context)
     } catch {
-      // There may be no way to make a sound.
+      // Sound may not be available.
     }
   },
 }
 
-/** Reads the setting ahead, so that the first cue comes at once. */
+/** Loads the setting in advance, so that the first sound is not delayed. */
 export function initSoundPlayer(): void {
   readAppSetting('notifications').catch(() => {})
 }

@@ -1,11 +1,13 @@
 import type { Conversation } from '#shared/conversations.ts'
 
-/** The agent's id as it stands in titles. */
+/** Returns the agent's id as it is written in titles. */
 export function capitalizeProviderId(providerId: string): string {
   return providerId.charAt(0).toUpperCase() + providerId.slice(1)
 }
 
-/** The number in a title that was proposed for this agent and never changed. */
+/**
+ * Returns the number in a default title such as "Claude (2)", or undefined if the title is not this agent's default.
+ */
 export function parseDefaultTitleIndex(title: string, providerId: string): number | undefined {
   const prefix = `${providerId} (`
   if (!title.toLowerCase().startsWith(prefix.toLowerCase())) return undefined
@@ -17,7 +19,7 @@ function defaultTitle(providerId: string, index: number): string {
   return `${capitalizeProviderId(providerId)} (${index})`
 }
 
-/** The first free one: "Claude (2)". */
+/** Returns the first default title that is not in use, such as "Claude (2)". */
 export function nextDefaultConversationTitle(
   providerId: string,
   conversations: Iterable<Pick<Conversation, 'providerId' | 'title'>>,
@@ -31,7 +33,7 @@ export function nextDefaultConversationTitle(
   return defaultTitle(providerId, index)
 }
 
-/** A default title is always written alike, however it was stored. */
+/** Writes default titles in the same form, whatever case they were stored in. */
 export function formatConversationTitleForDisplay(providerId: string | null, title: string): string {
   const index = providerId === null ? undefined : parseDefaultTitleIndex(title, providerId)
   return providerId === null || index === undefined ? title : defaultTitle(providerId, index)

@@ -5,12 +5,12 @@ import type { DevServer } from '#shared/terminals.ts'
 
 import { events } from '../../core/rpc/index.ts'
 
-/** All that run, in the order in which they were announced. */
+/** All running servers, in the order in which they were reported. */
 const running = observable.map<string, DevServer>({}, { deep: false })
 
 const keyOf = ({ scopeId, terminalId }: Omit<DevServer, 'url'>) => `${scopeId}:${terminalId}`
 
-/** Once, at the start of the window: each server is announced only once, perhaps before the window has its task. */
+/** Call this once, when the window starts. Each server is reported only once, perhaps before its task has loaded. */
 export function followDevServers(): () => void {
   return events.on(hostPreviewEventChannel, event => {
     const { taskId: scopeId, terminalId } = event
@@ -19,14 +19,14 @@ export function followDevServers(): () => void {
   })
 }
 
-/** Takes over what the main process knows from before this window. */
+/** Adds the servers that the main process knew before the window started. */
 export function recallDevServers(servers: DevServer[]): void {
   runInAction(() => {
     for (const server of servers) if (server.url && server.terminalId) running.set(keyOf(server), server)
   })
 }
 
-/** The development servers in a task's terminals, and in the scripts of its folder. */
+/** The development servers in a task's terminals and in the scripts of its folder. */
 export class DevServerStore {
   readonly #scopeIds: ReadonlySet<string>
 
@@ -35,7 +35,7 @@ export class DevServerStore {
     makeAutoObservable(this)
   }
 
-  /** One a terminal, so an address can stand here twice. */
+  /** One entry per terminal, so an address can occur twice. */
   get urls(): string[] {
     return [...running.values()].filter(({ scopeId }) => this.#scopeIds.has(scopeId)).map(({ url }) => url)
   }

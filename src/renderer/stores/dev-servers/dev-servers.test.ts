@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 import { DevServerStore, followDevServers, recallDevServers } from './index.ts'
 
-test('a task has the servers of its terminals and of its folder’s scripts, as long as they run', () => {
+test('a task has the running servers of its terminals and of its folder’s scripts', () => {
   let tell = (_event: unknown) => {}
   vi.stubGlobal('tolvan', { eventOn: (_: string, listener: typeof tell) => ((tell = listener), () => {}) })
   const stop = followDevServers()

@@ -12,7 +12,7 @@ type SelectionState = 'none' | 'partial' | 'all'
 
 const SECTIONS: ChangesSection[] = ['unstaged', 'staged', 'pullRequests']
 
-/** Which of a task's changes are ticked, and which of their lists are open. */
+/** The selected files in a task's list of changes, and which of the lists are expanded. */
 export class ChangesViewStore {
   readonly unstagedSelection = observable.set<string>()
   readonly stagedSelection = observable.set<string>()
@@ -91,7 +91,7 @@ export class ChangesViewStore {
     if (!this.expandedSections[section] && !this.#suppressed.has(section)) this.toggleExpanded(section)
   }
 
-  /** For whoever fills a list for a moment, and does not want it to open. Holds until it is empty again. */
+  /** Keeps a list collapsed that is filled only for a moment. This ends when the list is empty again. */
   suppressNextAutoExpand(section: ChangesSection): void {
     this.#suppressed.add(section)
   }
@@ -108,7 +108,7 @@ export class ChangesViewStore {
     }
   }
 
-  /** With nothing in any list, the first one says so. */
+  /** If all lists are empty, the first one is expanded to say so. */
   #expandFilled(): void {
     const { unstaged, staged, pullRequests } = this.#counts
     this.expandedSections = {
@@ -118,7 +118,7 @@ export class ChangesViewStore {
     }
   }
 
-  /** A list opens when it gets its first entry, and closes with its last. */
+  /** Expands a list when it gets its first entry, and collapses it when it becomes empty. */
   #follow(counts: Record<ChangesSection, number>, before: Record<ChangesSection, number>): void {
     const sections = { ...this.expandedSections }
     for (const section of SECTIONS) {

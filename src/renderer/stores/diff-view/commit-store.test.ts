@@ -12,7 +12,7 @@ const FILE: FileChange = { path: 'a', status: 'modified', additions: 1, deletion
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** Git with one changed file. The named request is refused, or is never answered. */
+/** A git store with one changed file. The request `refused` returns an error, and `broken` rejects. */
 function makeView({ refused, broken }: { refused?: string; broken?: string } = {}) {
   const requests: string[] = []
   const git = observable({
@@ -44,7 +44,7 @@ function makeView({ refused, broken }: { refused?: string; broken?: string } = {
   return { view, requests, stage: stageAllFiles }
 }
 
-test('all changes are committed and pushed, and the person can follow it', async () => {
+test('all changes are committed and pushed, with each phase shown', async () => {
   const { view, requests } = makeView()
   const { commit } = view
   commit.setDescription(' ')
@@ -67,7 +67,7 @@ test.each([
   { refused: 'commit', asked: ['stage', 'commit'], isStagedOpen: true },
   { broken: 'commit', asked: ['stage', 'commit'], isStagedOpen: true },
   { refused: 'stage', asked: ['stage'], isStagedOpen: false },
-])('a commit that fails keeps its message: $asked', async ({ asked, isStagedOpen, ...failure }) => {
+])('a failed commit keeps its message: $asked', async ({ asked, isStagedOpen, ...failure }) => {
   const { view, requests } = makeView(failure)
   await view.commit.run('commit', 'all')
   expect(view.commit).toMatchObject({ phase: 'idle', subject: 'Mend it' })
@@ -76,7 +76,7 @@ test.each([
   view.dispose()
 })
 
-test('what stays to be committed is shown after a commit, also when the push fails', async () => {
+test('remaining staged changes are shown after a commit, even when the push fails', async () => {
   const { view, requests, stage } = makeView({ refused: 'push' })
   await stage()
   const done = view.commit.run('commit-push', 'staged')

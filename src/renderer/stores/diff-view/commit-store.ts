@@ -7,14 +7,17 @@ export type CommitAction = 'commit' | 'commit-push'
 
 type CommitPhase = 'idle' | 'committing' | 'commit-only-done' | 'committed' | 'pushing' | 'pushed'
 
-/** How long it is said that all went well. */
+/** How long the success message is shown. */
 const DONE_MS = 3000
-/** So long a person can read that it is committed, before the push begins. */
+/** Leaves time to read that the commit succeeded before the push starts. */
 const BEFORE_PUSH_MS = 1000
 
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
-/** The commit that a person writes, and how it goes. Its form comes and goes with the lists of files; this stays. */
+/**
+ * The commit message that a person is writing, and the progress of the commit. Kept here because the form is unmounted
+ * together with the lists of files.
+ */
 export class CommitStore {
   subject = ''
   description = ''
@@ -32,7 +35,7 @@ export class CommitStore {
     return this.phase === 'idle' && this.subject.trim() !== ''
   }
 
-  /** A message was begun, or git is at work: both would end with the task. */
+  /** True while a message is being written or git is working. Both would be lost if the task were torn down. */
   get isBegun(): boolean {
     return this.phase !== 'idle' || `${this.subject}${this.description}`.trim() !== ''
   }
@@ -45,12 +48,12 @@ export class CommitStore {
     this.description = description
   }
 
-  /** Commits what is staged, or all changes. The git store tells the person what went wrong. */
+  /** Commits the staged changes or all changes. The git store shows errors to the person. */
   async run(action: CommitAction, what: 'staged' | 'all'): Promise<void> {
     if (!this.canCommit) return
     this.#setPhase('committing')
     if (!(await succeeds(() => this.#commit(what)))) {
-      // Here the message waits, beside the files that it is about.
+      // Shows the message again, beside the files that are still staged.
       this.#changesView.setExpanded(sections => ({
         ...sections,
         staged: sections.staged || this.#git.stagedFileChanges.length > 0,
@@ -93,7 +96,7 @@ export class CommitStore {
   }
 }
 
-/** A request that was not answered has failed, too. */
+/** A request that rejects counts as failed too. */
 async function succeeds(request: () => Promise<{ success: boolean }>): Promise<boolean> {
   try {
     return (await request()).success

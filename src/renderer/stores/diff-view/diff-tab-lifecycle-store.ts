@@ -18,7 +18,7 @@ interface DiffTab {
   readonly prNumber?: number
 }
 
-/** Of a task's tabs, what is needed here. */
+/** The parts of `TabManagerStore` that are needed here. */
 export interface DiffTabs {
   readonly tabOrder: readonly string[]
   readonly entries: ReadonlyMap<string, DiffTab | { readonly kind: 'conversation' | 'file' }>
@@ -27,7 +27,9 @@ export interface DiffTabs {
   closeTab(tabId: string): void
 }
 
-/** Keeps the open diff tabs true while files are staged, committed and discarded, and has the active one shown. */
+/**
+ * Updates the open diff tabs when files are staged, committed or discarded, and shows the active one in the diff view.
+ */
 export class DiffTabLifecycleStore {
   readonly #tabs: DiffTabs
   readonly #git: GitStore
@@ -61,7 +63,7 @@ export class DiffTabLifecycleStore {
     for (const stop of this.#stops) stop()
   }
 
-  /** Those whose file has left the list from which they were opened. */
+  /** Returns the tabs whose file is no longer in the list from which they were opened. */
   #staleTabs(): DiffTab[] {
     return this.#diffTabs().filter(tab => {
       const changes = this.#changes(tab.diffGroup, tab.prNumber)
@@ -69,7 +71,9 @@ export class DiffTabLifecycleStore {
     })
   }
 
-  /** Undefined while they are not known, and for two refs, whose difference stays as it is. */
+  /**
+   * Returns undefined while the changes are unknown, and always for the comparison of two refs, which never changes.
+   */
   #changes(group: DiffGroup, prNumber?: number): readonly FileChange[] | undefined {
     if (group === 'git') return undefined
     if (group !== 'pr') {
@@ -82,7 +86,7 @@ export class DiffTabLifecycleStore {
     return pullRequests.length > 0 ? [] : undefined
   }
 
-  /** A file that was staged, or is no longer, takes its tab along. */
+  /** Moves the tab to the other list if its file was staged or unstaged, and closes it otherwise. */
   #renew({ tabId, path, diffGroup }: DiffTab): void {
     const other = ({ disk: 'staged', staged: 'disk', pr: undefined, git: undefined } as const)[diffGroup]
     const change = other && this.#changes(other)?.find(each => each.path === path)

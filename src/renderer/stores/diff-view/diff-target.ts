@@ -1,20 +1,20 @@
 import { commitRef, type FileChange, type GitRef, type ObjectRef } from '#shared/git.ts'
 
-/** What is compared: a file on disk with HEAD, a staged one with HEAD, a pull request with its base, or two refs. */
+/** What is compared: a file on disk with HEAD, a staged file with HEAD, a pull request with its base, or two refs. */
 export type DiffGroup = 'disk' | 'staged' | 'pr' | 'git'
 
-/** One file's difference, as it is opened. */
+/** Identifies the diff of one file. */
 export interface DiffTarget {
   path: string
-  /** From before it was renamed here: git still has it there. */
+  /** The file's name in git, if it was renamed in this window. */
   oldPath?: string
-  /** "disk" for the group of that name, where the changed side is the file itself. */
+  /** "disk" when the changed side is the file on disk. */
   type: 'disk' | 'git'
   group: DiffGroup
   originalRef: GitRef
-  /** Absent where the changed side is the file on disk or in the index. */
+  /** Missing when the changed side is the file on disk or in the index. */
   modifiedRef?: ObjectRef
-  /** Of the group "pr". */
+  /** Set for the group "pr". */
   prNumber?: number
 }
 
@@ -22,7 +22,10 @@ export function diffTypeOf(group: DiffGroup): DiffTarget['type'] {
   return group === 'disk' ? 'disk' : 'git'
 }
 
-/** Whether a file is still among the changes. News of a new name comes a moment later than that. */
+/**
+ * Whether a file is still among the changes. It is also found by its old name, because git reports a rename a little
+ * later.
+ */
 export function isListed(
   changes: readonly FileChange[],
   { path, oldPath }: Pick<DiffTarget, 'path' | 'oldPath'>,
@@ -30,7 +33,7 @@ export function isListed(
   return changes.some(change => change.path === path || (change.path === oldPath && change.status !== 'deleted'))
 }
 
-/** A change that is not committed yet. */
+/** Returns the diff of an uncommitted change. */
 export function uncommittedTarget(path: string, group: 'disk' | 'staged'): DiffTarget {
   return { path, type: diffTypeOf(group), group, originalRef: commitRef('HEAD') }
 }

@@ -15,14 +15,14 @@ export interface DiffViewSnapshot {
   diffStyle: DiffStyle
   viewMode: 'file'
   activeFile?: DiffTarget
-  /** Null while the person has not chosen one. */
+  /** Null until the person has chosen an action. */
   commitAction: CommitAction | null
   prTab: PrTab
 }
 
-/** How a task's changes are shown, and which of them. */
+/** How a task's changes are displayed, and which file is shown. */
 export class DiffViewStore {
-  /** The file that the person chose. `activeFile` is what is shown. */
+  /** The file that the person chose. `activeFile` is the one that is shown. */
   activeFileOverride: DiffTarget | null = null
   diffStyle: DiffStyle = 'unified'
   readonly viewMode = 'file'
@@ -32,9 +32,11 @@ export class DiffViewStore {
   readonly commit: CommitStore
   readonly #git: GitStore
   readonly #pr: PrStore
-  /** Where the chosen file stood in its list: when it leaves, the next one is shown. */
+  /**
+   * The position of the chosen file in its list. If the file leaves the list, the one that takes its place is shown.
+   */
   #overrideIndex = -1
-  /** The first pull request to come is then the one for which it was chosen. */
+  /** True while the restored tab still belongs to the first pull request that loads. */
   #isPrTabRestored = false
   readonly #stops: (() => void)[]
 
@@ -45,7 +47,7 @@ export class DiffViewStore {
     this.commit = new CommitStore(git, this.changesView)
     makeAutoObservable(this, {
       activeFileOverride: observableRef,
-      // A new status, without anything new for this file, is no change.
+      // Avoids notifying observers when a new status changes nothing for this file.
       activeFile: computed({ equals: compareStructural }),
       viewMode: false,
       changesView: false,
@@ -68,7 +70,10 @@ export class DiffViewStore {
     ]
   }
 
-  /** The chosen file where it is now, else its neighbour: a file is staged, committed or discarded at any time. */
+  /**
+   * Returns the chosen file in its current list, or its neighbour, since a file can be staged, committed or discarded
+   * at any time.
+   */
   get activeFile(): DiffTarget | null {
     const chosen = this.activeFileOverride
     if (!chosen) return this.#first('disk') ?? this.#first('staged')
@@ -82,7 +87,7 @@ export class DiffViewStore {
     return neighbour ? { ...chosen, path: neighbour.path, oldPath: undefined } : this.#first(other)
   }
 
-  /** The files of a closed pull request are of little interest. */
+  /** Once a pull request is closed, its commits are shown instead of its files. */
   get effectivePrTab(): PrTab {
     return this.prTab === 'files' && this.#pr.currentPr?.status !== 'open' ? 'commits' : this.prTab
   }

@@ -10,7 +10,7 @@ import { DiffTabLifecycleStore, DiffViewStore, type DiffTarget } from './index.t
 
 const HEAD = commitRef('HEAD')
 
-/** What the two stores give, changed by `set` as git and the code host would. */
+/** Fake git and pull-request stores, which a test changes through the returned functions. */
 function makeSources() {
   const git = observable({
     hasData: false,
@@ -34,7 +34,7 @@ function makeSources() {
     pr: Object.assign(pr, {
       getFiles: ({ url }: PullRequest) => ({ data: pr.files.get(url) ?? null }),
     }) as unknown as PrStore,
-    /** One letter stands for one file. */
+    /** Sets the changed files. Each letter is a file. */
     status: (unstaged: string, staged: string) =>
       runInAction(() =>
         Object.assign(git, {
@@ -69,7 +69,7 @@ const target = (path: string, group: DiffTarget['group']): DiffTarget => ({
   originalRef: HEAD,
 })
 
-test('the file that is shown follows its changes, or gives way to the next one', () => {
+test('the shown file follows its changes, or is replaced by the next one', () => {
   const { status } = sources
   const shown = () => view.activeFile && `${view.activeFile.group} ${view.activeFile.path}`
   expect(shown()).toBeNull()
@@ -94,7 +94,7 @@ test('the file that is shown follows its changes, or gives way to the next one',
   expect(shown()).toBe('git z')
 })
 
-test('the lists open and close as they fill and empty, unless somebody asks otherwise', () => {
+test('the lists expand and collapse as they fill and empty, unless that is suppressed', () => {
   const { status, request } = sources
   const { changesView } = view
   const open = () =>
@@ -122,7 +122,7 @@ test('the lists open and close as they fill and empty, unless somebody asks othe
   expect(open()).toBe('staged,pullRequests')
 })
 
-test('files that leave a list are no longer ticked there', () => {
+test('files that leave a list are no longer selected there', () => {
   const { changesView } = view
   sources.status('abc', 'x')
   changesView.toggleUnstagedItem('a')
@@ -137,7 +137,7 @@ test('files that leave a list are no longer ticked there', () => {
   expect(changesView.stagedSelectionState).toBe('none')
 })
 
-test('choices of the person are kept, and what was not chosen goes on following the task', () => {
+test('the person’s choices are kept, and defaults still follow the task', () => {
   const { request, publish } = sources
   expect([view.effectiveCommitAction, view.effectivePrTab]).toEqual(['commit', 'commits'])
   request(1, 'open')
@@ -158,7 +158,7 @@ test('choices of the person are kept, and what was not chosen goes on following 
     commitAction: null,
     prTab: 'commits',
   })
-  // After a restart, the pull requests come later.
+  // After a restart, the pull requests load later than the saved view.
   const later = makeSources()
   const restored = new DiffViewStore(later.git, later.pr)
   onTestFinished(() => restored.dispose())
@@ -171,7 +171,7 @@ test('choices of the person are kept, and what was not chosen goes on following 
   expect(restored.activeFileOverride).toEqual(target('a', 'disk'))
 })
 
-/** Tabs as the task's strip keeps them, written as "group path". */
+/** Fake tabs, written as "group path". */
 function openTabs(...names: string[]) {
   const entries = names.map((name, index) => {
     const [diffGroup, path] = name.split(' ') as [DiffTarget['group'], string]
@@ -201,16 +201,16 @@ function openTabs(...names: string[]) {
   }
 }
 
-test('a diff tab goes with its file, and closes when nothing is left to show', () => {
+test('a diff tab moves with its file, and closes when there is no change left', () => {
   const { status, request } = sources
   const { shown, activate } = openTabs('disk a', 'staged b', 'disk b', 'git z', 'pr p', 'pr q')
-  // After a restart nothing is known yet, and nothing may close for that.
+  // After a restart the changes are not known yet, so no tab may close.
   expect(shown()).toHaveLength(6)
   status('ab', 'b')
   expect(shown()).toHaveLength(6)
   status('b', 'ab')
   expect(shown().slice(0, 3)).toEqual(['0 staged a', '1 staged b', '2 disk b'])
-  // Its other half is open already.
+  // The file's tab in the other list is already open.
   status('', 'ab')
   expect(shown().slice(0, 3)).toEqual(['0 staged a', '1 staged b', '3 git z'])
   status('a', '')

@@ -5,41 +5,41 @@ import { isWithin } from '#shared/paths.ts'
 import { toast } from '../../core/toast/index.ts'
 import { formatCommentsForAgent } from './format-comments.ts'
 
-/** What the person has to say about a line of a changed file, until it is sent to the agent. */
+/** A comment on a line of a changed file, kept until it is sent to the agent. */
 export interface DraftComment {
   id: string
   taskId: string
   /** Relative to the workspace's folder. */
   filePath: string
-  /** On the changed side, from 1. */
+  /** The line number in the changed version, starting at 1. */
   lineNumber: number
-  /** The line as it was last seen. */
+  /** The text of the line when it was last seen. */
   lineContent: string | null
   content: string
   createdAt: string
   updatedAt: string
 }
 
-/** What is being written: a new comment, or a change of the one that `id` names. */
+/** A comment that is being written. `id` is set if it changes an existing one. */
 export interface UnfinishedComment extends Pick<DraftComment, 'filePath' | 'lineNumber'> {
   id?: string
   lineContent?: string
   text: string
 }
 
-/** An agent reads them all in one message. */
+/** All comments are sent to the agent in one message, so their number is limited. */
 const MAX_COMMENTS_PER_TASK = 200
 
 const now = () => new Date().toISOString()
 const byTime = (a: DraftComment, b: DraftComment) => Date.parse(a.createdAt) - Date.parse(b.createdAt)
 const byLine = (a: DraftComment, b: DraftComment) => a.lineNumber - b.lineNumber
 
-/** The review comments of one task. They live as long as the task does. */
+/** The review comments of one task. They are kept in memory while the task is live. */
 export class DraftCommentsStore {
   readonly taskId: string
-  /** In the order in which they were made. */
+  /** In the order of creation. */
   readonly #comments = observable.map<string, DraftComment>()
-  /** By what they are about, so that each stays while the person looks elsewhere. */
+  /** Keyed by comment or line, so that each is kept while the person looks elsewhere. */
   readonly #unfinished = observable.map<string, UnfinishedComment>()
 
   constructor(taskId: string) {
@@ -47,7 +47,7 @@ export class DraftCommentsStore {
     makeAutoObservable(this)
   }
 
-  /** The oldest first. */
+  /** Oldest first. */
   get comments(): DraftComment[] {
     return [...this.#comments.values()].toSorted((a, b) => byTime(a, b) || byLine(a, b))
   }
@@ -56,7 +56,7 @@ export class DraftCommentsStore {
     return this.#comments.size
   }
 
-  /** Also when something is only half written. */
+  /** Also true for a comment that is only half written. */
   get hasText(): boolean {
     return this.count > 0 || [...this.#unfinished.values()].some(({ text }) => text.trim() !== '')
   }
@@ -65,25 +65,25 @@ export class DraftCommentsStore {
     return formatCommentsForAgent(this.comments)
   }
 
-  /** From the file's top. */
+  /** Sorted by line. */
   getCommentsForFile(filePath: string): DraftComment[] {
     return this.comments.filter(comment => comment.filePath === filePath).toSorted(byLine)
   }
 
-  /** The new ones of a file, from its top. */
+  /** The unfinished new comments of a file, sorted by line. */
   getNewCommentsForFile(filePath: string): UnfinishedComment[] {
     const ofFile = [...this.#unfinished.values()].filter(each => each.id === undefined && each.filePath === filePath)
     return ofFile.toSorted((a, b) => a.lineNumber - b.lineNumber)
   }
 
-  /** What the person has made of a comment so far; undefined while nobody changes it. */
+  /** Returns the unfinished change of a comment, or undefined if there is none. */
   getUnfinished(id: string): UnfinishedComment | undefined {
     return this.#unfinished.get(id)
   }
 
   write(comment: UnfinishedComment): void {
     const key = keyOf(comment)
-    // An empty field was opened by mistake, or has done its duty.
+    // Opening another field removes those that were left empty.
     if (!this.#unfinished.has(key))
       for (const [other, { text }] of this.#unfinished) if (text.trim() === '') this.#unfinished.delete(other)
     this.#unfinished.set(key, comment)
@@ -93,7 +93,7 @@ export class DraftCommentsStore {
     this.#unfinished.delete(keyOf(comment))
   }
 
-  /** Returns the new comment's id, or undefined when there are too many: the caller then keeps the text. */
+  /** Returns the new comment's id, or undefined when there are too many. The caller must then keep the text. */
   addComment(
     input: Pick<DraftComment, 'filePath' | 'lineNumber' | 'content'> & { lineContent?: string },
   ): string | undefined {
@@ -120,12 +120,12 @@ export class DraftCommentsStore {
     return true
   }
 
-  /** Its line stands elsewhere by now, or has changed. */
+  /** Called when the comment's line has moved or changed. */
   moveComment(id: string, lineNumber: number, lineContent: string): void {
     Object.assign(this.#comments.get(id) ?? {}, { lineNumber, lineContent })
   }
 
-  /** After a file, or a folder with it, was renamed. */
+  /** Call this after a file, or a folder that contains it, was renamed. */
   moveFiles(from: string, to: string): void {
     const isMoved = ({ filePath }: Pick<DraftComment, 'filePath'>) => isWithin(filePath, from)
     const newPath = (filePath: string) => to + filePath.slice(from.length)
@@ -141,7 +141,7 @@ export class DraftCommentsStore {
     return this.#comments.delete(id)
   }
 
-  /** The agent has been told these. What was changed since, or is just being changed, it has not heard. */
+  /** Deletes comments that were sent to the agent. Keeps those that have been changed since, or are being changed. */
   forgetTold(told: Pick<DraftComment, 'id' | 'content'>[]): void {
     for (const { id, content } of told) {
       const texts = [this.#comments.get(id)?.content, this.#unfinished.get(id)?.text]

@@ -9,13 +9,13 @@ afterEach(() => void vi.useRealTimers())
 let store: DraftCommentsStore
 beforeEach(() => (store = new DraftCommentsStore('task')))
 
-/** Each comment comes a millisecond after the one before, unless it is made at once. */
+/** Each comment is a millisecond younger than the previous one, unless `atOnce` is set. */
 function comment(filePath: string, lineNumber: number, content: string, { atOnce = false } = {}) {
   if (!atOnce) vi.advanceTimersByTime(1)
   return store.addComment({ filePath, lineNumber, content })!
 }
 
-test('the agent is told each file in turn, from its top, and then only what it has not heard is left', () => {
+test('comments are grouped by file and sorted by line, and only unsent ones are kept', () => {
   const first = comment('docs/setup.md', 12, 'Which port?')
   comment('docs/setup.md', 3, 'a <b> & "c"\nsecond line')
   comment('README.md', 1, 'Too long')
@@ -45,7 +45,7 @@ second line</comment>
   expect(store.comments.map(({ content }) => content)).toEqual(['Or 8080?', 'a <b> & "c"\nsecond line', 'New'])
 })
 
-test('one comment too many is refused, so that its text is not lost', () => {
+test('a comment above the limit is refused, so that the caller keeps its text', () => {
   const add = vi.spyOn(toastManager, 'add').mockReturnValue('')
   for (let line = 1; line <= 200; line++) comment('a', line, 'x')
   expect(add).not.toHaveBeenCalled()

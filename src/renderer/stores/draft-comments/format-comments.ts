@@ -1,6 +1,6 @@
 import type { DraftComment } from './draft-comments-store.ts'
 
-/** The comments as an agent is told them: files in the order in which they come first, each from its top. */
+/** Formats the comments for an agent: grouped by file in the order of the first comment, and sorted by line. */
 export function formatCommentsForAgent(comments: readonly DraftComment[]): string {
   if (comments.length === 0) return ''
   const blocks = [...new Set(comments.map(({ filePath }) => filePath))].flatMap(path => [

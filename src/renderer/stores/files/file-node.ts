@@ -1,16 +1,16 @@
 export interface FileNode {
-  /** Relative to the workspace's folder, with "/" between names. */
+  /** Relative to the workspace's folder, with "/" as separator. */
   path: string
   name: string
-  /** Null in the top folder. */
+  /** Null for entries of the top folder. */
   parentPath: string | null
-  /** 0 in the top folder. */
+  /** 0 for entries of the top folder. */
   depth: number
   type: 'file' | 'directory'
   isHidden: boolean
-  /** What stands behind the last dot of a file's name. */
+  /** The file extension without its dot. */
   extension?: string
-  /** Milliseconds since 1970. Unknown for what was only heard of. */
+  /** Milliseconds since 1970. Missing for files that are only known from a watch event. */
   mtime?: number
 }
 
@@ -30,7 +30,7 @@ export function makeNode(path: string, type: FileNode['type'], mtime?: number): 
   }
 }
 
-/** What tools produce, and other people's code: nobody looks for a file there. */
+/** Folders with build output or dependencies, in which nobody looks for files. */
 const EXCLUDED_NAMES = new Set([
   '.git',
   'dist',

@@ -1,19 +1,21 @@
 import { makeNode, type FileNode } from './file-node.ts'
 
-/** Of one collator, `compare` is many times as fast as `localeCompare`. */
+/** A shared collator compares many times faster than `localeCompare`. */
 const { compare } = new Intl.Collator()
 
-/** The files and folders that are known. */
+/** All files and folders that have been found. */
 export class FileTree {
   readonly nodes = new Map<string, FileNode>()
-  /** The paths of what lies in a folder, the top one being null: folders first, then by name. As of the last `sort`. */
+  /**
+   * The paths inside each folder, folders first and then by name. The key of the top folder is null. Updated by `sort`.
+   */
   readonly childIndex = new Map<string | null, readonly string[]>()
-  /** The folders of which all is known that lies in them. The top one is "". */
+  /** The folders whose entries have all been read. The top folder is "". */
   readonly loadedPaths = new Set<string>()
-  /** For each folder whose list has to change, what came into it. */
+  /** The new entries of each folder whose list must be sorted again. */
   readonly #added = new Map<string | null, string[]>()
 
-  /** Returns false for what is known already. */
+  /** Returns false if the entry already exists. */
   add(path: string, type: FileNode['type'], mtime?: number): boolean {
     const known = this.nodes.get(path)
     if (known?.type === type) {
@@ -27,7 +29,7 @@ export class FileTree {
     return true
   }
 
-  /** Takes away a file, or a folder with all that lies in it. Returns false for what is not known. */
+  /** Removes a file, or a folder with everything in it. Returns false if it does not exist. */
   remove(path: string): boolean {
     const node = this.nodes.get(path)
     if (!node) return false
@@ -48,7 +50,7 @@ export class FileTree {
     return [...paths].filter(path => this.nodes.has(path))
   }
 
-  /** Brings `childIndex` up to date. Returns false when there was nothing to do. */
+  /** Updates `childIndex`. Returns false if nothing has changed. */
   sort(): boolean {
     const folders = [...this.#added.keys()]
     for (const folder of folders) this.childIndex.set(folder, sortedChildPaths(this.childrenOf(folder), this.nodes))
@@ -69,7 +71,7 @@ function sortedChildPaths(paths: readonly string[], nodes: ReadonlyMap<string, F
   return children.toSorted((a, b) => rank(a) - rank(b) || compare(a.name, b.name)).map(({ path }) => path)
 }
 
-/** The rows of the tree from top to bottom. What lies in a folder shows when the folder is expanded. */
+/** Returns the rows of the tree from top to bottom. Entries are included only if their folder is expanded. */
 export function buildVisibleRows(
   nodes: ReadonlyMap<string, FileNode>,
   childIndex: ReadonlyMap<string | null, readonly string[]>,

@@ -13,20 +13,20 @@ import { FolderQueue } from './folder-queue.ts'
 
 const WATCH_LABEL = 'filetree'
 
-/** While a large folder is read, those who look hear of it so often. */
+/** How often observers are notified while a large folder is being read. */
 const BUMP_MS = 50
-/** Opening a file opens all folders above it, one by one. */
+/** Opening a file expands all folders above it one by one, so the new paths are sent together. */
 const WATCH_PATHS_MS = 300
 
-/** The files of one workspace, also those in folders that nobody has opened: a search finds them. */
+/** The files of one workspace. Includes folders that are not expanded, so that a search finds their files. */
 export class FilesStore {
-  /** Whoever reads it hears of news. The tree itself is changed in place, which nobody hears of. */
+  /** Read this to observe changes. The tree itself is changed in place, which MobX does not notice. */
   readonly tree: Resource<FileTree>
   readonly #files = new FileTree()
   readonly #queue = new FolderQueue(folder => this.#read(folder))
   readonly #place: readonly [projectId: string, workspaceId: string]
   #openedFolders: ReadonlySet<string> = new Set()
-  /** Empty until the first are watched. */
+  /** Empty until watching has started. */
   #watchedFolders: ReadonlySet<string> = new Set()
   #rootError: string | undefined
   #isDisposed = false
@@ -56,7 +56,7 @@ export class FilesStore {
     return (this.tree.data ?? this.#files).nodes
   }
 
-  /** The paths of what lies in a folder, the top one being null: folders first, then by name. */
+  /** The paths inside each folder, folders first and then by name. The key of the top folder is null. */
   get childIndex(): ReadonlyMap<string | null, readonly string[]> {
     return (this.tree.data ?? this.#files).childIndex
   }
@@ -73,7 +73,7 @@ export class FilesStore {
     return this.tree.loading
   }
 
-  /** Why there is nothing to show. `loadDir('', true)` tries again. */
+  /** Why there is nothing to show. Call `loadDir('', true)` to retry. */
   get error(): string | undefined {
     return this.tree.data ? undefined : this.tree.error
   }
@@ -82,12 +82,12 @@ export class FilesStore {
     this.tree.start()
   }
 
-  /** Reads a folder's own entries, unless they are known. */
+  /** Reads the entries of a folder, unless they are known. */
   async loadDir(path: string, force = false): Promise<void> {
     if (force || !this.loadedPaths.has(path)) await this.#queue.hurry(path)
   }
 
-  /** Adds the folders in which a file lies to the expanded ones. */
+  /** Adds all folders above a file to the expanded ones. */
   async revealFile(filePath: string, expandedPaths: Set<string>): Promise<void> {
     const names = filePath.split('/').slice(0, -1)
     const folders = names.map((_, index) => names.slice(0, index + 1).join('/'))
@@ -98,7 +98,10 @@ export class FilesStore {
     })
   }
 
-  /** On an SSH host only these are looked at for changes, again and again. What came into them before is read now. */
+  /**
+   * On an SSH host, only these folders are polled for changes. Newly opened folders are read now, since changes before
+   * this were missed.
+   */
   setOpenedFolders(paths: Iterable<string>): void {
     const before = this.#openedFolders
     this.#openedFolders = new Set(paths)
@@ -126,11 +129,11 @@ export class FilesStore {
     if (folder === '') this.#rootError = error
   }
 
-  /** Returns the reason when the folder can't be read. */
+  /** Returns the error message when the folder can't be read. */
   async #list(folder: string): Promise<string | undefined> {
     const result = await rpc.fs.listFiles(...this.#place, folder || '.', { includeHidden: true })
     if (!result.success) return fileErrorMessage(result.error)
-    // It may have gone while it was read.
+    // The folder may have been removed while it was read.
     if (this.#isDisposed || (folder !== '' && this.#files.nodes.get(folder)?.type !== 'directory')) return undefined
     const { entries, truncated } = result.data
     const isWatched = this.#watchedFolders.size > 0
@@ -165,7 +168,7 @@ export class FilesStore {
     }
   }
 
-  /** What came into a folder before it was watched is told by nobody: it is read again then. */
+  /** Entries that were added before a folder was watched cause no event, so newly watched folders are read again. */
   async #watchFolders(): Promise<void> {
     const folders = ['', ...this.#openedFolders]
     await rpc.fs.watchSetPaths(...this.#place, folders, WATCH_LABEL).catch(() => {})
@@ -194,10 +197,10 @@ export class FilesStore {
 
   #addNew(path: string, entryType: WatchEvent['entryType']): boolean {
     const folder = path.slice(0, Math.max(path.lastIndexOf('/'), 0))
-    // It may have come after that folder was read, and yet before the answer.
+    // The entry may have been added after the folder was read but before the answer arrived, so it is read again.
     if (this.#queue.isRunning(folder)) void this.#queue.add(folder)
     if (!this.loadedPaths.has(folder) || isExcluded(path)) return false
-    // Another folder may have taken the place of one that is known.
+    // The folder may have replaced another one with the same name.
     if (entryType === 'directory') void this.#queue.add(path)
     return this.#files.add(path, entryType)
   }

@@ -1,4 +1,4 @@
-/** Enough to wait for no single one, few enough to leave room for the person's own requests. */
+/** Enough that one slow folder does not delay the rest, and few enough to leave room for other requests. */
 const READS_AT_ONCE = 8
 
 interface Reading {
@@ -6,14 +6,14 @@ interface Reading {
   settle: () => void
 }
 
-/** Has folders read, a few at a time. Those that somebody waits for come first. */
+/** Reads folders, a few at a time. Urgent folders come first. */
 export class FolderQueue {
   readonly #read: (folder: string) => Promise<void>
   readonly #waiting = new Map<string, Reading>()
   readonly #running = new Map<string, Reading>()
   readonly #urgent = new Set<string>()
 
-  /** `read` must not fail. */
+  /** `read` must never reject. */
   constructor(read: (folder: string) => Promise<void>) {
     this.#read = read
   }
@@ -26,7 +26,7 @@ export class FolderQueue {
     return this.#running.has(folder)
   }
 
-  /** A folder that waits already is read once. One that is being read just now is read once more. */
+  /** A folder that is already waiting is read only once. One that is being read right now is read again afterwards. */
   add(folder: string): Promise<void> {
     let reading = this.#waiting.get(folder)
     if (!reading) {
@@ -39,7 +39,7 @@ export class FolderQueue {
     return reading.done
   }
 
-  /** Reads a folder before all others, unless it is being read. */
+  /** Reads a folder before all others, unless it is already being read. */
   hurry(folder: string): Promise<void> {
     const running = this.#running.get(folder)
     if (running) return running.done

@@ -3,18 +3,18 @@ export interface GitError {
   message?: string
 }
 
-/** Where git answers with a page of advice for people at a command line. */
+/** Messages for errors where git only prints advice for the command line. */
 const PLAIN_WORDS = new Map([
   ['rejected', 'The remote has commits that are not here yet. Pull them first.'],
   ['diverged', 'There are new commits both here and on the remote. Merge or rebase them in a terminal.'],
 ])
 
-/** Stands before git's own words, which say enough. */
+/** Precedes git's own message, which is enough. */
 const COMMAND_LINE = /^ExecError: Command failed: .*\n(?=.)/
-/** The program's own name for a kind of failure. */
+/** The class name of the error. */
 const ERROR_NAME = /^\w*Error: (?=.)/
 
-/** For the person. */
+/** Returns the message that is shown to the person. */
 export function gitErrorMessage({ type, message }: GitError): string | undefined {
   return (
     PLAIN_WORDS.get(type) ??

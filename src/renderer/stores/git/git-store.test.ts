@@ -36,7 +36,7 @@ async function openStore(): Promise<GitStore> {
   return git
 }
 
-test('a file with two kinds of changes counts once', async () => {
+test('a file with staged and unstaged changes counts once', async () => {
   const git = await openStore()
   expect(git.fileChanges).toEqual([{ ...change('both', 3), deletions: 2 }, change('other', 4)])
   expect([git.totalLinesAdded, git.totalLinesDeleted]).toEqual([7, 3])
@@ -45,7 +45,7 @@ test('a file with two kinds of changes counts once', async () => {
   expect(git.unstagedFileChanges).toEqual([change('other', 4)])
 })
 
-test('a commit waits until git has staged what is shown as staged', async () => {
+test('a commit waits until git has staged everything that is shown as staged', async () => {
   const git = await openStore()
   const sent: string[] = []
   let finish = (_answer: unknown) => {}
@@ -66,7 +66,7 @@ test('a commit waits until git has staged what is shown as staged', async () => 
   expect(sent).toEqual(['stage', 'commit'])
 })
 
-test('a request that does not get through changes nothing', async () => {
+test('a failed request changes nothing', async () => {
   const git = await openStore()
   answers['git.revertAllFiles'] = () => Promise.reject(new Error('no line'))
   const discarded = git.discardAllFiles()
@@ -74,7 +74,7 @@ test('a request that does not get through changes nothing', async () => {
   await expect(discarded).rejects.toThrow('no line')
   expect(git.fullStatus.data).toBe(status)
 
-  // Nor can the status be read that would tell.
+  // The status can't be read either.
   const failure = { success: false, error: { type: 'git_error', message: 'SshConnectionError: no line' } }
   answers['git.stageFiles'] = answers['git.getFullStatus'] = () => Promise.resolve(failure)
   await Promise.all([git.stageFiles(['both']), git.stageFiles(['other'])])
@@ -83,7 +83,7 @@ test('a request that does not get through changes nothing', async () => {
   expect(await git.publishBranch()).toMatchObject({ error: { message: 'No branch checked out' } })
 })
 
-test('a status that cannot be read leaves the last one, and says why', async () => {
+test('when the status cannot be read, the last one stays and the error is set', async () => {
   const git = await openStore()
   for (const [error, said] of [
     [{ type: 'too_many_files' }, 'Too many files changed to display'],

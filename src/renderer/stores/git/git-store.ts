@@ -16,20 +16,20 @@ import type { RepositoryStore } from '../repository/index.ts'
 import { gitErrorMessage, type GitError } from './git-error.ts'
 import { afterCommit, afterDiscarding, afterStaging, afterUnstaging, mergeChanges, sumOf } from './status-changes.ts'
 
-/** The branch moved: the person waits for this. */
+/** Short, because the person is waiting for a new branch or commit to show. */
 const HEAD_DEBOUNCE_MS = 100
 const INDEX_DEBOUNCE_MS = 300
-/** An agent writes many files in one go. */
+/** Longer, because an agent often writes many files at once. */
 const FILES_DEBOUNCE_MS = 500
-/** Seldom enough for a slow line, often enough to follow an agent. */
+/** Rare enough for a slow connection, and often enough to follow an agent. */
 const POLL_INTERVAL_MS = 5000
 
 const WATCH_LABEL = 'git-store-status'
 
-/** A refusal was shown to the person already. */
+/** Errors in the result have already been shown to the person. */
 type Answer = Promise<Result<undefined, GitError>>
 
-/** What git says of one workspace's files, and what the person has it do with them. */
+/** The git status of one workspace, and the git commands that the person can run there. */
 export class GitStore {
   readonly fullStatus: Resource<FullGitStatus>
   readonly #projectId: string
@@ -37,12 +37,12 @@ export class GitStore {
   readonly #repository: RepositoryStore
   readonly #isPolled: (() => boolean) | undefined
   #stopPolling: (() => void) | undefined
-  /** What git itself has said last. */
+  /** The last status that was read from git. */
   #known: FullGitStatus | undefined
-  /** Settles once git has done what the window shows already. Each such change replaces it. */
+  /** Resolves when git has caught up with what the window already shows. Every such change replaces it. */
   #shown: Promise<unknown> = Promise.resolve()
 
-  /** Nobody tells of edits on an SSH host: there, the status is read again and again while `isPolled` returns true. */
+  /** Edits on an SSH host cause no events. There, the status is polled while `isPolled` returns true. */
   constructor(projectId: string, workspaceId: string, repository: RepositoryStore, isPolled?: () => boolean) {
     this.#projectId = projectId
     this.#workspaceId = workspaceId
@@ -64,12 +64,12 @@ export class GitStore {
     return this.fullStatus.data?.staged ?? []
   }
 
-  /** With the files that git does not track yet. */
+  /** Includes untracked files. */
   get unstagedFileChanges(): FileChange[] {
     return this.fullStatus.data?.unstaged ?? []
   }
 
-  /** One entry for each file, also for one that is in both lists. */
+  /** One entry per file, even if it is in both lists. */
   get fileChanges(): FileChange[] {
     const { data } = this.fullStatus
     return data ? mergeChanges(data) : []
@@ -95,7 +95,7 @@ export class GitStore {
     return this.fullStatus.error
   }
 
-  /** Null when a commit is checked out and not a branch. */
+  /** Null when HEAD is detached. */
   get branchName(): string | null {
     return this.fullStatus.data?.currentBranch ?? null
   }
@@ -137,7 +137,7 @@ export class GitStore {
 
   unstageFiles(paths: string[]): Answer {
     const isMeant = isAmong(paths)
-    // A renamed file is staged under both its names. With the old one left there, a commit would only delete it.
+    // A renamed file is staged under both names. If the old name stayed staged, a commit would delete the file.
     const oldPaths = this.stagedFileChanges.flatMap(change =>
       isMeant(change) && change.status === 'renamed' && change.oldPath !== undefined ? [change.oldPath] : [],
     )
@@ -164,7 +164,7 @@ export class GitStore {
     return this.#commit(message, 'Failed to commit changes')
   }
 
-  /** Keeps all changes under a name. Fails with the reason, in words for somebody who has not heard of commits. */
+  /** Commits all changes with `name` as the message. Errors are worded for people who do not know git. */
   async save(name: string): Promise<void> {
     const staging = await this.#stageAll()
     const result = staging.success ? await this.#commit(name) : staging
@@ -198,7 +198,7 @@ export class GitStore {
     return this.#finish(await rpc.git.pull(this.#projectId, this.#workspaceId), 'Failed to pull changes')
   }
 
-  /** Leaves nothing of what was changed since. */
+  /** Discards all later commits and changes. */
   async resetToCommit(hash: string): Answer {
     return this.#finish(await rpc.git.resetToCommit(this.#projectId, this.#workspaceId, hash), 'Failed to restore')
   }
@@ -209,7 +209,7 @@ export class GitStore {
   }
 
   async #commit(message: string, failure?: string): Answer {
-    // It is to hold all that is shown as staged.
+    // Wait until git has staged everything that is shown as staged.
     await this.#shown
     const result = await rpc.git.commit(this.#projectId, this.#workspaceId, message)
     const { data } = this.fullStatus
@@ -217,7 +217,7 @@ export class GitStore {
     return this.#finish(result, failure)
   }
 
-  /** A status that was read before a change that is on screen already would take that back for a moment. */
+  /** Reads the status after pending changes. Otherwise a change that is already shown would disappear for a moment. */
   async #readStatus(): Promise<FullGitStatus> {
     const shown = this.#shown
     await shown
@@ -232,13 +232,13 @@ export class GitStore {
     throw new Error(gitErrorMessage(error) ?? error.type)
   }
 
-  /** Until `request` is answered, no status is read. */
+  /** Shows a status. No status is read from git until `request` has settled. */
   #show(status: FullGitStatus, request: Promise<unknown> = Promise.resolve()): void {
     this.fullStatus.setValue(status)
     this.#shown = Promise.allSettled([this.#shown, request])
   }
 
-  /** Shows the effect of a request before git has answered, and takes it back if that fails. */
+  /** Shows the effect of a request before git has answered, and undoes it if the request fails. */
   async #showAtOnce(
     change: (status: FullGitStatus) => FullGitStatus,
     send: () => Promise<Result<unknown, GitError>>,
@@ -247,7 +247,7 @@ export class GitStore {
     const { data } = this.fullStatus
     const request = this.#shown.then(send)
     if (data) this.#show(change(data), request)
-    // The next status may be long in coming: perhaps it failed since the host is away.
+    // Don't wait for the next status, which can take long if the request failed because the host is disconnected.
     const takeBack = () => data && this.fullStatus.setValue(this.#known ?? data)
     try {
       const result = await request
@@ -261,7 +261,7 @@ export class GitStore {
   }
 
   #finish(result: Result<unknown, GitError>, failure?: string): Result<undefined, GitError> {
-    // Also a refusal can leave something behind: what a hook has changed, or half a merge.
+    // A failed command can also leave changes behind, such as those of a hook or an unfinished merge.
     this.fullStatus.invalidate()
     this.#repository.refresh()
     return report(result, failure)
@@ -281,7 +281,7 @@ export class GitStore {
     const stop = events.on(fsWatchEventChannel, ({ workspaceId, events: changes }) => {
       if (workspaceId === this.#workspaceId && changes.some(isFile)) changed()
     })
-    // Nobody tells of what has changed before the files are watched.
+    // Changes that were made before the files were watched cause no event.
     rpc.fs.watchSetPaths(...place, [''], WATCH_LABEL).then(
       () => isStopped || changed(),
       () => {},
@@ -294,7 +294,7 @@ export class GitStore {
   }
 }
 
-/** Without a name for the failure, whoever asked tells the person. */
+/** Shows the error if `failure` is given. Otherwise the caller has to. */
 function report(result: Result<unknown, GitError>, failure?: string): Result<undefined, GitError> {
   if (result.success) return ok()
   const { error } = result
@@ -303,7 +303,7 @@ function report(result: Result<unknown, GitError>, failure?: string): Result<und
   return result
 }
 
-/** Ticks as long as `isNeeded` returns true and the window can be seen, and as soon as that begins. */
+/** Calls `tick` at once and then at intervals, while `isNeeded` returns true and the window is visible. */
 function tickWhile(isNeeded: () => boolean, tick: () => void): () => void {
   const run = () => {
     tick()

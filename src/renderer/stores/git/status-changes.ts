@@ -1,6 +1,6 @@
 import type { FileChange, FullGitStatus } from '#shared/git.ts'
 
-// What a status will be once git has done what was asked of it.
+// Functions that predict the git status after a command.
 
 type IsMeant = (change: FileChange) => boolean
 
@@ -11,7 +11,7 @@ export function afterStaging({ staged, unstaged, ...status }: FullGitStatus, isM
 
 export function afterUnstaging({ staged, unstaged, ...status }: FullGitStatus, isMeant: IsMeant): FullGitStatus {
   const left = staged.filter(change => !isMeant(change))
-  // As git has it, files that it does not track come last.
+  // Git lists untracked files last.
   const isUntracked = ({ status: kind }: FileChange) => Number(kind === 'added')
   const all = join(unstaged, staged.filter(isMeant))
   return withLists(
@@ -48,7 +48,7 @@ function byPath(a: FileChange, b: FileChange): number {
   return a.path < b.path ? -1 : 1
 }
 
-/** One entry for each file. One that is in both lists keeps the status of the first, unless another is given. */
+/** Merges two lists into one entry per file. A file in both lists keeps its first status, unless `status` is given. */
 function join(
   changes: readonly FileChange[],
   more: readonly FileChange[],
@@ -68,7 +68,7 @@ function join(
   return [...joined.values()]
 }
 
-/** One entry for each file, also for one that has staged changes and others. */
+/** Returns one entry per file, even if it has both staged and unstaged changes. */
 export function mergeChanges({ staged, unstaged }: FullGitStatus): FileChange[] {
   return join(staged, unstaged, 'modified')
 }

@@ -33,7 +33,7 @@ export class LifecycleScriptStore {
     return this.#running.has(this.data.id)
   }
 
-  /** `request` has the main process run it. */
+  /** `request` is the request that starts the script. */
   markRunning(request: Promise<unknown>): void {
     void this.#running.add(this.data.id, request)
   }

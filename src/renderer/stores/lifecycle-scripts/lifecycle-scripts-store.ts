@@ -9,7 +9,7 @@ import { setNextTabActive, setPreviousTabActive, setTabActive, setTabActiveIndex
 import { LifecycleScriptStore, type ScriptData } from './lifecycle-script-store.ts'
 import { RunningScripts } from './running-scripts.ts'
 
-/** The scripts of one workspace as a row of tabs, which the person can neither open, move nor close. */
+/** The scripts of one workspace as a strip of tabs. The person can't open, move or close them. */
 export class LifecycleScriptsStore {
   readonly scripts = new Map<string, LifecycleScriptStore>()
   tabOrder: string[] = []
@@ -17,9 +17,9 @@ export class LifecycleScriptsStore {
   readonly #projectId: string
   readonly #workspaceId: string
   readonly #running: RunningScripts
-  /** Absent when the next call has to load. */
+  /** Undefined when the next call must load. */
   #loading: Promise<void> | undefined
-  /** Only what the latest load brings is shown. */
+  /** Number of the latest load. Results of earlier ones are ignored. */
   #latestLoad = 0
 
   constructor(projectId: string, workspaceId: string) {
@@ -38,13 +38,13 @@ export class LifecycleScriptsStore {
     return this.activeTabId === undefined ? undefined : this.scripts.get(this.activeTabId)
   }
 
-  /** Does nothing when the list is loaded or on its way. */
+  /** Loads the list once. */
   load(): Promise<void> {
     this.#loading ??= this.#load()
     return this.#loading
   }
 
-  /** For settings that have changed. Scripts that are still the same keep their terminals. */
+  /** Call this when the settings have changed. Unchanged scripts keep their terminals. */
   reload(): Promise<void> {
     this.#loading = undefined
     return this.load()
@@ -66,13 +66,13 @@ export class LifecycleScriptsStore {
     setTabActiveIndex(this, index)
   }
 
-  // The keys for tabs work on any row of tabs, and do nothing on this one.
+  // Required by the keyboard shortcuts for tabs. They do nothing here.
   closeActiveTab(): void {}
   addTab(): void {}
   removeTab(_id: string): void {}
   reorderTabs(_from: number, _to: number): void {}
 
-  /** For good. */
+  /** Removes all scripts. The store can't be used again. */
   dispose(): void {
     this.#latestLoad++
     this.#loading = Promise.resolve()
@@ -120,7 +120,7 @@ export class LifecycleScriptsStore {
   }
 }
 
-/** What the project's settings name, without the ids that need some time. */
+/** Lists the scripts of the project's settings. Their ids are added later, because hashing is asynchronous. */
 function listScripts({ scripts = {}, customScripts = [] }: ProjectSettings): Omit<ScriptData, 'id'>[] {
   const named = [
     { type: 'setup', label: 'Setup', command: scripts.setup },

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 
 import { RunningScripts } from './running-scripts.ts'
 
-test('a script runs from the press on, and no longer once it was stopped before anybody has asked for it', async () => {
+test('a script counts as running from the click on, and no longer once it was stopped', async () => {
   const scripts = new RunningScripts(async () => [])
   const stop = autorun(() => void scripts.has('run'))
   let answer = () => {}

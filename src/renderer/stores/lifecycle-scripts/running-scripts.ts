@@ -3,12 +3,12 @@ import { Resource } from '../../core/resource/index.ts'
 const POLL_INTERVAL_MS = 3000
 
 /**
- * Which scripts of a workspace run, by their ids. Their end is heard only where it ends their shell too, so it is asked
- * for again and again while somebody looks.
+ * The ids of a workspace's running scripts. An exit event only arrives when the script's shell ends too, so the list is
+ * polled while it is observed.
  */
 export class RunningScripts {
   readonly #ids: Resource<string[]>
-  /** About to run. The main process does not know it yet. */
+  /** Scripts that are starting and not yet known to the main process. */
   readonly #begun = new Set<string>()
 
   constructor(read: () => Promise<string[]>) {
@@ -22,7 +22,7 @@ export class RunningScripts {
     return this.#ids.data?.includes(id) ?? false
   }
 
-  /** `request` has the main process run it. Once that is answered, the main process knows how the script is. */
+  /** `request` is the request that starts the script. After that, the main process knows whether it is running. */
   async add(id: string, request: Promise<unknown>): Promise<void> {
     this.#begun.add(id)
     this.#ids.setValue([...(this.#ids.data ?? []), id])

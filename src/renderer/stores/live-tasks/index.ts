@@ -4,19 +4,19 @@ import { rpc } from '../../core/rpc/index.ts'
 import { agentReports } from '../conversations/index.ts'
 import { followDevServers, recallDevServers } from '../dev-servers/index.ts'
 
-/** Hears what agents and development servers say, from the window's start on. */
+/** Follows agents and development servers. Call this once, when the window starts. */
 export function followLiveTasks(): void {
   agentReports.start()
   followDevServers()
 }
 
-/** The last task that is being brought back on each machine. A slow host holds up no other. */
+/** The last task that is being restored on each machine, so that a slow host does not delay the others. */
 const last = new Map<string, Promise<void>>()
 
 /**
- * Brings back the tasks of an open project that lived before this window did: it was reloaded, or tmux kept their
- * agents. What those waited for is known at once, and they are heard again as soon as `provision` is done. One follows
- * the other: for each folder a dozen programs are started, and all terminals wait while that is done.
+ * Restores the tasks of an open project that were live before the window started, because the window was reloaded or
+ * tmux kept their agents running. The states of their agents are known at once. The tasks are provisioned one after
+ * another, because each starts a dozen programs, during which all terminals are slow.
  */
 export async function recallLiveTasks(project: Project, provision: (taskId: string) => Promise<void>): Promise<void> {
   const tasks = await rpc.tasks.getLiveTasks(project.id)
@@ -26,7 +26,7 @@ export async function recallLiveTasks(project: Project, provision: (taskId: stri
   for (const { taskId } of tasks) {
     const before = last.get(machine) ?? Promise.resolve()
     const done = before.then(() => provision(taskId))
-    // The task says itself why it could not be brought back.
+    // The task itself shows why it could not be restored.
     last.set(
       machine,
       done.catch(() => {}),

@@ -4,7 +4,7 @@ import type { Project } from '#shared/projects.ts'
 
 import { recallLiveTasks } from './index.ts'
 
-test('tasks come back one after another on each machine, also after one that does not', async () => {
+test('tasks are restored one after another on each machine, even after a failed one', async () => {
   vi.stubGlobal('tolvan', {
     invoke: (_: string, id: string) =>
       Promise.resolve(['1', '2'].map(number => ({ taskId: id + number, agents: [], devServers: [] }))),

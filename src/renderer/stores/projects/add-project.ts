@@ -4,12 +4,12 @@ import type { Project } from '#shared/projects.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import type { AdditionPhase } from './project-store.ts'
 
-/** Where a project's folder is. */
+/** The machine that the project's folder is on. */
 export type ProjectKind = { type: 'local' } | { type: 'ssh'; connectionId: string }
 
 export type ProjectCreationRequest = { name: string; path: string } & (
   | { mode: 'pick'; initGitRepository?: boolean }
-  // The new folder `name` is made in `path`.
+  // In these modes, a new folder called `name` is created in `path`.
   | { mode: 'clone'; repositoryUrl: string }
   | { mode: 'new'; repositoryName: string; repositoryOwner: string; repositoryVisibility: 'private' | 'public' }
 )
@@ -20,12 +20,12 @@ export const FIRST_PHASE: Record<ProjectCreationRequest['mode'], AdditionPhase> 
   new: 'creating-repo',
 }
 
-/** The folder that the project is going to have. */
+/** Returns the path that the project's folder will have. */
 export function folderOf({ mode, path, name }: ProjectCreationRequest): string {
   return mode === 'pick' ? path : `${path.replace(/\/$/, '')}/${name}`
 }
 
-/** Does all that is needed until the project is stored. What was made on the way stays when a later step fails. */
+/** Runs all steps until the project is stored. If one fails, the results of the earlier ones are kept. */
 export async function addProject(
   id: string,
   kind: ProjectKind,
@@ -50,7 +50,7 @@ export async function addProject(
     : rpc.projects.createSshProject({ ...project, connectionId })
 }
 
-/** Returns the address to clone it from. */
+/** Creates the repository on GitHub and returns the address to clone it from. */
 async function createRepository(request: ProjectCreationRequest & { mode: 'new' }): Promise<string> {
   const { repositoryName: name, repositoryOwner: owner, repositoryVisibility } = request
   const created = orThrow(

@@ -9,18 +9,18 @@ import type { TaskManagerStore } from '../tasks/index.ts'
 import { PrSyncStore } from './pr-sync-store.ts'
 import { ProjectViewStore, type ProjectViewSnapshot } from './project-view-store.ts'
 
-/** What a project has before it is open. */
+/** The stores that a project has even before it is open. */
 export interface ProjectTasks {
   settings: ProjectSettingsStore
   taskManager: TaskManagerStore
 }
 
-/** What a project has only while it is open. */
+/** The stores that a project has only while it is open. */
 export class MountedProject {
   data: Project
   readonly view = new ProjectViewStore()
   readonly settings: ProjectSettingsStore
-  /** Of the project's own folder. */
+  /** The repository in the project's own folder. */
   readonly repository: RepositoryStore
   readonly prSync: PrSyncStore
   readonly taskManager: TaskManagerStore
@@ -35,11 +35,11 @@ export class MountedProject {
     this.taskManager = taskManager
     if (savedView) this.view.restoreSnapshot(savedView)
     makeObservable(this, { data: observable })
-    // What was restored just now is saved already.
+    // Registered last, because the restored view counts as saved.
     this.#stopSaving = snapshotRegistry.register(`project:${projectId}`, () => this.view.snapshot)
   }
 
-  /** Ends nothing that runs. */
+  /** Does not stop any running programs. */
   dispose(): void {
     this.repository.dispose()
     this.prSync.dispose()

@@ -8,26 +8,28 @@ import { TaskManagerStore } from '../tasks/index.ts'
 import { MountedProject, type ProjectTasks } from './mounted-project.ts'
 import type { ProjectViewSnapshot } from './project-view-store.ts'
 
-/** How a project comes in: from a folder that exists, from a repository elsewhere, or made anew. */
+/** How a project is added: from an existing folder, by cloning a repository, or with a new repository. */
 export type ProjectMode = 'pick' | 'clone' | 'new'
 export type AdditionPhase = 'creating-repo' | 'cloning' | 'registering' | 'error'
 export type OpeningPhase = 'idle' | 'opening' | 'error'
 
-/** A project: still being added, closed, or open. */
+/** A project that is being added ("unregistered"), closed ("unmounted") or open ("mounted"). */
 export class ProjectStore {
   state: 'unregistered' | 'unmounted' | 'mounted'
-  /** Null while it is open. */
+  /** Null while the project is open. */
   phase: AdditionPhase | OpeningPhase | null
   id: string
   name: string
-  /** Null while it is being added. */
+  /** Null while the project is being added. */
   data: Project | null
   readonly mode: ProjectMode | null
-  /** With an `errorCode` the path or the connection that is meant, else a message for the person. */
+  /**
+   * With an `errorCode`, this is the path or connection that it refers to. Otherwise it is a message for the person.
+   */
   error: string | null = null
   errorCode: Exclude<OpenProjectError['type'], 'error'> | null = null
   mountedProject: MountedProject | null = null
-  /** What it has before it is open. */
+  /** The stores that exist before the project is open. */
   tasks: ProjectTasks | null = null
 
   constructor(
@@ -46,14 +48,14 @@ export class ProjectStore {
     makeAutoObservable(this, { mode: false, mountedProject: observableRef, tasks: observableRef }, { autoBind: true })
   }
 
-  /** Its tasks are listed before it is open, and also when it can't be opened. Null until somebody asks for them. */
+  /** Available even if the project is closed or can't be opened. Null until `loadTasks` is called. */
   get taskManager(): TaskManagerStore | null {
     return this.tasks?.taskManager ?? null
   }
 
   /**
-   * Reads its tasks, for which it need not be open, unless they have been asked for already (`answer`). `open` opens it
-   * for a task that is to live, or fails.
+   * Loads the project's tasks, which also works while it is closed. `answer` is a request for them that is already
+   * running. `open` must open the project, or reject, when a task is to be provisioned.
    */
   loadTasks(open: () => Promise<void>, answer?: Promise<Task[]>): Promise<void> {
     const { id: projectId, baseRef } = this.data!
@@ -81,7 +83,7 @@ export class ProjectStore {
     this.errorCode = errorCode
   }
 
-  /** Ends nothing that runs. */
+  /** Does not stop any running programs. */
   dispose(): void {
     this.mountedProject?.dispose()
     this.mountedProject = null
@@ -114,7 +116,7 @@ export function createUnmountedProject(project: Project, phase: OpeningPhase = '
   return new ProjectStore('unmounted', project, project, phase)
 }
 
-// In an observer, all of these follow the project.
+// These functions can be used in MobX observers.
 
 export function isUnregisteredProject(project: ProjectStore): boolean {
   return project.state === 'unregistered'

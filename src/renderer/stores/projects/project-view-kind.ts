@@ -10,7 +10,7 @@ export type ProjectViewKind =
   | 'idle_unmounted'
   | 'ready'
 
-/** What there is to show of a project. */
+/** Returns which screen to show for a project. */
 export function projectViewKind(project: ProjectStore | undefined): ProjectViewKind {
   if (!project) return 'missing'
   if (project.state === 'unregistered') return 'creating'
@@ -21,7 +21,7 @@ export function projectViewKind(project: ProjectStore | undefined): ProjectViewK
   return project.errorCode === 'ssh-disconnected' ? 'ssh_disconnected' : 'mount_error'
 }
 
-/** Why a project did not open, for the person. */
+/** Returns the message that is shown when a project could not be opened. */
 export function unmountedMountErrorMessage(project: ProjectStore | undefined): string {
   const { error, errorCode } = project?.state === 'unmounted' && project.phase === 'error' ? project : {}
   if (errorCode === 'path-not-found') return `No project found at ${error ?? 'the configured path'}`

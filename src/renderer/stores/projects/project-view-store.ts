@@ -3,13 +3,13 @@ import { makeAutoObservable } from 'mobx'
 export type ProjectView = 'tasks' | 'pull-request' | 'settings'
 export type TaskListTab = 'active' | 'archived'
 
-/** What is kept of a project's screen, under `project:<id>`. */
+/** The saved state of a project's screen, stored under `project:<id>`. */
 export interface ProjectViewSnapshot {
   activeView: ProjectView
   taskViewTab: TaskListTab
 }
 
-/** The list of a project's tasks. The search and the selection begin empty whenever the project opens. */
+/** The list of a project's tasks. The search and the selection are not saved. */
 export class ProjectTaskListViewStore {
   tab: TaskListTab = 'active'
   searchQuery = ''
@@ -19,7 +19,7 @@ export class ProjectTaskListViewStore {
     makeAutoObservable(this, undefined, { autoBind: true })
   }
 
-  // What is not shown can't be selected.
+  // Tasks of the other tab are no longer visible, so they must not stay selected.
 
   setTab(tab: TaskListTab): void {
     if (tab !== this.tab) this.selectedIds.clear()
@@ -40,7 +40,7 @@ export class ProjectTaskListViewStore {
   }
 }
 
-/** What a project's screen shows. */
+/** The state of a project's screen. */
 export class ProjectViewStore {
   activeView: ProjectView = 'tasks'
   readonly taskView = new ProjectTaskListViewStore()

@@ -47,7 +47,7 @@ const added = () =>
     return additions.map(({ properties }) => properties)
   })
 
-test('the list does not wait for a host, which opens its projects when it is back', async () => {
+test('the list does not wait for a host, and its projects open when it is connected again', async () => {
   const away = { success: false, error: { type: 'ssh-disconnected', connectionId: 'host' } }
   main.answers['projects.openProject'] = id => (id === 'h' ? away : { success: true })
   const { release } = main.hold('projects.openProject')
@@ -70,7 +70,7 @@ test('the list does not wait for a host, which opens its projects when it is bac
   expect(main.asked('projects.openProject')).toEqual([['a'], ['h'], ['h']])
 })
 
-test('a project that is removed while it is cloned does not come back', async () => {
+test('a project that is removed while it is being cloned does not come back', async () => {
   main.answers['projects.deleteProject'] = () => {}
   const { release } = main.hold('github.cloneRepository')
   const adding = manager.createProject(LOCAL, { mode: 'clone', name: 'c', path: '/work', repositoryUrl: 'url' }, 'c')
@@ -80,7 +80,7 @@ test('a project that is removed while it is cloned does not come back', async ()
   expect([manager.projects.has('c'), main.asked('projects.deleteProject')]).toEqual([false, [['c'], ['c']]])
 })
 
-test('a list that could not be read is read again', async () => {
+test('a failed load of the list is retried', async () => {
   const answer = main.answers['projects.getProjects']!
   main.answers['projects.getProjects'] = () => Promise.reject(new Error('locked'))
   await expect(manager.load()).rejects.toThrow('locked')
@@ -90,7 +90,7 @@ test('a list that could not be read is read again', async () => {
   expect([...manager.projects.keys()]).toEqual(['a', 'h'])
 })
 
-test('tasks are listed before their project is open, and come to life with it', async () => {
+test('tasks are listed before their project is open, and provisioned with it', async () => {
   main.answers['tasks.getTasks'] = () => ['a', 'h'].map(id => ({ id: `${id}1`, projectId: id, name: 'x', prs: [] }))
   main.answers['tasks.provisionTask'] = id => ({ path: '/', workspaceId: id })
   main.answers['conversations.getConversationsForTask'] = () => []
@@ -105,12 +105,12 @@ test('tasks are listed before their project is open, and come to life with it', 
   release()
   await expect(fails).rejects.toThrow()
   await lives
-  // What is wrong with the host is no fault of the task.
+  // The task must not show the host's error as its own.
   expect([task('a')?.state, task('h')?.phase]).toEqual(['provisioned', 'idle'])
   expect(main.asked('tasks.provisionTask')).toEqual([['a1', true]])
 })
 
-test('a project that does not open says why', async () => {
+test('a project that cannot be opened has an error message', async () => {
   main.answers['projects.openProject'] = id =>
     id === 'a' ? { success: false, error: { type: 'path-not-found', path: '/work/a' } } : Promise.reject(new Error('x'))
   await manager.load()
@@ -120,7 +120,7 @@ test('a project that does not open says why', async () => {
   expect(messages).toEqual(['No project found at /work/a', 'x', 'Failed to open project'])
 })
 
-test('a project opens as it was left, with the task that is shown and those whose agents run', async () => {
+test('a project opens with its saved view, the shown task and the tasks with running agents', async () => {
   main.answers['viewState.get'] = key => (key === 'project:a' ? { activeView: 'settings' } : null)
   const tasks = ['shown', 'live', 'resting'].map(id => ({ id, projectId: 'a', name: id, prs: [] }))
   main.answers['tasks.getTasks'] = () => tasks
@@ -134,12 +134,12 @@ test('a project opens as it was left, with the task that is shown and those whos
   expect(view.snapshot).toEqual({ activeView: 'settings', taskViewTab: 'active' })
   const states = () => [...taskManager.tasks.values()].map(({ state }) => state)
   await vi.waitFor(() => expect(states()).toEqual(['provisioned', 'provisioned', 'unprovisioned']))
-  // The list can be sorted by the last use.
+  // `lastInteractedAt` changes only for the task that the person sees, because the list can be sorted by it.
   const used = [...taskManager.tasks.values()].map(({ data }) => data.lastInteractedAt !== undefined)
   expect(used).toEqual([true, false, false])
 })
 
-test('a folder is one project on each machine', async () => {
+test('the same path on two machines means two projects', async () => {
   await manager.load()
   const pick = { mode: 'pick', name: 'x', path: '/work/h' } as const
   expect(await manager.createProject({ type: 'ssh', connectionId: 'host' }, pick)).toBe('h')
@@ -148,7 +148,7 @@ test('a folder is one project on each machine', async () => {
     'a',
   )
   expect(manager.projects.size).toBe(2)
-  // The folder in which it is made is a project itself.
+  // The parent folder of the new project is a project itself.
   const clone = { mode: 'clone', name: 'new', path: '/work/a/', repositoryUrl: 'url' } as const
   const id = await manager.createProject(LOCAL, clone)
   expect(main.asked('github.cloneRepository')).toEqual([['url', '/work/a/new', undefined]])
@@ -157,7 +157,7 @@ test('a folder is one project on each machine', async () => {
   await becomes(id, 'ready')
 })
 
-test('a new repository that cannot be cloned stays in the list, with the reason', async () => {
+test('a new repository that cannot be cloned stays in the list with the error', async () => {
   main.answers['github.cloneRepository'] = () => ({ success: false, error: 'no space left' })
   const repository = { repositoryName: 'new', repositoryOwner: 'acme', repositoryVisibility: 'private' } as const
   const adding = manager.createProject(LOCAL, { mode: 'new', name: 'new', path: '/work', ...repository }, 'n')
@@ -170,7 +170,7 @@ test('a new repository that cannot be cloned stays in the list, with the reason'
   expect(kind('n')).toBe('missing')
 })
 
-test('a deleted project is out of the list at once, and its stores go with it', async () => {
+test('a deleted project leaves the list at once, and its stores are disposed', async () => {
   await manager.load()
   await becomes('a', 'ready')
   const { mountedProject } = manager.projects.get('a')!
@@ -185,7 +185,7 @@ test('a deleted project is out of the list at once, and its stores go with it', 
   expect([kind('a'), dispose.mock.calls.length]).toEqual(['missing', 1])
 })
 
-test('a project that moves to another host lets go of the old one', async () => {
+test('a project that moves to another host disposes the stores of the old one', async () => {
   await manager.load()
   await becomes('h', 'ready')
   const before = manager.projects.get('h')!.mountedProject!

@@ -22,19 +22,19 @@ import { normalizeExternalHttpUrl } from './links.ts'
 import { watchQuestions } from './questions.ts'
 import { writeAtOnce, writeUnseen } from './unseen-writes.ts'
 
-// The page's colours are theirs too.
+// Terminals use the colours of the page's theme.
 onThemeApplied(() => applyThemeToAll())
 
-/** Enough for days of an agent's work. */
+/** Enough for an agent that works for days. */
 const SCROLLBACK_LINES = 100_000
 
-/** The terminal emulator of one session. It follows the program's output whether or not a pane shows it. */
+/** The terminal emulator of one session. It receives the program's output whether or not a pane shows it. */
 export class FrontendPty {
   readonly sessionId: string
   readonly terminal: Terminal
-  /** The emulator draws into it. It is only ever moved. */
+  /** The element that contains the emulator. It is moved between panes, but never recreated. */
   readonly ownedContainer = document.createElement('div')
-  /** Called at its end, whoever ends it. */
+  /** Called when the emulator is disposed, whoever does that. */
   onDisposed: (() => void) | undefined
   readonly #inputListeners = new Set<(text: string) => void>()
   #isReplaying = false
@@ -51,7 +51,7 @@ export class FrontendPty {
       fontSize: FONT_SIZE,
       lineHeight: 1.2,
       letterSpacing: 0,
-      // Programs choose colours for one of the two themes only.
+      // Most programs choose colours that are readable in only one of the two themes.
       minimumContrastRatio: 4.5,
       scrollOnUserInput: false,
       allowProposedApi: true,
@@ -67,42 +67,47 @@ export class FrontendPty {
     this.#passOnInput()
 
     this.ownedContainer.style.cssText = 'width: 100%; height: 100%'
-    // Its letters can be measured only within the page.
+    // The font can only be measured inside the document.
     ensureXtermHost().append(this.ownedContainer)
     this.terminal.open(this.ownedContainer)
     const element = this.terminal.element!
     element.style.cssText += 'width: 100%; height: 100%; background-color: transparent'
-    // Otherwise it is black where the pane is higher than its rows.
+    // Otherwise there is a black strip where the pane is higher than its rows.
     element.querySelector<HTMLElement>('.xterm-viewport')!.style.backgroundColor = 'transparent'
     all.add(this)
   }
 
-  /** Shows the latest output, and from then on follows it. Done when the emulator has read what there was. */
+  /**
+   * Shows the latest output and subscribes to new output. Resolves when the emulator has processed the latest output.
+   */
   async connect(): Promise<void> {
     const { sessionId, terminal } = this
     const answer = await rpc.pty.subscribe(sessionId)
     if (!all.has(this)) return
-    // Nothing may be awaited between the answer and this.
+    // There must be no `await` between the answer and this line, or output would be lost.
     this.#offData = events.on(ptyDataChannel, text => this.#follow(text), sessionId)
     if (!answer.success) return
     const { buffer, size, isFirstLook } = answer.data
-    // The program has drawn for that size.
+    // The program has written its output for this size.
     if (size) resizeTerminal(terminal, size)
     if (buffer === '') return
     this.#isReplaying = !isFirstLook
     await this.#write(buffer)
   }
 
-  /** What the person types, pastes or does with the mouse. The emulator's answers to programs are not among it. */
+  /**
+   * Calls back with what the person types, pastes or does with the mouse, but not with the emulator's answers to
+   * programs.
+   */
   onInput(listener: (text: string) => void): IDisposable {
     this.#inputListeners.add(listener)
     return { dispose: () => void this.#inputListeners.delete(listener) }
   }
 
-  /** Shows it in a pane, at the size that the pane's other sessions have. */
+  /** Shows the emulator in a pane. `targetDims` is the size of the pane's other sessions. */
   mount(mountTarget: HTMLElement, targetDims?: TerminalSize): void {
     const { terminal } = this
-    // Before it is seen, so that nobody sees its lines break anew.
+    // Resize first, so that nobody sees the lines being wrapped again.
     if (targetDims) resizeTerminal(terminal, targetDims)
     mountTarget.append(this.ownedContainer)
     this.#stopDrawing ??= drawWithGpu(terminal)
@@ -113,7 +118,7 @@ export class FrontendPty {
     })
   }
 
-  /** Back out of sight. The pane has to stop measuring before. */
+  /** Hides the emulator. The pane must stop measuring it before this. */
   unmount(): void {
     this.#stopDrawing?.()
     this.#stopDrawing = undefined
@@ -121,7 +126,7 @@ export class FrontendPty {
     this.#tellShown(false)
   }
 
-  /** The program goes on. */
+  /** Does not stop the program. */
   dispose(): void {
     if (!all.delete(this)) return
     this.#offData?.()
@@ -144,7 +149,7 @@ export class FrontendPty {
     })
   }
 
-  /** The program waits when the emulator is behind. */
+  /** Resolves when the emulator has processed the text. If it is slow, the program has to wait. */
   #follow(text: string): Promise<void> {
     const { terminal } = this
     return new Promise(onTaken => {
@@ -162,7 +167,7 @@ export class FrontendPty {
     })
   }
 
-  /** Says of every mode that it is unknown: programs then use none that is only half there. */
+  /** Answers that every mode is unknown, so that programs use none that is only partly supported. */
   #refuseModeQuestions(prefix: string): void {
     const id = { ...(prefix && { prefix }), intermediates: '$', final: 'p' }
     this.terminal.parser.registerCsiHandler(id, ([mode]) => {
@@ -171,7 +176,10 @@ export class FrontendPty {
     })
   }
 
-  /** What a program asked before a reload was answered then. Now it would be typed at its prompt. */
+  /**
+   * Questions in replayed output were answered before the reload. Another answer would be typed at the program's
+   * prompt.
+   */
   #answer(text: string): void {
     if (!this.#isReplaying) events.emit(ptyInputChannel, text, this.sessionId)
   }

@@ -3,7 +3,7 @@ import type { Terminal } from '@xterm/xterm'
 
 let hasGpu: boolean | undefined
 
-/** Where the processor would have to stand in for the graphics card, plain elements are quicker. */
+/** Without a real graphics card, drawing with DOM elements is faster than WebGL. */
 function canDraw(): boolean {
   hasGpu ??= findGpu()
   return hasGpu
@@ -15,13 +15,14 @@ function findGpu(): boolean {
   const info = context.getExtension('WEBGL_debug_renderer_info')
   const renderer = String(context.getParameter(info?.UNMASKED_RENDERER_WEBGL ?? context.RENDERER))
   context.getExtension('WEBGL_lose_context')?.loseContext()
-  // The browser's own stand-in does not count as slow, and takes hundreds of milliseconds to begin.
+  // `failIfMajorPerformanceCaveat` does not exclude the browser's software renderer, which takes hundreds of
+  // milliseconds to start.
   return !/SwiftShader|llvmpipe|softpipe|Basic Render|software/i.test(renderer)
 }
 
 /**
- * Draws a terminal with the graphics card until the answer is called. A browser keeps 16 such contexts and takes the
- * oldest away for the next one, so each is given back at once.
+ * Draws a terminal with WebGL until the returned function is called. The browser allows only 16 WebGL contexts and
+ * drops the oldest for a new one, so each is released at once.
  */
 export function drawWithGpu(terminal: Terminal): () => void {
   if (!canDraw()) return () => {}
@@ -38,7 +39,7 @@ export function drawWithGpu(terminal: Terminal): () => void {
   try {
     terminal.loadAddon(addon)
   } catch {
-    // The terminal goes on as it was.
+    // If WebGL fails, the terminal continues with DOM elements.
     isDrawing = false
   }
   return stop

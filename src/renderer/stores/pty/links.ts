@@ -1,7 +1,7 @@
-/** Punctuation of the sentence around an address. */
+/** Punctuation of the sentence that surrounds an address. */
 const TRAILING_URL_CHARS_PATTERN = /[,.!?;:'"<>}\]]+$/
 
-/** The address in the text of a link that a program has declared, without what surrounds it. */
+/** Extracts the address from the text of a link that a program has printed. */
 export function normalizeExternalHttpUrl(value: string): string {
   const [word = ''] = value.trim().split(/\s/, 1)
   let url = word.replace(TRAILING_URL_CHARS_PATTERN, '')

@@ -47,7 +47,7 @@ const screen = ({ terminal }: FrontendPty) =>
     .join('\n')
     .trimEnd()
 
-test('a session connects once, when a screen looks at it', async () => {
+test('a session connects once, when its status is first observed', async () => {
   const ensure = vi.fn(() => Promise.resolve())
   const session = new PtySession('p:t:a', ensure)
   expect(ensure).not.toHaveBeenCalled()
@@ -59,18 +59,18 @@ test('a session connects once, when a screen looks at it', async () => {
   stop()
 })
 
-test('the latest output stands before what comes after it, in the size for which it was drawn', async () => {
+test('earlier output comes before new output, in the size it was written for', async () => {
   start = { buffer: 'one\r\n', isFirstLook: true, size: { cols: 90, rows: 20 } }
   const { pty } = await connect()
   await print('p:t:a', 'two\n  three')
-  // A program that draws knows where a line feed leaves the cursor.
+  // The terminal must not turn a line feed into a carriage return and line feed.
   expect(screen(pty)).toBe('one\ntwo\n     three')
   expect([pty.terminal.cols, pty.terminal.rows]).toEqual([90, 20])
   resizeSession('p:t:a', { cols: 50, rows: 10 })
   expect([pty.terminal.cols, asked('pty.resize')]).toEqual([50, [['p:t:a', 50, 10]]])
 })
 
-test('a program gets its answers from a terminal that nobody sees, and the screen only what is typed', async () => {
+test('a hidden terminal answers its program, and input listeners only get typed text', async () => {
   const { pty } = await connect()
   const typed = vi.fn()
   const listening = pty.onInput(typed)
@@ -83,16 +83,19 @@ test('a program gets its answers from a terminal that nobody sees, and the scree
   expect([typed.mock.calls.length, sent.mock.calls.length]).toEqual([1, 3])
 })
 
-test.each([true, false])('what a program asked before is answered only at the first look (%s)', async isFirstLook => {
-  start = { buffer: '\x1b[?2004h\x1b[?1004h$ \x1b[>c', isFirstLook }
-  const { pty } = await connect()
-  expect(answers().map(([, text]) => text)).toEqual(isFirstLook ? ['\x1b[O', '\x1b[>0;276;0c'] : [])
-  expect(pty.terminal.modes.bracketedPasteMode).toBe(true)
-  await print('p:t:a', '\x1b[5n')
-  expect(answers().at(-1)).toEqual(['pty:input.p:t:a', '\x1b[0n'])
-})
+test.each([true, false])(
+  'questions in earlier output are answered only at the first connection (%s)',
+  async isFirstLook => {
+    start = { buffer: '\x1b[?2004h\x1b[?1004h$ \x1b[>c', isFirstLook }
+    const { pty } = await connect()
+    expect(answers().map(([, text]) => text)).toEqual(isFirstLook ? ['\x1b[O', '\x1b[>0;276;0c'] : [])
+    expect(pty.terminal.modes.bracketedPasteMode).toBe(true)
+    await print('p:t:a', '\x1b[5n')
+    expect(answers().at(-1)).toEqual(['pty:input.p:t:a', '\x1b[0n'])
+  },
+)
 
-test('a program that cannot be started is said to be so, and tried again', async () => {
+test('a program that cannot be started sets the error, and can be retried', async () => {
   const ensure = vi.fn(() => Promise.resolve()).mockRejectedValueOnce(new Error('no such agent'))
   const session = new PtySession('p:t:a', ensure)
   await expect(session.connect()).rejects.toThrow('no such agent')
@@ -106,7 +109,7 @@ test('a program that cannot be started is said to be so, and tried again', async
   expect([session.status, session.error]).toEqual(['ready', undefined])
 })
 
-test('a session that ends while it connects leaves nothing, and can connect again', async () => {
+test('a session that is disposed while it connects leaves no emulator, and can connect again', async () => {
   const session = new PtySession('p:t:a')
   let answer = () => {}
   invoke.mockImplementationOnce(
@@ -125,7 +128,7 @@ test('a session that ends while it connects leaves nothing, and can connect agai
   expect([session.status, all.size, screen(session.pty!)]).toEqual(['ready', 1, 'new'])
 })
 
-test('when all emulators end, a program that waits for one goes on, and sessions can connect again', async () => {
+test('when all emulators are disposed, waiting programs continue and sessions can connect again', async () => {
   const { session } = await connect()
   const taken = print('p:t:a', 'text')
   disposeAllPtys()
@@ -140,7 +143,7 @@ test('when all emulators end, a program that waits for one goes on, and sessions
   expect(session.status).toBe('ready')
 })
 
-test('an emulator moves between its panes and a place out of sight', async () => {
+test('an emulator moves between panes and the hidden element', async () => {
   const { pty } = await connect()
   const host = ensureXtermHost()
   const pane = document.body.appendChild(document.createElement('div'))
@@ -155,7 +158,7 @@ test('an emulator moves between its panes and a place out of sight', async () =>
   await new Promise(requestAnimationFrame)
 })
 
-test('all emulators take the page’s colours, or those of a pane', async () => {
+test('all emulators use the page’s colours or those of their pane', async () => {
   const { pty } = await connect()
   document.documentElement.style.cssText = '--xterm-bg: #111111; --xterm-fg: #eeeeee; --xterm-bright-red: #ff0000'
   applyThemeToAll()

@@ -7,36 +7,38 @@ import type { FrontendPty } from './frontend-pty.ts'
 
 export type PtySessionStatus = 'disconnected' | 'connecting' | 'ready'
 
-/** The emulator is large, so it comes with the first terminal, and its font, by which it measures its cells. */
+/**
+ * Loads the emulator with the first terminal, because it is large, and its font, which it needs to measure its cells.
+ */
 async function loadEmulator(): Promise<typeof FrontendPty> {
   const font = `${FONT_SIZE}px ${defaultFontFamily()}`
   const [module] = await Promise.all([import('./frontend-pty.ts'), document.fonts.load(font).catch(() => {})])
   return module.FrontendPty
 }
 
-/** A session as the window knows it. It connects by itself as soon as a screen reads its status. */
+/** A pseudo-terminal session in the window. It connects when its status is first observed. */
 export class PtySession {
   readonly sessionId: string
   status: PtySessionStatus = 'disconnected'
   /** Why the last attempt to connect failed. */
   error: string | undefined = undefined
-  /** Set when the status is "ready". */
+  /** Not null when the status is "ready". */
   pty: FrontendPty | null = null
   readonly #beforeConnect: (() => Promise<unknown>) | undefined
   #attempt: Promise<void> | null = null
 
-  /** `beforeConnect` sees to it that there is a program to connect to. It may run several times. */
+  /** `beforeConnect` makes sure that the program is running. It may be called several times. */
   constructor(sessionId: string, beforeConnect?: () => Promise<unknown>) {
     this.sessionId = sessionId
     this.#beforeConnect = beforeConnect
     makeObservable(this, { status: observable, error: observable })
     onBecomeObserved(this, 'status', () => {
-      // A component is just being rendered, during which no state may change.
+      // This can run while a component renders, when no state may change.
       if (this.status === 'disconnected') queueMicrotask(() => void this.connect().catch(() => {}))
     })
   }
 
-  /** Joins an attempt that is under way. */
+  /** Returns the running attempt if there is one. */
   connect(): Promise<void> {
     if (this.#attempt) return this.#attempt
     if (this.pty) return Promise.resolve()
@@ -45,7 +47,7 @@ export class PtySession {
     return attempt
   }
 
-  /** The program goes on, and the session can connect again. */
+  /** Does not stop the program. The session can connect again. */
   dispose(): void {
     this.#attempt = null
     const { pty } = this
@@ -54,10 +56,10 @@ export class PtySession {
     this.#set('disconnected')
   }
 
-  /** Does nothing more once it is no longer wanted. */
+  /** Stops as soon as `isWanted` returns false. */
   async #connect(isWanted: () => boolean): Promise<void> {
     this.#set('connecting')
-    // `isWanted` knows this attempt only from the next turn on.
+    // `isWanted` compares with `#attempt`, which is only set after this function has returned.
     await Promise.resolve()
     try {
       await this.#beforeConnect?.()

@@ -1,6 +1,9 @@
 import type { IParser } from '@xterm/xterm'
 
-/** What a program asks its terminal, and the focus mode, which the terminal answers with its state. */
+/**
+ * Sequences by which a program queries its terminal. Includes the focus mode, which the terminal answers with its
+ * current focus.
+ */
 const CSI = [
   { final: 'c' },
   { prefix: '>', final: 'c' },
@@ -9,13 +12,13 @@ const CSI = [
   { final: 't' },
   { prefix: '?', final: 'h' },
 ]
-/** Colours. */
+/** Queries for colours. */
 const OSC = [4, 10, 11, 12]
 const DCS = [{ intermediates: '$', final: 'q' }]
 
 /**
- * Tells the emulator's answers to programs from what the person types: both come by the same event, but an answer in
- * the same turn as its question, and a key never.
+ * Separates the emulator's answers to programs from what the person types. Both arrive through the same event, but only
+ * an answer comes in the same turn as its question.
  */
 export function watchQuestions(parser: IParser): { readonly isAnswering: boolean } {
   const state = { isAnswering: false }

@@ -6,7 +6,7 @@ interface Write {
   onTaken: () => void
 }
 
-/** Read in one or two milliseconds, also where each line makes the emulator drop an older one. */
+/** Takes one or two milliseconds to process, even when each line removes an older one. */
 const PIECE_LENGTH = 4096
 const FRAME_MS = 16
 
@@ -14,15 +14,15 @@ let waiting: Write[] = []
 let isWriting = false
 
 /**
- * Brings text to a terminal that no pane shows. There can be many of them, so they take it in turns, a piece at a time:
- * keys, frames and the terminal on screen never wait for more than one.
+ * Writes text to a hidden terminal. There can be many of them, so they take turns and process one piece at a time.
+ * Keys, frames and the visible terminal never wait for more than one piece.
  */
 export function writeUnseen(write: Write): void {
   waiting.push(write)
   if (!isWriting) writeNext()
 }
 
-/** Gives a terminal all that still waits for it, since it is seen from now on, or ends. */
+/** Writes all waiting text of a terminal at once, because it is about to be shown or disposed. */
 export function writeAtOnce(terminal: Terminal): void {
   const own = waiting.filter(write => write.terminal === terminal)
   waiting = waiting.filter(write => write.terminal !== terminal)
@@ -41,7 +41,7 @@ function writeNext(): void {
   if (isWriting) writeSoon()
 }
 
-/** When the page has nothing else to do, but within a frame: one that is busy all the time must not stop other programs. */
+/** Runs when the page is idle, but after one frame at the latest, so that a busy page does not block programs. */
 function writeSoon(): void {
   let isDone = false
   const write = () => {

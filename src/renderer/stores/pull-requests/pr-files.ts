@@ -11,10 +11,10 @@ import type { RepositoryStore } from '../repository/index.ts'
 import { isForkPr } from './pull-request.ts'
 
 const POLL_INTERVAL_MS = 60_000
-/** A fetch moves many branches in one go. */
+/** A fetch updates many branches at once. */
 const DEBOUNCE_MS = 500
 
-/** What a pull request changes, as git in the workspace sees it. */
+/** The files that a pull request changes, as computed by git in the workspace. */
 export function createPrFiles(
   pr: PullRequest,
   projectId: string,
@@ -22,7 +22,10 @@ export function createPrFiles(
   repository: RepositoryStore,
   fetchHead: () => Promise<void>,
 ): Resource<FileChange[]> {
-  /** What changed since head and base parted. Returns the reason when the base here must be old, or the head is not here. */
+  /**
+   * Returns the changes since the merge base. Returns an error message when the base branch is outdated here or the
+   * head is missing.
+   */
   const compare = async (): Promise<FileChange[] | string> => {
     const remote = await repository.findConfiguredRemote()
     const range = { base: remoteRef(remote, pr.baseRefName), head: commitRef(pr.headRefOid) }
@@ -66,9 +69,9 @@ export function createPrFiles(
   ])
 }
 
-/** The remote branches whose move changes what the pull request changes. */
+/** Returns the remote branches that affect the changes of the pull request. */
 function refsOf(pr: PullRequest, remote: string): ObjectRef[] {
-  // A fork's remote is named after its owner.
+  // The remote of a fork is named after its owner.
   const fork = isForkPr(pr) ? parseGitHubRepository(pr.headRepositoryUrl)?.owner : undefined
   const ofProject = [remoteRef(remote, pr.baseRefName), remoteRef(remote, pr.headRefName)]
   return fork === undefined ? ofProject : [...ofProject, remoteRef(fork, pr.headRefName)]

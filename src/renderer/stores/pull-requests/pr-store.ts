@@ -12,19 +12,22 @@ import { getPrNumber, isForkPr, pullRequestErrorMessage, selectCurrentPr } from 
 
 const FETCH_INTERVAL_MS = 60_000
 
-/** Of a task's store, what is needed here. While the task is being made, it has no pull requests. */
+/** The parts of `TaskStore` that are needed here. A task that is still being created has no pull requests. */
 export interface TaskWithPrs {
   readonly data: { readonly prs?: PullRequest[] }
 }
 
-/** The pull requests of a workspace's branch. The tasks that work there hold them, and the first one's count. */
+/**
+ * The pull requests of a workspace's branch. They are stored in the tasks that use the workspace; those of the first
+ * task are used.
+ */
 export class PrStore {
   readonly #projectId: string
   readonly #workspaceId: string
   readonly #repository: RepositoryStore
   readonly #tasks: readonly TaskWithPrs[]
   readonly #files = new Map<string, { headRefOid: string; files: Resource<FileChange[]> }>()
-  /** By the head's commit. */
+  /** Keyed by the head commit. */
   readonly #fetches = new Map<string, { startedAt: number; done: Promise<void> }>()
 
   constructor(projectId: string, workspaceId: string, repository: RepositoryStore, tasks: readonly TaskWithPrs[]) {
@@ -43,7 +46,10 @@ export class PrStore {
     return selectCurrentPr(this.pullRequests)
   }
 
-  /** What a pull request changes, as git here sees it. Kept fresh while somebody looks. */
+  /**
+   * Returns the files that a pull request changes, according to the local repository. They are kept up to date while
+   * they are observed.
+   */
   getFiles(pr: PullRequest): Resource<FileChange[]> {
     const known = this.#files.get(pr.url)
     if (known?.headRefOid === pr.headRefOid) return known.files
@@ -55,8 +61,8 @@ export class PrStore {
   }
 
   /**
-   * Has git here get the pull request's commits. Once a minute is enough: the fetch itself makes news, which would have
-   * it all done again.
+   * Fetches the pull request's commits, at most once a minute. The fetch itself causes events that would otherwise
+   * start the next fetch.
    */
   fetchHead(pr: PullRequest): Promise<void> {
     const last = this.#fetches.get(pr.headRefOid)
@@ -72,7 +78,7 @@ export class PrStore {
   ): Promise<{ success: true } | { success: false; error: string }> {
     const { strategy } = options
     const capture = (outcome: object) =>
-      // The scope adds the task; the workspace's id would tell the branch's name.
+      // The telemetry scope adds the task's id. The workspace's id is left out because it contains the branch name.
       captureTelemetry('pr_merged', { strategy, ...outcome })
     const pr = this.#find(id)
     if (!pr) {
@@ -94,7 +100,7 @@ export class PrStore {
     if (!result.success) throw new Error(pullRequestErrorMessage(result.error))
   }
 
-  /** Has the pull request and its checks read from their host. They come back through the tasks. */
+  /** Reloads a pull request and its checks from GitHub. The result arrives through the tasks. */
   refresh(id: string): void {
     const pr = this.#find(id)
     if (!pr) return

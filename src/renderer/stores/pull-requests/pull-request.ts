@@ -1,6 +1,6 @@
 import type { InvalidRepository, PullRequest, PullRequestFailure, RemoteNotReady } from '#shared/pull-requests.ts'
 
-/** The one that a task is about: the first that is open, else the newest. */
+/** Returns the first open pull request, or else the newest. */
 export function selectCurrentPr(prs: readonly PullRequest[]): PullRequest | undefined {
   const newest = prs.toSorted((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt))
   return prs.find(({ status }) => status === 'open') ?? newest[0]
@@ -15,7 +15,7 @@ export function isForkPr({ headRepositoryUrl, repositoryUrl }: PullRequest): boo
   return headRepositoryUrl !== repositoryUrl
 }
 
-/** For the person. */
+/** Returns the message that is shown to the person. */
 export function pullRequestErrorMessage(
   error: InvalidRepository | RemoteNotReady | PullRequestFailure<string>,
 ): string {

@@ -15,7 +15,7 @@ beforeEach(() => {
 const request = (identifier: string | null, status: PullRequest['status'], createdAt = '2026-01-01T00:00:00Z') =>
   ({ url: `url ${identifier}`, repositoryUrl: 'repo', identifier, status, createdAt }) as PullRequest
 
-test('a task is about its open request, else about the newest', () => {
+test('the current pull request is the first open one, or else the newest', () => {
   const current = (...requests: PullRequest[]) => selectCurrentPr(requests)?.identifier
   expect(current()).toBeUndefined()
   expect(current(request('#3', 'merged', '2026-02-01T00:00:00Z'), request('#1', 'open'), request('#2', 'open'))).toBe(
@@ -25,12 +25,12 @@ test('a task is about its open request, else about the newest', () => {
   expect(current(request('#1', 'closed'), request('#2', 'merged'))).toBe('#1')
 })
 
-test('a number is read only from what begins with one', () => {
+test('the number is parsed only from the start of the identifier', () => {
   const identifiers = ['#42', '42', '#42 (draft)', '##42', 'x42', '', null]
   expect(identifiers.map(identifier => getPrNumber({ identifier }))).toEqual([42, 42, 42, null, null, null, null])
 })
 
-test('a merge says why it failed', async () => {
+test('a failed merge returns the reason', async () => {
   const tasks = [{ data: { prs: [request('#7', 'open'), request(null, 'open')] } }, { data: {} }]
   const repository = new RepositoryStore('p', new ProjectSettingsStore('p'))
   onTestFinished(() => repository.dispose())

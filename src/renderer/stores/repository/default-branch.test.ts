@@ -7,7 +7,7 @@ import { resolveDefaultBranch, type DefaultBranchPreference } from './default-br
 const remote = (name: string): GitRemote => ({ name, url: '' })
 const [origin, fork] = [remote('origin'), remote('my/fork')]
 
-/** "main" is a branch here, "origin:main" one of a remote. */
+/** "main" is a local branch, and "origin:main" a remote one. */
 function parse(name: string): BranchInfo {
   const [at, branch] = name.split(':')
   return branch === undefined ? { type: 'local', branch: name } : { type: 'remote', branch, remote: remote(at!) }

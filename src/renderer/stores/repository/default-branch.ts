@@ -1,6 +1,6 @@
 import { bareRefName, findLocalBranch, findRemoteBranch, type BranchInfo, type GitRemote } from '#shared/git.ts'
 
-/** The branch that the person chose in the project's settings. */
+/** The default branch that the person chose in the project's settings. */
 export type DefaultBranchPreference =
   | { type: 'local'; branch: string }
   | { type: 'remote'; branch: string; remote: GitRemote }
@@ -9,13 +9,13 @@ interface Repository {
   branches: readonly BranchInfo[]
   remotes: readonly GitRemote[]
   configuredRemote: GitRemote
-  /** What the remote says, without its name. */
+  /** The remote's default branch, without the remote's name. */
   gitDefaultBranch: string
 }
 
 const USUAL_NAMES = ['main', 'master', 'develop', 'trunk']
 
-/** The branch that tasks start from, unless the person chooses another one for them. */
+/** Returns the branch that new tasks start from by default. */
 export function resolveDefaultBranch(
   preference: DefaultBranchPreference | undefined,
   { branches, remotes, configuredRemote, gitDefaultBranch }: Repository,

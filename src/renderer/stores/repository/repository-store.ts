@@ -22,11 +22,11 @@ import { onHostConnected } from '../../core/ssh-connections/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
 import { resolveDefaultBranch, type DefaultBranchPreference } from './default-branch.ts'
 
-/** A fetch or a rebase changes many refs in one go. */
+/** A fetch or a rebase changes many refs at once. */
 const LOCAL_DEBOUNCE_MS = 200
 const REMOTE_DEBOUNCE_MS = 300
 
-/** The branches and remotes of a project's repository, or of the one that a workspace works in. */
+/** The branches and remotes of a project's repository, as seen from the project's folder or from a workspace. */
 export class RepositoryStore {
   readonly localData: Resource<LocalBranchesPayload>
   readonly remoteData: Resource<RemoteBranchesPayload>
@@ -35,19 +35,19 @@ export class RepositoryStore {
   readonly #baseRef: string | undefined
   readonly #workspaceId: string | undefined
 
-  /** Without a workspace it is about the project's own folder. */
+  /** Without `workspaceId`, the store is about the project's own folder. */
   constructor(projectId: string, settingsStore: ProjectSettingsStore, baseRef?: string, workspaceId?: string) {
     this.#projectId = projectId
     this.#settingsStore = settingsStore
     this.#baseRef = baseRef
     this.#workspaceId = workspaceId
-    // Most tasks are out of sight, and each question costs several runs of git.
+    // Gated, because most tasks are not visible and each load runs git several times.
     const reload = { kind: 'event', onEvent: 'reload', demandGated: true } as const
     this.localData = new Resource(
       () => rpc.repository.getLocalBranches(projectId, workspaceId),
       [
         { kind: 'demand' },
-        // How far a branch is from its upstream also changes with the upstream, and with the choice of it.
+        // Any change of refs can change how far a branch is ahead of or behind its upstream.
         { ...reload, subscribe: this.#onRefChange(() => true), debounceMs: LOCAL_DEBOUNCE_MS },
         { ...reload, subscribe: this.#onOwnHeadChange, debounceMs: LOCAL_DEBOUNCE_MS },
         { ...reload, subscribe: onHostConnected },
@@ -57,7 +57,7 @@ export class RepositoryStore {
       () => rpc.repository.getRemoteBranches(projectId, workspaceId),
       [
         { kind: 'demand' },
-        // Which branch is the default one depends on the remote that is chosen there.
+        // The default branch depends on the remote that is chosen in the settings.
         { ...reload, subscribe: changed => reaction(() => settingsStore.settingsData.lastUpdatedAt, changed) },
         { ...reload, subscribe: onHostConnected },
         {
@@ -76,17 +76,17 @@ export class RepositoryStore {
     return this.localData.loading || this.remoteData.loading
   }
 
-  /** Nobody can say yet which remotes there are. */
+  /** True until the remotes have loaded or failed to load. */
   get isLoadingRemotes(): boolean {
     return this.remoteData.data === null && this.remoteData.error === undefined
   }
 
-  /** Why nobody can say which remotes there are, as with a host that is away. */
+  /** Why the remotes could not be loaded, for example because the host is disconnected. */
   get remotesError(): string | undefined {
     return this.remoteData.data === null ? this.remoteData.error : undefined
   }
 
-  /** There is no commit yet. */
+  /** There are no commits yet. */
   get isUnborn(): boolean {
     return this.localData.data?.isUnborn ?? false
   }
@@ -112,12 +112,12 @@ export class RepositoryStore {
     return this.remoteData.data?.remotes ?? []
   }
 
-  /** The remote that the project works with. It has no address when there is none. */
+  /** The remote that the project uses. Its address is empty if there is no remote. */
   get configuredRemote(): GitRemote {
     return selectPreferredRemote(this.#settingsStore.settings?.remote, this.remotes)
   }
 
-  /** For those who don't look all the time: the same, once it is known. */
+  /** Loads the remotes if necessary. For callers that do not observe the store. */
   async findConfiguredRemote(): Promise<GitRemote> {
     await Promise.all([this.remoteData.ensure(), this.#settingsStore.settingsData.ensure()])
     return this.configuredRemote
@@ -127,7 +127,7 @@ export class RepositoryStore {
     return this.repositoryUrl !== null
   }
 
-  /** The web page of a repository on GitHub. */
+  /** The address of the repository's page on GitHub. */
   get repositoryUrl(): string | null {
     return parseGitHubRepository(this.configuredRemote.url)?.repositoryUrl ?? null
   }
@@ -139,7 +139,7 @@ export class RepositoryStore {
     return { type: 'remote', branch: setting.name, remote: this.configuredRemote }
   }
 
-  /** Unknown until the remote's branches are loaded. */
+  /** Undefined until the remote's branches have loaded. */
   get defaultBranch(): BranchInfo | undefined {
     const { data } = this.remoteData
     if (!data) return undefined
@@ -157,7 +157,7 @@ export class RepositoryStore {
     return findRemoteBranch(this.remoteBranches, branchName, this.configuredRemote.name) !== undefined
   }
 
-  /** Against its upstream; null when it has none. */
+  /** Compares a branch with its upstream. Returns null if it has none. */
   getBranchDivergence(branchName: string): { ahead: number; behind: number } | null {
     return findLocalBranch(this.localBranches, branchName)?.divergence ?? null
   }
@@ -180,7 +180,7 @@ export class RepositoryStore {
     this.remoteData.dispose()
   }
 
-  /** What is told without a workspace is true for all of them: they share the project's branches. */
+  /** An event without a workspace concerns all workspaces, because they share the project's branches. */
   #onRefChange(isMeant: (change: GitRefChange) => boolean) {
     return (changed: () => void) =>
       events.on(gitRefChangedChannel, change => {

@@ -13,7 +13,7 @@ export interface PinnedSidebarEntry {
   taskId: string
 }
 
-/** What is kept of the sidebar. Its lists may name what is no longer there. */
+/** The saved state of the sidebar. It may contain ids of deleted projects and tasks. */
 export interface SidebarSnapshot {
   expandedProjectIds: string[]
   projectOrder: string[]
@@ -21,10 +21,10 @@ export interface SidebarSnapshot {
   taskSortBy: TaskSortBy
 }
 
-/** What the left sidebar lists, and in which order. */
+/** The projects and tasks in the left sidebar, and their order. */
 export class SidebarStore {
   projectOrder: string[] = []
-  /** Only of projects whose tasks the person has put in order. */
+  /** Contains only projects whose tasks the person has reordered. */
   taskOrderByProject: Record<string, string[]> = {}
   readonly expandedProjectIds = new Set<string>()
   taskSortBy: TaskSortBy = 'created-at'
@@ -34,13 +34,13 @@ export class SidebarStore {
 
   constructor(projects: ProjectManagerStore) {
     this.#projects = projects
-    // Most changes of a task leave the lists as they are. Whoever draws them then has nothing to do.
+    // Compared by content, because most changes of a task do not affect the lists, which then need not be rendered.
     const list = computed({ equals: compareStructural })
     makeAutoObservable(this, { sidebarRows: list, pinnedSidebarEntries: list }, { autoBind: true })
     this.#expandWithFirstTask()
   }
 
-  /** Those that are being added stand first, and those that the person has not put in order last. */
+  /** Projects that are being added come first, and those that the person has not ordered come last. */
   get orderedProjects(): ProjectStore[] {
     const place = ({ id, state }: ProjectStore) => {
       if (state === 'unregistered') return -1
@@ -69,7 +69,7 @@ export class SidebarStore {
     })
   }
 
-  /** Of all projects, also of those that are collapsed or filtered out. */
+  /** Includes tasks of projects that are collapsed or filtered out. */
   get pinnedSidebarEntries(): PinnedSidebarEntry[] {
     return [...this.#projects.projects.values()]
       .flatMap(project => visibleTasks(project).map(task => ({ projectId: project.id, task })))
@@ -111,7 +111,7 @@ export class SidebarStore {
     this.expandedProjectIds.add(projectId)
   }
 
-  /** Also where the person has put the tasks in another order. */
+  /** Also discards the person's own order of the tasks. */
   applySort(sortBy: TaskSortBy): void {
     this.taskSortBy = sortBy
     this.taskOrderByProject = {}
@@ -125,7 +125,7 @@ export class SidebarStore {
     this.taskOrderByProject[projectId] = orderedIds
   }
 
-  /** As the person has put them, with what came later on top. */
+  /** Sorts tasks in the person's own order, with newer tasks at the top. */
   mergeTaskOrder(projectId: string, tasks: TaskStore[]): TaskStore[] {
     const order = this.taskOrderByProject[projectId] ?? []
     const byId = new Map(tasks.map(task => [task.data.id, task]))
@@ -134,7 +134,7 @@ export class SidebarStore {
     return [...others.toSorted(this.compareSidebarTasks), ...placed]
   }
 
-  /** The latest first. */
+  /** Latest first. */
   compareSidebarTasks(a: TaskStore, b: TaskStore): number {
     return compareSidebarTasks(a, b, this.taskSortBy)
   }
@@ -151,7 +151,7 @@ export class SidebarStore {
     this.activeTagFilters.clear()
   }
 
-  /** By the ids of the projects; one without tags may be absent. */
+  /** Keyed by project id. Projects without tags may be missing. */
   setProjectTagsMap(tags: Record<string, string[]>): void {
     this.projectTagsMap = new Map(Object.entries(tags))
   }
@@ -160,7 +160,10 @@ export class SidebarStore {
     this.projectTagsMap.set(projectId, tags)
   }
 
-  /** For the life of the window. A project whose tasks have just been read stays as the person left it. */
+  /**
+   * Expands a project when it gets its first task, but not when its tasks have just been loaded. Runs as long as the
+   * window.
+   */
   #expandWithFirstTask(): void {
     let before = new Map<string, number>()
     reaction(
@@ -176,14 +179,14 @@ export class SidebarStore {
   }
 }
 
-/** The latest first. The main process lists them in an order that changes with each edit. */
+/** Latest first. The order of the main process can't be used, because it changes with each edit. */
 function compareAge(a: ProjectStore, b: ProjectStore): number {
   const [first, second] = [a.data?.createdAt ?? '', b.data?.createdAt ?? '']
   if (first === second) return a.id < b.id ? -1 : 1
   return first > second ? -1 : 1
 }
 
-/** Empty for a project whose tasks are not known yet. */
+/** Returns an empty list if the project's tasks have not loaded yet. */
 function countTasks(project: ProjectStore): [string, number][] {
   const tasks = project.taskManager
   return tasks?.isLoaded ? [[project.id, tasks.tasks.size]] : []

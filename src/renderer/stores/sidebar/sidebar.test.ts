@@ -16,9 +16,9 @@ beforeEach(() => {
   sidebar = new SidebarStore(projects)
 })
 
-/** `age` in hours, at a fixed time. */
+/** Returns a fixed time minus `age` in hours. */
 const time = (age: number) => new Date(1.7e12 - age * 3.6e6).toISOString()
-/** As the database writes it. */
+/** The format of the database. */
 const databaseTime = (age: number) => time(age).slice(0, 19).replace('T', ' ')
 
 function task(id: string, createdAgo: number, more: Partial<Task> = {}): TaskStore {
@@ -26,7 +26,7 @@ function task(id: string, createdAgo: number, more: Partial<Task> = {}): TaskSto
   return createUnprovisionedTask({ id, name: id, createdAt, updatedAt: createdAt, isPinned: false, ...more } as Task)
 }
 
-/** A project whose tasks are still being read, until `arrive` is called. It need not be open. */
+/** Adds a closed project whose tasks load when `arrive` is called. */
 function addProject(id: string) {
   const project = createUnmountedProject({ id, name: id } as Project)
   const taskManager = observable({ isLoaded: false, tasks: observable.map<string, TaskStore>({}, { deep: false }) })
@@ -42,11 +42,11 @@ function addProject(id: string) {
   return { arrive, tasks: taskManager.tasks }
 }
 
-/** "A a1 a2 B": projects in capitals, and their tasks. */
+/** Returns the rows as text such as "A a1 a2 B", with projects in capitals. */
 const rows = () =>
   sidebar.sidebarRows.map(row => (row.kind === 'project' ? row.projectId.toUpperCase() : row.taskId)).join(' ')
 
-test('a project opens with its first task, and not because its tasks have just been read', () => {
+test('a project expands with its first task, but not when its tasks have just loaded', () => {
   sidebar.restoreSnapshot({ expandedProjectIds: ['b'] })
   const [a, b, c] = ['a', 'b', 'c'].map(addProject)
   a!.arrive(task('a1', 1))
@@ -60,7 +60,7 @@ test('a project opens with its first task, and not because its tasks have just b
   expect(rows()).toBe('A B C')
 })
 
-test('projects and tasks stand as the person has put them, and what is new on top', () => {
+test('projects and tasks keep the person’s order, with new ones on top', () => {
   for (const id of ['a', 'b', 'c']) addProject(id).arrive(task(`${id}1`, 1), task(`${id}2`, 2), task(`${id}3`, 3))
   sidebar.expandAllProjects()
   sidebar.setProjectOrder(['c', 'gone', 'a'])
@@ -73,7 +73,7 @@ test('projects and tasks stand as the person has put them, and what is new on to
   expect(rows()).toBe('B b1 b2 b3')
 })
 
-test('projects that nobody has put in order stand by age, in whatever order they come', () => {
+test('projects without an order of their own are sorted by age', () => {
   for (const [id, age] of [
     ['b', 2],
     ['c', 1],
@@ -85,7 +85,7 @@ test('projects that nobody has put in order stand by age, in whatever order they
   expect(rows()).toBe('C B A')
 })
 
-test('times count, however they are written', () => {
+test('times are compared across formats', () => {
   const { arrive } = addProject('a')
   sidebar.expandAllProjects()
   const used = { lastInteractedAt: time(0.5) }
@@ -99,7 +99,7 @@ test('times count, however they are written', () => {
   expect(sidebar.taskSortBy).toBe('updated-at')
 })
 
-test('a change of one task that moves nothing leaves the lists as they are', () => {
+test('a change that moves no task leaves the lists unchanged', () => {
   const { arrive, tasks } = addProject('a')
   arrive(task('a1', 1, { isPinned: true }), task('a2', 2))
   sidebar.expandAllProjects()

@@ -5,7 +5,7 @@ import type { DiffGroup } from '../diff-view/index.ts'
 
 interface TabEntry {
   readonly tabId: string
-  /** The next thing that is only looked at takes its place. */
+  /** The next preview replaces this tab. */
   isPreview: boolean
 }
 
@@ -20,11 +20,11 @@ export interface FileTabStore extends TabEntry {
   path: string
   fileKind: FileKind
   renderer: FileRenderer
-  /** Of a picture: its data URL. */
+  /** The data URL of an image. */
   content: string
-  /** A picture is still being read. */
+  /** Whether an image is still loading. */
   isLoading: boolean
-  /** In bytes, of a file that is too large to open. */
+  /** Size in bytes of a file that is too large to open. */
   totalSize: number | null
 }
 
@@ -46,13 +46,13 @@ export interface DiffTabStore extends TabEntry {
 
 export type AnyTabEntry = ConversationTabEntry | FileTabStore | DiffTabStore
 
-/** What is kept of a tab. The rest follows from it. */
+/** The saved part of a tab. The other fields are derived from it. */
 export type TabSnapshot =
   | ConversationTabEntry
   | Pick<FileTabStore, 'kind' | 'tabId' | 'path' | 'isPreview'>
   | DiffTabStore
 
-/** What a tab has of its file before anything has been read. */
+/** Returns the initial fields of a file's tab. */
 export function fileFields(path: string): Omit<FileTabStore, 'kind' | 'tabId' | 'isPreview'> {
   const fileKind = getFileKind(path)
   const isImage = fileKind === 'image'

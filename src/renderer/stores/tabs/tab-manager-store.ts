@@ -25,7 +25,7 @@ export interface TabManagerSnapshot {
   activeTabId?: string
 }
 
-/** A tab as the tab bar draws it. */
+/** A tab with everything that the tab bar needs. */
 export type ResolvedTab = { isActive: boolean } & (
   | (ConversationTabEntry & { store: ConversationStore })
   | DiffTabStore
@@ -35,7 +35,7 @@ export type ResolvedTab = { isActive: boolean } & (
 /** The tabs of a task's main area: agents, files and diffs in one strip. */
 export class TabManagerStore implements strip.TabStripState {
   readonly conversations: ConversationManagerStore
-  /** The addresses of the files' texts begin with it. */
+  /** Prefix of the URIs of the task's editor models. */
   readonly modelRootPath: string
   readonly entries = new Map<string, AnyTabEntry>()
   tabOrder: string[] = []
@@ -49,12 +49,12 @@ export class TabManagerStore implements strip.TabStripState {
     this.#stops = [this.#closeWithConversations(), this.#markSeen(), this.#tellAnalytics()]
   }
 
-  /** Whether the person sees this task. */
+  /** Whether this task is shown in the window. */
   get isVisible(): boolean {
     return navigation.shownTask?.taskId === this.conversations.taskId
   }
 
-  /** The tab that shows as active: as long as there are tabs, one of them does. */
+  /** The id of the active tab. While there are tabs, one of them is always active. */
   get resolvedActiveTabId(): string | undefined {
     const { activeTabId } = this
     return activeTabId !== undefined && this.entries.has(activeTabId) ? activeTabId : this.tabOrder[0]
@@ -69,7 +69,7 @@ export class TabManagerStore implements strip.TabStripState {
     return active?.kind === 'conversation' ? active.conversationId : undefined
   }
 
-  /** Undefined also while it is being created. */
+  /** Also undefined while the conversation is being created. */
   get activeConversation(): ConversationStore | undefined {
     return this.conversations.conversations.get(this.activeConversationId ?? '')
   }
@@ -100,7 +100,7 @@ export class TabManagerStore implements strip.TabStripState {
     return this.#tabs.flatMap(tab => (tab.kind === 'file' ? [tab.path] : []))
   }
 
-  /** Without the tabs of conversations that are not there yet. */
+  /** Excludes tabs whose conversation has not loaded yet. */
   get resolvedTabs(): ResolvedTab[] {
     return this.#tabs.flatMap((tab): ResolvedTab[] => {
       const isActive = tab.tabId === this.resolvedActiveTabId
@@ -133,7 +133,7 @@ export class TabManagerStore implements strip.TabStripState {
     if (activeTabId) this.activeTabId = activeTabId
   }
 
-  /** For a task that is seen for the first time. */
+  /** Opens the first conversation, for a task without a saved view. */
   initializeDefault(): void {
     const first = [...this.conversations.conversations.values()].find(each => each.isInitialConversation)
     if (first) this.openConversation(first.data.id)
@@ -166,12 +166,12 @@ export class TabManagerStore implements strip.TabStripState {
       this.#show(Object.assign(preview, fileFields(path)))
       return
     }
-    // What is written in it stays on screen.
+    // A preview with unsaved changes becomes a normal tab.
     if (preview) preview.isPreview = false
     this.#show({ kind: 'file', tabId: newId(), isPreview: true, ...fileFields(path) })
   }
 
-  /** The refs are not looked at: a file has one tab for each kind of comparison. */
+  /** The refs are not compared: a file has one tab for each kind of comparison. */
   openDiff(target: DiffTarget, status?: ChangeStatus): void {
     const open = this.#findDiff(target)
     if (open && status) open.status = status
@@ -183,7 +183,7 @@ export class TabManagerStore implements strip.TabStripState {
     const preview = this.previewDiffEntry
     const tab = open ?? makeDiffTab(target, { status, isPreview: true })
     if (!open && preview) {
-      // A tab of its own for each: an editor keeps its place by the tab's id.
+      // Use a new tab id, because an editor stores its scroll position by the tab's id.
       this.entries.delete(preview.tabId)
       this.entries.set(tab.tabId, tab)
       this.tabOrder[this.tabOrder.indexOf(preview.tabId)] = tab.tabId
@@ -220,19 +220,19 @@ export class TabManagerStore implements strip.TabStripState {
     strip.setTabActiveIndex(this, index)
   }
 
-  /** Keeps a tab that was only looked at. */
+  /** Turns a preview into a normal tab. */
   pinTab(tabId: string): void {
     const tab = this.entries.get(tabId)
     if (tab) tab.isPreview = false
   }
 
-  /** After a file, or a folder with it, was renamed. */
+  /** Call this after a file, or a folder that contains it, was renamed. */
   moveFiles(from: string, to: string): void {
     for (const tab of this.#tabs) {
       if (tab.kind === 'conversation' || !isWithin(tab.path, from)) continue
       const path = to + tab.path.slice(from.length)
       if (tab.kind === 'file') Object.assign(tab, fileFields(path))
-      // What is staged or committed keeps its name.
+      // Staged and committed versions keep their name.
       else if (tab.diffGroup === 'disk') Object.assign(tab, { path, oldPath: tab.oldPath ?? tab.path })
     }
   }
@@ -250,7 +250,7 @@ export class TabManagerStore implements strip.TabStripState {
     Object.assign(this.#findFile(path) ?? {}, { totalSize })
   }
 
-  /** The file was staged or unstaged: the diff moves to the other list, and its tab stays where it is. */
+  /** Moves a diff tab to the other list, after its file was staged or unstaged. Its position in the tab bar stays. */
   transitionDiffTab(tabId: string, diffGroup: DiffGroup, originalRef: GitRef, status?: ChangeStatus): void {
     const tab = this.entries.get(tabId)
     if (tab?.kind !== 'diff') return
@@ -295,13 +295,13 @@ export class TabManagerStore implements strip.TabStripState {
     strip.setTabActive(this, tab.tabId)
   }
 
-  /** To stay, not only to be looked at. */
+  /** Opens a normal tab, not a preview. */
   #open(tab: AnyTabEntry): void {
     tab.isPreview = false
     this.#show(tab)
   }
 
-  /** A deleted conversation takes its tab along. One that is still being created has its tab already. */
+  /** Closes the tabs of deleted conversations. Conversations that are being created keep their tabs. */
   #closeWithConversations(): () => void {
     const { conversations, creating } = this.conversations
     return reaction(

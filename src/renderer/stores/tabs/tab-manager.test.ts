@@ -28,7 +28,7 @@ afterEach(() => {
   conversations.dispose()
 })
 
-/** "a~ b*": a is only looked at, b is active. */
+/** Returns the tabs as text such as "a~ b*": a is a preview, and b is active. */
 const strip = () =>
   tabs.tabOrder
     .map(id => tabs.entries.get(id)!)
@@ -40,7 +40,7 @@ const strip = () =>
 const diff = (path: string, group: 'disk' | 'staged' = 'disk') =>
   ({ path, type: 'git', group, originalRef: HEAD_MODE }) as const
 
-test('what is only looked at gives way to the next, each kind for itself', () => {
+test('a preview is replaced by the next preview of the same kind', () => {
   tabs.initializeDefault()
   tabs.openConversationPreview('a')
   tabs.openFilePreview('one.ts')
@@ -63,7 +63,7 @@ test('what is only looked at gives way to the next, each kind for itself', () =>
   expect(strip()).toBe('b c two.png two.ts two.ts*')
 })
 
-test('a file that is changed and not saved keeps its tab', () => {
+test('a preview with unsaved changes keeps its tab', () => {
   tabs.openFilePreview('one.ts')
   runInAction(() => modelStates.dirtyUris.add('file:///workspace%3Aw/one.ts'))
   expect(tabs.resolvedTabs).toMatchObject([{ isDirty: true, isActive: true }])
@@ -71,7 +71,7 @@ test('a file that is changed and not saved keeps its tab', () => {
   expect(strip()).toBe('one.ts two.ts~*')
 })
 
-test('a tab goes with its conversation, but not while that is being created', () => {
+test('a tab closes with its conversation, but not while that is being created', () => {
   for (const id of ['a', 'b', 'new']) tabs.openConversation(id)
   expect(tabs.resolvedTabs).toHaveLength(2)
   runInAction(() => conversations.creating.add('new'))
@@ -88,7 +88,7 @@ test('a tab goes with its conversation, but not while that is being created', ()
   expect(strip()).toBe('a new*')
 })
 
-test('an agent that the person sees has nothing unseen', () => {
+test('an agent that is shown counts as seen', () => {
   tabs.openConversation('a')
   const [a, b] = ['a', 'b'].map(id => conversations.conversations.get(id)!)
   a!.setStatus('completed')
@@ -102,7 +102,7 @@ test('an agent that the person sees has nothing unseen', () => {
   expect(b!.seen).toBe(true)
 })
 
-test('tabs are found again as they were', () => {
+test('tabs are restored as they were', () => {
   tabs.openConversation('a')
   tabs.openFilePreview('notes.md')
   tabs.openDiff({ ...diff('one.ts'), prNumber: 7 }, 'added')
@@ -123,7 +123,7 @@ test('tabs are found again as they were', () => {
   expect(tabs.tabOrder).toHaveLength(3)
 })
 
-test('a renamed folder takes the tabs of its files along', () => {
+test('renaming a folder updates the tabs of its files', () => {
   for (const path of ['src/a.ts', 'src-old/b.ts', 'src/deep/c.png']) tabs.openFile(path)
   tabs.moveFiles('src', 'lib')
   expect(tabs.openFilePaths).toEqual(['lib/a.ts', 'src-old/b.ts', 'lib/deep/c.png'])

@@ -10,7 +10,7 @@ import {
   type TabStripState,
 } from './index.ts'
 
-/** "a b* c" has three tabs, of which b is active. */
+/** Creates tabs from a text such as "a b* c", where b is active. */
 function strip(text: string): TabStripState {
   const names = text.split(' ').filter(Boolean)
   const active = names.find(name => name.endsWith('*'))?.slice(0, -1)
@@ -29,7 +29,7 @@ test.each([
   expect(tabs).toEqual(strip(after))
 })
 
-test('keys walk to the ends and no further', () => {
+test('the next and previous tab stop at the ends', () => {
   const tabs = strip('a b* c')
   const walk = (step: () => void) => {
     step()
@@ -43,7 +43,7 @@ test('keys walk to the ends and no further', () => {
   expect([walk(previous), walk(next)]).toEqual(['gone', 'a'])
 })
 
-test('tabs are added once, and moved', () => {
+test('tabs are added only once, and can be moved', () => {
   const tabs = strip('a b* c')
   addTabId(tabs, 'a')
   addTabId(tabs, 'd')

@@ -1,17 +1,17 @@
-/** Tabs in their order, one of which is active. */
+/** An ordered list of tabs, one of which is active. */
 export interface TabStripState {
   tabOrder: string[]
-  /** Absent while there are no tabs. It need not be one of them: a strip may learn of its tabs later. */
+  /** Undefined if there are no tabs. May also be an id that is not in `tabOrder`, since tabs can load later. */
   activeTabId: string | undefined
 }
 
-// All of these change the strip that they are given, so they belong into an action.
+// These functions change the given strip, so call them inside a MobX action.
 
 export function addTabId({ tabOrder }: TabStripState, id: string): void {
   if (!tabOrder.includes(id)) tabOrder.push(id)
 }
 
-/** The right neighbour of the active tab takes its place, or else the last tab. */
+/** If the active tab is removed, its right neighbour becomes active, or else the last tab. */
 export function removeTabId(strip: TabStripState, id: string): void {
   const position = strip.tabOrder.indexOf(id)
   if (position === -1) return
@@ -43,7 +43,7 @@ export function setPreviousTabActive(strip: TabStripState): void {
   strip.activeTabId = tabOrder[tabOrder.indexOf(activeTabId) - 1] ?? activeTabId
 }
 
-/** From 0 on; a number past the end means the last tab. */
+/** Starts at 0. An index past the end selects the last tab. */
 export function setTabActiveIndex(strip: TabStripState, index: number): void {
   if (index >= 0) strip.activeTabId = strip.tabOrder[index] ?? strip.tabOrder.at(-1) ?? strip.activeTabId
 }

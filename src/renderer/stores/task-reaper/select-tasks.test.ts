@@ -4,7 +4,7 @@ import { selectTasksToReap } from './select-tasks.ts'
 
 const MINUTE = 60_000
 
-/** Tasks that were last used so many minutes ago. */
+/** Creates tasks that were last used the given number of minutes ago, and selects among them. */
 function select(
   minutes: number[],
   [idleTaskTimeoutMinutes, maxProvisionedTasks]: [number, number],

@@ -6,14 +6,14 @@ export interface ReapCandidate {
 
 export interface ReapPolicy {
   now: number
-  /** 0 switches this limit off, and the next one too. */
+  /** 0 disables both limits. */
   idleTaskTimeoutMinutes: number
   maxProvisionedTasks: number
-  /** One more that counts, and stays. */
+  /** Whether there is a current task, which counts towards the maximum but is never torn down. */
   hasCurrentTask: boolean
 }
 
-/** The ids of those that have rested for too long, and of the longest at rest while there are too many. */
+/** Returns the ids of tasks that were idle for too long, and of the longest idle ones if there are too many. */
 export function selectTasksToReap(
   candidates: readonly ReapCandidate[],
   { now, idleTaskTimeoutMinutes, maxProvisionedTasks, hasCurrentTask }: ReapPolicy,

@@ -8,7 +8,7 @@ import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { ProjectManagerStore } from '../projects/index.ts'
 import { TaskReaper } from './task-reaper.ts'
 
-test('only tasks come to rest that show no sign of use', async () => {
+test('only tasks without any sign of use are torn down', async () => {
   const ids = ['shown', 'working', 'waiting', 'commented', 'committing', 'machine', 'busy', 'quiet', 'finished']
   const limits = { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 1 }
   const main = connectMainProcess({

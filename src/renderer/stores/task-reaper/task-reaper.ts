@@ -9,7 +9,7 @@ import { selectTasksToReap } from './select-tasks.ts'
 
 const SWEEP_INTERVAL_MS = 60_000
 
-/** Puts live tasks to rest that nobody uses: each holds programs, watchers and stores. */
+/** Tears down live tasks that are not in use, because each one holds programs, watchers and stores. */
 export class TaskReaper {
   #projects: ProjectManagerStore | undefined
   #timer: ReturnType<typeof setInterval> | undefined
@@ -27,7 +27,7 @@ export class TaskReaper {
     this.#timer = undefined
   }
 
-  /** Done when all that it puts to rest have come there. */
+  /** Resolves when the selected tasks have been torn down. */
   async sweep(): Promise<void> {
     const since = this.#lastSweepAt
     this.#lastSweepAt = Date.now()
@@ -36,7 +36,7 @@ export class TaskReaper {
       rpc.appSettings.get('resources') as Promise<AppSettings['resources']>,
       quiet.length > 0 ? rpc.tasks.getActivity(quiet, since) : Promise.resolve<string[]>([]),
     ])
-    // Looked at again: the person may have turned to one of them meanwhile.
+    // Check again, because the person may have opened one of the tasks in the meantime.
     const candidates = this.#findQuietTasks().filter(task => {
       if (quiet.includes(task.taskId) && !inUse.includes(task.taskId)) return true
       task.touch()
@@ -49,7 +49,7 @@ export class TaskReaper {
     await Promise.all(candidates.filter(({ taskId }) => selected.has(taskId)).map(task => this.#putToRest(task)))
   }
 
-  /** The live tasks that show no sign of use in the window. The others are noted as used. */
+  /** Returns the live tasks that are not in use in the window, and marks all others as used. */
   #findQuietTasks(): ProvisionedTask[] {
     const projects = [...(this.#projects?.projects.values() ?? [])]
     return projects
@@ -83,7 +83,7 @@ function isUsed(task: TaskStore, live: ProvisionedTask): boolean {
     devServers.urls.length > 0 ||
     draftComments.hasText ||
     taskView.diffView.commit.isBegun ||
-    // Its machine may go back to where it came from, with all that its agents remember.
+    // Tearing down such a task may delete its machine, including the history of its agents.
     registeredTaskData(task)?.workspaceProvider === 'byoi'
   )
 }

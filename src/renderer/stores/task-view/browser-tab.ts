@@ -1,4 +1,4 @@
-/** A page of the task's browser pane. */
+/** A tab of the task's browser panel. */
 export interface BrowserTab {
   id: string
   url: string

@@ -16,7 +16,7 @@ import { TerminalTabViewStore, type TerminalTabsSnapshot } from './terminal-tab-
 export interface TaskViewResources {
   conversations: ConversationManagerStore
   terminals: TerminalManagerStore
-  /** These two are the workspace's. */
+  /** `git` and `pr` belong to the workspace. */
   git: GitStore
   pr: PrStore
   projectId: string
@@ -27,10 +27,10 @@ export interface TaskViewResources {
 export type TaskSidebarTab = 'conversations' | 'files' | 'changes' | 'browser'
 /** "bottom" is the terminal drawer. */
 export type TaskRegion = 'main' | 'bottom'
-/** What the main area shows: the terminals of agents, a diff, the code editor, a drawn document, or any other file. */
+/** What the main area shows: agent terminals, a diff, the code editor, a rendered document, or another kind of file. */
 export type FileRendererKind = 'agents' | 'diff' | 'monaco' | 'markdown' | 'other-file'
 
-/** What is kept of a task's screen, under `task:<id>`. */
+/** The saved state of a task's screen, stored under `task:<id>`. */
 export interface TaskViewSnapshot {
   sidebarTab: TaskSidebarTab
   isSidebarCollapsed: boolean
@@ -42,20 +42,20 @@ export interface TaskViewSnapshot {
   diffView: DiffViewSnapshot
 }
 
-/** Earlier versions kept only the order of the conversations. */
+/** Earlier versions saved only the order of the conversations. */
 export type SavedTaskView = Partial<TaskViewSnapshot> & { conversations?: { tabOrder?: string[] } }
 
-/** What a task's screen shows, and where. */
+/** The state of a task's screen. */
 export class TaskViewStore {
   readonly taskId: string
   sidebarTab: TaskSidebarTab
   isSidebarCollapsed: boolean
   focusedRegion: TaskRegion
   isTerminalDrawerOpen: boolean
-  /** Every life of a task begins with one blank page. */
+  /** Not saved: each time the task becomes live, there is one blank page. */
   browserTabs: BrowserTab[] = [makeTab()]
   activeBrowserTabId = this.browserTabs[0]!.id
-  /** An address that the browser pane is to open. */
+  /** An address that the browser panel should open next. */
   pendingBrowserUrl: string | null = null
   readonly tabManager: TabManagerStore
   readonly terminalTabs: TerminalTabViewStore
@@ -81,7 +81,7 @@ export class TaskViewStore {
     if (saved.terminals) this.terminalTabs.restoreSnapshot(saved.terminals)
     if (saved.editor) this.editorView.restoreSnapshot(saved.editor)
     if (saved.diffView) this.diffView.restoreSnapshot(saved.diffView)
-    // After all that, so that what was restored is where it begins.
+    // Created last, so that it starts with the restored state.
     this.diffTabLifecycle = new DiffTabLifecycleStore(this.tabManager, git, pr, this.diffView)
     makeAutoObservable(
       this,
@@ -140,16 +140,16 @@ export class TaskViewStore {
     this.focusedRegion = region
   }
 
-  /** A drawer that opens has a terminal. */
+  /** If there is no terminal when the drawer opens, one is created. */
   setTerminalDrawerOpen(isOpen: boolean): void {
     const opens = isOpen && !this.isTerminalDrawerOpen
     this.isTerminalDrawerOpen = isOpen
     if (opens) void this.#fillDrawer()
-    // Nobody types into a shell that is out of sight.
+    // The focus must not stay in a terminal that is hidden.
     if (!isOpen && this.focusedRegion === 'bottom') this.setFocusedRegion('main')
   }
 
-  /** By a key or a button: whoever opens the drawer goes on in it, and in the main area when it closes. */
+  /** Also moves the focus: into the drawer when it opens, and to the main area when it closes. */
   toggleTerminalDrawer(isOpen = !this.isTerminalDrawerOpen): void {
     this.setTerminalDrawerOpen(isOpen)
     this.setFocusedRegion(isOpen ? 'bottom' : 'main')
@@ -161,7 +161,7 @@ export class TaskViewStore {
     void this.terminalTabs.addDefaultTerminal()
   }
 
-  /** Shows the page in the task's own browser. */
+  /** Opens an address in the task's browser panel. */
   openInBrowser(url: string): void {
     this.sidebarTab = 'browser'
     this.isSidebarCollapsed = false
@@ -207,12 +207,12 @@ export class TaskViewStore {
 
   async #fillDrawer(): Promise<void> {
     const { resource } = this.terminalTabs
-    // Its terminals may be on their way.
+    // The terminals may still be loading.
     await resource.load().catch(() => {})
     if (resource.isLoaded && resource.terminals.size === 0) await this.terminalTabs.addDefaultTerminal()
   }
 
-  /** Each tab that the person sees is a place to come back to. */
+  /** Adds each tab that the person sees to the navigation history. */
   #notePlaces(): () => void {
     const { taskId, tabManager } = this
     const projectId = this.#projectId

@@ -50,7 +50,7 @@ const conversationsOf = (view: TaskViewStore) =>
 const terminalsOf = ({ terminalTabs: { tabs, activeTabId } }: TaskViewStore) =>
   tabs.map(({ data }) => (data.id === activeTabId ? `${data.id}*` : data.id)).join(' ')
 
-test('a task opens with its first agent, and later as it was left', () => {
+test('a task opens with its first agent, and later with its saved tabs', () => {
   const view = open()
   expect(conversationsOf(view)).toEqual(['first'])
   expect(view).toMatchObject({ sidebarTab: 'conversations', isSidebarCollapsed: true, activeRenderer: 'agents' })
@@ -65,12 +65,12 @@ test('a task opens with its first agent, and later as it was left', () => {
   expect(again).toMatchObject({ activeRenderer: 'markdown', focusedRegion: 'bottom', pendingBrowserUrl: null })
   expect(again.browserTabs).toMatchObject([{ id: again.activeBrowserTabId, url: 'about:blank' }])
 
-  // Written by an earlier version.
+  // The format of an earlier version.
   const old = open({ conversations: { tabOrder: ['a', 'first'] }, focusedRegion: 'sidebar' as 'main' })
   expect([conversationsOf(old), old.focusedRegion]).toEqual([['a', 'first'], 'main'])
 })
 
-test('terminals stand as they were left, and one is there when the drawer opens', async () => {
+test('terminals are restored in order, and one is created when the drawer opens without any', async () => {
   stored = [shell('a'), shell('b'), shell('c')]
   const view = open({ terminals: { tabOrder: ['gone', 'b', 'a'], activeTabId: 'gone' } })
   await vi.waitFor(() => expect(terminalsOf(view)).toBe('b* a c'))
@@ -85,7 +85,7 @@ test('terminals stand as they were left, and one is there when the drawer opens'
   expect(view.terminalTabs.tabs.map(({ data }) => data.name)).toEqual(['Terminal 1'])
 })
 
-test('a shell that cannot start is not started again and again', async () => {
+test('a shell that cannot start is not retried in a loop', async () => {
   main.answers['terminals.createTerminal'] = () => Promise.reject(new Error('no shell'))
   const view = open()
   const asked = (count: number) => vi.waitFor(() => expect(main.asked('terminals.createTerminal')).toHaveLength(count))
@@ -99,7 +99,7 @@ test('a shell that cannot start is not started again and again', async () => {
   await asked(2)
 })
 
-test('only tabs that the person has seen are places to come back to', () => {
+test('only tabs that the person has seen are added to the history', () => {
   const places = () => navigationHistory.entries.filter(entry => entry.kind === 'tab')
   const view = open()
   view.tabManager.openFile('unseen.ts')

@@ -8,12 +8,12 @@ export interface TerminalTabsSnapshot {
   activeTabId?: string
 }
 
-/** The order of a task's terminals in their drawer, and which of them is shown. */
+/** The order of a task's terminals in the drawer, and the active one. */
 export class TerminalTabViewStore implements strip.TabStripState {
   readonly resource: TerminalManagerStore
   tabOrder: string[] = []
   activeTabId: string | undefined = undefined
-  /** The drawer shows a script in the place of the active terminal, until another one is chosen. */
+  /** True while the drawer shows a script instead of the active terminal. */
   isBehindScript = false
   readonly #stopFollowing: () => void
 
@@ -46,7 +46,7 @@ export class TerminalTabViewStore implements strip.TabStripState {
     return { tabOrder: [...this.tabOrder], activeTabId: this.activeTabId }
   }
 
-  /** The terminals themselves come later; then those that are gone drop out. */
+  /** The terminals load later. Ids that no longer exist are then removed. */
   restoreSnapshot({ tabOrder, activeTabId }: TerminalTabsSnapshot): void {
     if (tabOrder) this.tabOrder = tabOrder
     if (activeTabId) this.activeTabId = activeTabId
@@ -76,7 +76,7 @@ export class TerminalTabViewStore implements strip.TabStripState {
     strip.setTabActiveIndex(this, index)
   }
 
-  /** Ends the terminal. A new one takes the place of the last. */
+  /** Deletes the terminal. If it was the last one, a new one is created. */
   async removeTab(id: string): Promise<void> {
     const isGone = await this.resource.deleteTerminal(id).then(
       () => true,
@@ -85,7 +85,7 @@ export class TerminalTabViewStore implements strip.TabStripState {
     if (isGone && this.resource.terminals.size === 0) await this.addDefaultTerminal()
   }
 
-  /** Shows the new one as soon as it is there. */
+  /** Creates a terminal and shows it. */
   async addDefaultTerminal(): Promise<void> {
     const terminal = await this.resource.createDefaultTerminal().catch(() => undefined)
     if (terminal) this.setActiveTab(terminal.id)

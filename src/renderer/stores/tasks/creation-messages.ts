@@ -10,7 +10,7 @@ const STEP_LABELS: Record<ProvisionStep, string> = {
   'starting-sessions': 'starting sessions',
 }
 
-/** Says why a task could not be made. */
+/** Returns the message that is shown when a task could not be created. */
 export function formatCreateTaskError(error: CreateTaskError): string {
   switch (error.type) {
     case 'project-not-found':

@@ -15,19 +15,19 @@ import { workspaceRegistry, type WorkspaceStore, type WorkspaceTask } from '../w
 
 export interface ProvisionedTaskOptions extends ProvisionTaskResult {
   settingsStore: ProjectSettingsStore
-  /** The branch that tasks of the project start from. */
+  /** The branch that the project's tasks start from. */
   baseRef: string
   savedView?: SavedTaskView
-  /** Without any, the task's stores ask for them when somebody looks. */
+  /** If empty, the conversations are loaded when they are first observed. */
   conversations: Conversation[]
 }
 
-/** What a task has only while it is live. */
+/** The stores that a task has only while it is live. */
 export class ProvisionedTask {
   readonly projectId: string
   readonly taskId: string
   readonly taskBranch: string | undefined
-  /** The folder in which it works. */
+  /** The folder that the task works in. */
   readonly path: string
   readonly workspaceId: string
   /** Shared with the other tasks in that folder. */
@@ -37,7 +37,7 @@ export class ProvisionedTask {
   readonly terminals: TerminalManagerStore
   readonly draftComments: DraftCommentsStore
   readonly taskView: TaskViewStore
-  /** When it was last seen at work or looked at. Milliseconds since 1970. */
+  /** When the task was last in use, in milliseconds since 1970. */
   lastActiveAt = Date.now()
   readonly #task: WorkspaceTask
   readonly #stopSaving: () => void
@@ -65,7 +65,7 @@ export class ProvisionedTask {
     this.taskView = new TaskViewStore(resources, options.savedView)
     conversations.setOnRemoteConversationCreated(this.taskView.tabManager.openConversation)
     makeObservable(this, { lastActiveAt: observable })
-    // What was restored just now is saved already.
+    // Registered last, because the restored view counts as saved.
     this.#stopSaving = snapshotRegistry.register(`task:${taskId}`, () => this.taskView.snapshot)
   }
 
@@ -78,14 +78,14 @@ export class ProvisionedTask {
     workspaceRegistry.activate(this.projectId, this.workspaceId)
   }
 
-  /** The task is in use, and not to be put to rest for some time. */
+  /** Marks the task as in use, so that it is not torn down soon. */
   touch(): void {
     runInAction(() => {
       this.lastActiveAt = Date.now()
     })
   }
 
-  /** Ends nothing that runs. */
+  /** Does not stop any running programs. */
   dispose(): void {
     this.#stopSaving()
     workspaceRegistry.release(this.projectId, this.workspaceId, this.#task)

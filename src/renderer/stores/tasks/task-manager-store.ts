@@ -20,7 +20,7 @@ export interface TaskManagerOptions {
   settingsStore: ProjectSettingsStore
   /** The branch that tasks start from. */
   baseRef: string
-  /** Opens the project, without which no task can live, or fails. */
+  /** Opens the project, or rejects. A task can only be live in an open project. */
   mountProject: () => Promise<void>
 }
 
@@ -33,15 +33,15 @@ function showWarning(warning: CreateTaskWarning): void {
   toast({ title: formatCreateTaskWarning(warning), variant: 'destructive' })
 }
 
-/** The tasks of a project. They are listed before it is open, and live only while it is. */
+/** The tasks of a project. They are listed even while the project is closed, but live only while it is open. */
 export class TaskManagerStore {
   readonly projectId: string
   readonly tasks = new Map<string, TaskStore>()
-  /** Until then an empty list does not say that there is no task. */
+  /** While false, an empty list does not mean that there are no tasks. */
   isLoaded = false
   readonly #options: TaskManagerOptions
   #loading: Promise<void> | undefined
-  /** What was last asked of each task's life. An answer to what was asked before changes nothing any more. */
+  /** The last request to provision or tear down each task. Results of earlier requests are ignored. */
   readonly #requests = new Map<string, LifeRequest>()
   readonly #pullRequests: TaskPullRequestsStore
   readonly #stops: (() => void)[]
@@ -59,7 +59,10 @@ export class TaskManagerStore {
     ]
   }
 
-  /** Once. After a failure, the next call tries again. They may have been asked for already (`answer`). */
+  /**
+   * Loads the tasks once. After a failure, the next call tries again. `answer` is a request for them that is already
+   * running.
+   */
   loadTasks(answer?: Promise<Task[]>): Promise<void> {
     this.#loading ??= this.#load(answer).catch((error: unknown) => {
       log.error('Error loading tasks', error)
@@ -68,12 +71,12 @@ export class TaskManagerStore {
     return this.#loading
   }
 
-  /** Once the project is open: its remotes tell where they are. */
+  /** Call this once the project is open, because its remotes are needed to find the pull requests. */
   followPullRequests(): void {
     this.#pullRequests.start()
   }
 
-  /** The task is there at once, and is live in the end. Fails with a message for the person. */
+  /** Adds the task to the list at once, and resolves when it is live. Rejects with a message for the person. */
   async createTask(request: CreateTaskParams): Promise<void> {
     const task = this.#addPlaceholder(request)
     try {
@@ -87,7 +90,7 @@ export class TaskManagerStore {
         task.phase = 'create-error'
         task.errorMessage = errorMessage(error)
       })
-      // Deleting it is what made it fail.
+      // The creation failed because the task was deleted in the meantime.
       if (this.tasks.get(request.id) !== task) return
       throw error
     }
@@ -95,7 +98,7 @@ export class TaskManagerStore {
     await markInitialConversationWorkingAfterProvision(this.tasks.get(request.id), request.initialConversation)
   }
 
-  /** Brings a task that rests to life. With `isUsed` false, the person has not asked for it. */
+  /** Makes a task live. Set `isUsed` to false if the person has not asked for it. */
   async provisionTask(taskId: string, { isUsed = true } = {}): Promise<void> {
     await this.#options.mountProject()
     await this.loadTasks()
@@ -124,7 +127,7 @@ export class TaskManagerStore {
           task.activate()
         })
       } catch (error) {
-        // Put to rest or deleted meanwhile, which is why it failed.
+        // It failed because the task was torn down or deleted in the meantime.
         if (!isLatest()) return
         runInAction(() => {
           task.phase = 'provision-error'
@@ -135,7 +138,7 @@ export class TaskManagerStore {
     })
   }
 
-  /** Puts a task to rest. It stays in the list. */
+  /** Tears down a task. It stays in the list. */
   async teardownTask(taskId: string): Promise<void> {
     const task = this.tasks.get(taskId)
     if (!task) return
@@ -146,7 +149,7 @@ export class TaskManagerStore {
       const data = registeredTaskData(task)
       if (data) runInAction(() => task.transitionToUnprovisioned(data, 'teardown'))
       try {
-        // However it went, the main process has let go of the task.
+        // Even if the teardown fails, the task is no longer live in the main process.
         await rpc.tasks.teardownTask(this.projectId, taskId)
         enter('idle')
       } catch (error) {
@@ -180,7 +183,7 @@ export class TaskManagerStore {
     })
   }
 
-  /** One that is still being made is given up. */
+  /** Also cancels a task that is still being created. */
   async deleteTask(taskId: string): Promise<void> {
     const task = this.tasks.get(taskId)
     if (!task) return
@@ -194,7 +197,7 @@ export class TaskManagerStore {
     } catch (error) {
       runInAction(() => {
         const data = registeredTaskData(task)
-        // Its live side is gone.
+        // The task is no longer live.
         if (data) task.transitionToUnprovisioned(data)
         this.tasks.set(taskId, task)
       })
@@ -206,7 +209,7 @@ export class TaskManagerStore {
     await this.tasks.get(taskId)?.setPinned(isPinned)
   }
 
-  /** Ends nothing that runs. */
+  /** Does not stop any running programs. */
   dispose(): void {
     for (const stop of this.#stops) stop()
     this.#pullRequests.dispose()
@@ -232,7 +235,7 @@ export class TaskManagerStore {
     return task
   }
 
-  /** Joins the same request when that is the last one. The main process answers them in their order. */
+  /** Returns the last request if it is of the same kind. The main process handles a task's requests in order. */
   #request(taskId: string, kind: LifeRequest['kind'], send: (isLatest: () => boolean) => Promise<void>): Promise<void> {
     const last = this.#requests.get(taskId)
     if (last?.kind === kind) return last.done
@@ -268,7 +271,7 @@ export class TaskManagerStore {
   }
 }
 
-/** A new task's agent is told something at once, so it is at work before it has said anything. */
+/** A new task's agent gets its prompt at once, so it is shown as working before its first report. */
 export async function markInitialConversationWorkingAfterProvision(
   task: TaskStore | undefined,
   conversation: CreateTaskParams['initialConversation'],

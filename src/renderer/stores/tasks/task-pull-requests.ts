@@ -9,10 +9,10 @@ import { events, rpc } from '../../core/rpc/index.ts'
 import { onHostConnected } from '../../core/ssh-connections/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
 
-/** Git writes its configuration also when it makes a branch. */
+/** Git also writes its configuration file when a branch is created. */
 const DEBOUNCE_MS = 500
 
-/** Keeps the pull requests of a project's tasks as the mirror of its code host has them. */
+/** Keeps the pull requests of a project's tasks in sync with the database. */
 export class TaskPullRequestsStore {
   readonly #projectId: string
   readonly #listTasks: () => Task[]
@@ -27,12 +27,12 @@ export class TaskPullRequestsStore {
       () => this.#read(),
       [
         { ...reload, subscribe: this.#onSyncDone },
-        // The project may have another remote by now, or use another one.
+        // The project's remotes, or its choice of one, may have changed.
         { ...reload, subscribe: this.#onRemotesChanged },
         { ...reload, subscribe: onHostConnected },
         {
           ...reload,
-          // Their first reading is no change.
+          // The first load of the settings is not a change.
           subscribe: changed =>
             reaction(
               () => settingsStore.settingsData.lastUpdatedAt,
@@ -44,7 +44,7 @@ export class TaskPullRequestsStore {
     this.#stopListening = events.on(prUpdatedChannel, ({ prs }) => this.#takeOver(prs))
   }
 
-  /** Once the tasks are known. */
+  /** Call this when the tasks have loaded. */
   start(): void {
     this.#answer.start()
   }
@@ -61,14 +61,14 @@ export class TaskPullRequestsStore {
     runInAction(() => {
       for (const task of this.#listTasks()) {
         const prs = byTask[task.id] ?? []
-        // Each change has the task's row drawn again, and most have none.
+        // Compared first, because each assignment renders the task's row again and most change nothing.
         if (!compareStructural(task.prs, prs)) task.prs = prs
       }
     })
     return codeHost
   }
 
-  /** What the mirror has just stored. */
+  /** Adds pull requests that were just stored. */
   #takeOver(prs: PullRequest[]): void {
     const { repositoryUrl, defaultBranch } = this.#answer.data ?? {}
     const ours = prs.filter(pr => pr.repositoryUrl === repositoryUrl)
@@ -79,7 +79,7 @@ export class TaskPullRequestsStore {
         if (taskBranch === undefined) continue
         const news = ours.filter(pr => isRequestOfBranch(pr, taskBranch, defaultBranch))
         if (news.length === 0) continue
-        // A known one keeps its place.
+        // A pull request that is already in the list keeps its position.
         const byUrl = new Map([...task.prs, ...news].map(pr => [pr.url, pr]))
         task.prs = [...byUrl.values()]
       }
@@ -88,7 +88,7 @@ export class TaskPullRequestsStore {
 
   readonly #onSyncDone = (done: () => void) =>
     events.on(prSyncProgressChannel, ({ kind, status, remoteUrl }) => {
-      // A single one comes by itself.
+      // A single pull request is reported by `pr:updated` instead.
       if (kind !== 'single' && status === 'done' && remoteUrl === this.#answer.data?.repositoryUrl) done()
     })
 

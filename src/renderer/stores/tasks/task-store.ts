@@ -7,7 +7,7 @@ import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { ProvisionedTask, type ProvisionedTaskOptions } from './provisioned-task.ts'
 
-/** What is known of a task that is still being made. */
+/** The data of a task that is still being created. */
 export type TaskPlaceholder = Pick<
   Task,
   'id' | 'name' | 'status' | 'createdAt' | 'lastInteractedAt' | 'statusChangedAt' | 'isPinned'
@@ -16,18 +16,18 @@ export type TaskPlaceholder = Pick<
 export type UnregisteredPhase = 'creating' | 'create-error'
 export type UnprovisionedPhase = 'idle' | 'provision' | 'provision-error' | 'teardown' | 'teardown-error'
 
-/** A task: still being made, at rest, or live. */
+/** A task that is being created ("unregistered"), not live ("unprovisioned") or live ("provisioned"). */
 export class TaskStore {
   state: 'unregistered' | 'unprovisioned' | 'provisioned'
-  /** Null while it is live. */
+  /** Null while the task is live. */
   phase: UnregisteredPhase | UnprovisionedPhase | null
-  /** Of a registered task, its whole record. */
+  /** The complete record, unless the task is still being created. */
   data: Task | TaskPlaceholder
-  /** Why it could not be made or brought to life. */
+  /** Why the task could not be created, provisioned or torn down. */
   errorMessage: string | null = null
-  /** What the main process is doing to bring it to life. */
+  /** The current step while the task is being provisioned. */
   provisionProgressMessage: string | null = null
-  /** What it has only while it is live. */
+  /** The stores that exist only while the task is live. */
   provisionedTask: ProvisionedTask | null = null
 
   constructor(data: TaskPlaceholder, state: 'unregistered', phase: UnregisteredPhase)
@@ -47,12 +47,12 @@ export class TaskStore {
     return this.data.name
   }
 
-  /** On its way to life, or stuck there. */
+  /** Whether the task is being created or provisioned, or has failed to. */
   get isBootstrapping(): boolean {
     return this.state === 'unregistered' || this.phase === 'provision' || this.phase === 'provision-error'
   }
 
-  /** How many conversations each agent has, by the agent's id; "unknown" for those without one. */
+  /** The number of conversations per agent id, or under "unknown" for those without an agent. */
   get conversationStats(): Record<string, number> {
     if (!this.provisionedTask) return registeredTaskData(this)?.conversations ?? {}
     const stats: Record<string, number> = {}
@@ -75,7 +75,7 @@ export class TaskStore {
     this.#enter('unprovisioned', phase)
   }
 
-  /** Follows the task's files and changes from now on. */
+  /** Starts watching the task's files and changes. */
   activate(): void {
     this.provisionedTask?.activate()
   }
@@ -85,14 +85,14 @@ export class TaskStore {
     this.provisionedTask = null
   }
 
-  // What the person changes shows at once, and is taken back when it fails. The caller says so.
+  // These methods show a change at once, and undo it when the request fails. The caller shows the error.
 
   async rename(name: string): Promise<void> {
     const task = registeredTaskData(this)
     if (!task) return
     await this.#change({ name }, async () => {
       const renamed = await rpc.tasks.renameTask(task.projectId, task.id, name)
-      // Its branch has another name now, too.
+      // Renaming a task can also rename its branch.
       runInAction(() => Object.assign(this.data, { name: renamed.name, taskBranch: renamed.taskBranch }))
     })
   }
@@ -107,7 +107,7 @@ export class TaskStore {
     await this.#change({ isPinned }, () => rpc.tasks.setTaskPinned(this.data.id, isPinned))
   }
 
-  /** Null takes the link away. */
+  /** Null removes the link. */
   async updateLinkedIssue(issue: Issue | null): Promise<void> {
     if (this.state === 'unregistered') return
     await rpc.tasks.updateLinkedIssue(this.data.id, issue)
@@ -134,7 +134,10 @@ export class TaskStore {
   }
 }
 
-/** Field by field, but for the pull requests: with their checks they are large, and replaced as a whole. */
+/**
+ * Each field is observed on its own. The pull requests are only observed as a whole, because they are large and always
+ * replaced.
+ */
 function observe(data: Task | TaskPlaceholder): Task | TaskPlaceholder {
   return isObservable(data) ? data : observable.object(data as Task, { prs: observableRef })
 }
@@ -147,7 +150,7 @@ export function createUnprovisionedTask(task: Task): TaskStore {
   return new TaskStore(task, 'unprovisioned', 'idle')
 }
 
-// In an observer, all of these follow the task.
+// These functions can be used in MobX observers.
 
 export function isUnregistered(task: TaskStore): boolean {
   return task.state === 'unregistered'
@@ -165,12 +168,12 @@ export function isProvisioned(task: TaskStore): boolean {
   return task.state === 'provisioned'
 }
 
-/** Undefined while the task is still being made. */
+/** Returns undefined while the task is still being created. */
 export function registeredTaskData(task: TaskStore | undefined): Task | undefined {
   return task && isRegistered(task) ? (task.data as Task) : undefined
 }
 
-/** Only while the task is still being made. */
+/** Returns undefined once the task has been created. */
 export function unregisteredTaskData(task: TaskStore | undefined): TaskPlaceholder | undefined {
   return task && isUnregistered(task) ? task.data : undefined
 }
@@ -193,7 +196,7 @@ const FAILURES: Partial<Record<UnregisteredPhase | UnprovisionedPhase, string>> 
   'teardown-error': 'Failed to tear down task',
 }
 
-/** Why a task could not be made, brought to life or put to rest, for the person. */
+/** Returns the message that is shown when a task could not be created, provisioned or torn down. */
 export function taskErrorMessage(task: TaskStore | undefined): string | null {
   const failure = FAILURES[task?.phase ?? 'idle']
   return failure === undefined ? null : (task?.errorMessage ?? failure)

@@ -69,7 +69,7 @@ const phase = (id: string) => {
   return task && (task.phase ?? task.state)
 }
 
-test('however often a task is brought to life at once, it is one request', async () => {
+test('simultaneous calls to provision a task send one request', async () => {
   const { release } = main.hold('tasks.provisionTask')
   const both = Promise.all([manager.provisionTask('a'), manager.provisionTask('a')])
   await vi.waitFor(() => expect(phase('a')).toBe('provision'))
@@ -91,7 +91,7 @@ test('however often a task is brought to life at once, it is one request', async
   expect(mounts).toBe(3)
 })
 
-test('the answer to an older request changes nothing', async () => {
+test('the answer to an older request is ignored', async () => {
   const provisioning = main.hold('tasks.provisionTask')
   const teardown = main.hold('tasks.teardownTask')
   const first = manager.provisionTask('a')
@@ -106,7 +106,7 @@ test('the answer to an older request changes nothing', async () => {
   await Promise.all([rest, second])
   expect(phase('a')).toBe('provisioned')
 
-  // Archived while it came to life.
+  // The task is archived while it is being provisioned.
   const late = main.hold('tasks.provisionTask')
   const archiving = main.hold('tasks.archiveTask')
   const third = manager.provisionTask('b')
@@ -119,7 +119,7 @@ test('the answer to an older request changes nothing', async () => {
   await archived
 })
 
-test('a new task shows at once, and says why it could not be made', async () => {
+test('a new task is listed at once, and shows why it could not be created', async () => {
   main.answers['tasks.createTask'] = () => ({ success: false, error: { type: 'project-not-found' } })
   const failing = manager.createTask(request('new'))
   expect(phase('new')).toBe('creating')
@@ -137,7 +137,7 @@ test('a new task shows at once, and says why it could not be made', async () => 
   expect(toasts.mock.calls).toMatchObject([[{ title: 'Failed to publish branch "x" to "origin": rejected' }]])
 })
 
-test('a task that is deleted while it is made is no failure', async () => {
+test('deleting a task while it is being created is not an error', async () => {
   const error = { type: 'provision-failed', message: 'The task was deleted' }
   main.answers['tasks.createTask'] = () => ({ success: false, error })
   const { release } = main.hold('tasks.createTask')
@@ -148,7 +148,7 @@ test('a task that is deleted while it is made is no failure', async () => {
   expect(phase('new')).toBeUndefined()
 })
 
-test('what fails is taken back', async () => {
+test('a failed change is undone', async () => {
   await manager.provisionTask('a')
   const task = manager.tasks.get('a')!
   const fail = () => Promise.reject(new Error('locked'))
@@ -173,20 +173,20 @@ test('what fails is taken back', async () => {
     await expect(result).rejects.toThrow('locked')
     expect(JSON.parse(JSON.stringify(task.data))).toEqual(JSON.parse(before))
   }
-  // Its live side is gone, and it can come back to life.
+  // It is no longer live, but can be provisioned again.
   await expect(manager.deleteTask('a')).rejects.toThrow('locked')
   expect(phase('a')).toBe('idle')
   await manager.provisionTask('a')
   expect(phase('a')).toBe('provisioned')
 })
 
-test('a task that rests can be renamed, and learns of its new branch', async () => {
+test('a task that is not live can be renamed, and gets its new branch name', async () => {
   main.answers['tasks.renameTask'] = (_, id, name) => stored(id, { name, taskBranch: `tolvan/${name}` })
   await manager.tasks.get('b')!.rename('login')
   expect(manager.tasks.get('b')!.data).toMatchObject({ name: 'login', taskBranch: 'tolvan/login' })
 })
 
-test('tasks learn of their pull requests', async () => {
+test('pull requests are assigned to their tasks and kept up to date', async () => {
   manager.followPullRequests()
   const prsOf = (id: string) => (manager.tasks.get(id)!.data as Task).prs
   await vi.waitFor(() => expect(prsOf('a')).toHaveLength(1))
@@ -210,11 +210,11 @@ test('tasks learn of their pull requests', async () => {
   }
   await vi.runAllTimersAsync()
   vi.useRealTimers()
-  // Once for each reason, however often it is told.
+  // One load per kind of event, even if an event is sent several times.
   expect([reads(), prsOf('a')]).toEqual([3, [pullRequest(1, 'a')]])
 })
 
-test('a view that cannot be read keeps no task from its work', async () => {
+test('a task opens even if its saved view cannot be read', async () => {
   main.answers['viewState.get'] = () => Promise.reject(new Error('damaged'))
   await manager.provisionTask('a')
   expect(phase('a')).toBe('provisioned')

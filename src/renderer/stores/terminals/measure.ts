@@ -1,9 +1,9 @@
 import type { TerminalSize } from '#shared/terminals.ts'
 
-/** Programs draw nothing sensible in less. */
+/** Programs can't draw anything useful in a smaller terminal. */
 export const MINIMUM_SIZE: TerminalSize = { cols: 2, rows: 1 }
 
-/** How many cells fit, or null where that cannot be told: the container is not laid out, or the cell not measured. */
+/** Returns how many cells fit, or null if the container has no layout yet or the cell was not measured. */
 export function measureDimensions(
   container: HTMLElement,
   cellWidth: number,

@@ -3,17 +3,17 @@ import type { TerminalSize } from '#shared/terminals.ts'
 import { resizeSession } from '../pty/index.ts'
 import { MINIMUM_SIZE } from './measure.ts'
 
-/** While somebody drags an edge, programs need not draw anew for each step. */
+/** While somebody drags an edge, programs should not redraw for each step. */
 const QUIET_MS = 60
 
-/** Gives all sessions of one pane one size, so that a change of tab never makes a program break its lines anew. */
+/** Gives all sessions of a pane the same size, so that no program has to wrap its lines again when the tab changes. */
 export class PaneSizer {
-  /** What the sessions were given last. */
+  /** The size that the sessions were last given. */
   size: TerminalSize | null = null
   #sessionIds: string[] = []
   #timer: ReturnType<typeof setTimeout> | undefined
 
-  /** A session that joins gets the pane's size at once. */
+  /** A new session gets the pane's size at once. */
   setSessions(sessionIds: string[]): void {
     const { size } = this
     const joined = sessionIds.filter(id => !this.#sessionIds.includes(id))
@@ -21,7 +21,7 @@ export class PaneSizer {
     if (size) for (const id of joined) resizeSession(id, size)
   }
 
-  /** What fits into the pane. Counts when it has not changed for a moment. */
+  /** Reports how many cells fit into the pane. Applied once the size has not changed for a moment. */
   report(cols: number, rows: number): void {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => {

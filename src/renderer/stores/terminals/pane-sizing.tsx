@@ -6,9 +6,9 @@ import { measureDimensions } from './measure.ts'
 import { PaneSizer } from './pane-sizer.ts'
 
 export interface PaneSizing {
-  /** Tells what fits into the pane. All its sessions get that size, shown or not. */
+  /** Reports how many cells fit into the pane. All its sessions get that size, even hidden ones. */
   reportDimensions(cols: number, rows: number): void
-  /** The size that the sessions were given last. */
+  /** Returns the size that the sessions were last given. */
   getCurrentDimensions(): TerminalSize | null
   containerRef: RefObject<HTMLDivElement | null>
   measureCurrentDimensions(cellWidth: number, cellHeight: number): TerminalSize | null
@@ -16,10 +16,10 @@ export interface PaneSizing {
 
 const PaneSizingContext = createContext<PaneSizing | null>(null)
 
-/** The containers of all panes, by the panes' ids. */
+/** The container of each pane, by the pane's id. */
 const paneRegistry = new Map<string, HTMLElement>()
 
-/** An area in which several sessions take turns. `sessionIds` are all that it can show. */
+/** A pane that shows one of several sessions at a time. `sessionIds` lists all of them. */
 export function PaneSizingProvider(props: { paneId: string; sessionIds: string[]; children: ReactNode }) {
   const { paneId, sessionIds, children } = props
   const containerRef = useRef<HTMLDivElement>(null)
@@ -60,7 +60,7 @@ export function getPaneContainer(paneId: string): HTMLElement | null {
   return paneRegistry.get(paneId) ?? null
 }
 
-/** About the size of a character, before an emulator has measured one. */
+/** The approximate size of a character, used until an emulator has measured it. */
 const USUAL_CELL = { width: 8, height: 16 }
 
 function getPaneSize(paneId: string): TerminalSize | undefined {
@@ -68,12 +68,12 @@ function getPaneSize(paneId: string): TerminalSize | undefined {
   return (container && measureDimensions(container, USUAL_CELL.width, USUAL_CELL.height)) ?? undefined
 }
 
-/** About how large a new terminal in the drawer will be, so that its shell starts so. */
+/** Returns the approximate size of a new terminal in the drawer, so that its shell starts with it. */
 export function getTerminalsPaneSize(): TerminalSize | undefined {
   return getPaneSize('terminal-drawer')
 }
 
-/** The same of a new agent. */
+/** Returns the approximate size of a new agent's terminal. */
 export function getConversationsPaneSize(): TerminalSize | undefined {
   return getPaneSize('conversations')
 }

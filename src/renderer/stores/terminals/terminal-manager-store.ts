@@ -13,14 +13,14 @@ export class TerminalManagerStore {
   readonly projectId: string
   readonly taskId: string
   readonly terminals = observable.map<string, TerminalStore>({}, { deep: false })
-  /** Until then an empty list does not say that there is no terminal. */
+  /** While false, an empty list does not mean that there are no terminals. */
   isLoaded = false
   #loading: Promise<void> | undefined
   #isDisposed = false
-  /** Requests that are under way, by the terminal's id: it can be deleted only when it is there. */
+  /** Pending creations by the terminal's id. A terminal can be deleted only after it was created. */
   readonly #creating = new Map<string, Promise<unknown>>()
 
-  /** Reads the list as soon as somebody looks at it. */
+  /** The list is loaded when it is first observed. */
   constructor(projectId: string, taskId: string) {
     this.projectId = projectId
     this.taskId = taskId
@@ -28,7 +28,7 @@ export class TerminalManagerStore {
     onBecomeObserved(this.terminals, () => queueMicrotask(() => void this.load().catch(() => {})))
   }
 
-  /** Once. After a failure the next call tries again. */
+  /** Loads the list once. After a failure, the next call tries again. */
   load(): Promise<void> {
     this.#loading ??= rpc.terminals.getTerminalsForTask(this.projectId, this.taskId).then(
       list =>
@@ -44,10 +44,10 @@ export class TerminalManagerStore {
     return this.#loading
   }
 
-  /** It is there at once. If its shell cannot start, the person is told why, and nothing is left of it. */
+  /** Adds the terminal at once. If its shell can't start, the terminal is removed and an error is shown. */
   async createTerminal(params: CreateTerminalParams): Promise<TerminalRecord> {
     const { id, projectId, taskId, name } = params
-    // It follows the session before there is one, so that it misses nothing.
+    // Added before the request, so that it misses no output of the session.
     const store = this.#add({ id, projectId, taskId, name })
     const request = rpc.terminals.createTerminal(params)
     const settled = request.catch(() => {}).finally(() => this.#creating.delete(id))
@@ -67,7 +67,7 @@ export class TerminalManagerStore {
     }
   }
 
-  /** With the first free name, "Terminal 2". */
+  /** Creates a terminal with the first unused name, such as "Terminal 2". */
   createDefaultTerminal(): Promise<TerminalRecord> {
     const { projectId, taskId } = this
     const name = nextTerminalName([...this.terminals.values()].map(({ data }) => data.name))
@@ -107,7 +107,7 @@ export class TerminalManagerStore {
     }
   }
 
-  /** The shells go on. */
+  /** Does not stop the shells. */
   dispose(): void {
     this.#isDisposed = true
     for (const store of this.terminals.values()) store.dispose()
@@ -121,7 +121,7 @@ export class TerminalManagerStore {
   }
 }
 
-/** "Terminal 1", or the first number that no other has. */
+/** Returns "Terminal" with the first unused number. */
 export function nextTerminalName(names: string[]): string {
   const taken = new Set(names.map(name => Number(/^Terminal (\d+)$/.exec(name)?.[1])))
   let number = 1

@@ -5,9 +5,9 @@ import type { TerminalRecord } from '#shared/terminals.ts'
 
 import { PtySession } from '../pty/index.ts'
 
-/** One of the person's own shells. */
+/** A shell that the person has opened. */
 export class TerminalStore {
-  /** Without `ssh` until the main process has stored it. */
+  /** `ssh` is missing until the main process has stored the terminal. */
   readonly data: Omit<TerminalRecord, 'ssh'> & { ssh?: boolean }
   readonly session: PtySession
 

@@ -17,7 +17,7 @@ import {
 } from './index.ts'
 
 let refused: string | undefined
-/** Lets a request wait for the test. */
+/** Delays the answer to a request. */
 let held: { channel: string; until: Promise<void> } | undefined
 const invoke = vi.fn(async (channel: string, ...args: any[]): Promise<unknown> => {
   if (channel === held?.channel) await held.until
@@ -46,7 +46,7 @@ async function open() {
 }
 const names = (manager: TerminalManagerStore) => [...manager.terminals.values()].map(({ data }) => data.name)
 
-test('a task’s terminals are read when somebody looks, and follow their shells at once', async () => {
+test('a task’s terminals load when they are first observed, and disappear with their shells', async () => {
   refused = 'terminals.getTerminalsForTask'
   const manager = new TerminalManagerStore('p', 't')
   autorun(() => manager.terminals.size)()
@@ -61,7 +61,7 @@ test('a task’s terminals are read when somebody looks, and follow their shells
   manager.dispose()
 })
 
-test('a terminal whose shell cannot start leaves nothing but the reason', async () => {
+test('a terminal whose shell cannot start is removed, and the error is shown', async () => {
   const manager = await open()
   const say = vi.spyOn(toastManager, 'add')
   refused = 'terminals.createTerminal'
@@ -74,7 +74,7 @@ test('a terminal whose shell cannot start leaves nothing but the reason', async 
   manager.dispose()
 })
 
-test('a terminal that is deleted while it is created is deleted then', async () => {
+test('a terminal that is deleted while it is being created is deleted afterwards', async () => {
   const manager = await open()
   let goOn = () => {}
   held = { channel: 'terminals.createTerminal', until: new Promise(resolve => (goOn = resolve)) }
@@ -88,7 +88,7 @@ test('a terminal that is deleted while it is created is deleted then', async () 
   manager.dispose()
 })
 
-test('what is refused is taken back, with the text on the screen', async () => {
+test('a rejected change is undone, and the terminal keeps its text', async () => {
   const manager = await open()
   const store = manager.terminals.get('a')!
   refused = 'terminals.renameTerminal'
@@ -105,7 +105,7 @@ test.each([
   [[], 1],
   [['Terminal 1', 'Terminal 3'], 2],
   [['Terminal 01', 'terminal 2', 'Terminal 2a', 'Terminal 2 (copy)'], 2],
-])('beside %j the next is number %i', (taken, number) => expect(nextTerminalName(taken)).toBe(`Terminal ${number}`))
+])('beside %j the next number is %i', (taken, number) => expect(nextTerminalName(taken)).toBe(`Terminal ${number}`))
 
 test.each([
   ['1000px', '400px', [10, 20, 15], { cols: 98, rows: 20 }],
@@ -121,7 +121,7 @@ test.each([
   pane.remove()
 })
 
-test('all sessions of a pane have its size, which follows once it stands still', () => {
+test('all sessions of a pane get its size once it has stopped changing', () => {
   vi.useFakeTimers()
   let sizing: PaneSizing | null = null
   function Inside() {

@@ -2,16 +2,16 @@ import { WorkspaceStore, type WorkspaceOptions, type WorkspaceTask } from './wor
 
 interface Entry {
   store: WorkspaceStore
-  /** One for each task that holds it. */
+  /** The number of tasks that use the workspace. */
   refCount: number
   isActivated: boolean
 }
 
-/** The workspaces in which live tasks work. */
+/** The workspaces of all live tasks. */
 export class WorkspaceRegistryStore {
   readonly #entries = new Map<string, Entry>()
 
-  /** Tasks in one folder share a store. It is the first that says how that is made. */
+  /** Returns the workspace's store, which tasks in the same folder share. `options` only count for the first task. */
   acquire(projectId: string, workspaceId: string, task: WorkspaceTask, options: WorkspaceOptions): WorkspaceStore {
     const key = makeKey(projectId, workspaceId)
     const entry = this.#entries.get(key)
@@ -25,7 +25,7 @@ export class WorkspaceRegistryStore {
     return store
   }
 
-  /** Somebody looks at one of its tasks: from now on its files and changes are followed. */
+  /** Starts watching the workspace's files and changes. Called when one of its tasks is shown. */
   activate(projectId: string, workspaceId: string): void {
     const entry = this.#entries.get(makeKey(projectId, workspaceId))
     if (!entry || entry.isActivated) return
@@ -33,7 +33,7 @@ export class WorkspaceRegistryStore {
     entry.store.activate()
   }
 
-  /** The project's settings name other scripts than before. */
+  /** Called when the scripts in the project's settings have changed. */
   reloadLifecycleScripts(projectId: string): void {
     for (const [key, { store }] of this.#entries) {
       if (key.startsWith(makeKey(projectId, ''))) void store.lifecycleScripts.reload()

@@ -9,22 +9,22 @@ import type { ProjectSettingsStore } from '../project-settings/index.ts'
 import { PrStore, type TaskWithPrs } from '../pull-requests/index.ts'
 import { RepositoryStore } from '../repository/index.ts'
 
-/** Of a task's store, what is needed here. */
+/** The parts of `TaskStore` that are needed here. */
 export interface WorkspaceTask extends TaskWithPrs {
   readonly data: TaskWithPrs['data'] & { readonly id: string }
 }
 
 export interface WorkspaceOptions {
   settingsStore: ProjectSettingsStore
-  /** The branch that tasks of the project start from. */
+  /** The branch that the project's tasks start from. */
   baseRef?: string
-  /** Absent for a folder of this machine. */
+  /** Missing for a folder on this machine. */
   sshConnectionId?: string
 }
 
-/** What belongs to a working copy rather than to a task. Tasks that work in one folder share it. */
+/** The stores that belong to a working copy rather than to a task. Tasks in the same folder share them. */
 export class WorkspaceStore {
-  /** In the order in which they came. */
+  /** In the order in which they were added. */
   readonly tasks = observable.array<WorkspaceTask>([], { deep: false })
   readonly sshConnectionId: string | undefined
   readonly repository: RepositoryStore
@@ -39,7 +39,7 @@ export class WorkspaceStore {
     this.tasks.push(task)
     this.sshConnectionId = sshConnectionId
     this.repository = new RepositoryStore(projectId, settingsStore, baseRef, workspaceId)
-    // No host tells of edits in its files.
+    // On an SSH host, edits cause no events.
     const isPolled = sshConnectionId === undefined ? undefined : () => this.isShown
     this.git = new GitStore(projectId, workspaceId, this.repository, isPolled)
     this.files = new FilesStore(projectId, workspaceId)
@@ -55,12 +55,12 @@ export class WorkspaceStore {
     })
   }
 
-  /** Null for a folder of this machine. */
+  /** Null for a folder on this machine. */
   get connectionState(): SshConnectionState | null {
     return this.sshConnectionId === undefined ? null : sshConnections.stateFor(this.sshConnectionId)
   }
 
-  /** Whether the person sees one of its tasks. */
+  /** Whether one of its tasks is shown in the window. */
   get isShown(): boolean {
     return this.tasks.some(({ data }) => data.id === navigation.shownTask?.taskId)
   }
@@ -73,7 +73,7 @@ export class WorkspaceStore {
     this.tasks.remove(task)
   }
 
-  /** The files themselves are read only once the person sees them: a working copy can hold very many. */
+  /** The list of files is read only when a task is first shown, because a working copy can be very large. */
   activate(): void {
     this.git.startWatching()
     this.#stopWaiting = when(
@@ -82,7 +82,7 @@ export class WorkspaceStore {
     )
   }
 
-  /** How it went shows in the connection's state. */
+  /** Errors show in the connection's state. */
   async reconnect(): Promise<void> {
     if (this.sshConnectionId !== undefined) await sshConnections.connect(this.sshConnectionId).catch(() => {})
   }

@@ -4,7 +4,7 @@ import { navigation } from '../../core/navigation/index.ts'
 import { ProjectSettingsStore } from '../project-settings/index.ts'
 import { WorkspaceRegistryStore } from './workspace-registry.ts'
 
-/** The requests that were sent, by their channels. */
+/** The channels of all requests. */
 let sent: string[]
 beforeEach(() => {
   sent = []
@@ -18,7 +18,7 @@ beforeEach(() => {
 const settingsStore = new ProjectSettingsStore('p')
 const task = (id: string) => ({ data: { id } })
 
-test('tasks in one folder share its stores, until the last has gone', () => {
+test('tasks in one folder share its stores until the last one is released', () => {
   const registry = new WorkspaceRegistryStore()
   const [a, b] = [task('a'), task('b')]
   const store = registry.acquire('p', 'w', a, { settingsStore })
@@ -46,7 +46,7 @@ test('tasks in one folder share its stores, until the last has gone', () => {
   expect(registry.acquire('p', 'w', a, { settingsStore })).not.toBe(store)
 })
 
-test('a workspace is on screen with any of its tasks', () => {
+test('a workspace counts as shown if any of its tasks is', () => {
   const registry = new WorkspaceRegistryStore()
   const store = registry.acquire('p', 'w', task('a'), { settingsStore, sshConnectionId: 'box' })
   registry.acquire('p', 'w', task('b'), { settingsStore })
