@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { FileEditor } from './file-editor.tsx'
 
-/** What the main area shows for a tab with a text file. */
+/** The main area for a tab with a text file. */
 export const CodeEditorPanel = observer(() => {
   const path = useProvisionedTask().taskView.tabManager.activeFilePath
   return path !== null && <FileEditor path={path} />

@@ -8,7 +8,7 @@ import { buildMonacoModelPath } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { modelRegistry } from '../models/index.ts'
 
-/** The text of one of the task's open files, to be edited. */
+/** Edits the text of an open file. */
 export const FileEditor = observer(({ path }: { path: string }) => {
   const { taskView } = useProvisionedTask()
   const borrowed = useLease(codeEditors)
@@ -18,7 +18,7 @@ export const FileEditor = observer(({ path }: { path: string }) => {
   const whyReadOnly = modelStates.readOnlyReasons.get(uri)
   const isGone = hasText && modelStates.goneUris.has(uri)
 
-  // At once, in the very frame in which the text comes: React draws later.
+  // A layout effect, because a React rendering would show the text one frame later.
   useLayoutEffect(() => {
     if (!lease) return undefined
     const { editor, monaco } = lease

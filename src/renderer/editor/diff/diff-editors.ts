@@ -2,7 +2,7 @@ import type { editor } from 'monaco-editor/editor'
 
 import { commonOptions, MonacoPool } from '../editors/index.ts'
 
-/** Differences that take longer to find are shown as whole blocks: the exact ones would take many seconds. */
+/** If computing a diff takes longer, changes are shown as whole blocks. An exact diff could take many seconds. */
 const MAX_COMPUTATION_MS = 500
 
 export const diffEditors = new MonacoPool<editor.IStandaloneDiffEditor>((monaco, element) =>
@@ -11,7 +11,7 @@ export const diffEditors = new MonacoPool<editor.IStandaloneDiffEditor>((monaco,
     originalEditable: false,
     minimap: { enabled: false },
     diffWordWrap: 'on',
-    // How a line is indented may be all that changed.
+    // The indentation may be the only change.
     ignoreTrimWhitespace: false,
     lineNumbersMinChars: 4,
     renderIndicators: false,

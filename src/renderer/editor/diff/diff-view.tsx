@@ -12,7 +12,7 @@ import { useDiffSides } from './use-diff-sides.ts'
 
 const CAPTIONS: Record<DiffGroup, string> = { disk: 'Changed', staged: 'Staged', pr: 'PR', git: 'Git' }
 
-/** What the main area shows for a tab with a file's changes. */
+/** The main area for a tab with a file's changes. */
 export const DiffView = observer(() => {
   const { taskView, workspace } = useProvisionedTask()
   const { activeFile } = taskView.diffView
@@ -31,7 +31,7 @@ const DiffToolbar = observer(() => {
   const { diffView } = useProvisionedTask().taskView
   const { activeFile, diffStyle } = diffView
   const choose = ([style]: string[]) => {
-    // One of the two is always chosen.
+    // Ignores a click on the chosen item, which would deselect it.
     if (style !== undefined) runInAction(() => diffView.setDiffStyle(style as typeof diffStyle))
   }
   return (

@@ -20,7 +20,10 @@ interface TextDiffProps {
   isSplit: boolean
 }
 
-/** Two texts of a file, line by line, with the person's comments. The file itself can be edited on its side. */
+/**
+ * Compares two versions of a file line by line, and shows the person's comments. If one side is the file itself, it can
+ * be edited.
+ */
 export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   const { taskView } = useProvisionedTask()
   const borrowed = useLease(diffEditors)
@@ -31,13 +34,13 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   const isEditable = sides.modified.ref === undefined && modified.status === 'ready'
   const whyReadOnly = modelStates.readOnlyReasons.get(modified.uri)
   const isReady = [original, modified].every(({ status }) => status === 'ready' || status === 'missing')
-  /** The pair that the editor shows: whatever lies between its lines goes with each. */
+  /** The pair of texts that the editor shows. The comments between the lines are keyed by it. */
   const [shown, setShown] = useState<string>()
 
   const isReadOnly = !isEditable || whyReadOnly !== undefined
   useEffect(() => {
     if (!lease) return
-    // All in one: with each change, the editor forgets the names that it is not told again.
+    // All options in one call, because the editor resets the accessible names if they are missing from an update.
     const options: editor.IDiffEditorConstructionOptions = {
       renderSideBySide: isSplit,
       readOnly: isReadOnly,
@@ -45,7 +48,7 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
       modifiedAriaLabel: `${path}, modified`,
     }
     lease.editor.updateOptions(options)
-    // Once its lines did not wrap, beside the other text, it does not begin again by itself.
+    // After a side-by-side diff, the original editor does not wrap its lines again by itself.
     lease.editor.getOriginalEditor().updateOptions({ wordWrapOverride2: isSplit ? 'inherit' : 'off' })
   }, [lease, isSplit, isReadOnly, sides.original.path, path])
 
@@ -112,12 +115,12 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   )
 })
 
-/** Keeps a text for as long as it is compared. */
+/** Keeps a text loaded while it is compared. */
 function useSide({ path: filePath, ref }: DiffSide) {
   const { projectId, workspaceId } = useProvisionedTask()
   const bufferUri = bufferUriOf({ workspaceId, filePath })
   const uri = ref ? toGitUri(bufferUri, ref) : bufferUri
-  // The same one may come as another object.
+  // A string, because the same ref may arrive as a new object.
   const refKey = ref && JSON.stringify(ref)
   useEffect(() => {
     const wanted = refKey === undefined ? undefined : (JSON.parse(refKey) as GitRef)

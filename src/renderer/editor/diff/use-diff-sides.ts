@@ -6,7 +6,7 @@ import { getPrNumber } from '../../stores/pull-requests/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 import { useMergeBase } from '../merge-base/index.ts'
 
-/** Where a text or a picture is: in git at the ref, or the file itself, which can be edited. */
+/** One side of a diff. With `ref` it is the version in git, and without it the file itself, which can be edited. */
 export interface DiffSide {
   path: string
   ref?: GitRef
@@ -17,13 +17,13 @@ export interface DiffSides {
   modified: DiffSide
 }
 
-/** What is compared; undefined until that is known. Called by an observer. */
+/** Returns both sides of a diff, or undefined until they are known. Must be called in an observer. */
 export function useDiffSides(target: DiffTarget): DiffSides | undefined {
   const { path, group, originalRef, modifiedRef = HEAD_MODE } = target
   const task = useProvisionedTask()
   const mergeBase = useMergeBase(task, originalRef, modifiedRef, group === 'pr')
   const change = findChange(task, target)
-  // Once a new name is committed, git has the file there.
+  // Once a rename has been committed, git has the file under its new name.
   const oldPath = change?.oldPath ?? (change?.status === 'modified' ? path : (target.oldPath ?? path))
   switch (group) {
     case 'disk':

@@ -5,7 +5,7 @@ import { MonacoPool, type EditorAtHand } from './monaco-pool.ts'
 
 export type CodeEditor = editor.IStandaloneCodeEditor
 
-/** What a code editor and a diff have alike. */
+/** Options that code editors and diffs share. */
 export function commonOptions(): editor.IEditorOptions {
   return {
     fontFamily: 'var(--font-mono)',
@@ -22,7 +22,7 @@ export function commonOptions(): editor.IEditorOptions {
     occurrencesHighlight: 'off',
     renderLineHighlightOnlyWhenFocus: true,
     smoothScrolling: !isCalm(),
-    // A file that holds one would bring up a question of the browser's own.
+    // Otherwise the editor opens a browser dialog for files that contain such characters.
     unusualLineTerminators: 'off',
   }
 }
@@ -51,7 +51,7 @@ interface Saving {
   saveAll: () => void
 }
 
-/** Keys that mean this editor alone. The editor's stock commands are shared by all of them. */
+/** Shortcuts for this editor only. Its built-in commands are shared by all editors. */
 export function addSaveKeys({ monaco, editor }: EditorAtHand<CodeEditor>, { save, saveAll }: Saving): IDisposable {
   const { CtrlCmd, Shift } = monaco.KeyMod
   const key = CtrlCmd | monaco.KeyCode.KeyS

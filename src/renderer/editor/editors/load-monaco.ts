@@ -7,7 +7,7 @@ import { applyMonacoTheme } from './theme.ts'
 
 let loading: Promise<Monaco> | undefined
 
-/** Fetches the code editor when somebody first needs it. After a failure the next one who asks tries again. */
+/** Loads the code editor when it is first needed. After a failure, the next call tries again. */
 export function loadMonaco(): Promise<Monaco> {
   loading ??= load()
   loading.catch(() => (loading = undefined))
@@ -22,7 +22,7 @@ async function load(): Promise<Monaco> {
   return monaco
 }
 
-/** The browser's own undo knows nothing of what is typed here. */
+/** Handles undo and redo from the menu, because the browser's own commands don't affect the code editor. */
 function answerMenu(monaco: Monaco): void {
   const run = (command: 'undo' | 'redo') => () =>
     monaco.editor.getEditors().forEach(each => each.hasTextFocus() && each.trigger('menu', command, null))

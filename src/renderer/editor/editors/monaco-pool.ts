@@ -6,13 +6,13 @@ export interface EditorAtHand<Editor> {
   editor: Editor
 }
 
-/** An editor that a view has for itself until it gives it back. */
+/** An editor that one view uses until it is released. */
 export interface Lease<Editor> extends EditorAtHand<Editor> {
-  /** It fills whatever it is put into. */
+  /** It fills its parent element. */
   element: HTMLElement
 }
 
-/** Lends out editors: making one takes longer than showing a text in it. */
+/** Reuses editors, because creating one takes longer than showing another text in it. */
 export class MonacoPool<Editor> {
   readonly #make: (monaco: Monaco, element: HTMLElement) => Editor
   readonly #idle: Lease<Editor>[] = []
@@ -21,7 +21,7 @@ export class MonacoPool<Editor> {
     this.#make = make
   }
 
-  /** Fails when the code editor can't be fetched. */
+  /** Rejects when the code editor can't be loaded. */
   async lease(): Promise<Lease<Editor>> {
     const monaco = await loadMonaco()
     const idle = this.#idle.pop()
@@ -31,7 +31,7 @@ export class MonacoPool<Editor> {
     return { monaco, element, editor: this.#make(monaco, element) }
   }
 
-  /** Whoever had it has taken away what they added. */
+  /** The view must have removed everything that it added to the editor. */
   release(lease: Lease<Editor>): void {
     lease.element.remove()
     this.#idle.push(lease)

@@ -1,4 +1,4 @@
-// The code editor itself. It is large: only `load-monaco.ts` imports it, when the first file or diff opens.
+// The code editor itself. Because it is large, only `load-monaco.ts` imports it, when the first file or diff opens.
 import './monaco.css'
 import 'monaco-editor/features/register.all'
 import 'monaco-editor/languages/definitions/register.all'
@@ -45,9 +45,9 @@ typescriptDefaults.setCompilerOptions({
 })
 javascriptDefaults.setCompilerOptions({ ...COMPILER_OPTIONS, jsx: JsxEmit.React, allowJs: true, checkJs: false })
 for (const defaults of [typescriptDefaults, javascriptDefaults]) {
-  // It knows the open files only, so it would find every import wrong.
+  // The editor knows only the open files, so it would mark every import as an error.
   defaults.setDiagnosticsOptions({ noSemanticValidation: true, noSuggestionDiagnostics: true })
   defaults.setEagerModelSync(true)
 }
-// Most files with comments are called ".json" all the same.
+// Many files with comments have the extension ".json".
 jsonDefaults.setDiagnosticsOptions({ validate: true, allowComments: true, trailingCommas: 'ignore' })

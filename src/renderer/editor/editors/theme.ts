@@ -2,7 +2,7 @@ import { DARK_THEME } from '#shared/theme.ts'
 
 import type { Monaco } from '../models/index.ts'
 
-/** The style sheet's names for the colours of the editor. */
+/** The style sheet's variable for each of the editor's colours. */
 const COLOURS: Record<string, string> = {
   'editor.background': '--monaco-bg',
   'editor.foreground': '--monaco-fg',
@@ -30,14 +30,14 @@ const COLOURS: Record<string, string> = {
   focusBorder: '--accent',
 }
 
-/** Gives all editors the colours in which the page is drawn now. */
+/** Applies the page's current colours to all editors. */
 export function applyMonacoTheme(monaco: Monaco): void {
   const page = document.documentElement
   const style = getComputedStyle(page)
   const isDark = page.classList.contains(DARK_THEME)
   const colors = Object.entries(COLOURS).flatMap(([id, name]) => {
     const colour = cssColorToHex(style.getPropertyValue(name).trim())
-    // Also a border that nobody sees would take its place, and move the text.
+    // Leave out transparent colours, because even an invisible border takes space and moves the text.
     return colour.endsWith('00') && colour.length === 9 ? [] : [[id, colour]]
   })
   const name = isDark ? 'custom-dark' : 'custom-light'
@@ -46,7 +46,7 @@ export function applyMonacoTheme(monaco: Monaco): void {
   monaco.editor.setTheme(name)
 }
 
-/** The editor reads no other form. The page's own drawing takes every colour that a style sheet may name. */
+/** The editor only accepts hex colours. Drawing a pixel converts every colour that CSS allows. */
 function cssColorToHex(colour: string): string {
   const pixel = new OffscreenCanvas(1, 1).getContext('2d')!
   pixel.fillStyle = colour || 'transparent'

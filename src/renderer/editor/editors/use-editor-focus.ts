@@ -4,7 +4,7 @@ import { useEffect } from 'react'
 import type { TaskViewStore } from '../../stores/task-view/index.ts'
 import type { CodeEditor } from './code-editors.ts'
 
-/** Moves the keyboard to what shows a text, when the text is there and when the person comes back to the main area. */
+/** Focuses the element that shows a text when the text has loaded, and when the person returns to the main area. */
 export function useMainFocus(
   target: { focus: () => void } | null | undefined,
   shownText: string | undefined,
@@ -13,7 +13,8 @@ export function useMainFocus(
   useEffect(() => {
     if (!target || shownText === undefined) return
     const holder = document.activeElement
-    // Whoever opened the file from a list may want to go on there. What was hidden holds the focus for one more frame.
+    // Don't take the focus from a list in which the person opened the file. A hidden element keeps the focus for one
+    // more frame.
     if (holder === document.body || holder?.checkVisibility() === false) target.focus()
   }, [target, shownText])
 
@@ -26,7 +27,7 @@ export function useMainFocus(
   }, [target, taskView])
 }
 
-/** The same for an editor, which also tells when the person goes there. */
+/** Like `useMainFocus`, but for an editor. Also reports when the person focuses it. */
 export function useEditorFocus(editor: CodeEditor | undefined, shownText: string | undefined, taskView: TaskViewStore) {
   useMainFocus(editor, shownText, taskView)
   useEffect(() => {

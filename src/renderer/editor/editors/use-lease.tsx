@@ -6,18 +6,18 @@ import { FailedState } from '../../core/ui/index.ts'
 import type { Lease, MonacoPool } from './monaco-pool.ts'
 
 interface Borrowed<Editor> {
-  /** Absent until there is one. */
+  /** Undefined until an editor is available. */
   lease?: Lease<Editor>
   failure?: string
   retry: () => void
 }
 
-/** Borrows an editor for as long as the caller is shown. `EditorPlace` puts it into the page. */
+/** Uses an editor while the component is mounted. `EditorPlace` adds it to the page. */
 export function useLease<Editor>(pool: MonacoPool<Editor>): Borrowed<Editor> {
   const [{ lease, failure }, setState] = useState<Pick<Borrowed<Editor>, 'lease' | 'failure'>>({})
   const hasFailed = failure !== undefined
   useEffect(() => {
-    // The person sees why, and can have it tried again.
+    // The error is shown with a button to retry.
     if (hasFailed) return undefined
     let isGone = false
     let borrowed: Lease<Editor> | undefined
@@ -42,7 +42,7 @@ export function useLease<Editor>(pool: MonacoPool<Editor>): Borrowed<Editor> {
 }
 
 interface EditorPlaceProps extends Borrowed<{ layout(): void }> {
-  /** There is no text to show yet. */
+  /** True until there is a text to show. */
   isLoading: boolean
 }
 

@@ -11,7 +11,7 @@ interface FileNoticeProps {
   children: ReactNode
 }
 
-/** Stands in the place of a file that is not shown, and says why. */
+/** Explains why a file is not shown. */
 export function FileNotice({ icon: Icon, path, children }: FileNoticeProps) {
   return (
     <div className="flex size-full flex-col items-center justify-center gap-1 p-6 text-center text-small text-foreground-muted">

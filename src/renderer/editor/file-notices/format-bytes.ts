@@ -1,4 +1,4 @@
-/** A size as people read it, such as "1.5 KB". */
+/** Formats a size, such as "1.5 KB". */
 export function formatBytes(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`
   const kilobytes = bytes / 1024

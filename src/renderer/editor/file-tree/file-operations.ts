@@ -5,7 +5,10 @@ import { fileErrorMessage, type FileError, type FileNode } from '../../stores/fi
 import type { WorkingCopy } from '../models/index.ts'
 import { copyNames, pathIn } from './paths.ts'
 
-/** What is done to files from the tree, in which it shows once the folder is heard of. Nothing is ever replaced. */
+/**
+ * The actions of the file tree on files. The tree shows their effects when the file watcher reports them. Existing
+ * files are never overwritten.
+ */
 export class FileOperations {
   readonly #place: readonly [projectId: string, workspaceId: string]
 
@@ -22,12 +25,12 @@ export class FileOperations {
     if (!answer.success) throw new Error(answer.error)
   }
 
-  /** Under a name of its own, beside what is copied. */
+  /** Copies a file or folder under a new name in the same folder. */
   async duplicate({ path, name, parentPath }: FileNode): Promise<void> {
     await this.#copy(path, parentPath, copyNames(name))
   }
 
-  /** Under the same name, if that is free there. */
+  /** Copies a file or folder, under the same name if it is not in use there. */
   async paste(path: string, folder: string | null): Promise<void> {
     if (folder !== null && isWithin(folder, path)) throw new Error('A folder cannot be copied into itself')
     const name = lastName(path)
@@ -38,7 +41,7 @@ export class FileOperations {
     await this.#copy(path, folder, names())
   }
 
-  /** Copies something of this machine into the top folder. */
+  /** Copies a local file or folder into the top folder. */
   async importPath(localPath: string): Promise<void> {
     answerOf(await rpc.fs.importLocalPath(...this.#place, localPath, basenameFromAnyPath(localPath)))
   }

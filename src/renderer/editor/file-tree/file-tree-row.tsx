@@ -22,7 +22,7 @@ const indent = (depth: number) => ({ paddingLeft: depth * 12 + 4 })
 
 const ROW = 'flex size-full items-center gap-1.5 rounded-control pr-1.5 text-foreground-muted'
 
-/** Files that are dragged in from elsewhere are no business of the tree's. */
+/** Whether a row of the tree is being dragged. Files that are dragged in from other programs are ignored. */
 export function isTreeDrag(event: DragEvent): boolean {
   return event.dataTransfer.types.includes(DRAG_TYPE)
 }
@@ -145,7 +145,7 @@ export const FileTreeRow = observer(({ view, node, tabIndex }: FileTreeRowProps)
   )
 })
 
-/** Takes the name of a new file or folder. */
+/** The field for the name of a new file or folder. */
 export function NewItemRow({ view, item }: { view: FileTreeView; item: PendingNewItem }) {
   return (
     <div role="treeitem" aria-level={item.depth + 1} aria-selected={false} className={ROW} style={indent(item.depth)}>

@@ -25,22 +25,22 @@ interface PressedKeys {
   metaKey: boolean
 }
 
-/** What a person does in a task's file tree. */
+/** The state and the actions of a task's file tree. */
 export class FileTreeView {
   readonly task: ProvisionedTask
   searchQuery = ''
   pendingNew: PendingNewItem | undefined = undefined
   renamingPath: string | undefined = undefined
-  /** In the order in which they were chosen. */
+  /** In the order of selection. */
   readonly selectedPaths = observable.set<string>()
-  /** What can be pasted. The system's clipboard has no part in it. */
+  /** The paths that can be pasted. The system's clipboard is not used. */
   copiedPaths: readonly string[] = []
-  /** The row that has the keyboard, or had it last. */
+  /** The row that has the focus, or had it last. */
   focusedPath: string | undefined = undefined
   draggingPath: string | undefined = undefined
-  /** The folder that what is dragged would move into. */
+  /** The folder into which the dragged row would be moved. */
   dropTargetPath: string | undefined = undefined
-  /** What the menu was opened on: undefined for the space without rows. */
+  /** The row whose menu is open. Undefined for the space below the rows. */
   menuNode: FileNode | undefined = undefined
   isMenuOpen = false
   #lastClickedPath: string | undefined
@@ -58,7 +58,7 @@ export class FileTreeView {
     return this.unsavedOnly.length > 0 ? [...this.unsavedOnly, ...rows] : rows
   }
 
-  /** Texts that were never saved and whose files are gone, or lie where the tree does not look. */
+  /** Files with unsaved text that have no row of their own, because they were deleted or lie in an excluded folder. */
   get unsavedOnly(): readonly FileNode[] {
     const { files } = this.task.workspace
     return this.task.taskView.editorView.unsavedPaths
@@ -70,7 +70,7 @@ export class FileTreeView {
     return searchNodes(this.task.workspace.files.nodes, this.searchQuery)
   }
 
-  /** What git says of each changed file. */
+  /** The git status of each changed file. */
   get statuses(): ReadonlyMap<string, string> {
     return new Map(this.task.workspace.git.fileChanges.map(({ path, status }) => [path, status]))
   }
@@ -91,7 +91,7 @@ export class FileTreeView {
     if (!this.#expandedPaths.delete(node.path)) this.#expand(node)
   }
 
-  /** Opens a file to be looked at, and a folder or closes it. */
+  /** Opens a file as a preview, or expands or collapses a folder. */
   open(node: FileNode): void {
     if (node.type === 'directory') this.toggle(node)
     else this.task.taskView.tabManager.openFilePreview(node.path)
@@ -112,7 +112,7 @@ export class FileTreeView {
     if (!shiftKey && !ctrlKey && !metaKey) this.open(node)
   }
 
-  /** From a row to its neighbour: back towards where it began, the selection shrinks. */
+  /** Extends the selection to a neighbouring row, or shrinks it when moving back. */
   extendSelection(from: FileNode, to: FileNode): void {
     if (!this.selectedPaths.has(from.path)) this.selectedPaths.replace([from.path])
     if (this.selectedPaths.has(to.path)) this.selectedPaths.delete(from.path)
@@ -130,12 +130,12 @@ export class FileTreeView {
     this.isMenuOpen = isOpen
   }
 
-  /** What an action on a row is meant for: all that is selected when the row is part of it. */
+  /** Returns the paths that an action on a row applies to: the whole selection if the row is part of it. */
   pathsFor({ path }: FileNode): readonly string[] {
     return this.selectedPaths.has(path) ? [...this.selectedPaths] : [path]
   }
 
-  /** In a folder, beside a file, or in the top folder. */
+  /** Creates the item inside a folder, beside a file, or else in the top folder. */
   startNewItem(type: FileNode['type'], node?: FileNode): void {
     this.searchQuery = ''
     if (node?.type === 'directory') {
@@ -171,7 +171,7 @@ export class FileTreeView {
   }
 
   async paste(folder: string | null): Promise<void> {
-    // One by one: those of the same name need different ones here.
+    // One after another, because files with the same name need different names here.
     for (const path of this.copiedPaths)
       await attempt(`Failed to paste ${lastName(path)}`, () => this.#operations.paste(path, folder))
   }
@@ -213,7 +213,7 @@ export class FileTreeView {
     })
   }
 
-  /** Where the keyboard goes on when a file or a folder is gone. */
+  /** Returns the row that gets the focus after a file or folder was deleted. */
   #rowAfter(path: string): string | undefined {
     const paths = this.rows.flatMap(row => (isPending(row) ? [] : [row.path]))
     const index = paths.findIndex(each => isWithin(each, path))
@@ -225,7 +225,7 @@ export class FileTreeView {
     this.draggingPath = path
   }
 
-  /** A file stands for the folder that it lies in. */
+  /** Dropping on a file means its folder. */
   dragOver(node: FileNode): void {
     const target = folderOf(node)
     const { draggingPath } = this
@@ -270,7 +270,7 @@ export class FileTreeView {
     })
   }
 
-  /** Its tabs stay if it does. */
+  /** The tabs are only closed if the deletion succeeds. */
   async #remove(path: string, isFolder: boolean): Promise<void> {
     const next = this.#rowAfter(path)
     await attempt(`Failed to delete ${lastName(path)}`, async () => {
@@ -291,7 +291,7 @@ export class FileTreeView {
   }
 }
 
-/** What a row stands for when something is put there. Null is the top folder. */
+/** Returns the folder into which something is put when it is dropped or pasted on a row. Null is the top folder. */
 export function folderOf({ type, path, parentPath }: FileNode): string | null {
   return type === 'directory' ? path : parentPath
 }

@@ -39,25 +39,25 @@ test.each([
   ['lib', 'lib :new src src/in src/in/a z'],
   ['src', 'lib src src/in src/in/a :new z'],
   ['gone', 'lib src src/in src/in/a z'],
-])('a new item in %s stands below all that shows of its folder', (parentPath, expected) => {
+])('a new item in %s comes after all visible rows of its folder', (parentPath, expected) => {
   const item: PendingNewItem = { isPending: true, parentPath, type: 'file', depth: 0 }
   const rows = withPendingItem(ROWS, item)
   expect(rows.map(row => (isPending(row) ? ':new' : row.path)).join(' ')).toBe(expected)
 })
 
-test('rows are selected in either direction, if both ends show', () => {
+test('rows are selected in either direction, if both ends are visible', () => {
   expect(pathsBetween(ROWS, 'src/in', 'lib')).toEqual(['lib', 'src', 'src/in'])
   expect(pathsBetween(ROWS, 'lib', 'gone')).toBeUndefined()
 })
 
-test('a search finds files and folders wherever they lie, by name', () => {
+test('a search finds files and folders by name in all folders', () => {
   const nodes = new Map(
     [node('x/README.md'), node('x/reader', 'directory'), node('read/me')].map(each => [each.path, each]),
   )
   expect(searchNodes(nodes, 'rEaD').map(({ name }) => name)).toEqual(['reader', 'README.md'])
 })
 
-test('a path has no row once all folders above it are known', () => {
+test('a path is only unlisted once all folders above it have loaded', () => {
   const nodes = new Map(ROWS.map(each => [each.path, each]))
   const missing = (path: string, ...loaded: string[]) => isUnlisted(path, { nodes, loadedPaths: new Set(loaded) })
   expect(missing('src/in/a', '', 'src', 'src/in')).toBe(false)

@@ -22,7 +22,7 @@ import { TreeList } from './tree-list.tsx'
 import { TreeMenu } from './tree-menu.tsx'
 import { useEdgeScroll } from './use-edge-scroll.ts'
 
-/** The files of the task's folder, to be opened, found and changed. */
+/** Shows the files of the task's folder. */
 export const EditorFileTree = observer(() => {
   const task = useProvisionedTask()
   return <Panel key={task.workspaceId} task={task} />
@@ -64,7 +64,7 @@ const Panel = observer(({ task }: { task: ProvisionedTask }) => {
 
 const Body = observer(({ view }: { view: FileTreeView }) => {
   const { files } = view.task.workspace
-  // The lists in it can only be measured once it is there.
+  // State instead of a ref, because the lists inside can only be measured once it is mounted.
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const scrollAtEdge = useEdgeScroll(scroller, view.draggingPath !== undefined)
   if (files.error !== undefined) {

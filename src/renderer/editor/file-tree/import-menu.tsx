@@ -12,7 +12,7 @@ import {
 } from '../../core/ui/index.ts'
 import type { FileTreeView } from './file-tree-view.ts'
 
-/** Copies files of this machine into the task's folder. */
+/** Copies local files into the task's folder. */
 export function ImportMenu({ view }: { view: FileTreeView }) {
   const picker = useRef<HTMLInputElement>(null)
   const opener = useRef<HTMLButtonElement>(null)
@@ -26,7 +26,7 @@ export function ImportMenu({ view }: { view: FileTreeView }) {
     try {
       const texts = { title: 'Import folder', message: 'Choose a folder to copy into this task' }
       const path = await rpc.app.openSelectDirectoryDialog(texts)
-      // The menu from which it was opened is gone by now.
+      // The menu that opened the dialog is gone, so the focus returns to its button.
       if (document.activeElement === document.body) opener.current?.focus()
       if (path) await view.importPaths([path])
     } catch (error) {
@@ -43,7 +43,7 @@ export function ImportMenu({ view }: { view: FileTreeView }) {
         aria-label="Files to import"
         onChange={({ currentTarget }) => {
           void importFiles([...(currentTarget.files ?? [])])
-          // The same file can be picked again.
+          // Allows picking the same file again.
           currentTarget.value = ''
         }}
       />

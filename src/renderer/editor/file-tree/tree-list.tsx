@@ -7,7 +7,7 @@ import type { FileTreeView } from './file-tree-view.ts'
 import { isPending, type TreeRow } from './tree-rows.ts'
 
 export const ROW_HEIGHT = 28
-/** On either side. With the row that has the keyboard, 20 at most are drawn beyond those that fit. */
+/** Rows rendered on each side beyond the visible ones. */
 export const OVERSCAN_ROWS = 8
 
 const NEW_ITEM_KEY = ':new'
@@ -21,7 +21,7 @@ interface TreeListProps {
 export const TreeList = observer(({ view, scroller }: TreeListProps) => {
   const { rows, pendingNew } = view
   const tree = useRef<HTMLDivElement>(null)
-  // The Tab key stops at one row only, and the arrow keys go on from there.
+  // The Tab key reaches only one row, and the arrow keys move on from there.
   const wantedPath = view.focusedPath ?? view.task.taskView.tabManager.activeFilePath
   const firstNode = rows[0] && isPending(rows[0]) ? 1 : 0
   const stop = Math.max(
@@ -34,7 +34,7 @@ export const TreeList = observer(({ view, scroller }: TreeListProps) => {
     getItemKey: index => keyOf(rows[index]!),
     estimateSize: () => ROW_HEIGHT,
     overscan: OVERSCAN_ROWS,
-    // The row that has the keyboard stays, wherever the list is scrolled to.
+    // The focused row stays rendered even when it is scrolled out of view.
     rangeExtractor: range =>
       [...new Set([...defaultRangeExtractor(range), Math.min(stop, rows.length - 1)])].toSorted((a, b) => a - b),
   })
@@ -45,8 +45,8 @@ export const TreeList = observer(({ view, scroller }: TreeListProps) => {
   }, [virtual, pendingIndex])
 
   /**
-   * The row that has the keyboard may be drawn only after the list has scrolled, or after news of its new name. One that
-   * went took the keyboard along.
+   * Restores the focus. The focused row may be rendered only after the list has scrolled or after its file was renamed,
+   * and a removed row has lost the focus.
    */
   const hasKeyboard = useRef(false)
   useLayoutEffect(() => {

@@ -19,7 +19,7 @@ async function reveal(path: string): Promise<void> {
   if (!answer.success) toastFailure('Failed to show it', answer.error)
 }
 
-/** What can be done with the row, the rows or the free space that the menu was opened on. */
+/** The menu for a row, for the selected rows or for the space below them. */
 export const TreeMenu = observer(({ view }: { view: FileTreeView }) => {
   const node = view.menuNode
   if (!node) return <SpaceMenu view={view} />
@@ -100,7 +100,7 @@ const NodeMenu = observer(({ view, node }: { view: FileTreeView; node: FileNode 
   )
 })
 
-/** Files of an SSH host cannot be copied to a project of this machine. */
+/** Files on an SSH host can't be copied to a local project. */
 function CopyToProject({ view, paths, label }: SeveralMenuProps & { label: string }) {
   const { projectId, workspaceId, workspace } = view.task
   if (!modalRegistry.copyToProjectModal || workspace.sshConnectionId !== undefined) return null

@@ -1,9 +1,9 @@
 import type { FileNode } from '../../stores/files/index.ts'
 
-/** Where the name of a new file or folder is typed. */
+/** The row in which the name of a new file or folder is typed. */
 export interface PendingNewItem {
   isPending: true
-  /** Null in the top folder. */
+  /** Null for the top folder. */
   parentPath: string | null
   type: FileNode['type']
   depth: number
@@ -15,7 +15,7 @@ export function isPending(row: TreeRow): row is PendingNewItem {
   return 'isPending' in row
 }
 
-/** Whether the tree has no row for a path. Not before it knows: folders are read one by one. */
+/** Whether the tree has no row for a path. False while the folders above it are still loading. */
 export function isUnlisted(
   path: string,
   files: { nodes: ReadonlyMap<string, FileNode>; loadedPaths: ReadonlySet<string> },
@@ -25,7 +25,7 @@ export function isUnlisted(
   return folder === '' || files.nodes.has(folder) ? files.loadedPaths.has(folder) : isUnlisted(folder, files)
 }
 
-/** Puts the new item below all that shows of its folder, or first of all in the top folder. */
+/** Inserts the new item after all visible rows of its folder, or at the very top for the top folder. */
 export function withPendingItem(rows: readonly FileNode[], item: PendingNewItem | undefined): readonly TreeRow[] {
   if (!item) return rows
   if (item.parentPath === null) return [item, ...rows]
@@ -36,7 +36,7 @@ export function withPendingItem(rows: readonly FileNode[], item: PendingNewItem 
   return [...rows.slice(0, end), item, ...rows.slice(end)]
 }
 
-/** The rows from one to another, in either direction. Undefined when one of them does not show. */
+/** Returns the paths between two rows, in either direction. Undefined if one of them is not visible. */
 export function pathsBetween(rows: readonly TreeRow[], from: string, to: string): string[] | undefined {
   const paths = rows.flatMap(row => (isPending(row) ? [] : [row.path]))
   const [start, end] = [paths.indexOf(from), paths.indexOf(to)].toSorted((a, b) => a - b)
@@ -45,7 +45,7 @@ export function pathsBetween(rows: readonly TreeRow[], from: string, to: string)
 
 const { compare } = new Intl.Collator()
 
-/** Also finds what lies in folders that are not open. */
+/** Also searches folders that are not expanded. */
 export function searchNodes(nodes: ReadonlyMap<string, FileNode>, query: string): FileNode[] {
   const wanted = query.toLowerCase()
   const found = [...nodes.values()].filter(({ name }) => name.toLowerCase().includes(wanted))

@@ -1,10 +1,13 @@
 import { useEffect, useRef, type DragEvent } from 'react'
 
-/** So near to its edge the list begins to scroll, and faster towards the edge itself. */
+/** The list starts to scroll at this distance from its edge, and scrolls faster towards the edge. */
 const EDGE_PX = 60
 const MAX_PX_PER_FRAME = 8
 
-/** Scrolls a list while something is dragged near its upper or lower edge. Returns a function to call with each move. */
+/**
+ * Scrolls a list while something is dragged near its top or bottom. Returns a function that must be called with each
+ * drag event.
+ */
 export function useEdgeScroll(list: HTMLElement | null, isDragging: boolean): (event: DragEvent) => void {
   const speed = useRef(0)
   useEffect(() => {

@@ -11,7 +11,7 @@ import { buildMonacoModelPath, toDiskUri } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import { ImageView } from './image-view.tsx'
 
-/** What the main area shows for a file that is not edited as a text. */
+/** The main area for a file that is not edited as text. */
 export const EditorMainPanel = observer(() => {
   const file = useProvisionedTask().taskView.tabManager.activeFileEntry
   return (

@@ -5,7 +5,7 @@ import { useZoom, ZoomBar } from '../zoom/index.ts'
 const MIN_ZOOM = 0.1
 const MAX_ZOOM = 5
 
-/** A picture that can be zoomed. */
+/** An image that can be zoomed. */
 export function ImageView({ path, source }: { path: string; source: string }) {
   const zoom = useZoom(MIN_ZOOM, MAX_ZOOM)
   const name = lastName(path)

@@ -12,11 +12,11 @@ import { loadImage, type ImageSideState } from './load-image.ts'
 
 interface Side {
   path: string
-  /** Absent for the file itself. */
+  /** Missing for the file on disk. */
   ref?: GitRef
 }
 
-/** Two states of a picture, side by side. */
+/** Shows two versions of an image side by side. */
 export function ImageDiff({ sides: { original, modified } }: { sides: { original: Side; modified: Side } }) {
   return (
     <div className="flex size-full">
@@ -40,7 +40,7 @@ const ImageSide = observer(({ label, whenMissing, side: { path, ref } }: ImageSi
   const { data: state, refetch } = useQuery({
     queryKey: ['image-diff', projectId, workspaceId, path, ref && gitRefToString(ref)],
     queryFn: () => loadImage({ projectId, workspaceId, filePath: path }, ref),
-    // Read again below.
+    // Changes are detected below.
     staleTime: Infinity,
     placeholderData: keepPreviousData,
   })
@@ -53,8 +53,8 @@ const ImageSide = observer(({ label, whenMissing, side: { path, ref } }: ImageSi
       if (changedAt > 0) void read()
       return undefined
     }
-    // While an agent works, the status changes all the time, and on a host it is read every few seconds. The picture
-    // itself can be large.
+    // Compares the file's timestamp instead of reloading with each git status. The status changes all the time while an
+    // agent works, and images can be large.
     return lookForChanges(
       { projectId, workspaceId, filePath: path },
       {

@@ -5,14 +5,14 @@ import type { FileAddress } from '../models/index.ts'
 
 export type ImageSideState =
   | { status: 'ready'; dataUrl: string; size: number }
-  /** There is no such file on that side. */
+  /** The file does not exist on this side. */
   | { status: 'missing' }
   | { status: 'unavailable'; reason: Extract<GitImageResult, { kind: 'unavailable' }>['reason'] }
 
-/** A picture that a program is just writing can't be read for a moment. */
+/** An image can't be read while a program is writing it. */
 const RETRY_AFTER_MS = [120, 300, 600]
 
-/** With a ref, the picture is the one that git has there; without, the file's own. */
+/** Loads the version in git if `ref` is given, and the file on disk otherwise. */
 export async function loadImage(file: FileAddress, ref?: GitRef): Promise<ImageSideState> {
   const load = () => (ref ? loadFromGit(file, ref) : loadFromDisk(file))
   let state = await load()

@@ -8,9 +8,9 @@ test.each([
   ['../logo.png', 'logo.png'],
   ['/top.md', 'top.md'],
   ['../../secret', undefined],
-])('in docs/guide.md, %s leads to %s', (link, path) => expect(linkedPath('docs/guide.md', link)).toBe(path))
+])('in docs/guide.md, %s links to %s', (link, path) => expect(linkedPath('docs/guide.md', link)).toBe(path))
 
-test('a name is looked for as written, then decoded', () => {
+test('a linked name is tried as written, then decoded', () => {
   expect(spellingsOf('a%20b.png')).toEqual(['a%20b.png', 'a b.png'])
   expect(spellingsOf('100%.png')).toEqual(['100%.png'])
 })

@@ -1,4 +1,4 @@
-/** Where a link in a file leads, relative to the same top folder. Undefined for what leads out of that. */
+/** Resolves a link in a file to a path in the same workspace. Returns undefined when the link leads outside. */
 export function linkedPath(filePath: string, link: string): string | undefined {
   const names = link.startsWith('/') ? [] : filePath.split('/').slice(0, -1)
   for (const name of link.replace(/[?#].*$/s, '').split('/')) {
@@ -9,7 +9,7 @@ export function linkedPath(filePath: string, link: string): string | undefined {
   return names.join('/') || undefined
 }
 
-/** As it is written, and then without the escapes that stand for blanks and umlauts. */
+/** Returns the path as it is written, and then with its percent-encoding decoded. */
 export function spellingsOf(link: string): string[] {
   try {
     return [...new Set([link, decodeURIComponent(link)])]

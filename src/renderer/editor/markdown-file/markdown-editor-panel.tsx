@@ -16,7 +16,7 @@ import { linkedPath, spellingsOf } from './linked-files.ts'
 const MIN_ZOOM = 0.5
 const MAX_ZOOM = 3
 
-/** What the main area shows for a markdown file: the document, or its text to be edited. */
+/** The main area for a markdown file: the rendered document, or its source for editing. */
 export const MarkdownEditorPanel = observer(() => {
   const file = useProvisionedTask().taskView.tabManager.activeFileEntry
   if (!file) return null

@@ -1,4 +1,4 @@
-/** What a link such as "#getting-started" means in a document: a place of that name, or the heading that reads so. */
+/** Finds the target of a link such as "#getting-started": an element with that name, or the heading with that text. */
 export function findAnchor(page: Element, link: string): Element | undefined {
   const wanted = ownName(decode(link.slice(1)))
   const place = [...page.querySelectorAll('[id]')].find(({ id }) => ownName(id) === wanted)
@@ -8,12 +8,15 @@ export function findAnchor(page: Element, link: string): Element | undefined {
     const slug = slugOf(heading.textContent)
     const count = seen.get(slug) ?? 0
     seen.set(slug, count + 1)
-    // The second one that reads so has a number behind it.
+    // Repeated headings have a number at the end.
     return (count > 0 ? `${slug}-${count}` : slug) === wanted.toLowerCase()
   })
 }
 
-/** The names of a document are set apart from those of the window; those of footnotes twice. */
+/**
+ * The sanitizer adds a prefix to the names in a document, so that they can't clash with those of the window. Footnotes
+ * get it twice.
+ */
 const ownName = (name: string) => name.replace(/^(user-content-)+/, '')
 
 const slugOf = (text: string) =>

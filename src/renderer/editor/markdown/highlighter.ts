@@ -1,7 +1,7 @@
 import { createHighlighterCore, type HighlighterCore } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 
-/** Loads with the first document. Code in any other language is drawn in one colour. */
+/** Loaded with the first document. Code in other languages is not coloured. */
 export const highlighter: Promise<HighlighterCore> = createHighlighterCore({
   engine: createJavaScriptRegexEngine({ forgiving: true }),
   themes: [import('shiki/themes/github-light.mjs'), import('shiki/themes/github-dark.mjs')],

@@ -13,12 +13,12 @@ import { useDocument } from './use-document.ts'
 
 interface MarkdownRendererProps {
   content: string
-  /** "compact" is for short texts in dialogs: without HTML, pictures of the document's own and colours of code. */
+  /** "compact" is for short texts in dialogs. It supports no HTML, no local images and no code colours. */
   variant?: 'full' | 'compact'
   className?: string
-  /** Returns the data URL of a picture that has no web address. It should stay the same function. */
+  /** Returns the data URL of a local image. Pass a stable function to avoid loading images again. */
   resolveImage?: ResolveImage
-  /** Follows a link that is no web address. */
+  /** Opens a link that is not a web address. */
   onOpenPath?: (path: string) => void
 }
 
@@ -31,7 +31,7 @@ export function MarkdownRenderer({ variant = 'full', className, ...props }: Mark
   )
 }
 
-/** How a document's own pictures and links are followed. */
+/** Passes the handlers for local images and links to the rendered elements. */
 const Ways = createContext<Pick<MarkdownRendererProps, 'resolveImage' | 'onOpenPath'>>({})
 
 type DocumentProps = Omit<MarkdownRendererProps, 'variant' | 'className'>
@@ -70,7 +70,7 @@ function FullDocument({ content, resolveImage, onOpenPath }: DocumentProps) {
   )
 }
 
-/** A dialog has a title of its own above them. */
+/** Headings are one level lower, because the dialog has its own title. */
 const COMPACT_COMPONENTS: Components = {
   a: Link,
   h1: ({ children }) => <h2>{children}</h2>,
@@ -100,7 +100,7 @@ function Picture({ src = '', alt = '' }: ComponentProps<'img'>) {
   return <ResolvedImage src={src} alt={alt} resolve={resolveImage} />
 }
 
-/** Leads to a place in the same document, from which the Tab key goes on. */
+/** Scrolls to an element of the document and focuses it, so that the Tab key continues from there. */
 function goTo(place: Element | undefined): void {
   if (!(place instanceof HTMLElement)) return
   place.scrollIntoView({ block: 'start' })
@@ -108,10 +108,10 @@ function goTo(place: Element | undefined): void {
   place.focus({ preventScroll: true })
 }
 
-/** Web addresses open in the person's own browser. */
+/** Opens web addresses in the person's own browser. */
 function Link({ href = '', id, name, children }: ComponentProps<'a'> & { name?: string }) {
   const { onOpenPath } = use(Ways)
-  // Only a place to which others lead.
+  // An anchor without `href` is only a target for other links.
   if (href === '') return <span id={id ?? name}>{children}</span>
   const isWeb = /^https?:\/\//i.test(href)
   const isPath = onOpenPath !== undefined && !/^([a-z][a-z\d+.-]*:|\/\/|#)/i.test(href)

@@ -33,7 +33,7 @@ const a = "b"
 [next](next.md) <b onclick="alert(1)">bold</b><script>alert(1)</script>
 `
 
-test('a document has its pictures, colours and links, and no code of its own', async () => {
+test('a document shows its images, colours and links, but runs no scripts', async () => {
   const openPath = vi.fn<(path: string) => void>()
   const resolveImage = vi.fn(async () => 'data:image/png;base64,BB==')
   const { container } = await act(async () =>
@@ -49,7 +49,7 @@ test('a document has its pictures, colours and links, and no code of its own', a
   expect(container.querySelector('script, [onclick]')).toBeNull()
 })
 
-test('a link within the document leads to a heading, a named place or a footnote', async () => {
+test('a link within the document leads to a heading, a named element or a footnote', async () => {
   const text = ['# Über uns!', '## Again', '## Again', '<a name="here"></a>', 'Told[^1].', '[^1]: A note.']
   const links = ['#%C3%BCber-uns', '#again-1', '#here', '#gone']
   const content = [...text, ...links.map(link => `[${link}](${link})`)].join('\n\n')
@@ -71,7 +71,7 @@ test('a link within the document leads to a heading, a named place or a footnote
   expect(follow('#gone')).toBeUndefined()
 })
 
-test('a short text takes no HTML', () => {
+test('a compact text shows no HTML', () => {
   const { container } = render(<MarkdownRenderer variant="compact" content={'# Title\n\n<b>bold</b>'} />)
   expect(screen.getByRole('heading', { level: 2 }).textContent).toBe('Title')
   expect(container.querySelector('b')).toBeNull()

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** Returns a data URL, or null for a picture that can't be read. */
+/** Returns a data URL, or null if the image can't be read. */
 export type ResolveImage = (src: string) => Promise<string | null>
 
 interface ResolvedImageProps {

@@ -6,8 +6,8 @@ import { rpc } from '../../core/rpc/index.ts'
 import type { WorkingCopy } from '../models/index.ts'
 
 /**
- * Where a pull request's head has left its base: what came into the base since is no part of the request. It is the base
- * itself where they have no commit in common, and undefined until that is known.
+ * Returns the merge base of a pull request's head and its base, so that later commits on the base are not shown as
+ * changes. Returns the base itself if they have no common commit, and undefined while loading.
  */
 export function useMergeBase(
   { projectId, workspaceId }: WorkingCopy,
@@ -17,11 +17,11 @@ export function useMergeBase(
 ): GitRef | undefined {
   const refs = [gitRefToString(base), gitRefToString(head)] as const
   const { data: parting, isPending } = useQuery({
-    // News of the branches has it asked again.
+    // Events about branches invalidate queries with "pr-commits" in their key.
     queryKey: [workspaceId, 'pr-commits', 'merge-base', ...refs],
     queryFn: async () => {
       const result = await rpc.git.getMergeBase(projectId, workspaceId, ...refs)
-      // Asked again when the host is back, if that is why.
+      // Failed queries are retried when a host is connected again.
       if (!result.success) throw new Error(result.error.type)
       return result.data.commit
     },

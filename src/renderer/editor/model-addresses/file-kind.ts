@@ -1,4 +1,4 @@
-/** What a file holds, as far as its name tells. */
+/** The type of a file, judged by its name. */
 export type FileKind = 'image' | 'svg' | 'markdown' | 'html' | 'json' | 'csv' | 'binary' | 'text'
 
 const EXTENSIONS: Record<Exclude<FileKind, 'text'>, string> = {
@@ -21,12 +21,12 @@ export function getFileKind(filePath: string): FileKind {
   return KINDS.get(filePath.slice(filePath.lastIndexOf('.') + 1).toLowerCase()) ?? 'text'
 }
 
-/** Compared as pictures, side by side. */
+/** Whether a file is compared as an image, side by side. */
 export function isImageForDiff(filePath: string): boolean {
   return ['image', 'svg'].includes(getFileKind(filePath))
 }
 
-/** Not compared line by line. */
+/** Whether a file can't be compared line by line. */
 export function isBinaryForDiff(filePath: string): boolean {
   return getFileKind(filePath) === 'binary' || isImageForDiff(filePath)
 }

@@ -1,6 +1,6 @@
 import { lastName } from '#shared/paths.ts'
 
-/** By the names that the editor has for its languages. Where it has none, the nearest one. */
+/** File extensions by the editor's language ids. Languages that the editor lacks are mapped to a similar one. */
 const EXTENSIONS: Record<string, string> = {
   javascript: 'js jsx mjs cjs',
   typescript: 'ts tsx mts cts',
@@ -45,7 +45,7 @@ const LANGUAGES = new Map(
   Object.entries(EXTENSIONS).flatMap(([language, names]) => names.split(' ').map(name => [name, language])),
 )
 
-/** How the editor colours a file, in a diff too. */
+/** Returns the language for syntax highlighting, also in diffs. */
 export function getMonacoLanguageId(filePath: string): string {
   const name = lastName(filePath).toLowerCase()
   const language = LANGUAGES.get(name.slice(name.lastIndexOf('.') + 1))

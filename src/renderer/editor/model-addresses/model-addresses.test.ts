@@ -8,7 +8,7 @@ test.each([
   ['src/a b.txt', 'src/a%20b.txt'],
   ['docs\\\\guide.md', 'docs/guide.md'],
   ['/lib//util.c', 'lib/util.c'],
-])('however %s is written, it has one address for each of its texts', (path, encoded) => {
+])('a path has one URI for each version, however %s is written', (path, encoded) => {
   const uri = buildMonacoModelPath(workspaceModelRoot('w1'), path)
   expect(uri).toBe(`file:///workspace%3Aw1/${encoded}`)
   expect(buildMonacoModelPath('workspace:w1/', path)).toBe(uri)

@@ -1,27 +1,27 @@
 import { gitRefToString, type GitRef } from '#shared/git.ts'
 
-/** Names a working copy within the addresses of its files. */
+/** The part of a URI that identifies the working copy. */
 export function workspaceModelRoot(workspaceId: string): string {
   return `workspace:${workspaceId}`
 }
 
-/** The address of the text that is edited. It also stands for the file itself, as with its tab. */
+/** The URI of the edited text. It also identifies the file itself, for example in tabs. */
 export function buildMonacoModelPath(root: string, filePath: string): string {
   const path = `/${root}/${filePath}`.replaceAll('\\', '/').replaceAll(/\/{2,}/g, '/')
   return `file://${path.split('/').map(encodeURIComponent).join('/')}`
 }
 
-/** The same for a file of a working copy. */
+/** Like `buildMonacoModelPath`, but for a file of a working copy. */
 export function bufferUriOf({ workspaceId, filePath }: { workspaceId: string; filePath: string }): string {
   return buildMonacoModelPath(workspaceModelRoot(workspaceId), filePath)
 }
 
-/** The address of the text as it is on the disk. */
+/** The URI of the text on disk. */
 export function toDiskUri(bufferUri: string): string {
   return bufferUri.replace(/^file:\/\//, 'disk://')
 }
 
-/** The address of the text as git has it there. */
+/** The URI of the file's text in git at a ref. */
 export function toGitUri(bufferUri: string, ref: GitRef): string {
   return bufferUri.replace(/^file:\/\//, `git:///${encodeURIComponent(gitRefToString(ref))}`)
 }

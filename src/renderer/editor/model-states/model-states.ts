@@ -1,25 +1,25 @@
 import { observable } from 'mobx'
 
-/** "missing" says that there is no such file there, and "error" that nobody can tell. */
+/** "missing" means that the file does not exist, and "error" that it could not be read. */
 export type ModelStatus = 'loading' | 'ready' | 'missing' | 'error' | 'too-large'
 
 /**
- * How the texts of open files are, by their addresses. Kept by the editor, whose code is large; whoever only wants to
- * know looks here.
+ * The states of open files and diffs, by URI. The editor updates them. They are kept apart from it because its code is
+ * large and many parts of the window only need these states.
  */
 export const modelStates = {
-  /** Of a file on the disk by its `disk:` address, of a text in git by its `git:` address. */
+  /** Files on disk have a `disk:` URI, and texts in git a `git:` URI. */
   status: observable.map<string, ModelStatus>(),
-  /** In bytes, of texts that are too large to open. */
+  /** Size in bytes of texts that are too large to open. */
   totalSizes: observable.map<string, number>(),
   /** Why a text could not be read. */
   failures: observable.map<string, string>(),
-  /** Why a file can be read here, and not be edited. By the address of its edited text, as all that follows. */
+  /** Why a file can only be read. The key is the URI of the edited text, as for all fields below. */
   readOnlyReasons: observable.map<string, string>(),
-  /** Texts that are not saved, also those of files that are not open. */
+  /** Texts with unsaved changes, including those of files that are not open. */
   dirtyUris: observable.set<string>(),
-  /** Of files that are not there, whatever is typed in them. */
+  /** Files that do not exist on disk, even if they have unsaved text. */
   goneUris: observable.set<string>(),
-  /** Counts the changes of each text, whoever made them. */
+  /** Incremented with each change of a text, whoever made it. */
   versions: observable.map<string, number>(),
 }

@@ -9,13 +9,13 @@ test.each([
   ['a\nb\r\nc\nd\r\ne', 'a\nb\nnew\nc\nD\ne\nmore', 'a\nb\r\nnew\nc\nD\r\ne\nmore'],
   ['a\rb\nc\n', 'a\nc\n', 'a\rc\n'],
   ['', 'a\nb', 'a\nb'],
-])('a file of the form %j takes what is typed, and keeps that form', (file, typed, saved) => {
+])('a file with the format of %j can be edited and keeps that format', (file, typed, saved) => {
   expect(toFileText(typed, file)).toBe(saved)
   expect(toEditorText(saved)).toBe(typed)
   expect(toFileText(toEditorText(file), file)).toBe(file)
 })
 
-test('changed lines make the one text of the other, and few of them', () => {
+test('line changes turn one text into the other, and are few', () => {
   let state = 4
   const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647
   const lines = (count: number) => Array.from({ length: random() * count }, () => 'abcde'[Math.trunc(random() * 5)]!)

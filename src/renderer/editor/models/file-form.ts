@@ -2,15 +2,15 @@ import { findLineChanges } from './line-changes.ts'
 
 const BYTE_ORDER_MARK = '\uFEFF'
 
-/** A file's text as the editor has it: without a byte-order mark, and with "\n" at the end of each line. */
+/** Converts a file's text for the editor: without a byte-order mark, and with "\n" as line ending. */
 export function toEditorText(fileText: string): string {
   const text = fileText.startsWith(BYTE_ORDER_MARK) ? fileText.slice(1) : fileText
   return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
 }
 
 /**
- * The editor's text in the form that the file has so far. In one with several kinds of line ends, lines that did not
- * change keep theirs.
+ * Converts the editor's text back to the format of the file. If the file has mixed line endings, unchanged lines keep
+ * theirs.
  */
 export function toFileText(text: string, fileText: string): string {
   const mark = fileText.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
@@ -31,7 +31,7 @@ export function toFileText(text: string, fileText: string): string {
   let kept = 0
   for (const change of findLineChanges(toEditorText(fileText).split('\n'), lines)) {
     add(change.newStart - line, i => ends[kept + i])
-    // A changed line is still that line.
+    // Changed lines keep the line ending of the line they replace.
     add(change.newEnd - change.newStart, i => (change.start + i < change.end ? ends[change.start + i] : undefined))
     kept = change.end
   }

@@ -11,29 +11,29 @@ import type { KeptText, KeptTexts } from './kept-texts.ts'
 import { makeTextModel, replaceText, type Monaco, type TextModel } from './text-buffer.ts'
 import type { FileAddress } from './types.ts'
 
-/** So long after the last key, what was typed is kept for the next start. */
+/** How long after the last key unsaved text is stored for the next start. */
 const REST_MS = 300
 
 /**
- * One file that can be edited: what it holds on the disk, which agents change at any time, and what the person makes of
- * it. Neither ever takes the other's place unasked.
+ * A file that can be edited. It keeps the text on disk, which agents can change at any time, apart from the person's
+ * text. Neither replaces the other without the person's consent.
  */
 export class FileModel {
-  /** Where the person left it. */
+  /** The scroll and cursor position that the person left. */
   viewState: editor.ICodeEditorViewState | null = null
-  /** Of the file when it was last read. */
+  /** The file's stamp when it was last read. */
   stamp: Stamp | undefined
   #file: FileAddress
   readonly #keptTexts: KeptTexts
   #onDisk: FileOnDisk | undefined
-  /** What the file held when the text was last the same, or when the person last chose between the two. */
+  /** The file's text when both texts were last equal, or when the person last chose one of them. */
   #base: { hash: string; text?: string } = { hash: '' }
-  /** Until an editor needs one, there is no `TextModel`. */
+  /** The text while there is no `TextModel`, which is created when an editor first needs it. */
   #text: string | undefined
   #model: TextModel | undefined
-  /** The last text in its own form, for the line ends. */
+  /** The last text in the file's own format, from which its line endings are taken. */
   #fileText = ''
-  /** Of what the person saved last. */
+  /** Size of the text that the person saved last. */
   #ownBytes = 0
   #kept: KeptText | undefined
   #turn: Promise<unknown> = Promise.resolve()
@@ -59,7 +59,7 @@ export class FileModel {
     return toDiskUri(this.uri)
   }
 
-  /** Undefined while there is none to show. */
+  /** Undefined while there is no text to show. */
   get text(): string | undefined {
     return this.#text === undefined ? undefined : (this.#model?.getValue() ?? this.#text)
   }
@@ -68,34 +68,34 @@ export class FileModel {
     return this.#text !== undefined
   }
 
-  /** The text holds something that is not on the disk, and that the person typed. */
+  /** Whether the text contains changes by the person that are not on disk. */
   get isTyped(): boolean {
     const { text } = this
     if (text === undefined) return false
     return text !== this.#base.text && !(this.#onDisk?.kind === 'text' && text === this.#onDisk.text)
   }
 
-  /** Others changed the file, too, and the person has not chosen yet. */
+  /** Whether the file was also changed by others, and the person has not chosen a version yet. */
   get hasConflict(): boolean {
     return this.isTyped && this.#onDisk?.kind !== 'missing' && this.#onDisk?.hash !== this.#base.hash
   }
 
-  /** Takes over what the file holds now. */
+  /** Reads the file again. */
   read(): Promise<void> {
-    // One that has begun may know an older text.
+    // A read that is already running may return an older text, so another one is queued.
     this.#nextReading ??= this.#inTurn(async () => {
       this.#nextReading = undefined
       try {
         await this.#read()
       } catch (error) {
-        // With something to show, the next try will do.
+        // If the file was read before, its last text stays and the next read may succeed.
         if (!this.#onDisk) this.#fail(errorMessage(error))
       }
     })
     return this.#nextReading
   }
 
-  /** Fails with the reason when the file can't be written. Nothing is written over a text that the person has not seen. */
+  /** Rejects when the file can't be written. Never overwrites a text that the person has not seen. */
   save(): Promise<'saved' | 'conflict'> {
     return this.#inTurn(async () => {
       if (!this.isTyped && this.#onDisk?.kind === 'text') return 'saved'
@@ -103,7 +103,7 @@ export class FileModel {
       const { text } = this
       if (this.hasConflict) return 'conflict'
       if (text === undefined || (!this.isTyped && this.#onDisk?.kind !== 'missing')) return 'saved'
-      // What follows is undone by itself.
+      // Later edits become a separate undo step.
       this.#model?.pushStackElement()
       const fileText = toFileText(text, this.#fileText)
       this.#ownBytes = await writeFile(this.file, fileText)
@@ -115,20 +115,22 @@ export class FileModel {
     })
   }
 
-  /** The person chose the file's text. Undoing that brings their own back. */
+  /** Call this when the person has chosen the text on disk. Undo restores their own text. */
   acceptIncoming(): void {
     this.#takeOver()
     this.#publish()
     this.rest()
   }
 
-  /** The person chose their own text, and has it written. */
+  /** Call this when the person has chosen their own text. It is then saved. */
   keepOwn(): Promise<'saved' | 'conflict'> {
     if (this.#onDisk) this.#base = this.#onDisk
     return this.save()
   }
 
-  /** Once typing pauses: what is not saved is kept for the next start, and where nothing is, the text is the file's. */
+  /**
+   * Called when typing pauses. Stores unsaved text for the next start, or takes over the text on disk if there is none.
+   */
   rest(): void {
     clearTimeout(this.#restTimer)
     if (this.#isDisposed) return
@@ -145,7 +147,7 @@ export class FileModel {
     }
   }
 
-  /** The file was renamed. All that can be undone goes along. */
+  /** Call this after the file was renamed. The undo history is kept. */
   moveTo(filePath: string): void {
     const { text } = this
     this.#forgetStates()
@@ -159,7 +161,7 @@ export class FileModel {
     this.#publish()
   }
 
-  /** The person has given up what they typed. */
+  /** Discards the person's changes. */
   discard(): void {
     this.#base = { hash: '' }
     this.#setText(undefined)
@@ -170,7 +172,7 @@ export class FileModel {
   getTextModel(monaco: Monaco): TextModel | undefined {
     const { text } = this
     if (text === undefined || this.#model) return text === undefined ? undefined : this.#model
-    // What was typed before the last start can be undone, too.
+    // Restored text is applied as an edit, so that it can be undone.
     const original = this.#onDisk?.kind === 'text' ? this.#onDisk.text : text
     this.#model = makeTextModel(monaco, original, this.file.filePath, this.uri)
     if (text !== original) replaceText(this.#model, text)
@@ -198,7 +200,7 @@ export class FileModel {
     })
   }
 
-  /** Reading and saving wait for each other, so that no answer is older than what is known. */
+  /** Runs reads and saves one after another, so that no outdated answer is used. */
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
     const result = this.#turn.then(work)
     this.#turn = result.catch(() => {})
@@ -221,7 +223,10 @@ export class FileModel {
     this.#publish()
   }
 
-  /** What was typed before the last start comes back. If the file has changed since, the person will have to choose. */
+  /**
+   * Restores unsaved text from the last start. If the file has changed since, there is a conflict and the person has to
+   * choose.
+   */
   #putBack(kept: KeptText): void {
     this.#kept = kept
     if (kept.typedOver !== this.#base.hash) this.#base = { hash: kept.typedOver ?? '' }
@@ -235,7 +240,7 @@ export class FileModel {
 
   #takeOver(): void {
     const onDisk = this.#onDisk
-    // What was deleted can still be saved again.
+    // When the file was deleted, its text stays and can be saved again.
     if (!onDisk || onDisk.kind === 'missing') return
     this.#base = onDisk
     this.#setText(onDisk.kind === 'text' ? onDisk.text : undefined)

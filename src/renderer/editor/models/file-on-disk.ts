@@ -4,26 +4,26 @@ import { toEditorText } from './file-form.ts'
 import { hashText } from './kept-texts.ts'
 import type { FileAddress } from './types.ts'
 
-/** What an editor shows without a wait. The main process reads no more either, unless it is told to. */
+/** Larger files would open slowly. It is also the default limit of the main process. */
 const MAX_BYTES = 200 * 1024
 
 export interface TextOnDisk {
   kind: 'text'
-  /** As it stands there, with its byte-order mark and its own line ends. */
+  /** The exact text, with byte-order mark and line endings. */
   fileText: string
-  /** The same as the editor has it. */
+  /** The text in the editor's format. */
   text: string
   hash: string
   whyReadOnly?: string
 }
 
-/** A file, as it was when it was last looked at. */
+/** The state of a file when it was last read. */
 export type FileOnDisk =
   | TextOnDisk
   | { kind: 'missing'; hash: 'missing' }
   | { kind: 'too-large'; hash: string; totalSize: number }
 
-/** Something that changes with the file. */
+/** A text that changes whenever the file does. */
 export type Stamp = string
 
 const MISSING: Stamp = 'missing'
@@ -31,9 +31,12 @@ const makeStamp = (mtime: number, size: number): Stamp => `${mtime} ${size}`
 
 const placeOf = ({ projectId, workspaceId, filePath }: FileAddress) => [projectId, workspaceId, filePath] as const
 
-/** Fails when nobody can tell, as with a host that is away. A person's own text may be longer than others. */
+/**
+ * Rejects when the state is unknown, for example because the host is disconnected. `ownBytes` raises the size limit for
+ * a text that the person has saved.
+ */
 export async function readFile(file: FileAddress, ownBytes: number): Promise<{ onDisk: FileOnDisk; stamp: Stamp }> {
-  // Somebody may have added to it since.
+  // Others may have added to the file since.
   const maxBytes = ownBytes > MAX_BYTES ? ownBytes + MAX_BYTES : MAX_BYTES
   const result = await rpc.fs.readFile(...placeOf(file), maxBytes)
   if (!result.success) {
@@ -57,14 +60,14 @@ export function textOnDisk(fileText: string, whyReadOnly?: string): TextOnDisk {
   return { kind: 'text', fileText, text: toEditorText(fileText), hash: hashText(fileText), whyReadOnly }
 }
 
-/** Returns the number of bytes. */
+/** Returns the number of bytes written. */
 export async function writeFile(file: FileAddress, fileText: string): Promise<number> {
   const result = await rpc.fs.writeFile(...placeOf(file), fileText)
   if (!result.success) throw new Error(fileErrorMessage(result.error))
   return result.data.bytesWritten
 }
 
-/** Undefined when nobody can tell. */
+/** Returns undefined if the file's state is unknown. */
 export async function readStamp(file: FileAddress): Promise<Stamp | undefined> {
   const result = await rpc.fs.statFile(...placeOf(file)).catch(() => undefined)
   if (!result?.success) return undefined

@@ -12,7 +12,7 @@ import { toEditorText } from './file-form.ts'
 import { makeTextModel, replaceText, type Monaco, type TextModel } from './text-buffer.ts'
 import type { FileAddress } from './types.ts'
 
-/** A file's text as git has it at a ref. Nobody edits it. */
+/** The read-only text of a file in git at a ref. */
 export class GitModel {
   readonly file: FileAddress
   readonly ref: GitRef
@@ -39,11 +39,11 @@ export class GitModel {
   async read(): Promise<void> {
     const reading = ++this.#readings
     const answer = await readText(this.file, this.ref).catch((error: unknown) => errorMessage(error))
-    // A later one knows better.
+    // Ignore the answer if a later read has started.
     if (reading === this.#readings) this.#take(answer)
   }
 
-  /** Empty where there is no such file. */
+  /** The text is empty if the file does not exist. */
   getTextModel(monaco: Monaco): TextModel | undefined {
     if (this.#text === undefined) return undefined
     this.#model ??= tellColoursLate(makeTextModel(monaco, this.#text, this.file.filePath, this.uri))
@@ -58,7 +58,7 @@ export class GitModel {
     })
   }
 
-  /** A text, or the reason why there is none. */
+  /** `answer` is the text, or an error message. */
   #take(answer: GitText | string): void {
     const { status, totalSizes, failures } = modelStates
     runInAction(() => {
@@ -82,8 +82,9 @@ export class GitModel {
 }
 
 /**
- * A diff draws the lines that are gone anew once the whole text has its colours. It looks for that when it hears of new
- * ones, but with the last of them it is told a moment too soon, and would leave the lines without any.
+ * Works around a timing problem of the diff editor. It draws deleted lines again once the whole text is coloured, which
+ * it checks at each token event. The last event comes a moment too early, so the lines would stay without colours. The
+ * event is therefore delayed.
  */
 function tellColoursLate(model: TextModel): TextModel {
   type Listener = (event: unknown) => void

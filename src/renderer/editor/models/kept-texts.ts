@@ -8,10 +8,10 @@ import { bufferUriOf } from '../model-addresses/index.ts'
 import { modelStates } from '../model-states/index.ts'
 import type { FileAddress, WorkingCopy } from './types.ts'
 
-/** What was typed into a file and not saved. */
+/** Unsaved text of a file. */
 export interface KeptText {
   text: string
-  /** The `hashText` of the file when that was typed; null where it is not known. */
+  /** The `hashText` of the file on which the text is based, or null if unknown. */
   typedOver: string | null
 }
 
@@ -19,19 +19,19 @@ type KeptTextsOfCopy = Map<string, KeptText>
 
 const placeOf = ({ projectId, workspaceId }: WorkingCopy) => [projectId, workspaceId] as const
 
-/** Texts that are not saved, as the main process keeps them for the next start, by the paths of their files. */
+/** Unsaved texts by the paths of their files. The main process stores them for the next start. */
 export class KeptTexts {
-  /** Read once: from then on, only this window changes them. */
+  /** Loaded once, because only this window changes them. */
   readonly #copies = new Map<string, Promise<KeptTextsOfCopy>>()
 
-  /** Marks the files of a working copy that have such text, whether they are open or not. */
+  /** Loads the unsaved texts of a working copy and marks their files as changed, even if they are not open. */
   load(copy: WorkingCopy): Promise<KeptTextsOfCopy> {
     const key = placeOf(copy).join('\n')
     const known = this.#copies.get(key)
     if (known) return known
     const reading = this.#read(copy)
     this.#copies.set(key, reading)
-    // The next one who asks tries again.
+    // The next call tries again.
     reading.catch(() => this.#copies.delete(key))
     return reading
   }
@@ -54,7 +54,7 @@ export class KeptTexts {
       .catch((error: unknown) => log.warn('Failed to forget what was typed', { ...file, error: String(error) }))
   }
 
-  /** After a file or a folder was renamed. */
+  /** Call this after a file or folder was renamed. */
   async move(copy: WorkingCopy, from: string, to: string): Promise<void> {
     for (const [filePath, kept] of await this.#within(copy, from)) {
       const file = { ...copy, filePath: to + filePath.slice(from.length) }
@@ -64,7 +64,7 @@ export class KeptTexts {
     await this.forgetAll(copy, from)
   }
 
-  /** What was typed in a file, or in any file of a folder. */
+  /** Deletes the unsaved text of a file, or of all files in a folder. */
   async forgetAll(copy: WorkingCopy, path: string): Promise<void> {
     for (const [filePath] of await this.#within(copy, path)) {
       const file = { ...copy, filePath }
@@ -86,7 +86,7 @@ export class KeptTexts {
   }
 }
 
-/** Tells two texts apart. Nobody has a reason to make two with one hash. */
+/** A fast hash to compare texts. It need not be cryptographic, since nobody gains from a collision. */
 export function hashText(text: string): string {
   let [a, b] = [0xdeadbeef, 0x41c6ce57]
   for (let i = 0; i < text.length; i++) {

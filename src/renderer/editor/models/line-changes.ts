@@ -1,4 +1,4 @@
-/** Lines from `start` to `end`, which is not among them, gave way to those from `newStart` to `newEnd`. */
+/** The lines from `start` to `end` (exclusive) were replaced by those from `newStart` to `newEnd` (exclusive). */
 export interface LineChange {
   start: number
   end: number
@@ -6,10 +6,12 @@ export interface LineChange {
   newEnd: number
 }
 
-/** The search takes the square of it. With more changes than that, all from the first to the last count as one. */
+/**
+ * The search takes quadratic time. If there are more changes, everything between the first and the last counts as one.
+ */
 const MAX_STEPS = 500
 
-/** What has to change in `before` to make it `after`: as few lines as possible. */
+/** Returns the smallest set of line changes that turns `before` into `after`. */
 export function findLineChanges(before: readonly string[], after: readonly string[]): LineChange[] {
   const shorter = Math.min(before.length, after.length)
   let start = 0
@@ -30,7 +32,7 @@ export function findLineChanges(before: readonly string[], after: readonly strin
   return changes
 }
 
-/** Lines that both have, in order. */
+/** Consecutive lines that both texts have in common. */
 interface Run {
   x: number
   y: number
@@ -38,8 +40,8 @@ interface Run {
 }
 
 /**
- * The greedy search of Myers: `reach` holds, for each difference between the positions in `a` and `b`, how far one gets
- * in `a` with so many lines taken out or put in.
+ * Myers' greedy diff algorithm. For each diagonal (the difference between the positions in `a` and `b`), `reach` holds
+ * the furthest position in `a` after the current number of insertions and deletions.
  */
 function findRuns(a: readonly string[], b: readonly string[]): Run[] {
   if (a.length === 0 || b.length === 0) return []
@@ -59,7 +61,7 @@ function findRuns(a: readonly string[], b: readonly string[]): Run[] {
   return []
 }
 
-/** The last step to this diagonal put a line in; otherwise it took one out. */
+/** Whether the last step to this diagonal was an insertion. Otherwise it was a deletion. */
 function isPutIn(at: (diagonal: number) => number, diagonal: number, steps: number): boolean {
   return diagonal === -steps || (diagonal !== steps && at(diagonal - 1) < at(diagonal + 1))
 }

@@ -2,20 +2,26 @@ import { whileVisible } from '../../core/resource/index.ts'
 import { readStamp, type Stamp } from './file-on-disk.ts'
 import type { FileAddress } from './types.ts'
 
-/** Not every change of a file is told: no SSH host tells of edits, and some folders are not watched. */
+/**
+ * Polling is needed because not every change causes an event: SSH hosts report no edits, and some folders are not
+ * watched.
+ */
 const LOOK_MS = 3000
 
 interface Reader {
-  /** One that is on its way. Until it is done, there is nothing to compare with. */
+  /** The first read, if it is still running. There is nothing to compare with until it is done. */
   firstRead?: Promise<void>
-  /** Of the file when it was last read. */
+  /** The file's stamp when it was last read. */
   getStamp(): Stamp | undefined
   read(stamp: Stamp): Promise<void>
 }
 
-/** Has a file that the person sees read again whenever it looks different. Returns a function that stops that. */
+/** Polls a visible file and reads it again when its stamp has changed. Returns a function that stops this. */
 export function lookForChanges(file: FileAddress, { firstRead, getStamp, read }: Reader): () => void {
-  /** An SSH host tells times in whole seconds, so behind a change there may be a second one that looks the same. */
+  /**
+   * SSH hosts report times in whole seconds, so a second change within the same second has the same stamp. The file is
+   * therefore read once more after each change.
+   */
   let isFresh = false
   const look = async () => {
     await firstRead

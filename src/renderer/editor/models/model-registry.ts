@@ -12,23 +12,29 @@ import { lookForChanges } from './look-for-changes.ts'
 import type { Monaco, TextModel } from './text-buffer.ts'
 import type { FileAddress, ModelHandle, WorkingCopy } from './types.ts'
 
-/** A file that is opened again within this time is as the person left it, with all that can be undone. */
+/** Files that are reopened within this time keep their undo history and position. */
 const KEEP_MS = 60_000
 
 interface Entry {
   model: FileModel | GitModel
   holders: number
   loaded: Promise<void>
-  /** Since when nobody holds it, in milliseconds since 1970. */
+  /** When the last holder released it, in milliseconds since 1970. */
   leftAt: number
 }
 
-/** The texts of all open files and diffs. It does not load the code editor, which comes with the first of its views. */
+/**
+ * The texts of all open files and diffs. It does not load the code editor, which is loaded with the first view that
+ * needs it.
+ */
 export class MonacoModelRegistry {
   readonly #entries = new Map<string, Entry>()
   readonly #keptTexts = new KeptTexts()
 
-  /** With a ref, the text is the one that git has there; without, the file's own, which can be edited. */
+  /**
+   * Keeps a text in memory until the handle is released. With `ref` it is the version in git, and without it the file
+   * itself, which can be edited.
+   */
   registerModel(file: FileAddress, ref?: GitRef): ModelHandle {
     const bufferUri = bufferUriOf(file)
     const uri = ref ? toGitUri(bufferUri, ref) : bufferUri
@@ -39,7 +45,7 @@ export class MonacoModelRegistry {
       entry = { model, holders: 0, loaded: model.read(), leftAt: 0 }
       this.#entries.set(uri, entry)
     } else if (entry.holders === 0) {
-      // Nobody has followed it since.
+      // The text may be outdated, because nobody has followed it in the meantime.
       entry.loaded = entry.model.read()
     }
     const held = entry
@@ -58,8 +64,8 @@ export class MonacoModelRegistry {
   }
 
   /**
-   * The text as it is now, typed text included, without a byte-order mark and with "\n" at the end of lines.
-   * Undefined while there is none. Who observes it hears of each change.
+   * Returns the current text including unsaved changes, without a byte-order mark and with "\n" as line ending.
+   * Undefined if there is none. Observers are notified of each change.
    */
   getValue(uri: string): string | undefined {
     modelStates.versions.get(uri)
@@ -67,18 +73,18 @@ export class MonacoModelRegistry {
     return this.#entries.get(uri)?.model.text
   }
 
-  /** Whether there is something to show. Who observes it hears when that changes. */
+  /** Whether there is a text to show. Can be observed. */
   hasText(uri: string): boolean {
     modelStates.status.get(toDiskUri(uri))
     return this.#entries.get(uri)?.model.hasText ?? false
   }
 
-  /** For an editor. Undefined while there is no text. */
+  /** Returns the model for an editor, or undefined while there is no text. */
   getModelByUri(uri: string, monaco: Monaco): TextModel | undefined {
     return this.#entries.get(uri)?.model.getTextModel(monaco)
   }
 
-  /** Shows a file in an editor, where the person left it. Returns a function that takes it out and remembers the place. */
+  /** Shows a file in an editor, at its last position. Returns a function that removes it and saves the position. */
   attach(codeEditor: editor.IStandaloneCodeEditor, uri: string, monaco: Monaco): () => void {
     const model = this.#fileModel(uri)
     codeEditor.setModel(model?.getTextModel(monaco) ?? null)
@@ -89,26 +95,26 @@ export class MonacoModelRegistry {
     }
   }
 
-  /** Marks the files of a working copy in which unsaved text waits since the last start. */
+  /** Marks the files of a working copy that have unsaved text from the last start. */
   loadKeptTexts(copy: WorkingCopy): void {
     this.#keptTexts.load(copy).catch(() => {
-      // Whoever opens a file asks again.
+      // Opening a file tries again.
     })
   }
 
-  /** Fails with the reason when the file can't be written. After a conflict, the person has to choose: `resolveConflict`. */
+  /** Rejects when the file can't be written. After a conflict, the person has to choose; see `resolveConflict`. */
   async saveFile(uri: string): Promise<'saved' | 'conflict'> {
     return (await this.#fileModel(uri)?.save()) ?? 'saved'
   }
 
-  /** True takes the file as it is on the disk, false writes the person's text over it. */
+  /** With `accept`, the text on disk is used. Otherwise the person's text overwrites it. */
   async resolveConflict(uri: string, accept: boolean): Promise<'saved' | 'conflict'> {
     const model = this.#fileModel(uri)
     if (accept) model?.acceptIncoming()
     return (accept ? undefined : await model?.keepOwn()) ?? 'saved'
   }
 
-  /** Follows a file that the person sees, beyond what is told of it. Returns a function that stops that. */
+  /** Polls a visible file for changes that cause no event. Returns a function that stops this. */
   lookAfter(file: FileAddress): () => void {
     const { uri, loaded, release } = this.registerModel(file)
     const model = this.#fileModel(uri)!
@@ -119,7 +125,7 @@ export class MonacoModelRegistry {
     }
   }
 
-  /** After a file or a folder was renamed: text that is not saved goes along, and all that can be undone. */
+  /** Call this after a file or folder was renamed. Unsaved text and the undo history are kept. */
   moveFiles(copy: WorkingCopy, from: string, to: string): Promise<void> {
     for (const [uri, entry] of this.#entriesWithin(copy, from)) {
       this.#entries.delete(uri)
@@ -129,7 +135,7 @@ export class MonacoModelRegistry {
     return this.#keptTexts.move(copy, from, to)
   }
 
-  /** The person gave up what was typed in a file, or in any file of a folder. */
+  /** Discards the unsaved text of a file, or of all files in a folder. */
   discardText(copy: WorkingCopy, path: string): Promise<void> {
     for (const [, { model }] of this.#entriesWithin(copy, path)) model.discard()
     return this.#keptTexts.forgetAll(copy, path)
@@ -157,14 +163,14 @@ export class MonacoModelRegistry {
     return [...modelStates.failures.keys()]
   }
 
-  /** Reads a text again. Never touches what the person has typed. */
+  /** Reads a text again. Never changes what the person has typed. */
   async invalidateModel(uri: string): Promise<void> {
     const entry = this.#entries.get(uri.replace(/^disk:/, 'file:'))
-    // What nobody shows is read when somebody comes back to it.
+    // Texts that nobody shows are read when they are next needed.
     if (entry && entry.holders > 0) await entry.model.read()
   }
 
-  /** What was typed in the last moment is kept, too, when the window goes. */
+  /** Stores all unsaved texts at once, because the window is about to close. */
   keepAll(): void {
     for (const { model } of this.#entries.values()) if (model instanceof FileModel) model.rest()
   }
@@ -181,7 +187,7 @@ export class MonacoModelRegistry {
     })
   }
 
-  /** What is not saved stays, however long nobody looks. */
+  /** Unsaved text is kept forever. */
   #forgetOld(): void {
     for (const [uri, { model, holders, leftAt }] of this.#entries) {
       if (holders > 0 || Date.now() - leftAt < KEEP_MS || (model instanceof FileModel && model.isTyped)) continue

@@ -6,10 +6,10 @@ import { findLineChanges, type LineChange } from './line-changes.ts'
 export type Monaco = typeof import('monaco-editor/editor')
 export type TextModel = editor.ITextModel
 
-/** Line ends are all alike here; the file's own are put back when it is written. */
+/** The model always uses "\n". The file's own line endings are restored when it is saved. */
 export function makeTextModel(monaco: Monaco, text: string, filePath: string, address: string): TextModel {
-  // A name of its own for each: the editor takes "origin%2Fmain/a" and "origin/main%2Fa" for the same, and the text of
-  // a file that was renamed stays beside that of another one under the old name.
+  // Each model gets a unique URI. The editor treats "origin%2Fmain/a" and "origin/main%2Fa" as equal, and a renamed
+  // file keeps the URI of its old name, which another file may use.
   const uri = monaco.Uri.parse(address).with({ authority: crypto.randomUUID() })
   const model = monaco.editor.createModel(text, getMonacoLanguageId(filePath), uri)
   model.setEOL(monaco.editor.EndOfLineSequence.LF)
@@ -18,7 +18,7 @@ export function makeTextModel(monaco: Monaco, text: string, filePath: string, ad
   return model
 }
 
-/** Replaces a text by another one in a single step, which the person can undo, and touches only the lines that differ. */
+/** Replaces a text in a single undo step, and changes only the lines that differ. */
 export function replaceText(model: TextModel, text: string): void {
   const lines = text.split('\n')
   const changes = findLineChanges(model.getLinesContent(), lines)
@@ -42,7 +42,7 @@ function toEdit(model: TextModel, change: LineChange, newLines: readonly string[
     endLineNumber: endLine,
     endColumn,
   })
-  // Each line takes its break along: mostly the one behind it, and at the text's end the one before.
+  // Each line is replaced together with a line break: the one after it or, at the end of the text, the one before it.
   if (end < lastLine) return { range: span(start + 1, 1, end + 1, 1), text: lines.map(line => `${line}\n`).join('') }
   const endColumn = model.getLineMaxColumn(lastLine)
   if (start === 0) return { range: span(1, 1, lastLine, endColumn), text: lines.join('\n') }

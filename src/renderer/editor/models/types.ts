@@ -1,4 +1,4 @@
-/** A working copy: the folder of a task. */
+/** The folder that a task works in. */
 export interface WorkingCopy {
   projectId: string
   workspaceId: string
@@ -10,12 +10,12 @@ export interface FileAddress extends WorkingCopy {
   filePath: string
 }
 
-/** Keeps a text in memory for whoever shows it. Each holder has its own, and ends just that. */
+/** Keeps a text in memory. Each caller gets its own handle. */
 export interface ModelHandle {
-  /** `file:` for the text that is edited, `git:` for one that git keeps. */
+  /** `file:` for the text that is edited, `git:` for a version in git. */
   readonly uri: string
-  /** Settles when the text is there, or when it is known why not. It never fails: `modelStates` says how it went. */
+  /** Resolves when the text has loaded or failed to load. Never rejects; see `modelStates` for the result. */
   readonly loaded: Promise<void>
-  /** May be called twice. Text that is not saved stays, whoever lets go of it. */
+  /** Can be called more than once. Unsaved text is kept even without a handle. */
   release(): void
 }

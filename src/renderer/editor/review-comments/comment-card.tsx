@@ -15,7 +15,7 @@ function Card({ title, lineNumber, actions, children }: CardProps) {
   return (
     <section
       aria-labelledby={name}
-      // The editor around it takes keys for its own.
+      // Otherwise the surrounding editor would handle the keys.
       onKeyDown={event => event.stopPropagation()}
       className="flex h-35 flex-col rounded-panel border border-border-control bg-background-2 font-sans text-body text-foreground shadow-thumb focus-within:has-[textarea:focus]:border-accent"
     >
@@ -38,7 +38,7 @@ interface CommentWidgetProps {
   onDelete: () => void
 }
 
-/** A comment that the agent will be told. */
+/** A finished comment that will be sent to the agent. */
 export function CommentWidget({ lineNumber, content, onEdit, onDelete }: CommentWidgetProps) {
   const actions = (
     <>
@@ -65,16 +65,16 @@ export function CommentWidget({ lineNumber, content, onEdit, onDelete }: Comment
 interface CommentInputProps {
   lineNumber: number
   text: string
-  /** A comment that is there already is being changed. */
+  /** Whether an existing comment is being changed. */
   isChange?: boolean
   onWrite: (text: string) => void
   onSubmit: (text: string) => void
   onCancel: () => void
-  /** The person has just opened it. */
+  /** True if the person has just opened the field. */
   takesFocus: boolean
 }
 
-/** The field for a comment on a line. */
+/** The text field for a comment on a line. */
 export function CommentInput({
   lineNumber,
   text,
@@ -132,7 +132,7 @@ export function CommentInput({
   )
 }
 
-/** The editor shows what lies between its lines some frames later. */
+/** The editor shows elements between its lines only after some frames, so the focus is set repeatedly. */
 function useTextareaAutoFocus(field: RefObject<HTMLTextAreaElement | null>, active: boolean): void {
   useEffect(() => {
     if (!active) return undefined

@@ -2,7 +2,7 @@ import type { editor } from 'monaco-editor/editor'
 import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 
-/** A card of 140 px with 12 px around it. */
+/** A card of 140 px with a margin of 12 px. */
 const ZONE_HEIGHT_PX = 164
 
 interface LineZoneProps {
@@ -12,8 +12,9 @@ interface LineZoneProps {
 }
 
 /**
- * A place between the lines of an editor, below one of them. It shows also where unchanged lines are folded away. What
- * lies between the lines themselves is hidden from screen readers, so the editor keeps a gap there, and this lies over it.
+ * Shows its children between the lines of an editor, even where unchanged lines are collapsed. The editor hides
+ * elements between its lines from screen readers. So it only keeps a gap there, and this component is placed over the
+ * gap.
  */
 export function LineZone({ codeEditor, lineNumber, children }: LineZoneProps) {
   const [place] = useState(makePlace)
@@ -41,7 +42,7 @@ export function LineZone({ codeEditor, lineNumber, children }: LineZoneProps) {
     }
   }, [codeEditor, place])
 
-  // It moves by itself, so that a field in it keeps the focus.
+  // Moved instead of recreated, so that a field inside keeps the focus.
   useLayoutEffect(() => {
     if (!gap.current) return
     const { id, zone } = gap.current

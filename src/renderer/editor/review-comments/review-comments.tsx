@@ -11,18 +11,18 @@ import { useCommentGlyphs } from './use-comment-glyphs.ts'
 import { findLine, useMovingLines } from './use-moving-lines.ts'
 
 interface ReviewCommentsProps {
-  /** The changed side of a diff. */
+  /** The modified side of a diff. */
   side: EditorAtHand<CodeEditor>
   filePath: string
-  /** That side is the file itself. */
+  /** Whether that side is the file on disk. */
   isFile: boolean
 }
 
-/** The task's comments on a file, each below its line, and a way to write more. */
+/** Shows the task's comments on a file below their lines, and lets the person add more. */
 export const ReviewComments = observer(({ side, filePath, isFile }: ReviewCommentsProps) => {
   const { draftComments } = useProvisionedTask()
   const { editor } = side
-  /** What the person has just begun to write. */
+  /** The comment that the person has just started. */
   const [begun, setBegun] = useState<string>()
   const comments = draftComments.getCommentsForFile(filePath)
   useMovingLines(side, isFile ? comments : [], draftComments)
@@ -48,7 +48,7 @@ export const ReviewComments = observer(({ side, filePath, isFile }: ReviewCommen
   const add = (comment: UnfinishedComment, content: string) => {
     const model = editor.getModel()
     const lineNumber = model ? findLine(model, comment) : comment.lineNumber
-    // With too many of them it stays, and the person has been told.
+    // If there are too many comments, the text stays in the field. The store has shown an error.
     if (draftComments.addComment({ ...comment, lineNumber, content }) !== undefined) leave(comment)
   }
 

@@ -6,7 +6,7 @@ import type { CodeEditor, EditorAtHand } from '../editors/index.ts'
 const GLYPH = 'comment-hover-icon'
 const PINNED_GLYPH = 'comment-hover-icon comment-hover-icon-pinned'
 
-/** Offers a comment on the line under the mouse, and by a key on the one with the cursor. */
+/** Offers to add a comment to the line under the mouse, or by a shortcut to the line with the cursor. */
 export function useCommentGlyphs(
   { monaco, editor: codeEditor }: EditorAtHand<CodeEditor>,
   linesInWork: number[],

@@ -5,14 +5,14 @@ import { useEffect, useEffectEvent } from 'react'
 import type { DraftComment, DraftCommentsStore } from '../../stores/draft-comments/index.ts'
 import type { CodeEditor, EditorAtHand } from '../editors/index.ts'
 
-/** Has comments go along with their lines when the text above them changes. */
+/** Moves comments together with their lines when the text changes. */
 export function useMovingLines(
   { monaco, editor: codeEditor }: EditorAtHand<CodeEditor>,
   comments: readonly DraftComment[],
   store: DraftCommentsStore,
 ): void {
   const key = JSON.stringify(comments.map(({ id, lineNumber }) => [id, lineNumber]))
-  /** What has changed while nobody looked shows by the lines themselves. */
+  /** The text may have changed while it was not shown, so the lines are searched again. */
   const findAgain = useEffectEvent((model: editor.ITextModel) => {
     for (const comment of comments) {
       const line = findLine(model, comment)
@@ -47,7 +47,7 @@ export function useMovingLines(
 
 type Line = { lineNumber: number; lineContent?: string | null }
 
-/** Where a line is by now: the nearest one with that text, or else the same number. */
+/** Returns the nearest line with the same text, or else the line with the same number. */
 export function findLine(
   text: Pick<editor.ITextModel, 'getLineCount' | 'getLineContent'>,
   { lineNumber, lineContent }: Line,

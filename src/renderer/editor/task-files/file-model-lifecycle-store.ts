@@ -7,19 +7,19 @@ import { modelStates } from '../model-states/index.ts'
 import { lookForChanges, modelRegistry, type WorkingCopy } from '../models/index.ts'
 import { saveAndAsk } from './save-and-ask.ts'
 
-/** What is kept of a task's editor. */
+/** The saved state of a task's editor. */
 export interface EditorViewSnapshot {
-  /** Folders that are open in the file tree. */
+  /** The expanded folders of the file tree. */
   expandedPaths?: string[]
 }
 
-/** The files of a task that are open in its tabs. Paths are relative to the task's folder. */
+/** The files that are open in a task's tabs. Paths are relative to the task's folder. */
 export class FileModelLifecycleStore {
-  /** Folders that are open in the file tree, which changes this itself. */
+  /** The expanded folders of the file tree, which changes this set itself. */
   readonly expandedPaths = observable.set<string>()
   readonly #copy: WorkingCopy
   readonly #tabs: TabManagerStore
-  /** What each open file holds, by its path: the end of that. */
+  /** Functions that release the open files, by path. */
   readonly #open = new Map<string, () => void>()
   #stopLooking = () => {}
   readonly #stops: (() => void)[]
@@ -52,12 +52,12 @@ export class FileModelLifecycleStore {
     if (expandedPaths) this.expandedPaths.replace(expandedPaths)
   }
 
-  /** Whether something is typed in it that is not saved. Also of files that have no tab any more. */
+  /** Whether a file has unsaved text, even if its tab is closed. */
   hasUnsavedText(path: string): boolean {
     return modelStates.dirtyUris.has(this.#uriOf(path))
   }
 
-  /** Of all files in which something is typed that is not saved. */
+  /** The paths of all files with unsaved text. */
   get unsavedPaths(): string[] {
     const root = this.#uriOf('')
     return [...modelStates.dirtyUris].flatMap(uri =>
@@ -65,19 +65,19 @@ export class FileModelLifecycleStore {
     )
   }
 
-  /** Tells the person of a failure, and asks when others changed the file meanwhile. */
+  /** Shows an error if it fails, and asks which version to keep if others have changed the file. */
   saveFile(path: string): Promise<void> {
     return saveAndAsk(this.#uriOf(path), path)
   }
 
-  /** Of all tabs, also of those in which changes are mended. */
+  /** Saves the files of all tabs, including diffs that were edited. */
   async saveAllFiles(): Promise<void> {
     const paths = [...this.#tabs.entries.values()].flatMap(tab =>
       tab.kind === 'file' || (tab.kind === 'diff' && tab.diffGroup === 'disk') ? [tab.path] : [],
     )
     for (const filePath of new Set(paths)) {
       if (!this.hasUnsavedText(filePath)) continue
-      // A diff that nobody has looked at since the start has not read its file yet.
+      // A diff that was not shown since the start has not loaded its file yet.
       const { loaded, release } = modelRegistry.registerModel({ ...this.#copy, filePath })
       await loaded
       await this.saveFile(filePath)
@@ -85,20 +85,20 @@ export class FileModelLifecycleStore {
     }
   }
 
-  /** For a file that could not be read. */
+  /** Reads a file again that could not be read. */
   async readAgain(path: string): Promise<void> {
     if (getFileKind(path) === 'image') await this.#readImage(path)
     else await modelRegistry.invalidateModel(this.#uriOf(path))
   }
 
-  /** After a file or a folder was renamed: tabs go along, with text that is not saved. */
+  /** Call this after a file or folder was renamed. Updates the tabs and keeps unsaved text. */
   async moveFiles(from: string, to: string): Promise<void> {
     const moved = modelRegistry.moveFiles(this.#copy, from, to)
     this.#tabs.moveFiles(from, to)
     await moved
   }
 
-  /** The person gave up what was typed in a file, or in any file of a folder. */
+  /** Discards the unsaved text of a file, or of all files in a folder. */
   async discardText(path: string): Promise<void> {
     await modelRegistry.discardText(this.#copy, path)
   }
@@ -110,7 +110,7 @@ export class FileModelLifecycleStore {
     this.#open.clear()
   }
 
-  /** Of the file that the person has before their eyes. */
+  /** The path of the file that is currently visible. */
   get #seenPath(): string | undefined {
     const { isVisible, activeFilePath, activeDiffEntry } = this.#tabs
     if (!isVisible) return undefined
@@ -156,7 +156,7 @@ export class FileModelLifecycleStore {
     )
   }
 
-  /** Nothing is shown in the place of one that can't be read. */
+  /** If the image can't be read, its content is empty. */
   async #readImage(path: string): Promise<void> {
     const { projectId, workspaceId } = this.#copy
     const result = await rpc.fs.readImage(projectId, workspaceId, path).catch(() => undefined)
@@ -164,7 +164,7 @@ export class FileModelLifecycleStore {
     this.#tabs.setImageContent(path, image)
   }
 
-  /** A file that can't be shown as a text says why, for as long as that is so. */
+  /** Replaces the editor by an explanation while the file can't be shown as text. */
   #chooseRenderer(path: string): void {
     if (!isText(path)) return
     const uri = this.#uriOf(path)

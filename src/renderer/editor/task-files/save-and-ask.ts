@@ -7,11 +7,11 @@ import { modalStore } from '../../core/modals/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { modelRegistry } from '../models/index.ts'
 
-/** The paths of files that others changed, too, by their addresses. The person is asked about one after the other. */
+/** Files with a conflict, as paths by URI. The person is asked about one after another. */
 const questions = new Map<string, string>()
 let asked: string | undefined
 
-/** Tells the person of a failure, and asks when others changed the file meanwhile. */
+/** Shows an error if saving fails, and asks which version to keep if others have changed the file. */
 export function saveAndAsk(uri: string, path: string): Promise<void> {
   return settle(uri, path, modelRegistry.saveFile(uri))
 }
@@ -42,7 +42,7 @@ function askNext(): void {
   void forgetWhenLeft(uri)
 }
 
-/** The person may go elsewhere without an answer. The next save asks again. */
+/** The dialog can also disappear without an answer. The next save then asks again. */
 async function forgetWhenLeft(uri: string): Promise<void> {
   await when(() => !modalStore.isOpen)
   if (asked !== uri) return

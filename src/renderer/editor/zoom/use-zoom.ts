@@ -3,21 +3,21 @@ import { useCallback, useState, type KeyboardEvent, type RefCallback } from 'rea
 export const ZOOM_STEP = 0.1
 
 export interface Zoom {
-  /** 1 for 100 %. */
+  /** 1 means 100 %. */
   zoom: number
   adjust: (delta: number) => void
   reset: () => void
-  /** For the zoomed area. */
+  /** Ref of the element that is zoomed. */
   ref: RefCallback<HTMLElement>
   onKeyDown: (event: KeyboardEvent) => void
 }
 
-/** Keeps to one decimal and to the bounds. */
+/** Rounds to one decimal and stays within the bounds. */
 export function stepZoom(zoom: number, delta: number, min: number, max: number): number {
   return Math.min(max, Math.max(min, Math.round((zoom + delta) * 10) / 10))
 }
 
-/** Zooms by the wheel with Ctrl or ⌘, by the keys "+", "-" and Ctrl+0, and by a `ZoomBar`. */
+/** Zooms with Ctrl or ⌘ and the wheel, with the keys "+", "-" and Ctrl+0, and with a `ZoomBar`. */
 export function useZoom(min: number, max: number): Zoom {
   const [zoom, setZoom] = useState(1)
   const adjust = useCallback((delta: number) => setZoom(now => stepZoom(now, delta, min, max)), [min, max])
@@ -29,7 +29,7 @@ export function useZoom(min: number, max: number): Zoom {
         event.preventDefault()
         adjust(event.deltaY < 0 ? ZOOM_STEP : -ZOOM_STEP)
       }
-      // React's own listener could not keep the page from zooming.
+      // React's own wheel listener is passive and can't prevent the page from zooming.
       area?.addEventListener('wheel', onWheel, { passive: false })
       return () => area?.removeEventListener('wheel', onWheel)
     },

@@ -3,7 +3,7 @@ import { Minus, Plus } from 'lucide-react'
 import { Button, cn } from '../../core/ui/index.ts'
 import { ZOOM_STEP, type Zoom } from './use-zoom.ts'
 
-/** Stands below what can be zoomed. */
+/** The zoom buttons below an image or document. */
 export function ZoomBar({ zoom, adjust, reset }: Pick<Zoom, 'zoom' | 'adjust' | 'reset'>) {
   return (
     <div className="flex shrink-0 justify-end border-t bg-background-1 px-2 py-1">
