@@ -36,7 +36,10 @@ import { useCloneMode, useNewMode, usePickMode } from './project-modes.ts'
 
 type Mode = 'pick' | 'new' | 'clone'
 
-/** Adds a folder, a clone or a new repository, on this machine or on an SSH host. How it goes is told by the project's page. */
+/**
+ * Adds a project from a folder, a clone or a new repository, on this machine or on an SSH host. The progress is shown
+ * on the project's page.
+ */
 export const AddProjectModal = observer(
   ({ strategy: initialStrategy = 'local', mode: initialMode = 'pick', ...props }: ModalProps<'addProjectModal'>) => {
     const isEveryday = useWorkMode().workMode === 'everyday'
@@ -69,7 +72,7 @@ export const AddProjectModal = observer(
 
     function changeStrategy(next: typeof strategy): void {
       setStrategy(next)
-      // A path of one machine means nothing on another.
+      // A path on one machine means nothing on another.
       pick.setPath('')
       create.setPath(undefined)
       clone.setPath(undefined)

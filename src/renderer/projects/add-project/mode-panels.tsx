@@ -14,7 +14,7 @@ import {
 import { OwnerField, VisibilityField } from '../pickers/index.ts'
 import type { CloneMode, NewMode, PickMode } from './project-modes.ts'
 
-/** Draws the picker for a folder of the chosen machine. */
+/** Renders the picker for a folder on the chosen machine. */
 export type DirectoryField = (props: { label: string; path: string; onPathChange: (path: string) => void }) => ReactNode
 
 interface PickExistingPanelProps {

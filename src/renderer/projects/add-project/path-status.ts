@@ -5,10 +5,10 @@ import type { ProjectPathStatus } from '#shared/projects.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import type { ProjectKind } from '../../stores/projects/index.ts'
 
-/** A path on a host is typed, and each look at it costs the host something. */
+/** Paths on a host are typed, and each check is a request to the host. */
 const TYPING_MS = 250
 
-/** What lies at the picked path. Looks only while there is a path and a machine. */
+/** Checks what exists at the picked path. Does nothing until there is a path and a machine. */
 export function usePathStatus(
   kind: ProjectKind | undefined,
   path: string,

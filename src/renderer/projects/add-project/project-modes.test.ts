@@ -3,13 +3,13 @@ import { expect, test } from 'vitest'
 
 import { useCloneMode, useNewMode, usePickMode } from './project-modes.ts'
 
-/** Does each step on the newest state, as a person does. */
+/** Applies each step to the latest state, as a person would. */
 function drive<T>(use: () => T) {
   const { result } = renderHook(use)
   return { state: result, step: (change: (state: T) => void) => act(() => change(result.current)) }
 }
 
-test('a picked folder names the project until somebody names it, and is made a repository only when it was asked for', () => {
+test('a picked folder names the project until the name is edited, and is only made a repository on request', () => {
   const { state, step } = drive(usePickMode)
   expect(state.current.request).toBeUndefined()
   step(mode => mode.setPath('/work/one'))
@@ -22,7 +22,7 @@ test('a picked folder names the project until somebody names it, and is made a r
   expect(state.current.name).toBe('Mine')
 })
 
-test('a new repository and its project share a name until they are told apart', () => {
+test('a new repository and its project share a name until one of them is edited', () => {
   const { state, step } = drive(() => useNewMode('/code', ['ada', 'team']))
   step(mode => mode.setName('demo'))
   expect(state.current.request).toMatchObject({ repositoryName: 'demo', repositoryOwner: 'ada', path: '/code' })
@@ -32,7 +32,7 @@ test('a new repository and its project share a name until they are told apart', 
   expect(state.current.request).toMatchObject({ name: 'Demo', repositoryName: 'demo-repo' })
 })
 
-test('a clone is named by its address, and no name leads out of the chosen folder', () => {
+test('a clone is named after its address, and no name leads outside the chosen folder', () => {
   const { state, step } = drive(() => useCloneMode('/code'))
   step(mode => mode.setRepositoryUrl('https://git.example/team/tool.git'))
   expect(state.current.request).toMatchObject({ name: 'tool', path: '/code' })

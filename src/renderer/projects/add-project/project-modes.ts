@@ -7,14 +7,14 @@ import { findFolderNameFault } from '#shared/projects.ts'
 import type { ProjectCreationRequest } from '../../stores/projects/index.ts'
 import type { RepositoryVisibility } from '../pickers/index.ts'
 
-/** The name that a clone gets by itself. */
+/** Returns the name that git gives to a clone. */
 export function extractRepoName(url: string): string {
   return lastName(stripGitSuffix(url))
 }
 
-/** What was typed for one way of adding a project. It stays while another way is shown. */
+/** The input for one way of adding a project. It is kept while another way is shown. */
 interface ProjectMode {
-  /** Absent while something is missing. */
+  /** Undefined while something is missing. */
   request: ProjectCreationRequest | undefined
 }
 
@@ -37,7 +37,7 @@ export function usePickMode(): PickMode {
     path,
     setPath(next) {
       setPath(next)
-      // It was agreed to for another folder.
+      // The person agreed to this for the previous folder only.
       setInitGitRepository(false)
       if (!isNameEdited) setName(basenameFromAnyPath(next) || name)
     },
@@ -52,15 +52,15 @@ export function usePickMode(): PickMode {
   }
 }
 
-/** For the modes that make a new folder for the project. */
+/** For the modes that create a new folder for the project. */
 interface NewFolder {
-  /** The folder's name, too. */
+  /** Also the name of the folder. */
   name: string
   setName: (name: string) => void
   nameFault: string | undefined
-  /** Of the folder in which it is made. */
+  /** The folder in which it is created. */
   path: string
-  /** Undefined goes back to the default one. */
+  /** Undefined restores the default. */
   setPath: (path: string | undefined) => void
 }
 

@@ -24,13 +24,13 @@ import { SkipPermissionsSwitch } from './skip-permissions.tsx'
 
 export interface InitialConversationState {
   provider: AgentProviderId | null
-  /** Null goes back to the default one. */
+  /** Null restores the default. */
   setProvider: (provider: AgentProviderId | null) => void
   prompt: string
   setPrompt: (prompt: string) => void
 }
 
-/** The agent that a new task begins with, and what it is told. Only for observers. */
+/** The first agent of a new task, and its prompt. Only for MobX observers. */
 export function useInitialConversationState(connectionId?: string): InitialConversationState {
   const { providerId, setProviderOverride } = useEffectiveProvider(connectionId)
   const [prompt, setPrompt] = useState(promptDraft.read)
@@ -84,7 +84,7 @@ interface ModalContextBarProps {
   onActionClick: (text: string) => void
 }
 
-/** What can be put into the prompt by a click. */
+/** Texts that can be added to the prompt with a click. */
 function ModalContextBar({ actions, onActionClick }: ModalContextBarProps) {
   const issue = actions.find(({ kind }) => kind === 'linked-issue')
   if (!issue) return null

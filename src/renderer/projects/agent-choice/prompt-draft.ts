@@ -1,4 +1,4 @@
-/** What was written for a task that does not stand yet. No slip in a dialog may lose it. */
+/** The prompt of a task that does not exist yet. It is kept here, so that closing the dialog does not lose it. */
 let draft = ''
 
 export const promptDraft = {
@@ -8,7 +8,10 @@ export const promptDraft = {
     draft = text
   },
 
-  /** Hands the prompt over to a task. Should there be no task in the end, it comes back, unless a new one was begun. */
+  /**
+   * Clears the draft when its text is used for a task. `takeBack` restores it if the task could not be created, unless
+   * a new draft was started.
+   */
   handOver(): { takeBack: () => void } {
     const text = draft
     draft = ''

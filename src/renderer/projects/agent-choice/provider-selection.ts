@@ -8,20 +8,20 @@ import { useAppSettingsKey } from '../../core/settings/index.ts'
 
 interface ConversationProviderSelection {
   providerId: AgentProviderId | null
-  /** There is no agent, or the chosen one is known to be missing. */
+  /** True if there is no agent, or if the chosen one is not installed. */
   createDisabled: boolean
 }
 
 interface SelectionOptions {
   defaultProviderId: AgentProviderId
-  /** What the person chose in the dialog. */
+  /** The agent that the person chose in the dialog. */
   providerOverride: AgentProviderId | null
-  /** In the order in which they stand in for a missing default. */
+  /** The first of these replaces a default that is not installed. */
   installedProviderIds: readonly AgentProviderId[]
   availabilityKnown: boolean
 }
 
-/** The agent that a dialog begins with. The default one gives way to one that is installed. */
+/** Returns the agent that is preselected in a dialog. If the default one is not installed, another one is used. */
 export function resolveConversationProviderSelection({
   defaultProviderId,
   providerOverride,
@@ -34,7 +34,10 @@ export function resolveConversationProviderSelection({
   return { providerId, createDisabled: providerId === null || !canRun(providerId) }
 }
 
-/** Only for observers: it follows what is installed on this machine or, with a connection, on that host. */
+/**
+ * Only for MobX observers. Considers the agents that are installed on the host, or on this machine without
+ * `connectionId`.
+ */
 export function useEffectiveProvider(connectionId?: string) {
   const [providerOverride, setProviderOverride] = useState<AgentProviderId | null>(null)
   const { value: setting } = useAppSettingsKey('defaultAgent')

@@ -3,7 +3,7 @@ import type { AgentProviderId } from '#shared/agent-catalog/index.ts'
 import { useAppSettingsKey } from '../../core/settings/index.ts'
 import { Field, FieldLabel, Switch } from '../../core/ui/index.ts'
 
-/** Which agents may work without asking, unless a conversation says otherwise. */
+/** Which agents may work without asking for permission by default. */
 export function useAgentAutoApproveDefaults() {
   const { value: defaults = {}, isLoading, isSaving, update } = useAppSettingsKey('agentAutoApproveDefaults')
   return {
@@ -15,7 +15,7 @@ export function useAgentAutoApproveDefaults() {
   }
 }
 
-/** Changes what the agent may do from now on, not only in the conversation that is being made. */
+/** Changes the agent's default, not only the conversation that is being created. */
 export function SkipPermissionsSwitch({ provider }: { provider: AgentProviderId | null }) {
   const { loading, saving, getDefault, setDefault } = useAgentAutoApproveDefaults()
   return (

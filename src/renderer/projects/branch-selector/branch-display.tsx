@@ -2,7 +2,7 @@ import { GitBranch } from 'lucide-react'
 
 import { MicroLabel } from '../../core/ui/index.ts'
 
-/** A branch that is settled, where there would otherwise be a choice. */
+/** Shows a branch that can't be changed, in place of a picker. */
 export function BranchDisplay({ label, branchName }: { label: string; branchName: string }) {
   return (
     <div className="flex h-13 cursor-not-allowed flex-col justify-center px-3 text-foreground-passive">

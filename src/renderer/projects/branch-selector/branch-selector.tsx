@@ -27,7 +27,7 @@ const TABS: Array<{ tab: Tab; label: string }> = [
   { tab: 'remote', label: 'Remote' },
 ]
 
-/** Branches of such a name are the program's own. */
+/** The program itself uses branches with this prefix. */
 const isReserved = ({ branch }: BranchInfo) => branch.startsWith('_reserve')
 
 const isSame = (a: BranchInfo, b: BranchInfo) => refsEqual(branchRef(a), branchRef(b))
@@ -35,19 +35,19 @@ const isSame = (a: BranchInfo, b: BranchInfo) => refsEqual(branchRef(a), branchR
 const keyOf = (branch: BranchInfo | undefined) => branch && `${branch.type}:${getBranchLabel(branch)}`
 
 export interface BranchSelectorProps {
-  /** In the order in which they are shown. */
+  /** In display order. */
   branches: readonly BranchInfo[]
   value: BranchInfo | undefined
   onValueChange: (branch: BranchInfo) => void
   remoteOnly?: boolean
-  /** Opens the list, in the place of a plain field. */
+  /** The element that opens the list, instead of a plain field. */
   trigger?: ReactElement
   onRefresh?: () => void
   isRefreshing?: boolean
   'aria-label'?: string
 }
 
-/** Picks a branch. Only those are drawn that can be seen: a repository can have thousands. */
+/** Picks a branch. Only the visible ones are rendered, because a repository can have thousands. */
 export function BranchSelector({
   branches,
   value,
@@ -59,7 +59,7 @@ export function BranchSelector({
   'aria-label': label = 'Branch',
 }: BranchSelectorProps) {
   const [query, setQuery] = useState('')
-  // A choice of the tab holds until another branch is picked.
+  // The chosen tab stays until another branch is picked.
   const [override, setOverride] = useState<{ tab: Tab; key: string | undefined }>()
   const search = useRef<HTMLInputElement>(null)
   const scrollTo = useRef<ScrollToItem>(null)

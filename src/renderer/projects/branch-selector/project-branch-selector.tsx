@@ -9,7 +9,7 @@ interface ProjectBranchSelectorProps extends Omit<BranchSelectorProps, 'branches
   projectId: string
 }
 
-/** Picks one of a project's own branches or of those on the remote that it works with. */
+/** Picks one of a project's local branches, or one on the project's remote. */
 export const ProjectBranchSelector = observer(({ projectId, ...props }: ProjectBranchSelectorProps) => {
   const repository = getRepositoryStore(projectId)
   const remoteName = repository?.configuredRemote.name ?? DEFAULT_REMOTE_NAME

@@ -15,8 +15,8 @@ test.each([
     [remote('origin', 'dev-main'), remote('origin', 'main'), remote('fork', 'main')],
     ['origin/main', 'fork/main', 'origin/dev-main'],
   ],
-  // A branch can be named like another one's label.
+  // A branch's name can be equal to the label of another one.
   ['fork/main', [remote('fork', 'main'), remote('origin', 'fork/main')], ['origin/fork/main', 'fork/main']],
-])('typing "%s" finds the branch of that name first', (query, branches, found) => {
+])('typing "%s" lists the branch of that name first', (query, branches, found) => {
   expect(findBranches(branches, query).map(getBranchLabel)).toEqual(found)
 })

@@ -16,7 +16,10 @@ import {
   Spinner,
 } from '../../core/ui/index.ts'
 
-/** The question does not wait for it. Undefined until it is known, and null when there is nothing to warn of. */
+/**
+ * Loads the warning while the dialog is already shown. Undefined while loading, and null if there is nothing to warn
+ * about.
+ */
 function useWarning(find: ModalProps<'confirmActionModal'>['findWarning']): string | null | undefined {
   const [warning, setWarning] = useState<string | null>()
   useEffect(() => {
@@ -30,7 +33,7 @@ function useWarning(find: ModalProps<'confirmActionModal'>['findWarning']): stri
   return warning
 }
 
-/** Asks once more before something is done that can not be taken back. */
+/** Asks for confirmation before something that can't be undone. */
 export function ConfirmActionDialog({
   title,
   description,
@@ -54,7 +57,7 @@ export function ConfirmActionDialog({
           </Alert>
         )}
         {findWarning && !warning && (
-          // It has its place from the start, so that no button moves away under the pointer.
+          // Its space is reserved, so that no button moves away under the pointer.
           <p role="status" className="mt-3 flex h-5 animate-late items-center gap-2 text-small text-foreground-muted">
             {warning === undefined && <Spinner size="sm" className="size-3.5" />}
             {warning === undefined ? 'Looking for work that would be lost…' : 'No work would be lost.'}

@@ -9,7 +9,7 @@ import {
   DialogTitle,
 } from '../../core/ui/index.ts'
 
-/** Asks which version of a file to keep. It stays until one is chosen, so that neither is lost by a slip. */
+/** Asks which version of a file to keep. It can't be dismissed, so that neither version is lost by accident. */
 export function ConflictDialog({ filePath, onSuccess }: ModalProps<'conflictDialog'>) {
   useCloseGuard(true)
   const shortPath = filePath.split('/').slice(-2).join('/')
@@ -18,7 +18,7 @@ export function ConflictDialog({ filePath, onSuccess }: ModalProps<'conflictDial
       <DialogHeader showCloseButton={false}>
         <DialogTitle>File Modified Externally</DialogTitle>
       </DialogHeader>
-      {/* Not on a button: the person may still be typing. */}
+      {/* The focus is not on a button, because the person may still be typing. */}
       <DialogContentArea data-autofocus tabIndex={-1} className="outline-none">
         <DialogDescription>
           <code className="font-mono wrap-anywhere text-foreground">{shortPath}</code> was changed outside the editor

@@ -23,7 +23,7 @@ import { asProvisioned } from '../../stores/tasks/index.ts'
 import { getConversationsPaneSize } from '../../stores/terminals/index.ts'
 import { SkipPermissionsSwitch, useAgentAutoApproveDefaults, useEffectiveProvider } from '../agent-choice/index.ts'
 
-/** Starts one more agent in a live task. Whoever opened the dialog shows it. */
+/** Starts another agent in a live task. The caller then shows it. */
 export const CreateConversationModal = observer(
   ({ projectId, taskId, connectionId, onSuccess }: ModalProps<'createConversationModal'>) => {
     const isEveryday = useWorkMode().workMode === 'everyday'
@@ -48,7 +48,7 @@ export const CreateConversationModal = observer(
           initialSize: getConversationsPaneSize(),
           cwd: folder.trim() || undefined,
         })
-        // The store has told the person.
+        // The store has already shown the error.
         .catch((error: unknown) => log.warn('Failed to create a conversation', { taskId, error: String(error) }))
       onSuccess({ conversationId })
     }

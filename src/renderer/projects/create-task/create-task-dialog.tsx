@@ -44,14 +44,14 @@ const MODES: { id: TaskCreationMode; label: string }[] = [
   { id: 'from-pull-request', label: 'From Pull Request' },
 ]
 
-/** The project that the person looks at, else the one that was added last. */
+/** Returns the project that is shown, or else the one that was added last. */
 function findInitialProject(): string | undefined {
   const { currentViewId, place } = navigation
   if (place.projectId && (currentViewId === 'task' || currentViewId === 'project')) return place.projectId
   return [...appState.projects.projects.values()].findLast(isMountedProject)?.id
 }
 
-/** Begins a task, and shows it at once. How it goes is told by its own screen. */
+/** Creates a task and shows its screen at once, which also shows the progress. */
 export const CreateTaskModal = observer(
   ({ projectId: givenProjectId, strategy = 'from-branch', initialPR, onClose }: ModalProps<'taskModal'>) => {
     const isEveryday = useWorkMode().workMode === 'everyday'
@@ -117,7 +117,7 @@ export const CreateTaskModal = observer(
       const prompt = provider ? promptDraft.handOver() : undefined
       project.taskManager.createTask(request).catch((error: unknown) => {
         log.warn('Failed to create a task', { taskId: id, error: String(error) })
-        // One that stands has got its prompt, whatever happened to it since.
+        // If the task was created, its agent has the prompt, even if a later step failed.
         if (getTaskStore(projectId, id)?.state !== 'unregistered') return
         prompt?.takeBack()
       })

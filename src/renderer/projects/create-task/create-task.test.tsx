@@ -86,14 +86,14 @@ const button = (name: RegExp | string) => screen.getByRole<HTMLButtonElement>('b
 const nameField = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Task name' })
 const prompt = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Prompt' })
 
-/** Presses Create, and returns what the main process was asked for. */
+/** Clicks "Create" and returns the request to the main process. */
 async function create(): Promise<CreateTaskParams> {
   await vi.waitFor(() => expect(button(/^Create/).disabled).toBe(false))
   fireEvent.click(button(/^Create/))
   return process.asked('tasks.createTask').at(-1)![0] as CreateTaskParams
 }
 
-test('a prompt stays until a task with it stands', async () => {
+test('the prompt is kept until a task with it has been created', async () => {
   process.answers['tasks.createTask'] = () => ({ success: false, error: { type: 'project-not-found' } })
   await open()
   await vi.waitFor(() => expect(nameField().value).toBe('calm-river'))
@@ -114,7 +114,7 @@ test('a prompt stays until a task with it stands', async () => {
   promptDraft.write('')
 })
 
-test('an issue is picked by keys, and names the task', async () => {
+test('an issue can be picked by keyboard, and names the task', async () => {
   await open()
   fireEvent.click(button('From Issue'))
   const search = await screen.findByRole('combobox', { name: 'Search jira…' })
@@ -128,7 +128,7 @@ test('an issue is picked by keys, and names the task', async () => {
   expect(await create()).toMatchObject({ name: 'about-a-2', linkedIssue: issue('A-2') })
 })
 
-test('a tracker that can not be reached says why, and lists its issues once it can', async () => {
+test('a tracker that cannot be reached shows the error, and lists its issues after a retry', async () => {
   const { 'issues.checkConnection': check, 'issues.listIssues': list } = process.answers
   process.answers['issues.checkConnection'] = (provider: string) =>
     provider === 'jira' ? { connected: false, error: 'No answer' } : { connected: false }
@@ -153,7 +153,7 @@ test('a pull request is reviewed on its own branch', async () => {
   })
 })
 
-test('without git in sight, a task works in the project itself', async () => {
+test('in everyday mode, a task works in the project’s own folder', async () => {
   settings.interface = { workMode: 'everyday' }
   await open()
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: 'From Issue' })).toBeNull())

@@ -28,18 +28,18 @@ interface InlinePickerProps<T> {
   leftAddon?: ReactNode
   rightAddon?: ReactNode
   isLoading: boolean
-  /** The items are searched elsewhere, and still those of an earlier query. */
+  /** True while the items still belong to an earlier query. */
   isBehind?: boolean
-  /** Why there is no list. */
+  /** The error that is shown instead of the list. */
   failure: { label: string; description: string; onRetry: () => void } | undefined
-  /** Instead of an empty list. */
+  /** Shown instead of an empty list. */
   emptyText: string
-  /** What Enter does. */
+  /** The label for the Enter key. */
   action: string
   disabled: boolean
 }
 
-/** A list to search and pick from that lies open in a dialog. Picking the same again takes it back. */
+/** A searchable list inside a dialog. Picking the chosen item again deselects it. */
 export function InlinePicker<T extends object>({
   items,
   keyOf,
@@ -73,7 +73,7 @@ export function InlinePicker<T extends object>({
     if (event.key !== 'Escape') return
     event.preventBaseUIHandler?.()
     if (!query) return
-    // The dialog stays open.
+    // Escape clears the search instead of closing the dialog.
     event.stopPropagation()
     change('')
   }

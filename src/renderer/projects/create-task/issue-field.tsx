@@ -23,7 +23,7 @@ interface IssueFieldProps {
   projectPath: string
 }
 
-/** The issue that a task is about: a list to pick it from, and then its card. */
+/** The issue for a task: first a list to pick it from, then its card. */
 export function IssueField({ state: { linkedIssue, setLinkedIssue }, ...place }: IssueFieldProps) {
   const [isSelecting, setSelecting] = useState(false)
   if (isSelecting || !linkedIssue) {
@@ -57,7 +57,7 @@ interface InlineIssueSelectorProps extends Omit<IssueFieldProps, 'state'> {
   value: Issue | undefined
   onValueChange: (issue: Issue | undefined) => void
   disabled?: boolean
-  /** The task that the issue is picked for. */
+  /** The task that the issue is picked for, which does not count as another user of it. */
   excludeTaskId?: string
 }
 

@@ -28,7 +28,7 @@ interface PrPickerFieldProps {
   disabled: boolean
 }
 
-/** The pull request that a task is about: a list to pick it from, and then its card. */
+/** The pull request for a task: first a list to pick it from, then its card. */
 export function PrPickerField({ state: { linkedPR, setLinkedPR }, ...props }: PrPickerFieldProps) {
   if (!linkedPR) return <InlinePrSelector value={undefined} onValueChange={setLinkedPR} {...props} />
   return <SelectedPrCard pr={linkedPR} onDeselect={() => setLinkedPR(undefined)} />
@@ -39,7 +39,7 @@ const STATUS_LABELS: Record<StatusFilter, string> = { open: 'Open', 'not-open': 
 
 const STALE_AFTER_MS = 30_000
 
-/** Enough to find what is worked on now. */
+/** Enough for the ones that are currently being worked on. */
 const MAX_LISTED = 50
 
 function usePullRequests(projectId: string | undefined, repositoryUrl: string, status: StatusFilter) {

@@ -13,7 +13,7 @@ interface ProjectSelectorProps {
   trigger?: ReactElement
 }
 
-/** Picks one of the projects that are open. */
+/** Picks one of the open projects. */
 export const ProjectSelector = observer(({ value, onChange, trigger }: ProjectSelectorProps) => {
   const options = [...appState.projects.projects.values()]
     .filter(isMountedProject)

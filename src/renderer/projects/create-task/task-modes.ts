@@ -18,7 +18,7 @@ import {
 import { getIssueTaskName, normalizeTaskName } from '../task-names/index.ts'
 import { resolveBranchLikeTaskStrategy, resolvePullRequestTaskStrategy } from './task-strategy.ts'
 
-/** What the chosen project says of its repository. */
+/** The state of the chosen project's repository. */
 export interface TaskSource {
   projectId: string | undefined
   defaultBranch: BranchInfo | undefined
@@ -32,7 +32,7 @@ type TaskOrigin = Pick<CreateTaskParams, 'name' | 'sourceBranch' | 'strategy' | 
 interface ModeState {
   name: TaskNameState
   branch: BranchSelectionState
-  /** What the task is made from; absent while something is missing. */
+  /** What the task is created from. Undefined while something is missing. */
   origin: TaskOrigin | undefined
 }
 
@@ -48,20 +48,20 @@ export interface FromPullRequestMode extends ModeState {
   setCheckoutMode: (mode: CheckoutMode) => void
 }
 
-/** State that means nothing in another project, where `other` holds. */
+/** State that belongs to one project. For all other projects, the value is `other`. */
 function useProjectState<T>(projectId: string | undefined, first: T, other: T): [T, (value: T) => void] {
   const [state, setState] = useState({ projectId, value: first })
   return [state.projectId === projectId ? state.value : other, value => setState({ projectId, value })]
 }
 
 interface NameRequest {
-  /** Names what the proposal is for; undefined asks for none. */
+  /** Identifies the request. If undefined, no name is requested. */
   source: string | undefined
   title?: string
   description?: string | null
 }
 
-/** A name that the program proposes, where the person wants that. */
+/** Requests a generated name, if this is enabled in the settings. */
 function useGeneratedName({ source, title, description }: NameRequest): { generatedName?: string; isPending: boolean } {
   const { autoGenerateName } = useTaskSettings()
   const isWanted = autoGenerateName && source !== undefined
@@ -84,7 +84,7 @@ function branchOrigin(name: TaskNameState, branch: BranchSelectionState, isUnbor
 }
 
 export function useFromBranchMode(source: TaskSource, forceNoWorktree: boolean): ModeState {
-  // Another opening of the dialog proposes another name.
+  // Each time the dialog opens, another random name is suggested.
   const opening = `random:${useId()}:${useState(() => crypto.randomUUID())[0]}`
   const name = useTaskName({ ...useGeneratedName({ source: opening }), resetKey: source.projectId })
   const branch = useBranchSelection({ ...source, forceNoWorktree })

@@ -49,9 +49,9 @@ export function buildGroups(options: ComboboxOption[], actions: ComboboxAction[]
 interface ComboboxPopoverProps {
   trigger: ReactElement
   items: ComboboxOption[]
-  /** Stay at the foot of the list, whatever is typed. */
+  /** Shown at the bottom of the list, whatever is typed. */
   actions?: ComboboxAction[]
-  /** Null when nothing is chosen. Without it, the picker keeps the choice itself. */
+  /** Null when nothing is chosen. If undefined, the component is uncontrolled. */
   value?: ComboboxOption | null
   defaultValue?: ComboboxOption | null
   onValueChange: (option: ComboboxOption) => void
@@ -59,7 +59,7 @@ interface ComboboxPopoverProps {
   className?: string
 }
 
-/** A list to search and choose from, with things to do at its foot. */
+/** A searchable list with actions at the bottom. */
 export function ComboboxPopover({
   trigger,
   items,

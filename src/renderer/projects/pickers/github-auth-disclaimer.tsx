@@ -2,12 +2,12 @@ import { GitHubMark } from '../../core/images/index.ts'
 import { Button } from '../../core/ui/index.ts'
 
 interface GithubAuthDisclaimerProps {
-  /** What it takes GitHub for. */
+  /** What GitHub is needed for. */
   purpose: string
   onConnect?: () => void
 }
 
-/** Stands in the place of what needs GitHub, until the person has connected it. */
+/** Shown instead of a feature that needs GitHub, until the person has connected it. */
 export function GithubAuthDisclaimer({ purpose, onConnect }: GithubAuthDisclaimerProps) {
   return (
     <div className="flex flex-col items-center gap-3 rounded-panel border border-dashed border-border-control p-6 text-center">

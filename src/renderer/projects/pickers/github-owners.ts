@@ -2,7 +2,7 @@ import { queryOptions, useQuery } from '@tanstack/react-query'
 
 import { rpc } from '../../core/rpc/index.ts'
 
-/** The person and their organisations on GitHub, for all who make a repository. */
+/** The person's login and organisations on GitHub. Shared by all forms that create a repository. */
 const ownersQuery = queryOptions({
   queryKey: ['owners'],
   queryFn: async () => {

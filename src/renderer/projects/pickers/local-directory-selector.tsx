@@ -5,19 +5,19 @@ import { toastFailure } from '../../core/toast/index.ts'
 import { Button, buttonVariants, cn } from '../../core/ui/index.ts'
 
 interface LocalDirectorySelectorProps {
-  /** Of the platform's dialog. */
+  /** Title of the system's dialog. */
   title: string
   message: string
   path: string
   onPathChange: (path: string) => void
   placeholder?: string
-  /** The dialog begins here. */
+  /** Whether the field gets the focus when the dialog opens. */
   autoFocus?: boolean
-  /** What the folder is for. */
+  /** The purpose of the folder. */
   'aria-label': string
 }
 
-/** Shows a folder of this machine, and lets the person choose another one in the platform's own dialog. */
+/** Shows a local folder, which can be changed in the system's own dialog. */
 export function LocalDirectorySelector({
   title,
   message,

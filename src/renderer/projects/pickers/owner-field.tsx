@@ -5,12 +5,12 @@ import { PickerButton } from './picker-button.tsx'
 interface OwnerFieldProps {
   owner: string | undefined
   owners: readonly string[]
-  /** Why they are not known. */
+  /** Why the owners could not be loaded. */
   error: Error | null
   onOwnerChange: (owner: string) => void
 }
 
-/** Under whose name a repository is made. */
+/** Picks the owner of a new repository. */
 export function OwnerField({ owner, owners, error, onOwnerChange }: OwnerFieldProps) {
   return (
     <Field>

@@ -2,7 +2,7 @@ import { ChevronsUpDown } from 'lucide-react'
 
 import { Button, cn, type ButtonProps } from '../../core/ui/index.ts'
 
-/** Opens a list to choose from, and shows what is chosen as wide as the form. */
+/** A button as wide as the form, which shows the chosen item and opens a list. */
 export function PickerButton({ className, children, ...props }: ButtonProps) {
   return (
     <Button variant="outline" className={cn('w-full justify-between font-normal', className)} {...props}>

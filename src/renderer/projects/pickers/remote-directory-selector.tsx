@@ -32,7 +32,7 @@ export function parentOf(path: string): string {
   return path.slice(0, path.lastIndexOf('/')) || '/'
 }
 
-/** The folders of an SSH host. An answer that comes after the next question is dropped. */
+/** Lists the folders on an SSH host. Ignores answers to earlier requests. */
 function useListing(connectionId: string | undefined): Listing & { list: (path: string) => void } {
   const [listing, setListing] = useState<Listing>({ entries: [], isLoading: false })
   const latest = useRef(0)
@@ -56,7 +56,7 @@ function useListing(connectionId: string | undefined): Listing & { list: (path: 
   return { ...listing, list }
 }
 
-/** A path on an SSH host, typed or found by walking through its folders. */
+/** A path on an SSH host, which can be typed or picked folder by folder. */
 export function RemoteDirectorySelector({
   connectionId,
   value,
@@ -84,13 +84,13 @@ export function RemoteDirectorySelector({
         itemToStringLabel={({ name }: RemoteDirEntry) => name}
         inputValue={value}
         onInputValueChange={(path, { reason }) => {
-          // What else would change it is the name of a chosen folder.
+          // Ignore other changes, which would set the text to the name of the chosen folder.
           if (reason === 'input-change') onChange(path)
         }}
         onItemHighlighted={entry => (highlighted.current = entry)}
         open={isOpen}
         onOpenChange={(open, { reason }) => {
-          // A chosen folder shows what is in it.
+          // Keep the list open, which then shows the contents of the chosen folder.
           if (reason === 'item-press') return
           if (open && !isOpen) list(value)
           setOpen(open)
@@ -105,14 +105,14 @@ export function RemoteDirectorySelector({
           disabled={!connectionId}
           onKeyDown={event => {
             if (event.key === 'Escape' && isOpen) {
-              // Where no folder is listed, it would close the dialog.
+              // While the list is empty, Escape would close the dialog instead.
               event.preventBaseUIHandler()
               event.stopPropagation()
               setOpen(false)
             }
             if (event.key !== 'Enter' || event.metaKey || event.ctrlKey || highlighted.current) return
             event.preventDefault()
-            // It would close the list.
+            // By default, Enter would close the list.
             event.preventBaseUIHandler()
             list(value)
             setOpen(true)

@@ -12,7 +12,7 @@ interface SshConnectionSelectorProps {
   onEditConnection?: (connectionId: string) => void
 }
 
-/** Picks one of the saved SSH connections, or leads to where one is added or changed. */
+/** Picks a saved SSH connection, or opens the dialog to add or change one. */
 export const SshConnectionSelector = observer(
   ({ connectionId, onConnectionIdChange, onAddConnection, onEditConnection }: SshConnectionSelectorProps) => {
     const options = sshConnections.connections.map(({ id, name }) => ({ value: id, label: name }))

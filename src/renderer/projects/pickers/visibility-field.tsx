@@ -8,7 +8,7 @@ interface VisibilityFieldProps {
   onVisibilityChange: (visibility: RepositoryVisibility) => void
 }
 
-/** Who may see a repository that is made. */
+/** Whether a new repository is private or public. */
 export function VisibilityField({ label, visibility, onVisibilityChange }: VisibilityFieldProps) {
   return (
     <FieldSet>

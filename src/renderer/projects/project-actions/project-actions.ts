@@ -3,7 +3,7 @@ import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 
-/** Its tasks go with it, so it is never removed without a question. */
+/** Always asks for confirmation, because the project's tasks are deleted too. */
 export function askToRemoveProject(projectId: string): void {
   const name = getProjectStore(projectId)?.name || 'this project'
   showModal('confirmActionModal', {

@@ -1,9 +1,9 @@
 import { cn } from '../../core/ui/index.ts'
 
-/** How many colours the style sheet has for avatars. */
+/** The number of avatar colours in the style sheet. */
 const COLOURS = 12
 
-/** Stays the same for ever, so that a project keeps its colour. */
+/** Must never change, so that projects keep their colours. */
 export function hashString(text: string): number {
   let hash = 0
   for (let index = 0; index < text.length; index++) hash = (hash * 31 + text.charCodeAt(index)) | 0
@@ -18,20 +18,20 @@ export function getInitials(name: string): string {
 
 interface ProjectAvatarProps {
   name: string
-  /** The project's own picture, as an address. */
+  /** The address of the project's own picture. */
   logo?: string | null
-  /** Sets its size, which is 16 px otherwise. */
+  /** Can set the size, which is 16 px by default. */
   className?: string
 }
 
-/** A project's picture, else its initials on a colour of its own. The name stands beside it. */
+/** Shows a project's picture, or else its initials on a coloured background. Must be used beside the project's name. */
 export function ProjectAvatar({ name, logo, className }: ProjectAvatarProps) {
   const look = cn('size-4 shrink-0 rounded-chip select-none', className)
   if (logo) return <img src={logo} alt="" className={cn('object-cover', look)} />
   return (
     <span
       aria-hidden
-      // Part of the picture and not of the page's text, so that a search or a copied row holds the name once.
+      // Drawn by CSS, so that the initials are not part of the text when it is searched or copied.
       data-initials={getInitials(name || '?')}
       style={{ background: `var(--color-avatar-${hashString(name) % COLOURS})` }}
       className={cn(

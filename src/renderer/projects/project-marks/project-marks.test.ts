@@ -10,7 +10,7 @@ test.each([
   ['frontend', 'FR'],
   ['a', 'A'],
   [' -- ', '?'],
-])('"%s" is "%s"', (name, initials) => expect(getInitials(name)).toBe(initials))
+])('the initials of "%s" are "%s"', (name, initials) => expect(getInitials(name)).toBe(initials))
 
 test('projects and tags keep their colours', () => {
   expect(['', 'a', 'frontend'].map(name => hashString(name) % 12)).toEqual([0, 1, 6])

@@ -1,21 +1,21 @@
 import type { CSSProperties } from 'react'
 
-/** How many colours the style sheet has for tags. */
+/** The number of tag colours in the style sheet. */
 const COLOURS = 8
 
-/** Stays the same for ever, so that a tag keeps its colour. */
+/** Must never change, so that tags keep their colours. */
 export function hashTag(tag: string): number {
   let hash = 0
   for (let index = 0; index < tag.length; index++) hash = (hash * 31 + tag.charCodeAt(index)) >>> 0
   return hash % COLOURS
 }
 
-/** For the `background` of a small dot. */
+/** Returns the `background` of a small dot. */
 export function tagDotColor(tag: string): string {
   return `var(--color-tag-${hashTag(tag)})`
 }
 
-/** For the `style` of a chip that holds the tag's name. */
+/** Returns the `style` of a chip with the tag's name. */
 export function tagChipColor(tag: string): CSSProperties {
   const hue = tagDotColor(tag)
   return {

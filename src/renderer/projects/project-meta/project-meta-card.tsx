@@ -15,7 +15,7 @@ import { saveMeta } from './save-meta.ts'
 import { toSmallPicture } from './small-picture.ts'
 import { useSavedText } from './use-saved-text.ts'
 
-/** Everywhere a project's name is stored: without blanks around it, and never empty. */
+/** Trims a project's name. Empty names are not stored. */
 const normalizeName = (name: string) => name.trim() || undefined
 
 const LogoButton = observer(({ projectId, name, disabled }: { projectId: string; name: string; disabled: boolean }) => {
@@ -23,7 +23,7 @@ const LogoButton = observer(({ projectId, name, disabled }: { projectId: string;
 
   async function choose({ target }: ChangeEvent<HTMLInputElement>): Promise<void> {
     const file = target.files?.[0]
-    // So that the same file can be chosen again.
+    // Allows choosing the same file again.
     target.value = ''
     if (!file) return
     try {
@@ -108,12 +108,12 @@ function Fields({ projectId, meta }: { projectId: string; meta: ProjectMeta | nu
   )
 }
 
-/** What the program itself keeps of a project. Each change is saved at once. */
+/** The project's data in the program's own database. Each change is saved at once. */
 export function ProjectMetaCard({ projectId }: { projectId: string }) {
   const meta = useQuery({
     queryKey: ['project-meta', projectId],
     queryFn: () => rpc.projects.getProjectMeta(projectId),
-    // The fields take it once, when they appear: it must be what is stored then.
+    // Not cached, because the fields read the data only once, when they are mounted.
     gcTime: 0,
     staleTime: Infinity,
   })

@@ -48,7 +48,7 @@ function type(name: string, value: string): void {
   fireEvent.blur(field(name))
 }
 
-test('only what was changed is stored, and nothing before it was read', async () => {
+test('only changed fields are saved, and nothing before the data has loaded', async () => {
   const { unmount } = show()
   expect([field('Name').disabled, field('Description').disabled]).toEqual([true, true])
   fireEvent.blur(field('Description'))
@@ -66,13 +66,13 @@ test('only what was changed is stored, and nothing before it was read', async ()
     ['updateProjectMeta', 'p', { description: null }],
   ])
 
-  // The screen is left by a shortcut.
+  // The screen is closed by a shortcut.
   fireEvent.change(field('Name'), { target: { value: 'tower' } })
   unmount()
   expect(saved.at(-1)).toEqual(['updateProjectMeta', 'p', { name: 'tower' }])
 })
 
-test('what could not be saved is tried again', async () => {
+test('a failed save is retried', async () => {
   show()
   await load()
   answer = () => ({ success: false, error: { type: 'project-not-found' } })
@@ -83,7 +83,7 @@ test('what could not be saved is tried again', async () => {
   await waitFor(() => expect(saved).toHaveLength(2))
 })
 
-test('a tag is stored once, in small letters, and goes again when it can not be stored', async () => {
+test('a tag is stored once and in lower case, and removed again if it cannot be saved', async () => {
   show()
   await load()
   const add = (text: string) => {

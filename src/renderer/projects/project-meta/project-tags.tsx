@@ -25,7 +25,7 @@ interface ProjectTagsProps {
   disabled: boolean
 }
 
-/** The project's tags, and a field for more of them. */
+/** The project's tags, and a field to add more. */
 export function ProjectTags({ projectId, initialTags, disabled }: ProjectTagsProps) {
   const [tags, setTags] = useState(initialTags)
   const [allTags, setAllTags] = useState<readonly string[]>([])
@@ -33,7 +33,7 @@ export function ProjectTags({ projectId, initialTags, disabled }: ProjectTagsPro
   const anchor = useComboboxAnchor()
   const highlighted = useRef<string>(undefined)
   useEffect(() => {
-    // Without them there are only no suggestions.
+    // If this fails, there are only no suggestions.
     rpc.projects.getAllTags().then(setAllTags, () => {})
   }, [])
 
@@ -42,7 +42,7 @@ export function ProjectTags({ projectId, initialTags, disabled }: ProjectTagsPro
   const isNew = typed !== '' && suggestions.length === 0 && !tags.includes(typed)
   const items = isNew ? [typed] : suggestions
 
-  /** Shows the change at once, and takes it back when it can not be saved. */
+  /** Shows the change at once, and undoes it when it can't be saved. */
   async function change(next: readonly string[], send: () => Promise<unknown>): Promise<void> {
     setTags(next)
     try {
@@ -68,7 +68,7 @@ export function ProjectTags({ projectId, initialTags, disabled }: ProjectTagsPro
     else if (removed !== undefined) void change(next, () => rpc.projects.removeProjectTag(projectId, removed))
   }
 
-  /** Enter means what was typed, unless the arrow keys have gone to a suggestion. */
+  /** Enter adds the typed text, unless the arrow keys have moved to a suggestion. */
   function addTyped(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || highlighted.current !== undefined) return
     event.preventDefault()

@@ -10,7 +10,7 @@ interface MetaChange {
   logo?: string
 }
 
-/** Says whether it was saved. The sidebar and the title bar follow at once; the person hears of a failure. */
+/** Saves a change and updates the sidebar and the title bar. Shows an error and returns false if it fails. */
 export async function saveMeta(projectId: string, change: MetaChange): Promise<boolean> {
   try {
     const result = await rpc.projects.updateProjectMeta(projectId, change)

@@ -1,7 +1,7 @@
-/** As large as a screen with small pixels shows it in its largest place. */
+/** The largest size in which the picture is shown, on a high-resolution screen. */
 const EDGE_PX = 128
 
-/** A picture as a data URL. It is made small, since it travels with every list of projects. */
+/** Returns a picture as a data URL. It is scaled down, because it is sent with every list of projects. */
 export async function toSmallPicture(file: Blob): Promise<string> {
   const url = URL.createObjectURL(file)
   try {
@@ -10,7 +10,7 @@ export async function toSmallPicture(file: Blob): Promise<string> {
     await picture.decode()
     const { naturalWidth, naturalHeight } = picture
     const scale = EDGE_PX / Math.max(naturalWidth, naturalHeight)
-    // Only a drawing gains by being made larger.
+    // Only vector graphics get better when they are enlarged.
     const shrink = file.type === 'image/svg+xml' ? scale : Math.min(scale, 1)
     const canvas = document.createElement('canvas')
     canvas.width = Math.max(1, Math.round(naturalWidth * shrink))

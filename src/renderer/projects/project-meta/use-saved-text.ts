@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 
 /**
- * The text of a field that is saved when it is left, and only if it changed. `save` returns whether it was. Where
- * `normalize` returns undefined, the text can't be stored, and the field shows the stored one again.
+ * A text field that is saved when it loses the focus, if its text has changed. `save` returns whether it succeeded. If
+ * `normalize` returns undefined, the text is invalid and the field shows the saved text again.
  */
 export function useSavedText(
   initial: string,
@@ -19,11 +19,11 @@ export function useSavedText(
     const before = stored.current
     stored.current = next
     const isSaved = await save(next)
-    // Left again, it is tried again.
+    // Saved again the next time the field loses the focus.
     if (!isSaved && stored.current === next) stored.current = before
   }
 
-  // A screen that is closed by a shortcut takes its fields along without their being left.
+  // When a screen is closed by a shortcut, its fields get no blur event.
   const latest = useRef(leave)
   useEffect(() => {
     latest.current = leave

@@ -11,7 +11,7 @@ import { TaskList } from '../task-list/index.ts'
 
 const PAGES: Record<ProjectView, string> = { tasks: 'Tasks', 'pull-request': 'Pull Requests', settings: 'Settings' }
 
-/** An open project: its pages, and the one that was chosen last. */
+/** The pages of an open project, beginning with the one that was shown last. */
 export const ActiveProject = observer(({ project }: { project: MountedProject }) => {
   const { activeView, setProjectView } = project.view
   const hidden = useWorkMode().workMode === 'everyday' ? 'pull-request' : undefined
@@ -62,7 +62,7 @@ export const ActiveProject = observer(({ project }: { project: MountedProject })
 
 function PageHeader({ title, description, mark }: { title: string; description: string; mark?: ReactNode }) {
   return (
-    // In a narrow window the page's name is among the pages, and here only for those who hear it.
+    // In a narrow window the title is only for screen readers, because the page's tab already shows it.
     <header className="sr-only shrink-0 @min-[720px]:not-sr-only @min-[720px]:pb-5">
       <h1 className="flex items-center gap-1 text-page font-medium">
         {title} {mark && <span className="hidden @min-[720px]:inline">{mark}</span>}
@@ -72,7 +72,7 @@ function PageHeader({ title, description, mark }: { title: string; description: 
   )
 }
 
-/** For people who have not met the word. */
+/** Explains the word "task" to new users. */
 function TaskHint() {
   if (useWorkMode().workMode !== 'everyday') return null
   return (

@@ -26,7 +26,7 @@ const STAGES_BY_MODE: Record<ProjectMode, (keyof typeof STAGE_LABELS)[]> = {
   new: ['creating-repo', 'cloning', 'registering'],
 }
 
-/** A project's page, in whatever state the project is. */
+/** The page of a project in any state. */
 export const ProjectMainPanel = observer(() => {
   const project = getProjectStore(useParams('project').params.projectId ?? '')
   const kind = projectViewKind(project)
@@ -107,9 +107,9 @@ function ProjectBootstrappingPanel() {
   )
 }
 
-/** What was in the way may be gone by now, such as a disk that was not there. */
+/** Opens the project again, since the cause may be gone, such as a missing disk. */
 function openAgain(projectId: string): void {
-  // The panel goes on showing how the project is.
+  // The panel keeps showing the project's state, including errors.
   getProjectManagerStore()
     .mountProject(projectId)
     .catch(() => {})

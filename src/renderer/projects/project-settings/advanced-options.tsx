@@ -37,7 +37,7 @@ interface OptionsProps {
 
 type TextField = { [K in keyof FormValues]: FormValues[K] extends string ? K : never }[keyof FormValues]
 
-/** Shell commands or patterns, in several lines. */
+/** A text area for shell commands or patterns. */
 const Lines = observer(
   ({ form, field, ...props }: { form: SettingsForm; field: TextField; rows?: number; placeholder: string }) => (
     <Textarea
@@ -52,7 +52,7 @@ const Lines = observer(
   ),
 )
 
-/** One of several scripts that share a row. */
+/** A script that shares its row with others. */
 function Script({ label, ...lines }: ComponentProps<typeof Lines> & { label: string }) {
   return (
     <Field className="gap-1">
@@ -62,7 +62,7 @@ function Script({ label, ...lines }: ComponentProps<typeof Lines> & { label: str
   )
 }
 
-/** The settings that stand in the project's own file. */
+/** The settings that are stored in the project's configuration file. */
 export const AdvancedOptions = observer(({ projectId, form, values }: OptionsProps) => {
   const hasMachines = useFeatureFlag('workspace-provider')
   return (
@@ -219,7 +219,7 @@ function CustomScripts({ form, scripts }: { form: SettingsForm; scripts: FormVal
           <Field className="w-32 shrink-0">
             <Input
               aria-label="Name"
-              // Only a row that was just added has neither.
+              // Only a new row has neither a name nor a command.
               autoFocus={!name && !command}
               placeholder="Name"
               value={name}

@@ -1,8 +1,8 @@
 import type { ProjectSettings } from '#shared/project-settings.ts'
 
-/** The settings as a form has them: every field is there. */
+/** The settings in the format of the form, in which every field is set. */
 export interface FormValues {
-  /** One to a line. */
+  /** One pattern per line. */
   preservePatterns: string
   worktreeDirectory: string
   defaultBranch: ProjectSettings['defaultBranch']

@@ -7,7 +7,7 @@ import { SettingsForm } from './settings-form.ts'
 
 let file: ProjectSettings | Error
 let form: SettingsForm
-/** Runs while the form writes. */
+/** Called while the form is being saved. */
 let meanwhile: () => void
 
 const settings = (value: object = {}) => projectSettingsSchema.parse({ preservePatterns: ['.env'], ...value })
@@ -30,7 +30,7 @@ beforeEach(async () => {
   await form.load()
 })
 
-test('only what was changed here is saved over what others have written meanwhile', async () => {
+test('saving writes only the fields that were changed here, and keeps changes by others', async () => {
   form.change('shellSetup', 'source .envrc')
   form.change('tmux', true)
   form.change('tmux', false)
@@ -45,7 +45,7 @@ test('only what was changed here is saved over what others have written meanwhil
   expect([form.isDirty, form.isSaved]).toEqual([false, true])
 })
 
-test('what is typed while a save runs stays, to be saved next', async () => {
+test('text that is typed during a save stays, and is saved next time', async () => {
   form.change('shellSetup', 'a')
   meanwhile = () => form.change('shellSetup', 'ab')
   await form.save()
@@ -60,7 +60,7 @@ test('what is typed while a save runs stays, to be saved next', async () => {
   expect(file).toMatchObject({ shellSetup: 'ab' })
 })
 
-test('a save that fails says why, and keeps what was typed', async () => {
+test('a failed save shows the error and keeps the typed text', async () => {
   form.change('worktreeDirectory', '/nowhere')
   expect(await form.save()).toBe(false)
   expect(form.saveError).toEqual({ message: 'Invalid worktree directory', field: 'worktreeDirectory' })
@@ -81,7 +81,7 @@ test('a save that fails says why, and keeps what was typed', async () => {
   expect(file).toBeInstanceOf(Error)
 })
 
-test('scripts without a text are no change, and patterns are stored one by one', async () => {
+test('empty scripts are no change, and patterns are stored as a list', async () => {
   const rows = [{ name: '', command: '' }]
   form.change('customScripts', rows)
   expect([form.isDirty, form.values?.customScripts]).toEqual([false, rows])

@@ -16,21 +16,21 @@ const FAILURES: Record<SaveError['type'], string> = {
 }
 
 interface SettingsFile {
-  /** Fails with the reason for a file that can't be read. */
+  /** Rejects if the file can't be read. */
   read(): Promise<ProjectSettings>
   write(settings: ProjectSettings): Promise<Result<undefined, SaveError>>
 }
 
 /**
- * What the person changes in a project's settings. Others change the file as well, an agent or a pull say, so only what
- * was changed here is laid over what stands there when it is saved.
+ * The person's changes to a project's settings. Others, such as an agent or a pull, can change the file too. So when it
+ * is saved, only the fields that were changed here are merged into its current content.
  */
 export class SettingsForm {
-  /** What the file holds; undefined until it is read. */
+  /** The settings in the file. Undefined until they have loaded. */
   stored: FormValues | undefined = undefined
   changes: Partial<FormValues> = {}
   isSaving = false
-  /** Until something is changed again. */
+  /** True after a save, until something is changed again. */
   isSaved = false
   /** Why the file could not be read. */
   loadError: string | undefined = undefined
@@ -66,7 +66,7 @@ export class SettingsForm {
   change<K extends keyof FormValues>(field: K, value: FormValues[K]): void {
     const { [field]: _, ...others } = this.changes
     this.changes = isSame(field, value, this.stored?.[field]) ? others : { ...others, [field]: value }
-    // A row without a text is shown, and is no change yet.
+    // An empty new row is shown, but does not count as a change.
     if (field === 'customScripts' && this.stored && !(field in this.changes))
       this.stored = { ...this.stored, [field]: value }
     this.isSaved = false
@@ -100,7 +100,7 @@ export class SettingsForm {
       }
       const stored = await this.#readAgain()
       runInAction(() => {
-        // What was typed meanwhile is still to be saved.
+        // Keeps what was typed during the save.
         const later = Object.entries(this.changes).filter(([field, value]) => Reflect.get(sent, field) !== value)
         this.changes = Object.fromEntries(later)
         this.isSaved = later.length === 0
@@ -119,7 +119,7 @@ export class SettingsForm {
     }
   }
 
-  /** Beside the form, the reason alone would not say what it is about. */
+  /** Adds the file's name, because the error alone would not be clear beside the form. */
   async #readAgain(): Promise<ProjectSettings> {
     try {
       return await this.#file.read()

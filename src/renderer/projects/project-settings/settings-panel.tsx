@@ -21,14 +21,14 @@ function createForm(projectId: string): SettingsForm {
   })
 }
 
-/** What is set for one project: by the program's own record of it, and by the file in its folder. */
+/** All settings of a project, from the program's database and from the project's configuration file. */
 export const SettingsPanel = observer(({ projectId }: { projectId: string }) => {
   const isDev = useWorkMode().workMode === 'dev'
   const [form] = useState(() => createForm(projectId))
   useEffect(() => void form.load(), [form])
   const { isDirty, isSaving, isSaved, saveError } = form
   const save = async () => {
-    // Tasks that are open offer the new scripts at once.
+    // Live tasks then show the new scripts at once.
     if (await form.save()) workspaceRegistry.reloadLifecycleScripts(projectId)
   }
   return (
@@ -56,7 +56,7 @@ export const SettingsPanel = observer(({ projectId }: { projectId: string }) => 
           </>
         )}
       </header>
-      {/* Wider than its content by the rings that mark the focus. */}
+      {/* Slightly wider than its content, so that focus rings are not cut off. */}
       <div className="-mx-2 min-h-0 flex-1 scrollbar-none divide-y overflow-y-auto px-2 pb-8">
         <ProjectMetaCard projectId={projectId} />
         {isDev && <FileSettings projectId={projectId} form={form} />}

@@ -20,7 +20,7 @@ import {
 import { OwnerField, useGithubOwners, VisibilityField, type RepositoryVisibility } from '../pickers/index.ts'
 import { publishToRemote, type NewRemote, type Progress } from './publish-to-remote.ts'
 
-/** Gives a project that is only on this machine a place elsewhere, and publishes the task's branch there. */
+/** Adds a remote to a project that has none, and publishes the task's branch there. */
 export const AddRemoteModal = observer(
   ({ projectId, projectName, workspaceId, branchName, onSuccess }: ModalProps<'addRemoteModal'>) => {
     const [tab, setTab] = useState<NewRemote['kind']>('create')

@@ -4,7 +4,7 @@ import type { BranchInfo } from '#shared/git.ts'
 
 import { resolveInitialBaseBranch } from './base-branch.ts'
 
-test('a pull request goes to where its task came from, else to the default branch', () => {
+test('a pull request targets the branch its task started from, or else the default branch', () => {
   const on = (branch: string): BranchInfo => ({ type: 'remote', branch, remote: { name: 'origin', url: '' } })
   const branches = [on('main'), on('develop'), on('team/x')]
   const baseOf = (name?: string) => resolveInitialBaseBranch(branches, name, on('main'))?.branch

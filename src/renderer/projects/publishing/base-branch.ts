@@ -1,6 +1,6 @@
 import type { BranchInfo } from '#shared/git.ts'
 
-/** A base as it was stored, which may begin with its remote's name, as one of the branches is called. */
+/** Converts a stored base, which may begin with the remote's name, to the name of one of the branches. */
 export function toShortBranchName(baseRef: string | undefined, branches: readonly BranchInfo[]): string | undefined {
   const name = baseRef?.trim()
   if (!name) return undefined
@@ -13,7 +13,7 @@ export function toShortBranchName(baseRef: string | undefined, branches: readonl
   return rests.find(isBranch) ?? name
 }
 
-/** The branch that a task was started from, as far as it is still there. */
+/** Returns the branch that a task was started from, if it still exists, or else the default branch. */
 export function resolveInitialBaseBranch(
   branches: readonly BranchInfo[],
   preferredBaseRef: string | undefined,

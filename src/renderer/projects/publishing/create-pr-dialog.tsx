@@ -32,7 +32,7 @@ import { useTaskViewContext } from '../task-context/index.ts'
 import { BranchTrigger } from '../task-fields/index.ts'
 import { resolveInitialBaseBranch } from './base-branch.ts'
 
-/** Asks for a task's branch to be merged, and pushes it before if that is needed. */
+/** Creates a pull request for a task's branch, which is pushed first if necessary. */
 export const CreatePrModal = observer(
   ({ repositoryUrl, branchName, draft, workspaceId, onSuccess }: ModalProps<'createPrModal'>) => {
     const { projectId, taskId } = useTaskViewContext()

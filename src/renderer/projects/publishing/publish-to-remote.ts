@@ -8,11 +8,11 @@ export type NewRemote =
   | { kind: 'create'; name: string; owner: string; isPrivate: boolean }
   | { kind: 'link'; url: string }
 
-/** What stands already when a later step has failed, so that the next try goes on from there. */
+/** The steps that have succeeded, so that a retry continues from there. */
 export interface Progress {
-  /** The repositories that were made, by what was asked for. */
+  /** The repositories that were created, keyed by what was requested. */
   repositories: Map<string, string>
-  /** The address that the remote has. */
+  /** The current address of the remote. */
   remoteUrl?: string
 }
 
@@ -25,7 +25,7 @@ interface Target {
 
 const reason = (error: { type: string; message?: string }) => (error.message ? `: ${error.message}` : '')
 
-/** Gives a project its first remote, and sends the branch there. Fails with a message for the person. */
+/** Adds the first remote to a project and pushes the branch to it. Rejects with a message for the person. */
 export async function publishToRemote(
   { projectId, workspaceId, branchName, repository }: Target,
   remote: NewRemote,

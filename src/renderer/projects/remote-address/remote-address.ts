@@ -3,11 +3,11 @@ import { parseGitHubRepository } from '#shared/github-repository.ts'
 interface RemoteLink {
   label: string
   isGitHub: boolean
-  /** Its web page, where it has one. */
+  /** The address of its web page, if it has one. */
   page?: string
 }
 
-/** What is shown of a remote's address, in which somebody's password may stand. */
+/** Returns a label and a link for a remote's address, without any password in it. */
 export function describeRemote(address: string): RemoteLink {
   const gitHub = parseGitHubRepository(withoutLogin(address)) ?? parseGitHubRepository(address)
   if (gitHub) return { label: gitHub.nameWithOwner, isGitHub: true, page: gitHub.repositoryUrl }
@@ -16,7 +16,7 @@ export function describeRemote(address: string): RemoteLink {
   return { label: shown.replace(/^https?:\/\//i, ''), isGitHub: false, page: isWebPage ? shown : undefined }
 }
 
-/** A path may hold an "@" as well, but only behind a slash. */
+/** Removes the login. A path may also contain "@", but only after a slash. */
 export function withoutLogin(address: string): string {
   return address.trim().replace(/^([a-z][a-z\d+.-]*:\/\/)?[^/]*@/i, '$1')
 }

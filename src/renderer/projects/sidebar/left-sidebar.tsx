@@ -17,10 +17,10 @@ import { SidebarMenuButton } from './sidebar-parts.tsx'
 import { SidebarVirtualList } from './sidebar-virtual-list.tsx'
 import { useSidebarDrop } from './use-sidebar-drop.ts'
 
-/** Busy agents must not keep the screens away for longer. */
+/** Load the screens after this time, even if agents keep the machine busy. */
 const PRELOAD_PATIENCE_MS = 2000
 
-/** Whoever chooses a project or a task sees its screen at once: the code is there before. */
+/** Loads the code of the project and task screens in advance, so that they open at once. */
 function usePreloadedScreens(): void {
   useEffect(() => {
     const preload = () => (['project', 'task'] as const).forEach(preloadView)
@@ -29,7 +29,7 @@ function usePreloadedScreens(): void {
   }, [])
 }
 
-/** The way to every project and task. */
+/** The sidebar with all projects and tasks. */
 export function LeftSidebar() {
   usePreloadedScreens()
   const { isDragOver, ...dropTarget } = useSidebarDrop()
@@ -119,11 +119,11 @@ function MenuEntry({ icon: Icon, label, shortcut, ...button }: MenuEntryProps) {
 
 interface ViewEntryProps extends Omit<MenuEntryProps, 'isActive' | 'onClick'> {
   view: 'automations' | 'library' | 'settings'
-  /** Views that lie behind the same entry. */
+  /** Other views for which the entry is shown as active. */
   isAlso?: ViewId[]
 }
 
-/** A view that the window does not have has no entry. */
+/** A menu entry for a view. Hidden if the view is not registered. */
 const ViewEntry = observer(({ view, isAlso = [], ...entry }: ViewEntryProps) => {
   if (!(view in views)) return null
   const isActive = [view, ...isAlso].includes(navigation.currentViewId)

@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite'
 import { appState } from '../../core/app-state/index.ts'
 import { SidebarTaskItem } from './task-row.tsx'
 
-/** The pinned tasks of all projects. They stand in their project's list too. */
+/** The pinned tasks of all projects. They are also listed under their projects. */
 export const SidebarPinnedTaskList = observer(() => {
   const entries = appState.sidebar.pinnedSidebarEntries
   if (entries.length === 0) return null

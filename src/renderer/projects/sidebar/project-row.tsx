@@ -33,7 +33,7 @@ const ADDITION_LABELS: Partial<Record<NonNullable<ProjectStore['phase']>, string
   error: 'Failed',
 }
 
-/** The dialog for a new task begins with the branches. */
+/** Loads the branches in advance, because the dialog for a new task shows them first. */
 function fetchBranches(projectId: string): void {
   const repository = getRepositoryStore(projectId)
   void repository?.localData.load()
@@ -104,7 +104,7 @@ const ConnectionItems = observer(
     <>
       <ContextMenuItem
         disabled={!connectionId || appState.sshConnections.stateFor(connectionId) === 'connected'}
-        // The dot beside the name tells how it went, and the project then opens by itself.
+        // The result shows in the dot beside the name. The project then opens by itself.
         onClick={() => connectionId && appState.sshConnections.connect(connectionId).catch(() => {})}
       >
         <RotateCcw /> Reconnect
@@ -121,7 +121,7 @@ const ConnectionItems = observer(
   ),
 )
 
-/** What the tasks of a collapsed project would show. It makes way for the button in its place. */
+/** The combined agent status of a collapsed project's tasks. Hidden while the pointer shows the button in its place. */
 const HiddenTasksStatus = observer(({ project }: { project: ProjectStore }) => {
   if (!project.taskManager || appState.sidebar.expandedProjectIds.has(project.id)) return null
   const tasks = [...project.taskManager.tasks.values()]
@@ -133,7 +133,7 @@ const HiddenTasksStatus = observer(({ project }: { project: ProjectStore }) => {
   )
 })
 
-/** The project's picture, which makes way for an arrow under the pointer. */
+/** Shows the project's picture, and an arrow while the pointer is over the row. */
 const ExpandButton = observer(({ project, tabIndex }: { project: ProjectStore; tabIndex?: number }) => {
   const isExpanded = appState.sidebar.expandedProjectIds.has(project.id)
   const picture = 'absolute transition-opacity group-hover/row:opacity-0 group-focus-visible/expand:opacity-0'

@@ -21,11 +21,11 @@ import {
 import type { TaskSortBy } from '../../stores/sidebar/index.ts'
 import { SidebarItemMiniButton, TagDot } from './sidebar-parts.tsx'
 
-/** Later changes come from the project's own page. */
+/** Loads the tags once. Later changes are reported by the project's page. */
 function useProjectTags(): string[] {
   const { sidebar } = appState
   useEffect(() => {
-    // Without them, there is no filter.
+    // If this fails, there is no filter.
     rpc.projects.getAllProjectTags().then(sidebar.setProjectTagsMap, () => {})
   }, [sidebar])
   return [...new Set([...sidebar.projectTagsMap.values()].flat())].toSorted()
@@ -112,7 +112,7 @@ const ListMenu = observer(() => {
   )
 })
 
-/** Choosing the one that is chosen counts as well: it takes back the order that was made by hand. */
+/** A click on the current sort order also has an effect: it discards the manual order. */
 function SortItem({ value, label }: { value: TaskSortBy; label: string }) {
   return (
     <DropdownMenuRadioItem value={value} closeOnClick onClick={() => appState.sidebar.applySort(value)}>

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
 import { countShift, findDropTarget, moveTo, previewDrop, ROW_HEIGHT, rowsWhileDragging } from './row-order.ts'
 
-/** "A a1 a2 B": projects in capitals, and their tasks. */
+/** Parses rows from text such as "A a1 a2 B", with projects in capitals. */
 const parse = (text: string) =>
   text.split(' ').map((name): SidebarListRow => {
     const projectId = name[0]!.toUpperCase()
@@ -12,7 +12,7 @@ const parse = (text: string) =>
 const print = (rows: SidebarListRow[]) =>
   rows.map(row => (row.kind === 'project' ? row.projectId : row.taskId)).join(' ')
 
-/** Drags a row until its middle is that many rows below the top. */
+/** Drags a row until its middle is `middle` rows below the top. Returns the new order. */
 function drop(text: string, name: string, middle: number): string {
   const [row] = parse(name)
   const rows = rowsWhileDragging(parse(text), row!)
@@ -33,7 +33,7 @@ test.each([
   expect(drop(rows, dragged, middle)).toBe(expected)
 })
 
-test('what has gone meanwhile moves nothing', () => {
+test('a missing target moves nothing', () => {
   expect(moveTo(['a', 'b', 'c'], 'a', 'c')).toEqual(['b', 'c', 'a'])
   expect(moveTo(['a', 'b', 'c'], 'c', 'gone')).toEqual(['a', 'b', 'c'])
   expect(moveTo(['a', 'b', 'c'], 'gone', 'a')).toEqual(['a', 'b', 'c'])
@@ -45,6 +45,6 @@ test.each([
   ['a b c d', 'a b c new d', 0],
   ['a b c d', 'c a b d', 0],
   ['a b c d', 'a b d new', 0],
-])('what stands at the third row of %j has moved in %j by %i', (before, after, shift) =>
+])('the third row of %j has moved in %j by %i', (before, after, shift) =>
   expect(countShift(before.split(' '), after.split(' '), 2)).toBe(shift),
 )

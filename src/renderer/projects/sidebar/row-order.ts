@@ -1,18 +1,21 @@
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
 
-/** Every row is as high, so its place follows from its number. */
+/** All rows have the same height, so a row's position follows from its index. */
 export const ROW_HEIGHT = 32
 
 export const rowId = (row: SidebarListRow) => (row.kind === 'task' ? `${row.projectId} ${row.taskId}` : row.projectId)
 
-/** What changes places as one: a task, or a project with the tasks below it. */
+/** Rows that move together: a task, or a project with the tasks below it. */
 interface Block {
   rows: SidebarListRow[]
-  /** The number of its first row. */
+  /** Index of its first row. */
   start: number
 }
 
-/** Those among which a row can be dropped. A project goes among projects, and a task among those of its project. */
+/**
+ * Returns the blocks between which a row can be dropped: projects for a project, and tasks of the same project for a
+ * task.
+ */
 function blocksAround(rows: SidebarListRow[], dragged: SidebarListRow): Block[] {
   const blocks: Block[] = []
   for (const [index, row] of rows.entries()) {
@@ -23,7 +26,7 @@ function blocksAround(rows: SidebarListRow[], dragged: SidebarListRow): Block[] 
   return blocks
 }
 
-/** A project moves without its tasks. */
+/** While a project is dragged, its tasks are hidden. */
 export function rowsWhileDragging(rows: SidebarListRow[], dragged: SidebarListRow): SidebarListRow[] {
   return rows.filter(
     ({ kind, projectId }) => !(dragged.kind === 'project' && kind === 'task' && projectId === dragged.projectId),
@@ -31,8 +34,9 @@ export function rowsWhileDragging(rows: SidebarListRow[], dragged: SidebarListRo
 }
 
 /**
- * The row whose place the dragged one takes, with its middle `center` pixels below the top of the list. It passes
- * another row as soon as it covers half of it, and a project's tasks with the last of them.
+ * Returns the row whose place the dragged one takes. `center` is the distance in pixels from the top of the list to the
+ * middle of the dragged row. It passes another row when it covers half of it, and passes a project when it reaches the
+ * last of its tasks.
  */
 export function findDropTarget(rows: SidebarListRow[], dragged: SidebarListRow, center: number): SidebarListRow {
   const blocks = blocksAround(rows, dragged)
@@ -44,7 +48,7 @@ export function findDropTarget(rows: SidebarListRow[], dragged: SidebarListRow, 
   return (below ?? above)?.rows[0] ?? dragged
 }
 
-/** All rows as they will stand when the dragged one is dropped there. */
+/** Returns all rows as they would be after dropping the dragged one there. */
 export function previewDrop(rows: SidebarListRow[], dragged: SidebarListRow, target: SidebarListRow): SidebarListRow[] {
   const blocks = blocksAround(rows, dragged)
   const first = blocks[0]
@@ -55,7 +59,7 @@ export function previewDrop(rows: SidebarListRow[], dragged: SidebarListRow, tar
   return [...rows.slice(0, first.start), ...moved, ...rows.slice(last.start + last.rows.length)]
 }
 
-/** Takes `id` out of the list, and puts it where `targetId` stood. */
+/** Moves `id` to the position of `targetId`. */
 export function moveTo(ids: string[], id: string, targetId: string): string[] {
   const target = ids.indexOf(targetId)
   if (target === -1 || !ids.includes(id)) return ids
@@ -63,8 +67,8 @@ export function moveTo(ids: string[], id: string, targetId: string): string[] {
 }
 
 /**
- * By how many rows the one with the number `first` has moved down because others came above it, or went. Rows that
- * only changed places don't count.
+ * Returns by how many rows the row at index `first` has moved because rows above it were added or removed. Reordered
+ * rows are ignored.
  */
 export function countShift(before: string[], after: string[], first: number): number {
   const end = after.indexOf(before[first] ?? '')

@@ -3,7 +3,7 @@ import type { ComponentProps, SyntheticEvent } from 'react'
 import { cn, IconButton, type IconButtonProps } from '../../core/ui/index.ts'
 import { tagDotColor } from '../project-marks/index.ts'
 
-/** A press in the sidebar leaves the keyboard with the terminal or the editor that has it. */
+/** Prevents a click in the sidebar from taking the focus away from a terminal or an editor. */
 export const keepFocus = (event: SyntheticEvent) => event.preventDefault()
 
 const ROW =
@@ -26,7 +26,7 @@ export function SidebarMenuButton({
   )
 }
 
-/** Looks like a button of the menu, and may hold buttons of its own. */
+/** Looks like a menu button, but can contain other buttons. */
 export function SidebarMenuRow({ isActive, className, ...props }: ComponentProps<'div'> & { isActive?: boolean }) {
   return (
     <div
@@ -43,13 +43,13 @@ interface SidebarRowNameProps extends ComponentProps<'button'> {
   children: string
 }
 
-/** What a row is called. Its focus ring goes around the row, which takes the press. */
+/** The name of a row. Its focus ring surrounds the whole row, which handles the click. */
 export function SidebarRowName({ isActive, className, children, ...props }: SidebarRowNameProps) {
   return (
     <button
       type="button"
       data-row-name
-      // There is seldom room for a long one.
+      // Long names are usually cut off.
       title={children}
       aria-current={isActive ? 'page' : undefined}
       className={cn(
@@ -63,7 +63,7 @@ export function SidebarRowName({ isActive, className, children, ...props }: Side
   )
 }
 
-/** A button inside a row: pressing it neither opens nor drags the row. */
+/** A button inside a row. Clicking it neither opens nor drags the row. */
 export function SidebarItemMiniButton({ onClick, className, ...props }: IconButtonProps) {
   return (
     <IconButton

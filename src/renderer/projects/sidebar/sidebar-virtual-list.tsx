@@ -13,7 +13,7 @@ import { useRowDrag } from './use-row-drag.ts'
 
 const OVERSCAN_ROWS = 8
 
-/** The row of what the window shows. A pinned task has its place above the list. */
+/** Returns the row of the current project or task. A pinned task is shown above the list instead. */
 function findActiveRow(): string | undefined {
   const { shownTask, currentViewId, place } = navigation
   if (currentViewId === 'project') return place.projectId
@@ -27,7 +27,7 @@ function Row({ row, tabIndex }: { row: SidebarListRow; tabIndex?: number }) {
   return <SidebarTaskItem projectId={row.projectId} taskId={row.taskId} tabIndex={tabIndex} />
 }
 
-/** All projects, each with its tasks. */
+/** All projects with their tasks. */
 export const SidebarVirtualList = observer(() => {
   const { sidebar } = appState
   const list = useRef<HTMLDivElement>(null)
@@ -48,20 +48,20 @@ export const SidebarVirtualList = observer(() => {
     if (openProjectId !== undefined) sidebar.ensureProjectExpanded(openProjectId)
   }, [sidebar, activeId, openProjectId])
 
-  // What the person has scrolled to stays under the pointer while tasks come and go above it.
+  // Keeps the visible rows in place when tasks are added or removed above them.
   const isDragging = drag !== undefined
   const last = useRef({ rows, isDragging })
   useLayoutEffect(() => {
     const before = last.current
     last.current = { rows, isDragging }
     const top = list.current?.scrollTop ?? 0
-    // The tasks of a dragged project go and come back.
+    // The tasks of a dragged project are hidden only for that time.
     if (top === 0 || isDragging || before.isDragging) return
     const shift = countShift(before.rows.map(rowId), rows.map(rowId), Math.ceil(top / ROW_HEIGHT))
     if (shift !== 0) list.current!.scrollTop = top + shift * ROW_HEIGHT
   }, [rows, isDragging])
 
-  // Once for each: a list that was scrolled by hand stays where it is while rows come and go.
+  // Scrolls to each new active row only once, so that the list stays where the person has scrolled it.
   const shownId = useRef<string>(undefined)
   const activeIndex = activeId === undefined ? -1 : ids.indexOf(activeId)
   useEffect(() => {

@@ -13,14 +13,14 @@ import { openTask, TaskMenu } from '../task-actions/index.ts'
 import { AgentStatusIndicator, CLISpinner, PrBadge, TaskGitDiffStats } from '../task-marks/index.ts'
 import { SidebarMenuRow, SidebarRowName } from './sidebar-parts.tsx'
 
-/** Quicker than this, nobody needs to know that a task is set up. */
+/** If the setup takes less time, it is not shown. */
 const SETUP_PATIENCE_MS = 500
 
 interface SidebarTaskItemProps {
   projectId: string
   taskId: string
   rowVariant?: 'underProject' | 'pinned'
-  /** Whether the Tab key stops here. */
+  /** 0 for the row that the Tab key reaches, -1 for all others. */
   tabIndex?: number
 }
 
@@ -68,7 +68,7 @@ const RenderPrBadge = observer(({ task }: { task: TaskStore }) => {
   return pr ? <PrBadge pr={pr} variant="compact" /> : null
 })
 
-/** What the task needs or does; when nothing, its age. */
+/** Shows the task's error or status, or else its age. */
 const TaskSidebarAgentStatus = observer(({ task }: { task: TaskStore }) => {
   const failure = taskErrorMessage(task)
   const isSettingUp = useDelayedBoolean(task.isBootstrapping && failure === null, SETUP_PATIENCE_MS)

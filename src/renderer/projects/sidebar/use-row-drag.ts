@@ -4,25 +4,25 @@ import { appState } from '../../core/app-state/index.ts'
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
 import { findDropTarget, moveTo, previewDrop, ROW_HEIGHT, rowId, rowsWhileDragging } from './row-order.ts'
 
-/** Less is a click. */
+/** Shorter movements count as a click. */
 const DRAG_DISTANCE_PX = 6
-/** So near to an end of the list, it scrolls. */
+/** The list scrolls when the pointer is this close to its top or bottom. */
 const SCROLL_EDGE_PX = 24
 const SCROLL_STEP_PX = 8
 
 interface Press {
   row: SidebarListRow
-  /** Where the pointer went down, and where it is. */
+  /** Where the pointer was pressed, and its current vertical position. */
   start: { x: number; y: number }
   y: number
-  /** From the top of the row to the pointer. */
+  /** Distance from the top of the row to the pointer. */
   grip: number
 }
 
 interface Drag {
   row: SidebarListRow
   target: SidebarListRow
-  /** Of the copy that follows the pointer, from the top of the list. */
+  /** Distance from the top of the list to the copy that follows the pointer. */
   top: number
 }
 
@@ -41,8 +41,8 @@ function store({ row, target }: Drag): void {
 }
 
 /**
- * Rows are put in order with the pointer. The browser's own dragging would need a press that takes the keyboard away
- * from the terminal.
+ * Lets the person reorder rows with the pointer. The browser's own drag and drop can't be used, because pressing a row
+ * would take the focus away from the terminal.
  */
 export function useRowDrag(list: RefObject<HTMLDivElement | null>, rows: SidebarListRow[]) {
   const press = useRef<Press>(undefined)
@@ -99,10 +99,10 @@ export function useRowDrag(list: RefObject<HTMLDivElement | null>, rows: Sidebar
         if (!press.current) return
         const { row, start } = press.current
         press.current.y = clientY
-        // It was let go outside the window.
+        // The button was released outside the window.
         if (buttons === 0) end(false)
         else if (!isDragging && Math.hypot(clientX - start.x, clientY - start.y) >= DRAG_DISTANCE_PX) {
-          // The end of the drag is then no click on any row.
+          // Capturing the pointer prevents a click on a row at the end of the drag.
           list.current?.setPointerCapture(pointerId)
           setDrag({ row, target: row, top: rows.indexOf(row) * ROW_HEIGHT })
         }

@@ -12,7 +12,10 @@ function refuse(description: string): undefined {
   toast({ title: 'Cannot add project', description, variant: 'destructive' })
 }
 
-/** Returns the project's id, also of a folder that is one already. The person is told why a folder can't be one. */
+/**
+ * Adds a project and returns its id. If the folder already is a project, returns that one's id. Shows an error if it
+ * can't be added.
+ */
 async function addDroppedFolder(file: File): Promise<string | undefined> {
   let name = file.name
   try {
@@ -32,7 +35,7 @@ async function addDroppedFolder(file: File): Promise<string | undefined> {
   }
 }
 
-/** Opens the first of them. */
+/** Adds all folders and opens the first project. */
 async function addDroppedFolders(files: File[]): Promise<void> {
   const added = await Promise.all(files.map(addDroppedFolder))
   const ids = added.filter(id => id !== undefined)
@@ -44,10 +47,10 @@ async function addDroppedFolders(files: File[]): Promise<void> {
 
 const hasFiles = ({ dataTransfer }: Pick<DragEvent, 'dataTransfer'>) => dataTransfer.types.includes('Files')
 
-/** Folders that are dropped on the sidebar become projects. */
+/** Adds folders that are dropped on the sidebar as projects. */
 export function useSidebarDrop() {
   const [isDragOver, setIsDragOver] = useState(false)
-  /** The pointer enters the next element before it leaves the last one. */
+  /** Counted, because the pointer enters the next element before it leaves the previous one. */
   const entered = useRef(0)
   const count = (change: number) => (event: DragEvent) => {
     if (!hasFiles(event)) return

@@ -18,7 +18,7 @@ import {
 import { SshConnectionSelector } from '../pickers/index.ts'
 import { editSshConnection } from './edit-connection.ts'
 
-/** Opens a project through another of the saved connections. */
+/** Connects a project to another saved SSH connection. */
 export const ChangeProjectConnectionModal = observer(
   ({ projectId, currentConnectionId, onSuccess, onClose }: ModalProps<'changeProjectConnectionModal'>) => {
     const [connectionId, setConnectionId] = useState(currentConnectionId)

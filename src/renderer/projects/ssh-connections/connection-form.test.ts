@@ -27,6 +27,6 @@ test.each([
   expect(Object.values(errors).flatMap(list => list.map(({ message }) => message))).toEqual(messages)
 })
 
-test('a saved connection keeps its password when none is typed', () => {
+test('a saved connection keeps its password if none is typed', () => {
   expect(findErrors({ ...VALUES, password: '' }, true)).toEqual({})
 })

@@ -47,7 +47,7 @@ export function findErrors(values: ConnectionValues, isEditing: boolean): FieldE
   return errors
 }
 
-/** The secrets of other ways to log in are left out. */
+/** Leaves out the secrets of other login methods. */
 export function toConfig(values: ConnectionValues, saved?: SshConnectionInfo): SshConnectionConfig {
   const { name, host, port, username, authType, password, privateKeyPath, passphrase } = values
   return {
@@ -82,7 +82,7 @@ export function useConnectionForm(saved: SshConnectionInfo | undefined) {
     set: (change: Partial<ConnectionValues>) => setValues({ ...values, ...change }),
     touch: (field: keyof ConnectionValues) => setTouched(new Set([...touched, field])),
     touchAll: () => setTouched(new Set(Object.keys(values))),
-    /** Of the fields that the person has been in. */
+    /** Returns errors only for fields that the person has visited. */
     errorsOf: (field: keyof ConnectionValues) => (touched.has(field) ? errors[field] : undefined),
     isValid: Object.keys(errors).length === 0,
   }

@@ -1,7 +1,7 @@
 import { showModal } from '../../core/modal-host/index.ts'
 import { sshConnections } from '../../core/ssh-connections/index.ts'
 
-/** From an open dialog, which then goes on. Without an id, a new connection is added. */
+/** Opens the dialog to change a connection, or to add one if there is no id. An open dialog continues afterwards. */
 export function editSshConnection(onSaved: (connectionId: string) => void, connectionId?: string): void {
   const initialConfig = sshConnections.connections.find(({ id }) => id === connectionId)
   showModal('addSshConnModal', { initialConfig, onSuccess: onSaved })

@@ -13,7 +13,7 @@ const ICONS = {
   warning: <TriangleAlert className="size-3.5 text-warning" />,
 }
 
-/** The end of a long output tells why it ended. */
+/** The end of a long output is what explains a failure. */
 const MAX_OUTPUT = 2000
 
 function Output({ text }: { text: string }) {
@@ -101,10 +101,10 @@ function DependenciesStep({ dependencies, preparation, onPrepare }: HostCheck & 
   )
 }
 
-/** How far the look at a host is, step by step. */
+/** The progress of checking a host, step by step. */
 export function HostCheckSteps({ check, onPrepare }: { check: HostCheck; onPrepare: () => void }) {
   const box = useRef<HTMLDivElement>(null)
-  // In a low window it would come below what can be seen of the form.
+  // In a low window, the result would be below the visible part of the form.
   useEffect(() => {
     if (check.test) box.current?.scrollIntoView({ block: 'nearest' })
   }, [check])

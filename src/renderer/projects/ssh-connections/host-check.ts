@@ -5,14 +5,14 @@ import type { ConnectionTestResult, CoreDepsStatus, SshConnectionConfig } from '
 
 import { sshConnections } from '../../core/ssh-connections/index.ts'
 
-/** What is known of a host that is being described. Each part is absent until it was begun. */
+/** The results of checking a host. Each part is undefined until it has started. */
 export interface HostCheck {
   test?: 'running' | ConnectionTestResult
   dependencies?: 'running' | 'failed' | CoreDepsStatus
   preparation?: 'running' | { success: boolean; output: string }
 }
 
-/** Tries a host, and prepares it. What an earlier try answers late is dropped. */
+/** Tests and prepares a host. Late answers of an earlier test are ignored. */
 export function useHostCheck() {
   const [check, setCheck] = useState<HostCheck>({})
   const latest = useRef(0)
@@ -22,7 +22,7 @@ export function useHostCheck() {
     setCheck({})
   }
 
-  /** Shows the parts that come in as long as the host is the same. */
+  /** Returns a function that adds results, until the host is changed. */
   function begin(): (part: HostCheck) => boolean {
     const run = latest.current
     return part => {

@@ -40,7 +40,7 @@ const AUTH_TYPES: { value: SshAuthType; label: string }[] = [
   { value: 'agent', label: 'Agent' },
 ]
 
-/** Adds an SSH host, or changes one. A new one must have been reached, and have git. */
+/** Adds or changes an SSH connection. A new one can only be saved after a successful test that found git. */
 export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProps<'addSshConnModal'>) {
   const isEditing = initialConfig !== undefined
   const form = useConnectionForm(initialConfig)
@@ -54,7 +54,7 @@ export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProp
 
   function set(change: Partial<ConnectionValues>): void {
     form.set(change)
-    // What was found is true only of what was tried.
+    // The result is only valid for the tested values.
     if (!('name' in change)) reset()
   }
 
@@ -157,7 +157,7 @@ export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProp
               </Alert>
             )}
           </FieldGroup>
-          {/* Enter in a field submits only a form that has a button for it. */}
+          {/* Enter in a field only submits a form that contains a submit button. */}
           <button type="submit" hidden disabled={!canSave} />
         </form>
       </DialogContentArea>

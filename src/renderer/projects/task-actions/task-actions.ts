@@ -4,12 +4,13 @@ import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 
-// None of these waits for the main process: what was done shows at once. What fails is taken back, and said.
+// These functions return at once and show their effect immediately. If the request fails, the effect is undone and an
+// error is shown.
 
-/** Shows the task and brings it to life, also after that has failed. */
+/** Shows a task and provisions it, also after a failure. */
 export function openTask(projectId: string, taskId: string): void {
   const task = getTaskStore(projectId, taskId)
-  // Its screen says what went wrong.
+  // The task's screen shows the error.
   if (task?.state === 'unprovisioned')
     getTaskManagerStore(projectId)
       ?.provisionTask(taskId)
@@ -70,7 +71,7 @@ function deleteTask(projectId: string, taskId: string): void {
   leaveTask(projectId, taskId)
 }
 
-/** There is nothing more to see of it. */
+/** Leaves the screen of a task that is being archived or deleted. */
 function leaveTask(projectId: string, taskId: string): void {
   if (navigation.shownTask?.taskId === taskId) navigation.navigate('project', { projectId })
 }

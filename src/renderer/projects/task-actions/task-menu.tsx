@@ -10,11 +10,11 @@ import { archiveTask, askToDeleteTask, restoreTask, setTaskPinned } from './task
 interface TaskMenuProps {
   projectId: string
   task: TaskStore
-  /** The row that the menu belongs to. */
+  /** The row to which the menu belongs. */
   children: ReactElement
 }
 
-/** What can be done with a task, on its row. */
+/** The context menu on a task's row. */
 export const TaskMenu = observer(({ projectId, task, children }: TaskMenuProps) => {
   const { id: taskId, name, isPinned } = task.data
   const registered = registeredTaskData(task)

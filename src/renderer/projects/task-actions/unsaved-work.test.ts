@@ -20,7 +20,7 @@ connectMainProcess({
   },
 })
 
-test('what would be lost is told of each task, and nothing of one that could not be made', async () => {
+test('lists the work that would be lost per task, and skips tasks that could not be created', async () => {
   await appState.projects.load()
   await vi.waitFor(() => expect(getTaskManagerStore('p')?.isLoaded).toBe(true))
   await getTaskManagerStore('p')!

@@ -7,13 +7,16 @@ import { registeredTaskData } from '../../stores/tasks/index.ts'
 /** More names would only fill the dialog. */
 const MAX_NAMED = 5
 
-/** Says what would be lost with these tasks, an example for each; undefined when all of it is elsewhere too. */
+/**
+ * Describes the work that would be lost if these tasks were deleted, with an example for each. Undefined if there is
+ * none.
+ */
 export async function describeUnsavedWork(projectId: string, taskIds: string[]): Promise<string | undefined> {
   const losses: string[] = []
-  // One after the other: each costs the machine several looks at the disk.
+  // One after another, because each check reads a lot from the disk.
   for (const taskId of taskIds) {
     const task = registeredTaskData(getTaskStore(projectId, taskId))
-    // Nobody has worked yet in one that is still being made, or could not be.
+    // A task that was not created yet has no work.
     if (!task) continue
     const work = await rpc.tasks
       .getUnsavedWork(taskId)

@@ -12,7 +12,10 @@ interface ProvisionedTaskProviderProps {
   children: ReactNode
 }
 
-/** Gives its children the stores of the task while it is live. They stay when it comes to life, with an open dialog. */
+/**
+ * Provides the stores of a live task to its children. They stay mounted when the task becomes live, so an open dialog
+ * is kept.
+ */
 export const ProvisionedTaskProvider = observer(({ projectId, taskId, children }: ProvisionedTaskProviderProps) => (
   <ProvisionedTaskContext value={asProvisioned(getTaskStore(projectId, taskId))}>{children}</ProvisionedTaskContext>
 ))

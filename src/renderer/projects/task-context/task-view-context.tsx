@@ -4,7 +4,7 @@ import type { ViewParams } from '../../core/navigation/index.ts'
 
 const TaskViewContext = createContext<ViewParams['task'] | null>(null)
 
-/** Tells a task's screen, and the dialogs that are opened from it, which task they belong to. */
+/** Provides the task's ids to its screen and the dialogs opened from it. */
 export function TaskViewWrapper({ projectId, taskId, children }: ViewParams['task'] & { children: ReactNode }) {
   const ids = useMemo(() => ({ projectId, taskId }), [projectId, taskId])
   return <TaskViewContext value={ids}>{children}</TaskViewContext>

@@ -29,10 +29,10 @@ import {
 } from '../../core/ui/index.ts'
 import { fileErrorMessage } from '../../stores/files/index.ts'
 
-/** Stands for the project's own folder among the workspaces of its tasks. */
+/** Represents the project's own folder among the workspaces of its tasks. */
 const PROJECT_ROOT = ''
 
-/** Copies files of a task to another project on this machine, or links them there. */
+/** Copies files of a task to another local project, or creates links to them there. */
 export const CopyToProjectModal = observer(
   ({ sourcePaths, projectId, workspaceId, onSuccess, onClose }: ModalProps<'copyToProjectModal'>) => {
     const [destinationId, setDestinationId] = useState<string | null>(null)
@@ -46,7 +46,7 @@ export const CopyToProjectModal = observer(
         return answer.success ? answer.data : []
       },
       enabled: destinationId !== null,
-      // Tasks come and go: what was found for an earlier dialog is of no use.
+      // Not cached, because the project's tasks may have changed since the last dialog.
       gcTime: 0,
     })
 

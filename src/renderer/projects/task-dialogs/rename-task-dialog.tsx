@@ -19,7 +19,7 @@ import {
 import { isRegistered } from '../../stores/tasks/index.ts'
 import { liveTransformTaskName, MAX_TASK_NAME_LENGTH, normalizeTaskName } from '../task-names/index.ts'
 
-/** Gives a task another name, and its own branch with it. */
+/** Renames a task and the branch that was created for it. */
 export const RenameTaskModal = observer(
   ({ projectId, taskId, currentName, onSuccess, onClose }: ModalProps<'renameTaskModal'>) => {
     const [typed, setTyped] = useState(currentName)

@@ -15,7 +15,7 @@ import {
   Input,
 } from '../../core/ui/index.ts'
 
-/** Asks under which name the work so far is kept. */
+/** Asks for a name under which the current state is saved. */
 export function SaveSnapshotModal({ onSave, onClose }: ModalProps<'saveSnapshotModal'>) {
   const [typed, setTyped] = useState('')
   const { isSubmitting, error, submit, clearError } = useSubmission()

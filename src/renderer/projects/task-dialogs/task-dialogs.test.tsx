@@ -48,7 +48,7 @@ const show = (open: () => void) => {
 }
 const button = (name: RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
 
-test('a task is renamed while it rests, and the dialog says why it can not be', async () => {
+test('a task that is not live can be renamed, and the dialog shows why it fails', async () => {
   main.answers['tasks.renameTask'] = () => Promise.reject(new Error('The branch is in use'))
   show(() => showModal('renameTaskModal', { ...ids, currentName: 'task-a' }))
   const field = screen.getByRole<HTMLInputElement>('textbox', { name: 'Task name' })
@@ -64,7 +64,7 @@ test('a task is renamed while it rests, and the dialog says why it can not be', 
   await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
 })
 
-test('a second try at a new remote goes on where the first one stopped', async () => {
+test('a retry of adding a remote continues after the last successful step', async () => {
   const remote = { projectId: 'p', projectName: 'app', workspaceId: 'w', branchName: 'work' }
   show(() => showModal('addRemoteModal', remote))
   await vi.waitFor(() => expect(button(/Publish/).disabled).toBe(false))

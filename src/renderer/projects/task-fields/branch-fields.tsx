@@ -25,7 +25,7 @@ interface BranchTriggerProps extends ComponentProps<'button'> {
   placeholder: string
 }
 
-/** Opens a list of branches, as a row of a box. */
+/** A row that opens a list of branches. */
 export function BranchTrigger({ label, branch, placeholder, ...props }: BranchTriggerProps) {
   const name = branch ? getBranchLabel(branch) : placeholder
   return (
@@ -64,7 +64,7 @@ interface BranchPickerFieldProps {
   isUnborn?: boolean
 }
 
-/** From which branch a task starts, and whether it gets one of its own. */
+/** Picks the branch that a task starts from, and whether it gets a branch of its own. */
 export function BranchPickerField({
   state,
   projectId,
@@ -125,7 +125,7 @@ interface CheckoutModeGroupProps {
   disabled: boolean
 }
 
-/** Whether a task works on a pull request's own branch, or on one that starts from there. */
+/** Picks whether a task works on a pull request's own branch, or on a new branch that starts from it. */
 export function CheckoutModeGroup({
   value,
   onValueChange,

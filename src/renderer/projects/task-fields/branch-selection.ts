@@ -9,7 +9,7 @@ export interface BranchSelectionState {
   setSelectedBranch: (branch: BranchInfo | undefined) => void
   createBranchAndWorktree: boolean
   setCreateBranchAndWorktree: (isOn: boolean) => void
-  /** The repository has a remote. */
+  /** Whether the repository has a remote. */
   canPush: boolean
   pushBranch: boolean
   setPushBranch: (isOn: boolean) => void
@@ -18,14 +18,14 @@ export interface BranchSelectionState {
 interface BranchSelectionOptions {
   projectId: string | undefined
   defaultBranch: BranchInfo | undefined
-  /** Without a commit there is nothing to branch from. */
+  /** Without a commit, no branch can be created. */
   isUnborn: boolean
   hasRemote: boolean
   currentBranch?: string | null
   forceNoWorktree?: boolean
 }
 
-/** Where a task's code comes from, and whether it gets a branch and a folder of its own. */
+/** The branch that a task starts from, and whether it gets its own branch and folder. */
 export function useBranchSelection({
   projectId,
   defaultBranch,
@@ -37,11 +37,11 @@ export function useBranchSelection({
   const { value: localProject } = useAppSettingsKey('localProject')
   const [wantsWorktree, setWantsWorktree] = useState(true)
   const [pushOverride, setPushBranch] = useState<boolean>()
-  /** Means nothing in another project. */
+  /** Ignored after a change of the project. */
   const [chosen, setChosen] = useState<{ projectId: string; branch: BranchInfo }>()
 
   const createBranchAndWorktree = wantsWorktree && !isUnborn && !forceNoWorktree
-  // Without a folder of its own, the task works on what is checked out.
+  // Without a folder of its own, the task works on the current branch.
   const isOnCurrent = !createBranchAndWorktree && currentBranch
   return {
     selectedBranch: isOnCurrent

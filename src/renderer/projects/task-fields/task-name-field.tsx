@@ -6,7 +6,7 @@ import type { TaskNameState } from './use-task-name.ts'
 export function TaskNameField({ state }: { state: TaskNameState }) {
   const { taskName, isTyped } = state
   const input = useRef<HTMLInputElement>(null)
-  // A proposal is typed over, also one that comes only when the field has the keyboard.
+  // Selects a suggested name, so that typing replaces it. Also does so if it arrives while the field has the focus.
   useLayoutEffect(() => {
     if (taskName && !isTyped && document.activeElement === input.current) input.current?.select()
   }, [taskName, isTyped])

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 
 import { useTaskName } from './use-task-name.ts'
 
-test('what was typed stays when a proposed name comes late, and goes with another issue or project', () => {
+test('a typed name stays when a suggestion arrives late, but not for another issue or project', () => {
   const initialProps: Parameters<typeof useTaskName>[0] = { isPending: true, source: 'a', resetKey: 'p' }
   const { result, rerender } = renderHook(useTaskName, { initialProps })
   const type = (text: string) => act(() => result.current.handleTaskNameChange(text))

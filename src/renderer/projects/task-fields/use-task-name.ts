@@ -5,24 +5,24 @@ import { liveTransformTaskName } from '../task-names/index.ts'
 export interface TaskNameState {
   taskName: string
   handleTaskNameChange: (raw: string) => void
-  /** Something was typed that no name can have. */
+  /** True if characters were typed that a name can't contain. */
   showSlugHint: boolean
-  /** A proposed name is still awaited, and none was typed meanwhile. */
+  /** True while a suggested name is loading and the person has not typed one. */
   isPending: boolean
-  /** The name is not the program's any more. */
+  /** Whether the person has changed the name. */
   isTyped: boolean
 }
 
 interface TaskNameOptions {
   generatedName?: string
   isPending?: boolean
-  /** What the name is generated for. Another one brings another name, also where one was typed. */
+  /** What the name is generated for. If this changes, the new suggestion also replaces a typed name. */
   source?: string
-  /** Another one begins anew. */
+  /** If this changes, the field is reset. */
   resetKey?: string
 }
 
-/** A name that is proposed and can be typed over. What is typed stays when the proposal comes late. */
+/** A name that is suggested and can be changed. A typed name stays when a suggestion arrives late. */
 export function useTaskName({ generatedName, isPending = false, source, resetKey }: TaskNameOptions): TaskNameState {
   const begin = () => ({
     text: generatedName ?? '',

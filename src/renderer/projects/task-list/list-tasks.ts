@@ -6,7 +6,7 @@ import { registeredTaskData, type TaskStore } from '../../stores/tasks/index.ts'
 
 type TaskGroups = Record<TaskListTab, { store: TaskStore; data: Task }[]>
 
-/** The newest first, as the times in the rows say. Those that are still being made are in neither. */
+/** Groups tasks, newest first. Leaves out tasks that are still being created. */
 export function groupTasks(tasks: Iterable<TaskStore>): TaskGroups {
   const groups: TaskGroups = { active: [], archived: [] }
   for (const store of [...tasks].toSorted((a, b) => compareSidebarTasks(a, b, 'created-at'))) {

@@ -8,11 +8,11 @@ import { archiveTask, askToDeleteTasks, restoreTask } from '../task-actions/inde
 interface SelectionBarProps {
   projectId: string
   view: ProjectTaskListViewStore
-  /** The selected tasks that are shown. */
+  /** The selected tasks that are visible. */
   ids: string[]
 }
 
-/** What can be done with several tasks at once. */
+/** The actions for several selected tasks. */
 export const SelectionBar = observer(({ projectId, view, ids }: SelectionBarProps) => {
   if (ids.length === 0) return null
   const clear = () => view.setSelectedIds([])

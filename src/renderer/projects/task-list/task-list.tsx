@@ -21,7 +21,7 @@ import { TaskRow } from './task-row.tsx'
 const ROW_HEIGHT = 36
 const OVERSCAN_ROWS = 5
 
-/** The tasks of an open project, those at work and the archived ones. */
+/** The active and archived tasks of an open project. */
 export const TaskList = observer(({ project }: { project: MountedProject }) => {
   const { data, taskManager, view } = project
   const { tab, searchQuery, selectedIds, setTab, setSearchQuery, toggleSelect } = view.taskView
@@ -97,7 +97,7 @@ const TaskVirtualList = observer(({ projectId, tasks, selectedIds, onToggleSelec
     overscan: OVERSCAN_ROWS,
   })
   return (
-    // The last row can be scrolled out from under the bar.
+    // The padding lets the last row be scrolled out from under the selection bar.
     <div ref={list} className="-mx-2 min-h-0 flex-1 scrollbar-none overflow-y-auto pb-16">
       <ul aria-label="Tasks" className="relative" style={{ height: virtual.getTotalSize() }}>
         {virtual.getVirtualItems().map(({ index, start, key }) => {

@@ -13,7 +13,7 @@ interface TaskRowProps {
   task: TaskStore
   isSelected: boolean
   onToggleSelect: (taskId: string) => void
-  /** Some task of the list has one, so that all rows leave room for it. */
+  /** True if any task in the list has pull requests, because then all rows leave room for them. */
   hasPullRequests: boolean
 }
 
@@ -87,7 +87,7 @@ export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect, 
   )
 })
 
-/** Which agents have worked there, and in how many conversations. */
+/** The agents of a task, with the number of their conversations. */
 function AgentTiles({ stats }: { stats: Record<string, number> }) {
   return (
     <span className="flex w-14 shrink-0 justify-end">

@@ -11,7 +11,7 @@ const STATUS_LABELS = {
 }
 
 const DOTS = {
-  // The halo is for the one that waits for the person.
+  // Only this status has a ring, because the agent is waiting for the person.
   'awaiting-input': 'bg-status-awaiting ring-3 ring-status-awaiting/22',
   error: 'bg-status-error',
   completed: 'bg-status-completed',
@@ -23,7 +23,7 @@ interface AgentStatusIndicatorProps {
   disableTooltip?: boolean
 }
 
-/** What an agent is doing. The square is as large for every state, so that marks below each other line up. */
+/** Shows an agent's status. The mark has the same size for every status, so that marks in a list are aligned. */
 export function AgentStatusIndicator({ status, className, disableTooltip = false }: AgentStatusIndicatorProps) {
   if (!status || status === 'idle') return null
   const label = STATUS_LABELS[status]

@@ -4,11 +4,11 @@ import { isCalm } from '../../core/theme/index.ts'
 import { cn } from '../../core/ui/index.ts'
 
 const FRAMES_1 = '⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏'
-/** A sweep out and back, which rests at the turns. */
+/** Moves back and forth, and pauses at both ends. */
 const FRAMES_2 = '⠈⠉⠋⠓⠒⠐⠐⠒⠖⠦⠤⠠⠠⠤⠦⠖⠒⠐⠐⠒⠓⠋⠉⠈'
 const FRAME_MS = 80
 
-/** One timer turns all spinners of the window: twenty agents at work must not cost twenty timers and renderings. */
+/** All spinners share one timer, so that many working agents don't cause many timers and renderings. */
 const spinners = new Set<() => void>()
 let timer: ReturnType<typeof setInterval> | undefined
 
@@ -26,12 +26,12 @@ function turn(spinner: () => void): () => void {
 }
 
 interface CLISpinnerProps {
-  /** "1" for an agent at work, "2" for what the program itself does. */
+  /** "1" for a working agent, "2" for an operation of the program itself. */
   variant?: '1' | '2'
   className?: string
 }
 
-/** A spinner as agents draw it in a terminal. It stands beside or below a text that says what is going on. */
+/** A spinner like those that agents show in a terminal. Use it beside a text that says what is going on. */
 export function CLISpinner({ variant = '1', className }: CLISpinnerProps) {
   const element = useRef<HTMLSpanElement>(null)
   const frames = variant === '1' ? FRAMES_1 : FRAMES_2

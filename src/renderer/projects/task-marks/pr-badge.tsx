@@ -8,17 +8,17 @@ import { rpc } from '../../core/rpc/index.ts'
 import { cn, IconButton, Popover, PopoverContent, PopoverTrigger, RelativeTime } from '../../core/ui/index.ts'
 import { getPrNumber } from '../../stores/pull-requests/index.ts'
 
-/** A press inside the card is none on the row that the badge stands in. */
+/** A click inside the card must not count as a click on the surrounding row. */
 const keepFromRow = (event: SyntheticEvent) => event.stopPropagation()
 
 interface PrBadgeProps {
   pr: PullRequest
-  /** "compact" for the icon alone. */
+  /** "compact" shows only the icon. */
   variant?: 'default' | 'compact'
   className?: string
 }
 
-/** A task's pull request; more of it while the pointer rests there. */
+/** A badge for a task's pull request, which shows more details on hover. */
 export function PrBadge({ pr, variant = 'default', className }: PrBadgeProps) {
   const { title, status, url, createdAt } = pr
   const number = getPrNumber(pr) ?? 0

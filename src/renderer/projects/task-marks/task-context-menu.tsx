@@ -21,27 +21,27 @@ async function copy(text: string | (() => Promise<string>), name: 'Branch name' 
 }
 
 interface TaskContextMenuProps {
-  /** What the menu is opened on. It takes the properties and the reference that it is given. */
+  /** The element that opens the menu. It must accept props and a ref. */
   children: ReactElement
   isPinned: boolean
   canPin: boolean
   isArchived: boolean
   branchName?: string
-  /** A function where finding it out takes a look at the disk. */
+  /** A function if the path must be requested first. */
   worktreePath?: string | (() => Promise<string>)
   onPin: () => void
   onUnpin: () => void
-  /** Neither this nor the next for a task that is still being made. */
+  /** This and the next one are undefined for a task that is still being created. */
   onRename?: () => void
   onArchive?: () => void
   onRestore?: () => void
-  /** For a task on a host. */
+  /** Set for a task on an SSH host. */
   onReconnect?: () => void
-  /** It has to ask first; the menu does not. */
+  /** The menu does not ask for confirmation, so this function must. */
   onDelete: () => void
 }
 
-/** What can be done with a task, wherever it is listed. */
+/** The context menu of a task in all lists. */
 export function TaskContextMenu({
   children,
   isPinned,

@@ -3,15 +3,15 @@ import { observer } from 'mobx-react-lite'
 import { cn } from '../../core/ui/index.ts'
 import { asProvisioned, type TaskStore } from '../../stores/tasks/index.ts'
 
-/** "999", "1k": it stands in narrow rows. */
+/** Returns a short text such as "999" or "1k" for narrow rows. */
 export function formatDiffLineCount(count: number): string {
   return count < 1000 ? String(count) : `${Math.floor(count / 1000)}k`
 }
 
-/** How many lines a live task has added and deleted that are not committed yet. */
+/** The number of added and deleted lines in a live task's uncommitted changes. */
 export const TaskGitDiffStats = observer(({ task, className }: { task: TaskStore; className?: string }) => {
   const git = asProvisioned(task)?.workspace.git
-  // After a failed look the counts may be old.
+  // If the last status could not be read, the counts may be outdated.
   if (!git || git.error !== undefined) return null
   const { totalLinesAdded: added, totalLinesDeleted: deleted } = git
   if (added === 0 && deleted === 0) return null

@@ -7,7 +7,7 @@ import { AgentStatusIndicator, formatDiffLineCount, TaskGitDiffStats } from './i
 
 afterEach(cleanup)
 
-test('a state has its mark, and an agent at rest has none', () => {
+test('each status has a mark, and an idle agent has none', () => {
   vi.useFakeTimers()
   const { container, rerender } = render(<AgentStatusIndicator status="working" />)
   expect(screen.getByRole('img', { name: 'Agent is working' }).textContent).toBe('⠋')
@@ -21,7 +21,7 @@ test('a state has its mark, and an agent at rest has none', () => {
   vi.useRealTimers()
 })
 
-test('line counts are short, follow the working copy, and are not shown when they may be old', () => {
+test('line counts are short, follow the working copy, and are hidden when they may be outdated', () => {
   expect([0, 999, 1000, 1999, 25_400].map(formatDiffLineCount)).toEqual(['0', '999', '1k', '1k', '25k'])
 
   const git = observable({ totalLinesAdded: 12, totalLinesDeleted: 0, error: undefined as string | undefined })

@@ -7,11 +7,11 @@ test.each([
   ['  a  b ', '-a-b-', 'a-b'],
   ['Über_Feature!', 'berfeature', 'berfeature'],
   ['x'.repeat(70), 'x'.repeat(64), 'x'.repeat(64)],
-])('"%s" is "%s" while it is typed, and then "%s"', (text, typed, name) => {
+])('"%s" becomes "%s" while typing, and then "%s"', (text, typed, name) => {
   expect([liveTransformTaskName(text), normalizeTaskName(text)]).toEqual([typed, name])
 })
 
-test('only an issue of Linear brings a name along', () => {
+test('only Linear issues suggest a task name', () => {
   const branchName = 'user/eng-123-fix-login'
   expect(getIssueTaskName({ provider: 'linear', branchName })).toBe('user-eng-123-fix-login')
   expect(getIssueTaskName({ provider: 'linear', branchName: ' ' })).toBeUndefined()

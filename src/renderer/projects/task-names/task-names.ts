@@ -1,9 +1,9 @@
 import type { Issue } from '#shared/issues.ts'
 
-/** A task's name is also the name of its branch. */
+/** Limited, because a task's name is also the name of its branch. */
 export const MAX_TASK_NAME_LENGTH = 64
 
-/** Small letters, digits and single hyphens. */
+/** Reduces a text to lower-case letters, digits and single hyphens. */
 function toSlug(text: string): string {
   return text
     .toLowerCase()
@@ -12,7 +12,7 @@ function toSlug(text: string): string {
     .replace(/-+/g, '-')
 }
 
-/** What a field shows while a name is typed: the next word may still come after a hyphen. */
+/** Converts a name while it is typed. A hyphen at the end is kept, because the next word may follow. */
 export function liveTransformTaskName(text: string): string {
   return toSlug(text).slice(0, MAX_TASK_NAME_LENGTH)
 }
@@ -21,7 +21,7 @@ export function normalizeTaskName(text: string): string {
   return toSlug(text.trim()).replace(/^-|-$/g, '').slice(0, MAX_TASK_NAME_LENGTH)
 }
 
-/** Linear names a branch for each of its issues, and finds the work by it. */
+/** Linear suggests a branch name for each issue, and uses it to find the work. */
 export function getIssueTaskName(issue: Pick<Issue, 'provider' | 'branchName'> | undefined): string | undefined {
   if (issue?.provider !== 'linear') return undefined
   return normalizeTaskName((issue.branchName ?? '').replaceAll('/', '-')) || undefined
