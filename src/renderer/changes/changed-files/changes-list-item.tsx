@@ -7,7 +7,7 @@ interface ChangesListItemProps {
   change: FileChange
   tabIndex: number
   isSelected: boolean
-  /** Its difference is the one that is shown. */
+  /** Whether the file's diff is shown. */
   isActive: boolean
   onToggleSelect?: (path: string) => void
   onClick: () => void
@@ -49,7 +49,7 @@ export function ChangesListItem({
         onFocus={onPoint}
       >
         <span className="truncate">{name}</span>
-        {/* The name is what people look for, so its folder is cut first. */}
+        {/* The folder is cut off before the name, because people look for the name. */}
         {folder && <span className="min-w-0 shrink-99999 truncate text-caption text-foreground-passive">{folder}</span>}
       </button>
       <span className="relative z-1 flex size-4 shrink-0 items-center justify-center">

@@ -6,7 +6,7 @@ import { isBinaryForDiff } from '../../editor/model-addresses/index.ts'
 import { modelRegistry, type ModelHandle, type WorkingCopy } from '../../editor/models/index.ts'
 import type { DiffGroup } from '../../stores/diff-view/index.ts'
 
-/** Reads both sides of a file's difference before it is opened, and keeps them as long as the list is shown. */
+/** Loads both sides of a file's diff before it is opened, and keeps them while the list is mounted. */
 export function usePrefetchDiffModels(
   { projectId, workspaceId }: WorkingCopy,
   group: DiffGroup,
@@ -24,7 +24,7 @@ export function usePrefetchDiffModels(
   return filePath => {
     if (held.has(filePath) || isBinaryForDiff(filePath)) return
     const file = { projectId, workspaceId, filePath }
-    // Without a ref, it is the file itself.
+    // Undefined for the file on disk.
     const modified = { disk: undefined, staged: STAGED_MODE, pr: modifiedRef, git: modifiedRef }[group]
     held.set(filePath, [modelRegistry.registerModel(file, originalRef), modelRegistry.registerModel(file, modified)])
   }

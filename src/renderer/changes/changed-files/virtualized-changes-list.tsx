@@ -12,22 +12,22 @@ const GAP = 2
 const OVERSCAN_ROWS = 5
 
 interface VirtualizedChangesListProps {
-  /** What kind of changes they are, for those who cannot see where the list stands. */
+  /** The accessible name of the list. */
   label: string
   changes: readonly FileChange[]
-  /** Of the file whose difference is shown. */
+  /** The path of the file whose diff is shown. */
   activePath?: string
   className?: string
   onSelectChange?: (change: FileChange) => void
   onDoubleClickChange?: (change: FileChange) => void
   isSelected?: (path: string) => boolean
-  /** With it, each row has a box to tick. */
+  /** If set, each row has a checkbox. */
   onToggleSelect?: (path: string) => void
-  /** The person points at a file, and may open it next. */
+  /** Called when the pointer is over a file, which may be opened next. */
   onPrefetch?: (change: FileChange) => void
 }
 
-/** Changed files, of which only those in sight are in the page. */
+/** A list of changed files that renders only the visible rows. */
 export const VirtualizedChangesList = observer((props: VirtualizedChangesListProps) => {
   const { label, changes, activePath, className, isSelected, onToggleSelect } = props
   const list = useRef<HTMLDivElement>(null)

@@ -5,11 +5,11 @@ import { Button, cn, Tooltip, TooltipContent, TooltipTrigger } from '../../core/
 
 interface ActionCardProps {
   selectedCount: number
-  /** For the files that are ticked, or for all while none is. */
+  /** Actions for the selected files, or for all files if none is selected. */
   children: ReactNode
 }
 
-/** Stands above a list of files, with what can be done to them. */
+/** The actions above a list of files. */
 export function ActionCard({ selectedCount, children }: ActionCardProps) {
   const label = selectedCount > 0 ? `${selectedCount} file${selectedCount === 1 ? '' : 's'} selected` : 'All files'
   return (

@@ -20,13 +20,13 @@ import { StagedSection } from './staged-section.tsx'
 import { UnstagedSection } from './unstaged-section.tsx'
 import { SPACER, usePanelLayout } from './use-panel-layout.ts'
 
-/** What has changed in a task's folder, and the way of that into a commit and to the remote. */
+/** The changes in a task's folder, with everything to commit and push them. */
 export const ChangesPanel = observer(() => {
   const { git } = useProvisionedTask().workspace
   const { workMode, isLoading } = useWorkMode()
   const [isRetrying, setRetrying] = useState(false)
   if (!git.hasData) {
-    // It is also read again by itself, which nobody has to see.
+    // Automatic retries are not shown as loading.
     if (git.error === undefined || isRetrying) return <ListSkeleton rows={5} rowClassName="h-7" className="p-2" />
     const retry = () => {
       setRetrying(true)
@@ -43,10 +43,10 @@ export const ChangesPanel = observer(() => {
   )
 })
 
-/** Even in a very large working copy, git mostly answers sooner. */
+/** Git usually answers sooner, even in a very large working copy. */
 const SLOW_MS = 10_000
 
-/** Says so when what stands below may no longer be true. */
+/** Warns that the changes below may be outdated. */
 const OldStatusNotice = observer(() => {
   const { git } = useProvisionedTask().workspace
   const isSlow = useDelayedBoolean(git.isLoading, SLOW_MS)
@@ -74,7 +74,7 @@ const GitChanges = observer(() => {
     changesView,
     SECTIONS.map(({ id }) => id),
   )
-  // Its card stands where the files are that it is about.
+  // The commit card belongs to the staged files, or to the unstaged ones if there are none.
   const isCardShown = workspace.git.stagedFileChanges.length > 0 ? expanded.staged : expanded.unstaged
   const hasCard = workspace.git.fileChanges.length > 0 && isCardShown
   return (

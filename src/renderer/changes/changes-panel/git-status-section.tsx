@@ -13,7 +13,7 @@ import { useGitActions } from '../../task-workspace/git-actions/index.ts'
 const INITIAL_COMMIT_TOOLTIP = 'Create an initial commit first.'
 const STALE_MS = 30_000
 
-/** The task's branch, and what it has to exchange with its remote. */
+/** The task's branch, with the commits to push and pull. */
 export const GitStatusSection = observer(() => {
   const { projectId, taskId, workspace } = useProvisionedTask()
   const { branchName } = workspace.git
@@ -70,7 +70,7 @@ function SyncButtons({ aheadCount, behindCount, ...git }: GitActions) {
   )
 }
 
-/** Read when somebody looks. */
+/** Lists the unpushed commits. They are loaded when this is mounted. */
 function UnpushedCommits({ count }: { count: number }) {
   const { projectId, workspaceId } = useProvisionedTask()
   const { data: commits = [] } = useQuery({
@@ -134,7 +134,7 @@ function getPublishTooltipText({ isPublishing, branchName, shouldOfferAddRemote 
 
 interface StatusButtonProps {
   label: string
-  /** By default the label. */
+  /** The default is the label. */
   tooltip?: ReactNode
   disabled: boolean
   onClick: () => void

@@ -9,7 +9,7 @@ import { SectionBody, SectionHeader } from '../section-header/index.ts'
 import { ActionCard, FilesButton } from './action-card.tsx'
 import { useFileList } from './use-file-list.ts'
 
-/** What the next commit will hold. */
+/** The staged changes, which the next commit will contain. */
 export const StagedSection = observer(() => {
   const { workspace, taskView } = useProvisionedTask()
   const { git } = workspace
@@ -19,7 +19,7 @@ export const StagedSection = observer(() => {
   const changes = git.stagedFileChanges
 
   const unstageSelected = () => {
-    // The git store says what went wrong, and takes back what it has shown.
+    // The git store shows errors and undoes the change.
     git.unstageFiles([...selection]).catch(() => {})
     changesView.clearStagedSelection()
   }

@@ -10,7 +10,7 @@ import { SectionBody, SectionHeader } from '../section-header/index.ts'
 import { ActionCard, FilesButton } from './action-card.tsx'
 import { useFileList } from './use-file-list.ts'
 
-/** What is different on the disk and not staged. */
+/** The changes that are not staged. */
 export const UnstagedSection = observer(() => {
   const { workspace, taskView } = useProvisionedTask()
   const { git } = workspace
@@ -20,7 +20,7 @@ export const UnstagedSection = observer(() => {
   const changes = git.unstagedFileChanges
   const hasSelection = selection.size > 0
 
-  // The git store says what went wrong, and takes back what it has shown.
+  // The git store shows errors and undoes the change.
   const stageSelected = () => {
     git.stageFiles([...selection]).catch(() => {})
     changesView.clearUnstagedSelection()
@@ -62,7 +62,7 @@ export const UnstagedSection = observer(() => {
           <EmptyState label="Working tree clean" description="No uncommitted file changes." />
         ) : (
           <SectionBody>
-            {/* The buttons stay the same, so that the keyboard stays there. */}
+            {/* The same buttons are used with and without a selection, so that they keep the focus. */}
             <ActionCard selectedCount={selection.size}>
               <FilesButton
                 icon={Undo2}

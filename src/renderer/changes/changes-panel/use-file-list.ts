@@ -4,7 +4,7 @@ import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { uncommittedTarget } from '../../stores/diff-view/index.ts'
 import { usePrefetchDiffModels } from '../changed-files/index.ts'
 
-/** How a list of changes opens their differences. Called by an observer. */
+/** Returns the props with which a list of changes opens diffs. Must be called in an observer. */
 export function useFileList(group: 'disk' | 'staged') {
   const task = useProvisionedTask()
   const { tabManager } = task.taskView

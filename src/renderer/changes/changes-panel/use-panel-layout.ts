@@ -3,12 +3,15 @@ import type { GroupImperativeHandle } from 'react-resizable-panels'
 
 import type { ChangesSection, ChangesViewStore } from '../../stores/diff-view/index.ts'
 
-/** Fills what the sections leave when none is open. */
+/** The id of an empty panel that fills the remaining height when no section is expanded. */
 export const SPACER = 'changes-spacer'
 
 const SECTION_HEADER_HEIGHT = 40
 
-/** Lets the open sections share the height evenly, whenever one of them opens or closes. Called by an observer. */
+/**
+ * Divides the height evenly among the expanded sections, whenever one is expanded or collapsed. Must be called in an
+ * observer.
+ */
 export function usePanelLayout({ expandedSections }: ChangesViewStore, sections: readonly ChangesSection[]) {
   const groupRef = useRef<GroupImperativeHandle>(null)
   const elementRef = useRef<HTMLDivElement>(null)
@@ -29,7 +32,7 @@ export function usePanelLayout({ expandedSections }: ChangesViewStore, sections:
       [SPACER]: openCount > 0 ? 0 : rest,
     })
   }, [open, all])
-  // How they stand at first is no move that anybody has to follow.
+  // The initial layout is not animated.
   const [isAnimated, setAnimated] = useState(false)
   useEffect(() => {
     const frame = requestAnimationFrame(() => setAnimated(true))

@@ -12,7 +12,7 @@ vi.mock('../../projects/task-context/index.ts', () => ({ useProvisionedTask: () 
 
 afterEach(cleanup)
 
-test('the key does what the button says, also when the branch was published meanwhile', () => {
+test('the shortcut does what the button says, even if the branch was published in the meantime', () => {
   const git = observable({ unstagedFileChanges: [], stagedFileChanges: [], isBranchPublished: false })
   const diffView = new DiffViewStore(git as unknown as GitStore, observable({ pullRequests: [] }) as unknown as PrStore)
   task.taskView = { diffView }

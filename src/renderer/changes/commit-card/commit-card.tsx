@@ -6,10 +6,10 @@ import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import type { CommitAction } from '../../stores/diff-view/index.ts'
 import { CommitStatusRow } from './commit-status-row.tsx'
 
-/** The code editor and the terminal take keys by fields of their own. */
+/** Includes the code editor and the terminal, which receive keys through fields of their own. */
 const TYPED_IN = 'input, textarea, select, [contenteditable], [role=textbox], [role=dialog] *'
 
-/** Takes the message of a commit. With `autoStage` it stages all changes first. */
+/** The form for a commit message. With `autoStage`, all changes are staged first. */
 export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean }) => {
   const { diffView } = useProvisionedTask().taskView
   const { commit } = diffView
@@ -17,7 +17,7 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
   const button = useRef<HTMLButtonElement>(null)
   const isNew = useRef(true)
   useEffect(() => {
-    // What a person types elsewhere, such as a password, must not end in a message.
+    // Don't take the focus from another field: a password that is being typed must not end up in the message.
     if (isNew.current && !document.activeElement?.matches(TYPED_IN)) subject.current?.focus()
     isNew.current = false
   }, [])
@@ -27,7 +27,8 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
     event.preventDefault()
-    // What it says: a branch that was published since would have the commit pushed unasked.
+    // Click the button instead of computing the action again. If the branch was published in the meantime, the commit
+    // would be pushed unexpectedly.
     button.current?.click()
   }
   return (

@@ -12,7 +12,7 @@ const LABELS = {
   pushed: 'Pushed',
 }
 
-/** Shows how the person's last commit goes, and nothing while none is under way. */
+/** Shows the progress of a commit, and nothing if none is running. */
 export const CommitStatusRow = observer(() => {
   const { phase } = useProvisionedTask().taskView.diffView.commit
   if (phase === 'idle') return null

@@ -5,16 +5,16 @@ import { EXTENSION_MAP, FILENAME_MAP, IMAGE_ICON_META } from './logos.ts'
 
 interface FileIconProps {
   filename: string
-  /** For pictures and for files of no known kind; the logos of languages keep their look. */
+  /** Only applies to images and unknown files. Language logos keep their colours. */
   className?: string
-  /** In pixels. */
+  /** Size in pixels. */
   size?: number
 }
 
-/** Smaller than this, nobody could read the kind of a picture on its icon. */
+/** In smaller icons, the label with the image format would be unreadable. */
 const SIZE_WITH_BADGE = 16
 
-/** What kind of file it is, from its name. It stands beside the name, so screen readers pass over it. */
+/** The icon for a file's type, judged by its name. It is hidden from screen readers, so use it beside the name. */
 export function FileIcon({ filename, className, size = 12 }: FileIconProps) {
   const dot = filename.lastIndexOf('.')
   const extension = dot === -1 ? '' : filename.slice(dot + 1).toLowerCase()

@@ -12,7 +12,7 @@ const ICONS: Partial<Record<string, { Icon: LucideIcon; colour: string }>> = {
   conflicted: { Icon: SquareX, colour: 'text-diff-conflicted' },
 } satisfies Record<ChangeStatus, { Icon: LucideIcon; colour: string }>
 
-/** What happened to a file. Any other state has no mark. */
+/** The icon for a file's git status. Renders nothing for an unknown status. */
 export function GitChangeStatusIcon({ status, className }: { status: string; className?: string }) {
   const mark = ICONS[status]
   if (!mark) return null

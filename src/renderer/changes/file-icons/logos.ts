@@ -22,9 +22,9 @@ import vuedotjs from 'simple-icons/icons/vuedotjs.svg?raw'
 import yaml from 'simple-icons/icons/yaml.svg?raw'
 
 export interface Logo {
-  /** What is drawn in a square of 24. */
+  /** An SVG path for a view box of 24 by 24. */
   path: string
-  /** A shade of the language's own that is seen on white and on black alike; without one, the colour of the text. */
+  /** A shade of the language's colour that is readable in both themes. The default is the colour of the text. */
   colour?: string
 }
 
@@ -40,7 +40,7 @@ const BASH = logo(gnubash, '#3f9a1f')
 const DOCKER = logo(docker, '#2387d8')
 const GIT = logo(git, '#e5502f')
 
-/** Files that are known by their whole name. */
+/** Files with a special name. */
 export const FILENAME_MAP = new Map([
   ['Dockerfile', DOCKER],
   ['dockerfile', DOCKER],
@@ -75,7 +75,7 @@ export const EXTENSION_MAP = new Map([
   ['cpp', CPLUSPLUS],
   ['cc', CPLUSPLUS],
   ['cxx', CPLUSPLUS],
-  // The icon set has none of its own for this one.
+  // The icon set has no logo for C#.
   ['cs', logo(c, '#9a5fc4')],
   ['sh', BASH],
   ['bash', BASH],
@@ -84,7 +84,7 @@ export const EXTENSION_MAP = new Map([
   ['svelte', logo(svelte, '#f0502a')],
 ])
 
-/** Pictures, told apart by colour. */
+/** Image formats, which differ by colour. */
 export const IMAGE_ICON_META = new Map([
   ['png', { label: 'PNG', colour: '#0284c7' }],
   ['jpg', { label: 'JPG', colour: '#059669' }],

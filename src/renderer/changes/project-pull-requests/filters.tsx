@@ -21,7 +21,7 @@ interface FilterPopoverProps {
   onChange: (values: string[]) => void
 }
 
-/** Stays open while the person chooses. */
+/** Stays open, so that several items can be chosen. */
 function FilterPopover({ label, placeholder, items, selected, onChange }: FilterPopoverProps) {
   return (
     <Combobox
@@ -30,7 +30,7 @@ function FilterPopover({ label, placeholder, items, selected, onChange }: Filter
       value={items.filter(({ value }) => selected.includes(value))}
       onValueChange={(chosen: FilterItem[]) => {
         const values = chosen.map(({ value }) => value)
-        // What was chosen first stays first.
+        // Keeps the order in which the items were chosen.
         onChange([
           ...selected.filter(value => values.includes(value)),
           ...values.filter(value => !selected.includes(value)),
@@ -86,7 +86,7 @@ interface UserFilterPopoverProps {
   onChange: (userId: string | undefined) => void
 }
 
-/** One person, or nobody when the chosen one is pressed again. */
+/** Selects one person. Clicking the selected person again removes the filter. */
 export function UserFilterPopover({ label, items, selected, onChange }: UserFilterPopoverProps) {
   return (
     <FilterPopover
@@ -103,7 +103,7 @@ export function LabelFilterPopover(props: Pick<FilterPopoverProps, 'items' | 'se
   return <FilterPopover label="Label" placeholder="Search labels…" {...props} />
 }
 
-/** A filter that is in force. */
+/** An active filter. */
 export function FilterPill({
   item,
   isPerson = false,

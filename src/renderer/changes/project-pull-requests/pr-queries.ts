@@ -11,7 +11,7 @@ const FILTER_OPTIONS_STALE_MS = 60_000
 
 export type PrSort = NonNullable<PullRequestListOptions['sort']>
 
-/** The window has all lists of a repository read again by their first and third part, whenever there is news of it. */
+/** `wireQueryInvalidation` matches the first and third part of these keys to reload all lists of a repository. */
 export const prQueryKeys = {
   list: (projectId: string, repositoryUrl: string | null) => ['pull-requests', projectId, repositoryUrl],
   listFull: (
@@ -33,7 +33,7 @@ interface PrListQuery {
 
 const NONE: PullRequest[] = []
 
-/** A repository's pull requests as they are known here, page by page. */
+/** Loads a repository's pull requests from the database, page by page. */
 export function usePullRequests(
   projectId: string,
   repositoryUrl: string | null,
@@ -50,7 +50,7 @@ export function usePullRequests(
     },
     initialPageParam: 0,
     getNextPageParam: ({ nextOffset }) => nextOffset,
-    // A request that is new moves the others on, so that one of them can come in two pages.
+    // A new pull request shifts the others, so one of them can appear on two pages. Duplicates are removed here.
     select: ({ pages }) => [...new Map(pages.flatMap(({ prs }) => prs.map(pr => [pr.url, pr] as const))).values()],
     enabled: enabled && Boolean(projectId && repositoryUrl),
     staleTime: 0,
@@ -58,7 +58,7 @@ export function usePullRequests(
   const { data: prs = NONE, isLoading: loading, error, dataUpdatedAt, refetch } = query
   const { isFetchingNextPage, hasNextPage, fetchNextPage } = query
 
-  /** Has the code host asked for news, which then comes in by and by. */
+  /** Starts a sync with GitHub. Its results arrive later, through events. */
   const refresh = async () => {
     await rpc.pullRequests.syncPullRequests(projectId)
     await queryClient.invalidateQueries({ queryKey: prQueryKeys.list(projectId, repositoryUrl) })
@@ -68,7 +68,7 @@ export function usePullRequests(
   return { ...list, dataUpdatedAt, isFetchingNextPage, hasNextPage, fetchNextPage, refresh }
 }
 
-/** Who has written or been given the project's pull requests, and their labels. */
+/** Loads the authors, assignees and labels of the project's pull requests. */
 export function useFilterOptions(projectId: string, repositoryUrl: string | null) {
   return useQuery({
     queryKey: prQueryKeys.filterOptions(repositoryUrl),

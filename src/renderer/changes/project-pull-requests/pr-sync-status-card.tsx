@@ -15,7 +15,7 @@ const KIND_LABELS: Record<PrSyncProgress['kind'], string> = {
 
 const SUCCESS_SHOWN_MS = 1000
 
-/** Floats over the list while a repository's pull requests are read, and says how that went. */
+/** Shows the progress and the result of syncing a repository's pull requests. It floats over the list. */
 export const PrSyncStatusCard = observer(
   ({ projectId, repositoryUrl }: { projectId: string; repositoryUrl: string }) => {
     const store = getPrSyncStore(projectId)

@@ -21,7 +21,7 @@ interface PrVirtualListProps {
   fetchNextPage: () => unknown
 }
 
-/** Reads on as the person comes to the end of what is there. */
+/** Loads the next page when the person scrolls near the end. */
 export function PrVirtualList({ prs, projectId, hasNextPage, isFetchingNextPage, fetchNextPage }: PrVirtualListProps) {
   const list = useRef<HTMLDivElement>(null)
   const virtual = useVirtualizer({
@@ -37,7 +37,7 @@ export function PrVirtualList({ prs, projectId, hasNextPage, isFetchingNextPage,
     if (isAtEnd && hasNextPage && !isFetchingNextPage) fetchNextPage()
   }, [isAtEnd, hasNextPage, isFetchingNextPage, fetchNextPage, prs.length])
   return (
-    // The last row can be scrolled out from under the card.
+    // The padding lets the last row be scrolled out from under the card.
     <div ref={list} className="-mx-2 min-h-0 flex-1 scrollbar-none overflow-y-auto pb-16">
       <ul aria-label="Pull requests" className="relative" style={{ height: virtual.getTotalSize() }}>
         {rows.map(({ index, start, key }) => (

@@ -59,7 +59,7 @@ const show = (element: React.ReactNode) =>
   )
 const lists = () => main.asked('pullRequests.listPullRequests').map(([, options]) => options as PullRequestListOptions)
 
-test('the list is asked for once the person has stopped typing, and with what is chosen', async () => {
+test('the list is requested with the chosen filters, once the person has stopped typing', async () => {
   show(<PullRequestView projectId="p" />)
   await screen.findByText('No pull requests')
   const before = lists().length
@@ -78,7 +78,7 @@ test('the list is asked for once the person has stopped typing, and with what is
   await vi.waitFor(() => expect(lists().at(-1)?.filters).toEqual({ status: 'not-open' }))
 })
 
-test('a list that cannot be read says why, and can be read again', async () => {
+test('a failed load shows the error and can be retried', async () => {
   const answer = answers['pullRequests.listPullRequests']
   main.answers['pullRequests.listPullRequests'] = () => ({
     success: false,
@@ -91,7 +91,7 @@ test('a list that cannot be read says why, and can be read again', async () => {
   await screen.findByText('No pull requests')
 })
 
-test('the card tells how a sync goes, and leaves when it is done', async () => {
+test('the card shows the progress of a sync, and disappears when it is done', async () => {
   const { container } = show(<PrSyncStatusCard projectId="p" repositoryUrl={repositoryUrl} />)
   const tell = (progress: Partial<PrSyncProgress>) =>
     act(() => main.tell(prSyncProgressChannel.name, { remoteUrl: repositoryUrl, kind: 'full', ...progress }))

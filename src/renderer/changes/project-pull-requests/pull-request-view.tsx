@@ -35,7 +35,7 @@ const SORT_OPTIONS: { value: PrSort; label: string }[] = [
   { value: 'recently-updated', label: 'Recently Updated' },
 ]
 
-/** The pull requests of a project's repository on GitHub. */
+/** Lists the pull requests of a project's GitHub repository. */
 export const PullRequestView = observer(({ projectId }: { projectId: string }) => {
   const repository = getRepositoryStore(projectId)
   const repositoryUrl = repository?.repositoryUrl ?? null
@@ -93,7 +93,7 @@ const PullRequests = observer(({ projectId, repositoryUrl }: { projectId: string
 function RefreshButton({ syncing, handleRefresh, handleForceFullSync }: PrViewState) {
   return (
     <ContextMenu>
-      {/* A button that is disabled hears of no press, and so would not open the menu. */}
+      {/* A disabled button gets no pointer events, so the wrapper opens the menu. */}
       <ContextMenuTrigger render={<span className="shrink-0" />}>
         <IconButton
           variant="outline"

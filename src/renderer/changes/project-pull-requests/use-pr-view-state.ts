@@ -13,12 +13,12 @@ const SEARCH_DEBOUNCE_MS = 200
 
 export type PrStatusFilter = 'open' | 'not-open'
 
-/** What a list can be filtered by: a person or a label. */
+/** A person or a label that the list can be filtered by. */
 export interface FilterItem {
   value: string
   label: string
   avatarUrl?: string
-  /** Six hex digits. */
+  /** Six hexadecimal digits. */
   color?: string
 }
 
@@ -28,7 +28,9 @@ const userItem = ({ userId, displayName, userName, avatarUrl }: PullRequestUser)
   ...(avatarUrl && { avatarUrl }),
 })
 
-/** What a project's list of pull requests shows. Each visit begins anew. Only for observers. */
+/**
+ * The filters and the content of a project's list of pull requests. The filters are not saved. Only for MobX observers.
+ */
 export function usePrViewState(projectId: string, repositoryUrl: string | null) {
   const [status, setStatus] = useState<PrStatusFilter>('open')
   const [sort, setSort] = useState<PrSort>('newest')
@@ -49,7 +51,7 @@ export function usePrViewState(projectId: string, repositoryUrl: string | null) 
 
   const { data: options } = useFilterOptions(projectId, repositoryUrl)
   useEffect(() => {
-    // New requests bring new people and labels.
+    // New pull requests can have new authors and labels.
     if (repositoryUrl && dataUpdatedAt > 0)
       void queryClient.invalidateQueries({ queryKey: prQueryKeys.filterOptions(repositoryUrl) })
   }, [repositoryUrl, dataUpdatedAt])
@@ -79,7 +81,7 @@ export function usePrViewState(projectId: string, repositoryUrl: string | null) 
 
   return {
     ...list,
-    /** Changes with what is asked for: another list is read from its top. */
+    /** Changes with the filters, so that a different list starts at its top. */
     listId: JSON.stringify([filters, sort, searchQuery]),
     status,
     sort,

@@ -18,12 +18,12 @@ export function getPrMergeLineActionText(status: PullRequest['status']): string 
 interface PrBranchBadgeProps {
   owner?: string
   branch: string
-  /** It is another one than people expect, and so is there in a narrow place, too. */
+  /** If the owner is not the expected one, it is shown even in a narrow place. */
   isOwnerNews?: boolean
   className?: string
 }
 
-/** A branch and whose it is. */
+/** A branch with its owner. */
 export function PrBranchBadge({ owner = '', branch, isOwnerNews = false, className }: PrBranchBadgeProps) {
   return (
     <Tooltip>
@@ -38,7 +38,7 @@ export function PrBranchBadge({ owner = '', branch, isOwnerNews = false, classNa
         }
       >
         <GitBranch className="size-3 shrink-0" />
-        {/* The branch is what people look for, so its owner is cut first. */}
+        {/* The owner is cut off before the branch, because people look for the branch. */}
         <span
           className={cn(
             '-mr-1 min-w-5 shrink-99999 truncate text-foreground-passive',
@@ -61,7 +61,7 @@ type PrMergeLineProps = {
   className?: string
 }
 
-/** Who wants to merge which branch into which. It takes two lines in a sidebar, and one elsewhere. */
+/** Describes who wants to merge which branch into which. Takes two lines in a sidebar and one elsewhere. */
 export function PrMergeLine({ pr, className }: PrMergeLineProps) {
   const author = pr.author?.userName
   const ownerOf = (url: string) => parseGitHubRepository(url)?.owner

@@ -16,7 +16,7 @@ interface StatusIconProps {
   disableTooltip?: boolean
 }
 
-/** Whether a pull request is open, merged or closed. */
+/** The icon for an open, merged or closed pull request. */
 export function StatusIcon({ status, className, disableTooltip = false }: StatusIconProps) {
   const { label, Icon, colour } = STATES[status]
   const icon = <Icon role="img" aria-label={label} className={cn('size-3.5 shrink-0', colour, className)} />

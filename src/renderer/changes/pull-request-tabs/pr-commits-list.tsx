@@ -12,7 +12,7 @@ import { usePrCommits } from './use-pr-commits.ts'
 const ROW_HEIGHT = 43
 const OVERSCAN_ROWS = 5
 
-/** What a pull request is made of, commit by commit. */
+/** Lists the commits of a pull request. */
 export const PrCommitsList = observer(({ pr }: { pr: PullRequest }) => {
   const query = usePrCommits(useProvisionedTask(), pr)
   const { data, error, isLoading, hasNextPage, isFetchingNextPage, fetchNextPage, refetch } = query

@@ -11,13 +11,13 @@ import type { DiffTarget } from '../../stores/diff-view/index.ts'
 import { getPrNumber } from '../../stores/pull-requests/index.ts'
 import { usePrefetchDiffModels, VirtualizedChangesList } from '../changed-files/index.ts'
 
-/** The files that a pull request changes, each of which opens its difference. */
+/** Lists the files that a pull request changes. Clicking one opens its diff. */
 export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
   const task = useProvisionedTask()
   const { tabManager } = task.taskView
   const remote = getRepositoryStore(task.projectId)?.configuredRemote ?? DEFAULT_REMOTE_NAME
   const [originalRef, modifiedRef] = [remoteRef(remote, pr.baseRefName), commitRef(pr.headRefOid)]
-  // It is what a difference is shown against.
+  // Diffs compare with the merge base.
   const mergeBase = useMergeBase(task, originalRef, modifiedRef)
   const prefetch = usePrefetchDiffModels(task, 'pr', mergeBase, modifiedRef)
   const files = task.workspace.pr.getFiles(pr)

@@ -9,7 +9,7 @@ import { connectMainProcess } from '../../core/rpc/testing.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 import { usePrCommits } from './use-pr-commits.ts'
 
-test('commits come page by page, and those that are not here yet are fetched first', async () => {
+test('commits load page by page, and missing ones are fetched first', async () => {
   const history = Array.from({ length: 51 }, (_, index) => ({ hash: `commit-${index}` }))
   let isFetched = false
   const main = connectMainProcess({

@@ -10,10 +10,10 @@ import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 const PAGE_SIZE = 50
 const STALE_AFTER_MS = 300_000
 
-/** The window has these lists read again by their second part, when there is news of the remotes. */
+/** `wireQueryInvalidation` matches the second part of this key to reload these lists when remote branches change. */
 const prCommitsQueryKey = (workspaceId: string, pr: PullRequest) => [workspaceId, 'pr-commits', pr.headRefOid]
 
-/** The commits of a pull request as git in the workspace has them, newest first. */
+/** Loads the commits of a pull request from the workspace's repository, newest first. */
 export function usePrCommits({ projectId, workspaceId, workspace }: ProvisionedTask, pr: PullRequest) {
   const read = async (skip: number) => {
     const [base, head] = [commitRef(pr.baseRefOid), commitRef(pr.headRefOid)]
@@ -24,7 +24,7 @@ export function usePrCommits({ projectId, workspaceId, workspace }: ProvisionedT
     queryFn: async ({ pageParam: skip }) => {
       let answer = await read(skip)
       if (!answer.success) {
-        // Others may have pushed what nobody has fetched yet.
+        // The commits may not have been fetched yet.
         await workspace.pr.fetchHead(pr)
         answer = await read(skip)
       }

@@ -2,7 +2,7 @@ import type { PullRequestCheck } from '#shared/pull-requests.ts'
 
 type CheckBucket = 'fail' | 'pending' | 'pass' | 'skipping' | 'cancel'
 
-/** What people look for comes first. */
+/** The most important results first. */
 const BUCKET_ORDER: CheckBucket[] = ['fail', 'pending', 'pass', 'skipping', 'cancel']
 
 const RUNNING = new Set(['IN_PROGRESS', 'QUEUED', 'WAITING', 'PENDING'])
@@ -28,7 +28,7 @@ export function sortChecks(checks: readonly PullRequestCheck[]): PullRequestChec
   return checks.toSorted((a, b) => rank(a) - rank(b))
 }
 
-/** Undefined while it runs, and where the times make no sense. */
+/** Undefined while the check is running, or if its times are invalid. */
 export function formatCheckDuration(startedAt: string | null, completedAt: string | null): string | undefined {
   const ms = Date.parse(completedAt ?? '') - Date.parse(startedAt ?? '')
   if (!(ms >= 0)) return undefined

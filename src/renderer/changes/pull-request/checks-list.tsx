@@ -7,10 +7,10 @@ import { rpc } from '../../core/rpc/index.ts'
 import { EmptyState, Spinner } from '../../core/ui/index.ts'
 import { computeCheckBucket, formatCheckDuration, sortChecks } from './check-runs.ts'
 
-/** What the code host's checks say of a pull request's last commit, the worst first. */
+/** The checks of a pull request's last commit, failures first. */
 export function PrChecksList({ pr: { url, headRefOid, checks } }: { pr: PullRequest }) {
   useEffect(() => {
-    // They come back with the pull request.
+    // The result arrives as an update of the pull request.
     rpc.pullRequests.syncChecks(url, headRefOid).catch(() => {})
   }, [url, headRefOid])
   if (checks.length === 0) return <EmptyState label="No checks" description="No checks available" />

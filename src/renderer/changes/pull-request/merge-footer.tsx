@@ -44,7 +44,7 @@ interface MergeFooterProps {
   checksRunning: boolean
 }
 
-/** Whether an open pull request can be merged, and the button that does it. */
+/** Shows whether an open pull request can be merged, and the button to merge it. */
 export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterProps) => {
   const { kind, severity, title, detail, canMerge } = computeMergeUiState(pr)
   const { Icon, colour } = SEVERITIES[severity]
@@ -52,7 +52,7 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
 
   const merge = async (strategy: Strategy) => {
     setIsMerging(true)
-    // What has come to the branch since it was shown must not be merged unseen.
+    // If commits were pushed that the person has not seen, GitHub refuses the merge.
     const result = await store
       .mergePr(pr.url, { strategy, commitHeadOid: pr.headRefOid })
       .catch((error: unknown) => ({ success: false as const, error: errorMessage(error) }))

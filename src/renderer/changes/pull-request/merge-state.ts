@@ -16,7 +16,10 @@ const state = (
   canMerge = false,
 ): MergeUiState => ({ kind, severity, title, detail, canMerge })
 
-/** By the code host's word for it. With a check that fails and that nobody requires, it still merges. */
+/**
+ * Keyed by GitHub's `mergeStateStatus`. "UNSTABLE" means that a check failed that is not required, so merging is still
+ * allowed.
+ */
 const STATES = new Map([
   ['CLEAN', state('ready', 'success', 'Ready to merge', 'No conflicts or required reviews.', true)],
   ['DIRTY', state('conflicts', 'error', 'Merge conflicts', 'Resolve conflicts before merging.')],

@@ -14,7 +14,7 @@ import { PrChecksList } from './checks-list.tsx'
 import { MergeFooter } from './merge-footer.tsx'
 import { useFreshPullRequest } from './use-fresh-pull-request.ts'
 
-/** One pull request of the task's branch, up to its merge. */
+/** A pull request of the task's branch, with its files, commits and checks, and the button to merge it. */
 export const PullRequestEntry = observer(({ pr }: { pr: PullRequest }) => {
   const { workspace, taskView } = useProvisionedTask()
   const { diffView } = taskView

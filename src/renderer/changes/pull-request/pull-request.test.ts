@@ -5,7 +5,7 @@ import type { PullRequestCheck } from '#shared/pull-requests.ts'
 import { formatCheckDuration, sortChecks } from './check-runs.ts'
 import { computeMergeUiState } from './merge-state.ts'
 
-test('checks that failed or still run come first, however their host writes it', () => {
+test('failed and running checks come first, however GitHub spells their status', () => {
   const check = (name: string, status: string, conclusion: string | null = null) =>
     ({ name, status, conclusion }) as PullRequestCheck
   const checks = [
@@ -24,12 +24,12 @@ test.each([
   [3599, '59m 59s'],
   [3900, '1h 5m'],
   [-1, undefined],
-])('%d seconds read %s', (seconds, text) => {
+])('%d seconds are shown as %s', (seconds, text) => {
   const start = Date.parse('2026-01-01T10:00:00Z')
   expect(formatCheckDuration(new Date(start).toISOString(), new Date(start + seconds * 1000).toISOString())).toBe(text)
 })
 
-test('only what its host would merge can be merged', () => {
+test('a pull request can only be merged if GitHub allows it', () => {
   const states = ['CLEAN', 'UNSTABLE', 'HAS_HOOKS', 'DIRTY', 'BEHIND', 'BLOCKED', 'UNKNOWN', null]
   const canMerge = (isDraft: boolean) =>
     states.filter(mergeStateStatus => computeMergeUiState({ status: 'open', isDraft, mergeStateStatus }).canMerge)

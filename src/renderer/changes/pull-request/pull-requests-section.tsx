@@ -18,7 +18,7 @@ import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { FoldButton } from '../section-header/index.ts'
 import { PullRequestEntry } from './pull-request-entry.tsx'
 
-/** The pull requests of the task's branch, and the one that matters in full. */
+/** The pull requests of the task's branch. Only the current one is shown in full. */
 export const PullRequestsSection = observer(() => {
   const { projectId, workspaceId, taskBranch, workspace, repositoryStore, taskView } = useProvisionedTask()
   const { pullRequests, currentPr } = workspace.pr

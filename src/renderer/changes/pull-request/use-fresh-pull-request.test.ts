@@ -16,7 +16,7 @@ const OLD = '2026-01-01T00:00:00Z'
 const running = { status: 'IN_PROGRESS', conclusion: null } as PullRequestCheck
 const passed = { status: 'COMPLETED', conclusion: 'SUCCESS' } as PullRequestCheck
 
-test('a request is read when it is shown, and again while its host has more to say', () => {
+test('a pull request is refreshed when it is shown, and again while its state is not final', () => {
   const main = connectMainProcess({})
   const refresh = vi.fn<(url: string) => void>()
   const request = (mergeStateStatus: string, ...checks: PullRequestCheck[]) =>
@@ -24,7 +24,7 @@ test('a request is read when it is shown, and again while its host has more to s
   const { rerender, result } = renderHook(pr => useFreshPullRequest(pr, { refresh } as unknown as PrStore), {
     initialProps: request('UNKNOWN'),
   })
-  /** How often it is read in such a time. */
+  /** Returns how often it is refreshed in this time. */
   const readsIn = (seconds: number) => {
     refresh.mockClear()
     act(() => void vi.advanceTimersByTime(seconds * 1000))

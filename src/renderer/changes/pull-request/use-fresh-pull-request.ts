@@ -8,13 +8,16 @@ import { events } from '../../core/rpc/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
 import { computeCheckBucket } from './check-runs.ts'
 
-/** The code host works out whether a request can be merged only when it is asked, which takes it some seconds. */
+/** GitHub only computes whether a pull request can be merged after a request, which takes some seconds. */
 const DELAYS_MS = [2000, 3000, 5000]
 const LATER_MS = 30_000
-/** The checks of a commit begin some seconds after it was pushed. Until then it looks ready. */
+/** Checks start some seconds after a push. Until then, a pull request looks ready to be merged. */
 const YOUNG_MS = 20_000
 
-/** Reads an open pull request when it is shown, and again while its host has more to say. Returns whether a check runs. */
+/**
+ * Refreshes an open pull request when it is shown, and again while its state is not final. Returns whether a check is
+ * running.
+ */
 export function useFreshPullRequest(pr: PullRequest, store: PrStore): boolean {
   const { headRefName, status, updatedAt } = pr
   const isOpen = status === 'open'
@@ -55,7 +58,7 @@ export function useFreshPullRequest(pr: PullRequest, store: PrStore): boolean {
 
   const wasRunning = useRef(hasRunning)
   useEffect(() => {
-    // The last check decides whether it can be merged.
+    // The result of the last check decides whether it can be merged.
     if (wasRunning.current && !hasRunning) refresh()
     wasRunning.current = hasRunning
   }, [hasRunning])

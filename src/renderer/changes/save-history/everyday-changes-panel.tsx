@@ -18,7 +18,7 @@ const STALE_MS = 30_000
 const ITEM_HEIGHT = 48
 const OVERSCAN_ROWS = 5
 
-/** The states to which a task's work can go back, for people who need not know of git. */
+/** The saved states that a task can go back to, for people who don't know git. */
 export const EverydayChangesPanel = observer(() => {
   const { projectId, workspaceId, workspace } = useProvisionedTask()
   const { git } = workspace

@@ -9,7 +9,7 @@ interface FoldButtonProps {
   onToggleCollapsed: () => void
 }
 
-/** Opens and closes a section of the sidebar. */
+/** The button that expands or collapses a section of the sidebar. */
 export function FoldButton({ label, count, collapsed, onToggleCollapsed }: FoldButtonProps) {
   return (
     <button

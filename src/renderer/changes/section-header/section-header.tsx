@@ -27,7 +27,7 @@ export function SectionHeader({ selectionState, onToggleAll, ...section }: Secti
   )
 }
 
-/** What stands below a header. In a low window it scrolls as a whole, so that all of it can be reached. */
+/** The content below a header. In a low window it scrolls as a whole, so that everything can be reached. */
 export function SectionBody({ children }: { children: ReactNode }) {
   return <div className="flex min-h-0 flex-1 scrollbar-none flex-col overflow-y-auto">{children}</div>
 }

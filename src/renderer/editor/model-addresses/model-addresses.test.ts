@@ -17,7 +17,7 @@ test.each([
   expect(toGitUri(uri, remoteRef('origin', 'main'))).toBe(`git:///origin%2Fmain/workspace%3Aw1/${encoded}`)
 })
 
-test('the last extension tells what a file holds', () => {
+test('the last extension decides the type of a file', () => {
   const kinds = ['Photo.PNG', 'a.tar.gz', '.gitignore', 'LICENSE', 'a.b/c', 'x.mdx', 'tsconfig.jsonc'].map(getFileKind)
   expect(kinds).toEqual(['image', 'binary', 'text', 'text', 'text', 'markdown', 'json'])
 })

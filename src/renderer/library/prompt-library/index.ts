@@ -4,7 +4,7 @@ import type { PromptLibraryPrompt } from '#shared/prompts.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
 
-/** Only this window changes them, so a read list is not soon out of date. */
+/** Only this window changes the prompts, so the cached list stays valid for long. */
 const STALE_AFTER_MS = 5 * 60_000
 
 const promptLibraryQueryKey = ['promptLibrary']
@@ -15,7 +15,7 @@ const query = queryOptions({
 })
 const NONE: PromptLibraryPrompt[] = []
 
-/** The texts that the person gives to agents again and again, in their own order. */
+/** The person's saved prompts, in the person's own order. */
 export function usePromptLibrary() {
   const cache = useQueryClient()
   const { data = NONE, isPending } = useQuery(query)

@@ -12,14 +12,14 @@ test('every agent has a name and a logo', () => {
   expect(Object.values(agentConfig).filter(({ name, alt, logo }) => !name || !alt || !logo)).toEqual([])
 })
 
-test('a logo that is a drawing is known by its text', () => {
+test('an SVG logo is recognised by its text', () => {
   render(<AgentLogo logo={'\n  <svg><path fill="red"/></svg>'} alt="Drawn" />)
   render(<AgentLogo logo="data:image/png,x" alt="Photographed" />)
   expect(screen.getByRole('img', { name: 'Drawn' }).querySelector('path')).not.toBeNull()
   expect(screen.getByRole('img', { name: 'Photographed' }).tagName).toBe('IMG')
 })
 
-test('a failed install says why', () => {
+test('a failed installation returns the reason', () => {
   const failed = (output: string) =>
     getAgentInstallErrorMessage({ type: 'command-failed', message: 'Install command failed.', output })
   expect([failed(''), failed('npm: not found')]).toEqual([

@@ -3,20 +3,20 @@ import { AGENT_PROVIDERS, getProvider, type AgentProviderId } from '#shared/agen
 import { getIconMarkup, getIconUrl } from '../../core/images/index.ts'
 
 interface Logo {
-  /** SVG text, which is drawn in the colour of the text in the dark theme, or an address for an `img` element. */
+  /** SVG text, which is drawn in the text colour in the dark theme, or an address for an `img` element. */
   logo: string
   isSvg: boolean
   invertInDark: boolean
 }
 
 export interface AgentConfig extends Logo {
-  /** As short as a tab needs it. */
+  /** A short name that fits into a tab. */
   name: string
-  /** What screen readers call the logo. */
+  /** The accessible name of the logo. */
   alt: string
 }
 
-/** In the order in which people choose among them. */
+/** The order in which agents are listed. */
 const ORDER: readonly AgentProviderId[] = [
   'claude',
   'codex',
@@ -47,7 +47,7 @@ const ORDER: readonly AgentProviderId[] = [
   'rovo',
 ]
 
-/** Where the window calls an agent otherwise than the catalog does. */
+/** Names that differ from those in the agent catalog. */
 const OWN_NAMES: Partial<Record<AgentProviderId, { name?: string; alt?: string }>> = {
   amp: { alt: 'Amp Code' },
   charm: { alt: 'Charm Crush' },
@@ -63,7 +63,7 @@ function logoOf({ icon, invertInDark = false }: { icon: string; invertInDark?: b
   return { logo: (isSvg ? getIconMarkup(icon) : getIconUrl(icon)) ?? '', isSvg, invertInDark }
 }
 
-/** Every agent as screens name and draw it, by its id. */
+/** The name and logo of each agent, by its id. */
 export const agentConfig = Object.fromEntries(
   ORDER.map(id => {
     const agent = getProvider(id)!
@@ -71,7 +71,7 @@ export const agentConfig = Object.fromEntries(
   }),
 ) as Record<AgentProviderId, AgentConfig>
 
-/** The same with the full names, for screens that have the room. */
+/** The same with full names, for places with enough room. */
 export const agentMeta = Object.fromEntries(
   AGENT_PROVIDERS.map(agent => [agent.id, { ...agentConfig[agent.id], name: agent.name }]),
 ) as Record<AgentProviderId, AgentConfig>

@@ -2,9 +2,9 @@ import { cn } from '../../core/ui/index.ts'
 
 export interface AgentLogoProps {
   logo: string
-  /** Empty where the name stands beside it. */
+  /** Empty if the name is shown beside the logo. */
   alt: string
-  /** Without it, the logo's text tells. */
+  /** By default, this is detected from the text of the logo. */
   isSvg?: boolean
   invertInDark?: boolean
   grayscale?: boolean
@@ -28,7 +28,7 @@ export function AgentLogo({
       aria-label={alt || undefined}
       aria-hidden={alt === ''}
       className={cn(
-        // Menus and buttons give their icons a size and a colour.
+        // Overrides the size and colour that menus and buttons set for their icons.
         'inline-block text-foreground *:size-full! *:text-inherit! dark:[&_[fill]]:fill-current dark:[&_[stroke]]:stroke-current',
         look,
       )}

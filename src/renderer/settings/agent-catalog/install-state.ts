@@ -4,7 +4,7 @@ import type { DependencyInstallError } from '#shared/dependencies.ts'
 import { agentConfig } from './agent-config.ts'
 
 interface InstallAction {
-  /** Whether there is anything to install. */
+  /** Whether the agent can be installed, so that the button is shown. */
   render: boolean
   disabled: boolean
   installing: boolean
@@ -30,7 +30,7 @@ export function getAgentInstallActionState({
   }
 }
 
-/** Why an agent could not be installed, for the person. */
+/** Returns the message that is shown when an agent could not be installed. */
 export function getAgentInstallErrorMessage(error: DependencyInstallError): string {
   switch (error.type) {
     case 'command-failed':

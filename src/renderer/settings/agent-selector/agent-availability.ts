@@ -8,7 +8,7 @@ import { agentConfig, getAgentInstallErrorMessage } from '../agent-catalog/index
 export interface AgentOption {
   value: AgentProviderId
   label: string
-  /** Not installed, so it can not be chosen. */
+  /** True if the agent is not installed. */
   disabled: boolean
 }
 
@@ -40,16 +40,16 @@ export function buildAgentGroups(
 
 export interface AgentAvailability {
   groups: AgentGroup[]
-  /** By the dependency's id; null until they are known. */
+  /** Keyed by the dependency's id. Null until they have loaded. */
   dependencyData: Record<string, DependencyState> | null
   installingAgents: ReadonlySet<AgentProviderId>
-  /** Says how it ended. */
+  /** Shows the result to the person. */
   installAgent: (agentId: AgentProviderId) => Promise<void>
 }
 
 /**
- * Which agents there are on a host, or on this machine without a connection. `value` is the one that is chosen: it
- * counts as installed until somebody has looked. Only for observers.
+ * Returns the agents that are installed on a host, or on this machine without `connectionId`. The selected agent
+ * (`value`) counts as installed until the list has loaded. Only for MobX observers.
  */
 export function useAgentAvailability({
   connectionId,

@@ -31,7 +31,7 @@ function CopyCommand({ name, command }: { name: string; command: string }) {
   )
 }
 
-/** What an agent is, where to read on, and how it is installed by hand. */
+/** Shows an agent's description, documentation and install command. */
 export function AgentInfoCard({ id }: { id: AgentProviderId }) {
   const agent = getProvider(id)
   if (!agent) return null

@@ -12,11 +12,11 @@ interface AgentInstallButtonProps {
   isInstalling: boolean
   onInstall: IconButtonProps['onClick']
   disabled?: boolean
-  /** Of its tooltip. */
+  /** The side of its tooltip. */
   side?: IconButtonProps['side']
 }
 
-/** Shown for an agent that is not installed. */
+/** The button to install an agent. Renders nothing if the agent is installed. */
 export function AgentInstallButton({ onInstall, disabled = false, side = 'right', ...agent }: AgentInstallButtonProps) {
   const state = getAgentInstallActionState(agent)
   if (!state.render) return null

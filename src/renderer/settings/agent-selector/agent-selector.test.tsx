@@ -26,7 +26,7 @@ function shownFor(value?: string) {
   return text
 }
 
-test('the chosen agent counts as installed until somebody has looked', () => {
+test('the selected agent counts as installed until the list has loaded', () => {
   const [installed, missing] = buildAgentGroups(['gemini', 'git'], ['claude'])
   expect(installed?.items.map(({ value, disabled }) => [value, disabled])).toEqual([
     ['claude', false],
@@ -36,7 +36,7 @@ test('the chosen agent counts as installed until somebody has looked', () => {
   expect(buildAgentGroups([]).map(({ label }) => label)).toEqual(['Not installed'])
 })
 
-test('the chosen agent is shown also when it is missing, and one that nobody knows is not', () => {
+test('the selected agent is shown even if it is not installed, but not if it is unknown', () => {
   runInAction(() => dependencies.local.setValue({ claude: state('claude', 'missing') }))
   expect([shownFor('claude'), shownFor('no-such-agent'), shownFor()]).toEqual([
     'Claude Code',

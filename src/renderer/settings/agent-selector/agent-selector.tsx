@@ -26,11 +26,11 @@ interface AgentSelectorProps {
   value?: string | null
   onChange: (agentId: AgentProviderId) => void
   disabled?: boolean
-  /** The host on which the agent would run; without one, this machine. */
+  /** The host on which the agent would run, or undefined for this machine. */
   connectionId?: string
-  /** Whether a missing agent can be installed from here. */
+  /** Whether missing agents have a button to install them. */
   installable?: boolean
-  /** The dialog begins here. */
+  /** Whether the field gets the focus when the dialog opens. */
   autoFocus?: boolean
   className?: string
   'aria-label'?: string
@@ -38,7 +38,7 @@ interface AgentSelectorProps {
 
 const contains = ({ label }: AgentOption, query: string) => label.toLowerCase().includes(query.toLowerCase())
 
-/** Picks one of the agents that are installed where it would run. */
+/** Picks an agent that is installed on the machine where it would run. */
 export const AgentSelector = observer(
   ({
     value,
@@ -74,8 +74,8 @@ export const AgentSelector = observer(
             <span className={cn('truncate', agent.disabled && 'text-foreground-muted')}>{agent.label}</span>
           </ComboboxItem>
           {installable && agent.disabled && (
-            // Beside the choice and not in it, since it can be pressed where nothing can be chosen. The list would take
-            // the focus back, and Enter for a choice.
+            // Outside the option, because the button must work even if the option is disabled. The list would otherwise
+            // take the focus back, and take Enter for a selection.
             <div
               role="gridcell"
               className="absolute inset-y-0 right-1 flex items-center"
@@ -89,7 +89,7 @@ export const AgentSelector = observer(
                 isInstalling={installingAgents.has(agent.value)}
                 disabled={disabled}
                 onInstall={() => {
-                  // The button goes with what it does, and would take the focus along.
+                  // The button disappears when it is clicked, so the focus is moved first.
                   search.current?.focus()
                   void installAgent(agent.value)
                 }}

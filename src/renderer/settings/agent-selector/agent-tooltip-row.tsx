@@ -12,7 +12,7 @@ interface AgentTooltipRowProps {
   align?: 'start' | 'center' | 'end'
 }
 
-/** Tells more about an agent while the pointer rests on its row. */
+/** Shows details about an agent while the pointer is over its row. */
 export function AgentTooltipRow({ id, children, side = 'right', align = 'start' }: AgentTooltipRowProps) {
   return (
     <HoverCard>

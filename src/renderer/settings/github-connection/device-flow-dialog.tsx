@@ -25,7 +25,7 @@ import { githubSignIn } from './sign-in.ts'
 /** Long enough to read who is signed in. */
 const SUCCESS_MS = 1000
 
-/** Shows the sign-in that is under way. Leaving it before its end cancels it. */
+/** Shows the running sign-in. Closing the dialog early cancels it. */
 export const GithubDeviceFlowModal = observer(({ onSuccess, onClose }: ModalProps<'githubDeviceFlowModal'>) => {
   const { cancelGithubConnect, login } = useGithubContext()
   const isShown = useRef(false)
@@ -33,7 +33,7 @@ export const GithubDeviceFlowModal = observer(({ onSuccess, onClose }: ModalProp
     isShown.current = true
     return () => {
       isShown.current = false
-      // In development, React takes each effect back once and repeats it.
+      // In development, React unmounts and remounts each component once, which must not cancel the sign-in.
       queueMicrotask(() => isShown.current || cancelGithubConnect())
     }
   }, [cancelGithubConnect])
@@ -111,7 +111,7 @@ function Failure({ message, onRetry, onClose }: { message: string; onRetry: () =
   )
 }
 
-/** Counts the seconds down. */
+/** A countdown in seconds. */
 function SecondsUntil({ end, children }: { end: number; children: (seconds: number) => ReactNode }) {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
@@ -140,10 +140,10 @@ const Waiting = observer(({ onCancel }: { onCancel: () => void }) => {
   function press(event: KeyboardEvent): void {
     const isChord = (event.metaKey || event.ctrlKey) && !event.shiftKey && !event.altKey
     const key = event.key.toLowerCase()
-    // Without a code, nothing may be taken out of the clipboard.
+    // Before there is a code, the clipboard must not be overwritten.
     if (isChord && key === 'c' && code) void copyCode()
     else if (isChord && key === 'r') openGitHub()
-    // On a button, it presses that button.
+    // If a button has the focus, Enter presses that button.
     else if (key === 'enter' && event.target === event.currentTarget) openGitHub()
     else return
     event.preventDefault()

@@ -8,7 +8,7 @@ import { rpc } from '../../core/rpc/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
 import { githubSignIn } from './sign-in.ts'
 
-/** People sign in and out by the `gh` program too. */
+/** People can also sign in and out with the `gh` program. */
 const STALE_AFTER_MS = 30_000
 
 const statusQuery = queryOptions({
@@ -22,24 +22,24 @@ export interface GithubContext {
   authenticated: boolean
   user: GitHubUser | null
   tokenSource: GitHubTokenSource | null
-  /** Whether anything is known yet. */
+  /** Whether the status has loaded. */
   isInitialized: boolean
-  /** Known not to be connected. */
+  /** True if GitHub is known not to be connected. */
   needsGhAuth: boolean
-  /** The person has asked to connect, and sees no dialog yet. */
+  /** True from the person's request to connect until the dialog opens. */
   githubLoading: boolean
   handleGithubConnect: () => void
   cancelGithubConnect: () => void
-  /** Begins to sign in, for the dialog that shows how far it is. */
+  /** Starts the sign-in. The dialog shows its progress. */
   login: () => void
   logout: () => void
-  /** Asks anew, however fresh the last answer is. */
+  /** Requests the status again, even if the cached one is recent. */
   checkStatus: () => Promise<GitHubConnectionStatus>
 }
 
 const Context = createContext<GithubContext | null>(null)
 
-/** Lies around the window: one view of the connection to GitHub, and one way to connect. */
+/** Wraps the whole window and provides the state of the GitHub connection. */
 export function GithubContextProvider({ children }: { children: ReactNode }) {
   const cache = useQueryClient()
   const { data: status } = useQuery(statusQuery)
@@ -71,7 +71,7 @@ export function GithubContextProvider({ children }: { children: ReactNode }) {
     const own = ++attempt.current
     setLoading(true)
     try {
-      // Perhaps the person has signed in elsewhere.
+      // The person may have signed in elsewhere in the meantime.
       const { authenticated } = await checkStatus()
       if (own !== attempt.current || authenticated) return
       void login()

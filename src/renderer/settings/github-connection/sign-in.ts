@@ -7,26 +7,26 @@ import type { GitHubConnectionStatus, GitHubDeviceCode, GitHubUser } from '#shar
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 
-/** Time to read what happens next, before the browser comes in front. */
+/** Time to read the instructions before the browser covers the window. */
 const OPEN_AFTER_MS = 3000
 
-/** Moments are in milliseconds since 1970. */
+/** Times are in milliseconds since 1970. */
 interface ShownCode extends GitHubDeviceCode {
   expiresAt: number
 }
 
 type Step = { phase: 'waiting' } | { phase: 'done'; user: GitHubUser | null } | { phase: 'failed'; message: string }
 
-/** A sign-in to GitHub: this program gets a code, and the person types it on GitHub's page. */
+/** Signs in to GitHub with the device flow: this program gets a code, which the person enters on GitHub's page. */
 class GithubSignIn {
-  /** Null when nobody signs in. */
+  /** Null when no sign-in is shown. */
   step: Step | null = null
   code: ShownCode | null = null
-  /** The code went into the clipboard by itself. */
+  /** Whether the code was copied to the clipboard automatically. */
   isCodeCopied = false
-  /** When GitHub's page opens by itself; null once it has. */
+  /** When GitHub's page will open automatically. Null once it has opened. */
   opensAt: number | null = null
-  /** Counts the attempts, so that one that was left says nothing any more. */
+  /** Number of the current attempt. Results of earlier ones are ignored. */
   #attempt = 0
   #opening: ReturnType<typeof setTimeout> | undefined
 
@@ -34,14 +34,15 @@ class GithubSignIn {
     makeAutoObservable(this, {}, { autoBind: true })
   }
 
-  /** `readStatus` asks anew who is signed in. Says whether it succeeded. */
+  /** `readStatus` must request the current status. Returns whether the sign-in succeeded. */
   async start(readStatus: () => Promise<GitHubConnectionStatus>): Promise<boolean> {
     this.#reset({ phase: 'waiting' })
     const attempt = this.#attempt
     const isCurrent = () => attempt === this.#attempt
     const stopListening = events.on(githubAuthDeviceCodeChannel, code => isCurrent() && this.#showCode(code))
     try {
-      // Its answer is the end, also where no event comes: for a person who has signed in elsewhere meanwhile, say.
+      // Wait for the request itself, because there may be no event, for example if the person has signed in elsewhere
+      // in the meantime.
       const result = await rpc.github.auth()
       if (!result.success) throw new Error(result.error)
       const { user } = await readStatus()
@@ -61,7 +62,7 @@ class GithubSignIn {
     if (this.code) void rpc.app.openExternal(this.code.verificationUri)
   }
 
-  /** Says whether there was anything left to end. */
+  /** Cancels the sign-in. Returns whether one was running. */
   leave(): boolean {
     const isUnderWay = this.step?.phase === 'waiting'
     this.#reset(null)
@@ -86,7 +87,7 @@ class GithubSignIn {
       this.code = { ...code, expiresAt: Date.now() + code.expiresIn * 1000 }
       if (isFirst) this.opensAt = Date.now() + OPEN_AFTER_MS
     })
-    // A second code changes nothing that the person is doing elsewhere.
+    // A later code must not open the browser or change the clipboard again.
     if (!isFirst) return
     this.#opening = setTimeout(this.openGitHub, OPEN_AFTER_MS)
     navigator.clipboard.writeText(code.userCode).then(

@@ -33,7 +33,7 @@ const TRACKER_ROWS: (Row & { type: TrackerType })[] = [
 interface ConnectionRowProps extends Row {
   isConnected: boolean
   isLoading: boolean
-  /** Why it can not be disconnected here. */
+  /** Why the connection can't be removed here. */
   keeper?: string
   onConnect: () => void
   onDisconnect: () => void
@@ -98,7 +98,7 @@ function ConnectionButton({
   )
 }
 
-/** Connects GitHub and the issue trackers, and takes them away again. */
+/** Connects and disconnects GitHub and the issue trackers. */
 export function IntegrationsCard() {
   const github = useGithubContext()
   const { connections, isBusy, disconnect } = useIntegrationsContext()

@@ -10,25 +10,25 @@ import { TRACKERS, type Credentials, type TrackerType } from './trackers.tsx'
 const STALE_AFTER_MS = 30_000
 
 export interface TrackerConnection {
-  /** Undefined until it is known. */
+  /** Undefined until it has loaded. */
   status: IssueConnectionStatus | undefined
-  /** Whether it is being looked at for the first time. */
+  /** Whether the status is loading for the first time. */
   isChecking: boolean
 }
 
 export interface IntegrationsContext {
-  /** Each is asked by itself, so that one that does not answer holds up no other. */
+  /** Each tracker has its own request, so that a slow one does not delay the others. */
   connections: Record<IssueProviderType, TrackerConnection>
-  /** Whether a tracker is just being connected or disconnected. */
+  /** Whether a tracker is being connected or disconnected. */
   isBusy: (tracker: TrackerType) => boolean
-  /** Fails with why it could not be connected. */
+  /** Rejects with the reason if the tracker can't be connected. */
   connect: (tracker: TrackerType, credentials: Credentials) => Promise<void>
   disconnect: (tracker: TrackerType) => Promise<void>
 }
 
 const Context = createContext<IntegrationsContext | null>(null)
 
-/** Lies around the window: which issue trackers are connected, and how they are. */
+/** Wraps the whole window and provides the state of all issue trackers. */
 export function IntegrationsProvider({ children }: { children: ReactNode }) {
   const cache = useQueryClient()
   const [busy, setBusy] = useState<readonly TrackerType[]>([])
@@ -43,7 +43,7 @@ export function IntegrationsProvider({ children }: { children: ReactNode }) {
 
   const change = useCallback(
     async (tracker: TrackerType, send: () => Promise<{ success: boolean; error?: string }>) => {
-      // Its issues were those of another account, too.
+      // Cached issues may belong to the previous account.
       const readAgain = () =>
         cache.invalidateQueries({
           predicate: ({ queryKey: [what, provider] }) => String(what).startsWith('issues:') && provider === tracker,

@@ -21,7 +21,7 @@ import {
 import { useIntegrationsContext } from './integrations-context.tsx'
 import { TRACKERS, type Credentials } from './trackers.tsx'
 
-/** Asks for the account with which a tracker is reached. What is typed lives only here. */
+/** Asks for the credentials of an issue tracker. They are only kept until the dialog closes. */
 export function IntegrationSetupModal({ integration, onSuccess, onClose }: ModalProps<'integrationSetupModal'>) {
   const { connect, isBusy } = useIntegrationsContext()
   const [typed, setTyped] = useState<Credentials>({})

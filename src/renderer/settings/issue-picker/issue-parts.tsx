@@ -26,7 +26,7 @@ const STATUS_COLOURS: [RegExp, string][] = [
   [/blocked|cancelled|canceled/, 'bg-status-error'],
 ]
 
-/** Trackers word their states as they like. */
+/** Each tracker has its own names for states, so the colour is chosen by keywords. */
 export function getStatusColorClass(status: string | undefined): string | undefined {
   if (!status) return undefined
   return STATUS_COLOURS.find(([words]) => words.test(status.toLowerCase()))?.[1] ?? 'bg-status-idle'
@@ -66,7 +66,7 @@ export function OpenIssueButton({ issue: { url }, className }: { issue: Issue; c
   )
 }
 
-/** Leaves room for `OpenIssueButton` in its corner. */
+/** A linked issue. Leaves room for the `OpenIssueButton` in its corner. */
 export function SelectedIssueValue({ issue }: { issue: Issue }) {
   return (
     <span className="flex min-w-0 flex-col items-start gap-1 text-left">
@@ -94,7 +94,7 @@ interface IssueProviderSelectProps {
   onOpenChange?: (isOpen: boolean) => void
 }
 
-/** Chooses among the trackers, as small as their logos. */
+/** Picks a tracker. It shows only the logos. */
 function IssueProviderSelect({ value, onValueChange, isDisabled, onOpenChange }: IssueProviderSelectProps) {
   return (
     <Select value={value} onValueChange={provider => provider && onValueChange(provider)} onOpenChange={onOpenChange}>
@@ -119,13 +119,13 @@ function IssueProviderSelect({ value, onValueChange, isDisabled, onOpenChange }:
 
 interface TrackerChoiceProps {
   search: ReturnType<typeof useIssueSearch>
-  /** The linked issue. Another tracker has none of its own, so choosing one takes the link away. */
+  /** The linked issue. Choosing another tracker removes the link. */
   value: Issue | undefined
   onValueChange: (issue: undefined) => void
   onOpenChange?: (isOpen: boolean) => void
 }
 
-/** Whose issues are listed, before the field that searches them. */
+/** Picks the tracker whose issues are listed. Placed before the search field. */
 export function TrackerChoice({ search, value, onValueChange, onOpenChange }: TrackerChoiceProps) {
   const { issueProvider: provider } = search
   if (!provider) return null
@@ -144,7 +144,7 @@ export function TrackerChoice({ search, value, onValueChange, onOpenChange }: Tr
   )
 }
 
-/** Stands where issues would be listed, until a tracker is connected. */
+/** Shown instead of issues until a tracker is connected. */
 export function ConnectIssueIntegrationPlaceholder() {
   return (
     <div className="flex flex-col items-center gap-3 rounded-panel border border-dashed border-border-control p-6 text-center">

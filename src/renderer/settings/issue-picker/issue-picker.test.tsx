@@ -10,7 +10,7 @@ import { useIssueSearch } from './index.ts'
 
 afterEach(cleanup)
 
-test('a tracker that answers late does not take the place of the one whose issues are listed', async () => {
+test('a tracker that answers late does not replace the one whose issues are listed', async () => {
   let answerLinear: (status: unknown) => void
   const linear = new Promise(resolve => (answerLinear = resolve))
   connectMainProcess({

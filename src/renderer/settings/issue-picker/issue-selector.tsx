@@ -28,19 +28,19 @@ import { useIssueSearch } from './use-issues.ts'
 
 interface IssueSelectorProps {
   projectId: string
-  /** Of the repository on GitHub; empty when it is elsewhere. */
+  /** The address of the repository on GitHub, or an empty text if it is elsewhere. */
   repositoryUrl: string
-  /** The project's or the task's folder. */
+  /** The folder of the project or the task. */
   projectPath?: string
   value: Issue | undefined
   onValueChange: (issue: Issue | undefined) => void
-  /** The task that the issue is picked for. */
+  /** The task that the issue is picked for, which does not count as another user of it. */
   excludeTaskId?: string
 }
 
 const labelOf = ({ identifier, title }: Issue) => `${identifier} ${title}`
 
-/** Links an issue of a connected tracker: its card, and a list that opens from there. */
+/** Shows the linked issue, and opens a list to pick another one. */
 export const IssueSelector = observer(
   ({ projectId, repositoryUrl, projectPath = '', value, onValueChange, excludeTaskId }: IssueSelectorProps) => {
     const search = useIssueSearch(repositoryUrl, projectPath, projectId)
@@ -84,7 +84,7 @@ export const IssueSelector = observer(
         onItemHighlighted={enter.onItemHighlighted}
         inputValue={query}
         onInputValueChange={(text, { reason }) => {
-          // What else would change it is the text of the issue that was picked.
+          // Ignore other changes, which would set the text to that of the chosen issue.
           if (reason === 'input-change') change(text)
         }}
       >

@@ -6,7 +6,7 @@ export interface LinkedTask {
   taskName: string
 }
 
-/** Which tasks are about which issues, by the issue's address. Inside an observer it follows them. */
+/** Returns the tasks that are linked to an issue, by the issue's address. Can be used in MobX observers. */
 export function getLinkedIssueMap(projectId?: string, excludeTaskId?: string): Map<string, LinkedTask> {
   const linked = new Map<string, LinkedTask>()
   for (const store of (projectId && getTaskManagerStore(projectId)?.tasks.values()) || []) {

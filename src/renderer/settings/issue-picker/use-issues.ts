@@ -15,12 +15,12 @@ import { useIntegrationsContext } from '../integrations/index.ts'
 
 const INITIAL_FETCH_LIMIT = 50
 const SEARCH_LIMIT = 20
-/** Most people type their next letter sooner, and each search costs the tracker something. */
+/** Longer than most people take for the next letter, because each search is a request to the tracker. */
 const SEARCH_DEBOUNCE_MS = 300
 const LIST_STALE_MS = 60_000
 const SEARCH_STALE_MS = 30_000
 
-/** Plain finds nothing by a single letter. */
+/** Plain does not support searches for a single letter. */
 const minSearchLength = (provider: IssueProviderType | undefined) => (provider === 'plain' ? 2 : 1)
 
 const NONE: Issue[] = []
@@ -29,7 +29,7 @@ export interface IssuePlace {
   projectId?: string
   /** The project's folder. */
   projectPath: string
-  /** Of the repository on GitHub; empty when it is elsewhere. */
+  /** The address of the repository on GitHub, or an empty text if it is elsewhere. */
   repositoryUrl: string
 }
 
@@ -38,7 +38,7 @@ function issuesOf(answer: IssueListResult): Issue[] {
   throw new Error(answer.error || 'Failed to load issues.')
 }
 
-/** The newest issues of a tracker, or those that a term finds. */
+/** Loads a tracker's newest issues, or those that match the search term. */
 export function useIssues(provider: IssueProviderType | undefined, place: IssuePlace) {
   const [searchTerm, setSearchTerm] = useState('')
   const term = useDebounced(searchTerm, SEARCH_DEBOUNCE_MS).trim()
@@ -64,7 +64,7 @@ export function useIssues(provider: IssueProviderType | undefined, place: IssueP
     issues: shown.data ?? NONE,
     isLoading: list.isLoading,
     isSearching: isSearch && search.isFetching,
-    /** What is listed is not yet what the term finds. */
+    /** True while the listed issues do not belong to the current search term yet. */
     isBehind: searchTerm.trim() !== term || shown.isLoading || shown.isPlaceholderData,
     error: shown.error?.message,
     retry: () => void shown.refetch(),
@@ -78,7 +78,7 @@ function canServe(provider: IssueProviderType, { projectPath, repositoryUrl }: I
   return (!requiresProjectPath || projectPath !== '') && (!requiresRepositoryUrl || repositoryUrl !== '')
 }
 
-/** The issues of one of the trackers that are connected and know the project. */
+/** Lists and searches the issues of one tracker. Only connected trackers that support the project are offered. */
 export function useIssueSearch(repositoryUrl: string, projectPath = '', projectId?: string) {
   const [chosen, setSelectedIssueProvider] = useState<IssueProviderType>()
   const [shown, setShown] = useState<IssueProviderType>()
@@ -87,17 +87,17 @@ export function useIssueSearch(repositoryUrl: string, projectPath = '', projectI
   const place = { projectId, projectPath, repositoryUrl }
   const serving = ISSUE_PROVIDER_ORDER.filter(provider => canServe(provider, place))
   const connected = serving.filter(provider => connections[provider].status?.connected)
-  // One that can't be reached now is still the person's own: its list says what is wrong.
+  // If no tracker can be reached, use one with an error, so that its list can show the error.
   const usable = connected.length > 0 ? connected : serving.filter(provider => connections[provider].status?.error)
   const issueProvider = [chosen, shown].find(provider => provider && usable.includes(provider)) ?? usable[0]
-  // One that answers later must not change the list under the person's hand.
+  // A tracker that answers later must not replace the list that is already shown.
   if (issueProvider !== shown) setShown(issueProvider)
   const { isLoading, isSearching, setSearchTerm, ...list } = useIssues(issueProvider, place)
   return {
     ...list,
     issueProvider,
     hasAnyIntegration: usable.length > 0,
-    /** Nothing can be said of the trackers yet. */
+    /** True until the first tracker has answered. */
     isChecking: isChecking && usable.length === 0,
     isProviderLoading: isChecking || isLoading || isSearching,
     isProviderDisabled: (provider: IssueProviderType) => !usable.includes(provider),

@@ -1,6 +1,6 @@
 import { useAppSettingsKey } from '../../core/settings/index.ts'
 
-/** How new tasks are begun. Both are off until the settings are read, so that nothing happens that the person switched off. */
+/** The settings for new tasks. Both are off while loading, so that nothing happens that the person has disabled. */
 export function useTaskSettings() {
   const { value, isLoading, isSaving, isFieldOverridden, update, resetField } = useAppSettingsKey('tasks')
   return {

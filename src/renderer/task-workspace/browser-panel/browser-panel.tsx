@@ -23,7 +23,7 @@ function closeTab(taskView: TaskViewStore, id: string): void {
   else if (taskView.activeBrowserTabId === id) taskView.setActiveBrowserTabId(left.at(-1)!.id)
 }
 
-/** Web pages beside the task, such as what it serves itself. */
+/** Shows web pages beside the task, such as those of its development servers. */
 export const BrowserPanel = observer(() => {
   const { taskView, devServers } = useProvisionedTask()
   const { activeBrowserTabId: activeId, pendingBrowserUrl } = taskView
@@ -55,7 +55,7 @@ export const BrowserPanel = observer(() => {
   const isPageShown = hasPage(state)
   return (
     <div className="flex h-full flex-col">
-      {/* Else the page would take the pointer away from the line that is dragged. */}
+      {/* Otherwise the embedded page would receive the pointer events of the drag. */}
       {isDragging && <style>{'[data-slot=browser-page] { pointer-events: none }'}</style>}
       <TabStrip />
       <BrowserToolbar

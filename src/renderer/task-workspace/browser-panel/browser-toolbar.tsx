@@ -7,7 +7,7 @@ import { browserHistory, displayUrl, type BrowserPaneState } from '../../stores/
 interface BrowserToolbarProps {
   state: BrowserPaneState
   devServerUrls: string[]
-  /** Loads what the person typed or picked. */
+  /** Called with the text that the person typed or picked. */
   onNavigate: (text: string) => void
   onGoBack: () => void
   onGoForward: () => void
@@ -84,7 +84,7 @@ interface AddressFieldProps {
 function AddressField({ initialText, onNavigate, onEnd }: AddressFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const [text, setText] = useState(initialText)
-  /** -1 for what was typed. */
+  /** Index of the selected suggestion, or -1 for the typed text. */
   const [selected, setSelected] = useState(-1)
   useEffect(() => field.current!.select(), [])
   const suggestions = browserHistory.search(text)
@@ -130,7 +130,7 @@ function AddressField({ initialText, onNavigate, onEnd }: AddressFieldProps) {
           role="listbox"
           aria-label="Visited pages"
           className="absolute inset-x-0 top-8 z-10 rounded-panel border bg-background-2 p-1 shadow-popup"
-          // A press must not take the focus from the field, which would close this list.
+          // A click must not take the focus from the field, because that closes the list.
           onMouseDown={event => event.preventDefault()}
         >
           {suggestions.map((url, index) => (

@@ -9,7 +9,7 @@ const COLOURS: Record<SshConnectionState, string> = {
   error: 'bg-status-error',
 }
 
-/** Shows whether a host can be reached, and nothing for what runs on this machine. */
+/** Shows the state of an SSH connection. Renders nothing for this machine. */
 export function ConnectionStatusDot({ state, className }: { state: SshConnectionState | null; className?: string }) {
   if (!state) return null
   const label = `Connection ${state}`

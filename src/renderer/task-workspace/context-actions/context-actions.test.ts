@@ -15,7 +15,7 @@ const issue: Issue = {
   fetchedAt: '',
 }
 
-test('an issue becomes one line, whatever it holds', () => {
+test('an issue is formatted as a single line', () => {
   const [action, ...more] = buildTaskContextActions(issue)
   expect(more).toEqual([])
   expect(action).toEqual({
@@ -38,7 +38,7 @@ test.each([
   expect(issueLabel({ identifier, title })).toBe(label)
 })
 
-test('comments come before prompts, and only when there are any', () => {
+test('comments come before prompts, and are left out if there are none', () => {
   const prompts = [{ id: 'p', title: 'Review', prompt: 'Review it' }]
   const kinds = (count: number, formatted: string) =>
     buildTaskContextActions(null, { count, formatted }, prompts).map(({ id, text }) => [id, text])

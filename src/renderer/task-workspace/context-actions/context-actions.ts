@@ -2,16 +2,16 @@ import type { Issue, IssueProviderType } from '#shared/issues.ts'
 
 import { ISSUE_PROVIDER_META } from '../../core/issue-trackers/index.ts'
 
-/** Of an issue's title, on its button. */
+/** Limits the issue's title on its button. */
 const MAX_LABEL_TITLE_LENGTH = 24
 
-/** Something that a click puts into an agent's input. */
+/** A text that can be added to an agent's input with a click. */
 export interface TaskContextAction {
   id: string
   kind: 'linked-issue' | 'draft-comments' | 'prompt-library'
   label: string
   text: string
-  /** Only of an issue: whose logo stands beside it. */
+  /** Set for an issue, to show the tracker's logo. */
   provider?: IssueProviderType
 }
 
@@ -21,7 +21,7 @@ interface Prompt {
   prompt: string
 }
 
-/** `draftComments` holds their text as the agent gets it. */
+/** `draftComments.formatted` is the text for the agent. */
 export function buildTaskContextActions(
   linkedIssue?: Issue | null,
   draftComments?: { count: number; formatted: string },
@@ -44,13 +44,13 @@ function issueAction(issue: Issue): TaskContextAction {
   return { id, kind: 'linked-issue', label: issueLabel(issue), text: issueInjectionText(issue), provider }
 }
 
-/** "#42 Window stays bl…" */
+/** Returns a short label such as "#42 Window stays bl…". */
 export function issueLabel({ identifier, title }: Pick<Issue, 'identifier' | 'title'>): string {
   const parts = [normalizeWhitespace(identifier), truncate(normalizeWhitespace(title), MAX_LABEL_TITLE_LENGTH)]
   return parts.filter(Boolean).join(' ') || 'Linked issue'
 }
 
-/** One line, whatever the issue holds: an agent could take a line's end for the end of the message. */
+/** Formats an issue as a single line, because agents could take a line break for the end of the message. */
 export function issueInjectionText({ provider, identifier, title, url, ...issue }: Issue): string {
   const parts = [
     ['Provider', ISSUE_PROVIDER_META[provider].displayName],

@@ -15,13 +15,13 @@ const OVERSCAN_ROWS = 5
 
 interface Selection {
   ids: string[]
-  /** Where a selection of several begins: the row that was pressed last. */
+  /** Index of the row that was clicked last, where a range selection starts. */
   anchor: number | undefined
 }
 
 const NOTHING_SELECTED: Selection = { ids: [], anchor: undefined }
 
-/** The task's agents, the one that was used last first. */
+/** Lists the task's agents, the most recently used first. */
 export const SidebarConversationsList = observer(() => {
   const { projectId, taskId, conversations: manager, taskView } = useProvisionedTask()
   const { tabManager } = taskView

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 
 import { orderConversations, reorderIds } from './list-order.ts'
 
-test('the last used comes first, until the person puts them in order', () => {
+test('the most recently used comes first, unless there is a manual order', () => {
   const all = [
     { id: 'never', lastInteractedAt: null },
     { id: 'old', lastInteractedAt: '2026-01-01T00:00:00Z' },
@@ -20,6 +20,6 @@ test.each([
   ['c', 3, 'abcde'],
   ['a', 5, 'bcdea'],
   ['x', 0, 'abcde'],
-])('%s goes into gap %i', (id, gap, order) => {
+])('%s is moved to gap %i', (id, gap, order) => {
   expect(reorderIds('abcde'.split(''), id, gap).join('')).toBe(order)
 })

@@ -7,8 +7,8 @@ function lastUse({ lastInteractedAt }: Used): number {
 }
 
 /**
- * Ids of conversations, the one that was used last first, or in the order into which the person has dragged them.
- * Those that came later stand above that order.
+ * Returns the ids of conversations, the most recently used first, or in the person's own order. New conversations come
+ * before that order.
  */
 export function orderConversations(conversations: Used[], manualOrder: string[] | undefined): string[] {
   const ids = conversations.toSorted((a, b) => lastUse(b) - lastUse(a)).map(({ id }) => id)
@@ -17,7 +17,7 @@ export function orderConversations(conversations: Used[], manualOrder: string[] 
   return [...ids.filter(id => !manualOrder.includes(id)), ...manualOrder.filter(id => known.has(id))]
 }
 
-/** Moves one into a gap: gap 0 lies before the first, and the last gap behind the last. */
+/** Moves an id to a gap between others. Gap 0 is before the first one. */
 export function reorderIds(ids: string[], fromId: string, toGap: number): string[] {
   const before = ids.slice(0, toGap).filter(id => id !== fromId)
   const after = ids.slice(toGap).filter(id => id !== fromId)

@@ -16,13 +16,13 @@ import type { DraftComment } from '../../stores/draft-comments/index.ts'
 
 interface CommentsPopoverProps {
   comments: DraftComment[]
-  /** Whether there is an agent to tell. */
+  /** Whether there is an agent that can receive the comments. */
   canApplyContext: boolean
   onApply: () => void
   onDelete: (commentId: string) => void
 }
 
-/** The review comments that wait for the agent. */
+/** Shows the review comments that were not sent to the agent yet. */
 export function CommentsPopover({ comments, canApplyContext, onApply, onDelete }: CommentsPopoverProps) {
   const [isOpen, setIsOpen] = useState(false)
   const count = `${comments.length} comment${comments.length === 1 ? '' : 's'}`

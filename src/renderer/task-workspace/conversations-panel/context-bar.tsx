@@ -26,10 +26,10 @@ import { taskParts } from '../task-parts/index.ts'
 import { pastePromptInjection } from '../terminal-pane/index.ts'
 import { CommentsPopover } from './comments-popover.tsx'
 
-/** Those that have a button of their own; the others are in a menu. */
+/** Further prompts are in a menu. */
 const MAX_VISIBLE_PROMPTS = 3
 
-/** What a click puts into the input of the active conversation's agent. The person reads it there, and sends it. */
+/** Buttons that add texts to the input of the active agent. The texts are not sent until the person presses Enter. */
 export const ContextBar = observer(({ onApplied }: { onApplied: (conversation: ConversationStore) => void }) => {
   const { projectId, taskId, taskView, conversations, draftComments } = useProvisionedTask()
   const { value: prompts, isSaving } = usePromptLibrary()
@@ -41,7 +41,7 @@ export const ContextBar = observer(({ onApplied }: { onApplied: (conversation: C
     [linkedIssue, count, formatted, prompts],
   )
 
-  /** `onAdded` is called when the agent has it. */
+  /** `onAdded` is called when the text has been added. */
   const add = async (to: ConversationStore, text: string, onAdded?: () => void) => {
     const { session, data } = to
     const sendInput = (payload: string) => rpc.pty.sendInput(session.sessionId, payload)
@@ -134,7 +134,7 @@ export const ContextBar = observer(({ onApplied }: { onApplied: (conversation: C
                 comments={comments}
                 canApplyContext={conversation !== undefined}
                 onApply={() => {
-                  // They may change until the agent has them.
+                  // Copied, because the comments may change before the text has been added.
                   const told = comments.map(({ id, content }) => ({ id, content }))
                   apply(action, () => draftComments.forgetTold(told))
                 }}
@@ -161,7 +161,7 @@ const DrawerButton = observer(() => {
             variant="ghost"
             size="xs"
             aria-label={label}
-            // Whoever types in the agent's terminal goes on there when the drawer has closed.
+            // Keeps the focus in the agent's terminal, to which it returns when the drawer closes.
             onMouseDown={event => event.preventDefault()}
             onClick={() => taskView.toggleTerminalDrawer()}
           >

@@ -10,7 +10,7 @@ import { PtyPane, useTerminalFocus } from '../terminal-pane/index.ts'
 import { TerminalSearchOverlay, useTerminalSearch } from '../terminal-search/index.ts'
 import { ContextBar } from './context-bar.tsx'
 
-/** The active conversation: its agent's terminal, and what can be put into the agent's input by a click. */
+/** The terminal of the active conversation, and the buttons that add texts to its input. */
 export const ConversationsPanel = observer(() => {
   const { taskId, taskView, conversations, workspace } = useProvisionedTask()
   const { tabManager, focusedRegion } = taskView
@@ -33,7 +33,10 @@ export const ConversationsPanel = observer(() => {
     conversation.setWorking()
     conversations.touchConversation(conversation.data.id).catch(() => {})
   }
-  /** Holds a text that was added by a click. It is sent by the next Enter, though no key has typed it. */
+  /**
+   * The conversation whose input contains a text that was added by a click. The next Enter sends it, although nothing
+   * was typed.
+   */
   const filled = useRef<ConversationStore>(undefined)
   const noteInput = (text: string) => {
     conversation?.noteInput(text)
@@ -75,7 +78,7 @@ export const ConversationsPanel = observer(() => {
   )
 })
 
-/** An agent that is on its way, or cannot be started. */
+/** Shown while an agent is starting, or when it could not be started. */
 const Starting = observer(({ conversation }: { conversation: ConversationStore | undefined }) => {
   const error = conversation?.session.error
   if (conversation && error !== undefined) {

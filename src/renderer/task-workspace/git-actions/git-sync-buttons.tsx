@@ -7,16 +7,16 @@ import { useGitActions } from './use-git-actions.ts'
 interface GitButtonProps {
   icon: LucideIcon
   label: string
-  /** Shown while it runs. */
+  /** The label while the action is running. */
   runningLabel: string
   isRunning: boolean
   tooltip: string
-  /** Commits to exchange; without any there is nothing to do. */
+  /** The number of commits to push or pull. If 0, the button is disabled. */
   count?: number
   onClick: () => void
 }
 
-/** Fetch, Pull and Push of a branch that its remote knows, and Publish of another. */
+/** Shows "Fetch", "Pull" and "Push" for a branch with an upstream, and "Publish" for any other. */
 export const GitSyncButtons = observer(({ projectId, taskId }: { projectId: string; taskId: string }) => {
   const git = useGitActions(projectId, taskId)
   if (!git.hasUpstream) {
@@ -68,7 +68,7 @@ export const GitSyncButtons = observer(({ projectId, taskId }: { projectId: stri
 function GitButton({ icon: Icon, label, runningLabel, isRunning, tooltip, count, onClick }: GitButtonProps) {
   return (
     <Tooltip>
-      {/* Equal shares, but none too narrow for its text. */}
+      {/* All buttons have the same width, but at least that of their text. */}
       <TooltipPlace className="flex-1">
         <Button variant="outline" size="xs" className="flex-1" disabled={isRunning || count === 0} onClick={onClick}>
           <Icon />

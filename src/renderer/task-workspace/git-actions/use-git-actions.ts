@@ -2,7 +2,7 @@ import { useState } from 'react'
 
 import { getTaskGitStore } from '../../core/app-state/index.ts'
 
-/** A request that runs once at a time. Whoever starts it need not wait: the git store says what went wrong. */
+/** Runs a request, but never twice at the same time. The git store shows errors. */
 function useAction(run: () => Promise<unknown> | undefined): [start: () => void, isRunning: boolean] {
   const [isRunning, setIsRunning] = useState(false)
   const start = () => {
@@ -15,7 +15,7 @@ function useAction(run: () => Promise<unknown> | undefined): [start: () => void,
   return [start, isRunning]
 }
 
-/** What a live task's branch can exchange with its remote. To be called in an observer. */
+/** The git commands that sync a live task's branch with its remote. Must be called in an observer. */
 export function useGitActions(projectId: string, taskId: string) {
   const git = getTaskGitStore(projectId, taskId)
   const [fetch, isFetching] = useAction(() => git?.fetchRemote())

@@ -2,7 +2,7 @@ import { getProjectStore, getTaskView } from '../../core/app-state/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { asMounted } from '../../stores/projects/index.ts'
 
-/** Asks for an agent, and shows its tab as soon as there is one. */
+/** Opens the dialog for a new agent, and then shows the agent's tab. */
 export function startNewConversation(projectId: string, taskId: string): void {
   const project = asMounted(getProjectStore(projectId))?.data
   showModal('createConversationModal', {

@@ -3,7 +3,7 @@ import { toastFailure } from '../../core/toast/index.ts'
 import { fileErrorMessage } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 
-/** Shows a file in the task's own browser. Files of an SSH host have no address there. */
+/** Shows a file in the task's browser panel. Not available for files on an SSH host. */
 export async function openFileInBrowser(task: ProvisionedTask, path: string): Promise<void> {
   try {
     const answer = await rpc.fs.getPageAddress(task.projectId, task.workspaceId, path)

@@ -9,10 +9,10 @@ import {
 
 interface Circumstances {
   platform: string
-  /** By the program's id. Undefined until it was looked. */
+  /** Whether each program is installed, by its id. Undefined while loading. */
   availability: Record<string, boolean> | undefined
   settings: { default: string; hidden: string[] } | undefined
-  /** The folder lies on an SSH host. */
+  /** Whether the folder is on an SSH host. */
   isRemote: boolean
 }
 
@@ -24,7 +24,7 @@ export interface OfferedApp {
   isReady: boolean
 }
 
-/** The programs that a folder can be opened in, the person's own choice first. */
+/** Returns the programs that can open a folder, with the person's preferred one first. */
 export function offeredApps({ platform, availability, settings, isRemote }: Circumstances): OfferedApp[] {
   const isLoading = !availability || !settings
   const isOffered = ({ id, hideIfUnavailable, supportsRemote }: OpenInAppDefinition) => {

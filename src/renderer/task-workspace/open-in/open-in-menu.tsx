@@ -22,7 +22,7 @@ import {
 import { AgentLogo } from '../../settings/agent-catalog/index.ts'
 import { offeredApps, type OfferedApp } from './offered-apps.ts'
 
-/** What is installed seldom changes while the window is open. */
+/** Programs are seldom installed while the window is open. */
 const APPS_STALE_MS = 5 * 60_000
 
 function useOpenInApps(isRemote: boolean): OfferedApp[] {
@@ -41,14 +41,14 @@ function useOpenInApps(isRemote: boolean): OfferedApp[] {
 }
 
 interface OpenInMenuProps {
-  /** The folder. */
+  /** The folder to open. */
   path: string
-  /** Of the SSH host on which the folder lies. */
+  /** The SSH host that the folder is on. */
   sshConnectionId?: string
   className?: string
 }
 
-/** Opens a folder in another program: the button in the chosen one, and the menu chooses. */
+/** Opens a folder in another program. The button uses the chosen program, and the menu changes the choice. */
 export function OpenInMenu({ path, sshConnectionId, className }: OpenInMenuProps) {
   const isRemote = sshConnectionId !== undefined
   const apps = useOpenInApps(isRemote)

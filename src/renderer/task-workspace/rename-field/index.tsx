@@ -3,30 +3,30 @@ import { useEffect, useRef, type KeyboardEvent } from 'react'
 import { cn, Input } from '../../core/ui/index.ts'
 
 interface RenameFieldProps {
-  /** What is renamed. */
+  /** The accessible name of the field. */
   label: string
   initialValue: string
-  /** Called with another name, without blanks around it. */
+  /** Called with the trimmed name, if it has changed. */
   onRename: (name: string) => void
-  /** The field is no longer wanted, whatever became of it. */
+  /** Called when the field should be removed, whether or not the name has changed. */
   onEnd: () => void
   className?: string
 }
 
-/** Takes the place of a name. Enter and a press elsewhere rename, Escape does not. */
+/** A field that replaces a name while it is edited. Enter and leaving the field rename, Escape cancels. */
 export function RenameField({ label, initialValue, onRename, onEnd, className }: RenameFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const hasEnded = useRef(false)
   useEffect(() => {
     const before = document.activeElement
     const places = ancestors(field.current!)
-    // A menu that led here gives the focus back first.
+    // Waits two frames, because the menu that opened the field returns the focus first.
     const frame = requestAnimationFrame(() => requestAnimationFrame(() => field.current?.select()))
     return () => {
       cancelAnimationFrame(frame)
       if (document.activeElement !== document.body) return
       if (before instanceof HTMLElement && before !== document.body && before.isConnected) before.focus()
-      // The field stood in the place of what had the focus, and now there is another one.
+      // The element that had the focus was replaced, so the focus moves to the first control nearby.
       else
         places
           .find(place => place.isConnected)
@@ -36,7 +36,7 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
   }, [])
 
   const end = (isWanted: boolean) => {
-    // It loses the focus once more when it goes.
+    // The field also gets a blur event when it is removed.
     if (hasEnded.current) return
     hasEnded.current = true
     const name = field.current!.value.trim()
@@ -44,7 +44,7 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
     if (isWanted && name !== '' && name !== initialValue) onRename(name)
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    // Neither a shortcut nor the row around it is meant.
+    // Keeps keys from the window's shortcuts and from the surrounding row.
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
     if (event.key === 'Enter' || event.key === 'Escape') end(event.key === 'Enter')
@@ -62,7 +62,7 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
   )
 }
 
-/** From the nearest one. */
+/** Returns all ancestors, the nearest first. */
 function ancestors({ parentElement }: HTMLElement): HTMLElement[] {
   return parentElement ? [parentElement, ...ancestors(parentElement)] : []
 }

@@ -28,7 +28,7 @@ test.each([
   expect(onRename.mock.calls.flat()).toEqual(names)
 })
 
-test('the keyboard goes to what takes the place of the field', () => {
+test('the focus moves to the element that replaces the field', () => {
   const Row = () => {
     const [isEditing, setIsEditing] = useState(false)
     const onEnd = () => setIsEditing(false)

@@ -4,11 +4,12 @@ import { rpc } from '../../core/rpc/index.ts'
 import { fileErrorMessage } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 
-/** Renames or moves a file or a folder of a task. What is open, typed and noted there goes along. */
+/** Renames or moves a file or folder of a task. Its tabs, unsaved text and comments are kept. */
 export async function renameFile(task: ProvisionedTask, from: string, to: string): Promise<void> {
   const { projectId, workspaceId, taskView, draftComments } = task
   const { editorView } = taskView
-  // The file itself is gone, or the main process would refuse.
+  // Unsaved text of a deleted file would be overwritten. The main process can't detect this, because that file no
+  // longer exists.
   if (editorView.unsavedPaths.some(path => isWithin(path, to) && !isWithin(path, from)))
     throw new Error('A text of that name was never saved. Save or discard it first.')
   const answer = await rpc.fs.renameFile(projectId, workspaceId, from, to)

@@ -7,28 +7,28 @@ import { useEffect, useRef } from 'react'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 import { ConversationTabItem, DiffTabItem, FileTabItem } from './tab-items.tsx'
 
-/** Less is a click. */
+/** Shorter movements count as a click. */
 const DRAG_DISTANCE_PX = 6
 
 const SENSORS = [
   PointerSensor.configure({
-    // A tab is a button.
+    // By default, drags can't start on a button, and each tab is one.
     preventActivation: () => false,
     activationConstraints: [new PointerActivationConstraints.Distance({ value: DRAG_DISTANCE_PX })],
   }),
 ]
 
-/** The task's open conversations, files and diffs, in the person's own order. */
+/** The task's open conversations, files and diffs. They can be reordered. */
 export const UnifiedMainTabBar = observer(() => {
   const { tabManager } = useProvisionedTask().taskView
   const { resolvedTabs: tabs, activeTabId } = tabManager
   const strip = useRef<HTMLDivElement>(null)
-  // The tab of a new conversation comes a little later.
+  // The tab of a new conversation is added a little later.
   const hasActive = tabs.some(({ tabId }) => tabId === activeTabId)
   useEffect(() => {
     if (activeTabId === undefined || !hasActive) return undefined
     const tab = strip.current!.querySelector(`[data-tabid="${CSS.escape(activeTabId)}"]`)
-    // Called at once, and when there is less room for the tabs.
+    // The observer calls back at once, and again when the tab bar is resized.
     const resizes = new ResizeObserver(() => tab?.scrollIntoView({ block: 'nearest' }))
     resizes.observe(strip.current!)
     return () => resizes.disconnect()
@@ -36,14 +36,14 @@ export const UnifiedMainTabBar = observer(() => {
 
   const drop = ({ canceled, operation: { source } }: DragEndEvent) => {
     if (canceled || !isSortable(source)) return
-    // Some tabs are not shown: their conversations are still to come.
+    // Tabs whose conversation has not loaded are hidden, so the indexes must be converted.
     const [from, to] = [source.initialIndex, source.index].map(at => tabManager.tabOrder.indexOf(tabs[at]?.tabId ?? ''))
     if (from !== undefined && to !== undefined && from >= 0 && to >= 0) tabManager.reorderTabs(from, to)
   }
   return (
     <DragDropProvider
       sensors={SENSORS}
-      // It would make a button of each tab as a whole, for keys that move nothing here.
+      // This plugin would make each tab a button for keyboard dragging, which is not supported here.
       plugins={usual => usual.filter(plugin => plugin !== Accessibility)}
       onDragEnd={drop}
     >

@@ -12,16 +12,16 @@ interface TabFrameProps {
   icon: ReactNode
   label: ReactNode
   tooltip: string
-  /** What its close button closes. */
+  /** Used in the label of the close button. */
   name: string
-  /** Makes way for the close button when the pointer is over the tab. */
+  /** Replaced by the close button while the pointer is over the tab. */
   mark?: ReactNode
   onDoubleClick: () => void
-  /** Stands in the place of the label while the tab is renamed. */
+  /** Replaces the label while the tab is being renamed. */
   field?: ReactNode
 }
 
-/** What all tabs have in common. A tab is dragged wherever it is taken. */
+/** The common parts of all tabs. It can be dragged anywhere. */
 export function TabFrame({ tab, index, icon, label, tooltip, name, mark, onDoubleClick, field }: TabFrameProps) {
   const { tabManager } = useProvisionedTask().taskView
   const { tabId, isActive, isPreview } = tab
@@ -46,7 +46,7 @@ export function TabFrame({ tab, index, icon, label, tooltip, name, mark, onDoubl
                 <button
                   type="button"
                   aria-current={isActive}
-                  // As large as the tab. Whoever types in a terminal goes on there.
+                  // Covers the whole tab. A click does not take the focus from the terminal.
                   className="flex items-baseline gap-1.5 whitespace-nowrap outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent"
                   onMouseDown={event => event.preventDefault()}
                   onClick={() => tabManager.setActiveTab(tabId)}

@@ -23,7 +23,7 @@ interface TabItemProps<K extends ResolvedTab['kind']> {
   index: number
 }
 
-/** A file that is there sooner needs no sign. */
+/** No spinner is shown for files that load faster. */
 const SPINNER_DELAY_MS = 200
 
 export const ConversationTabItem = observer(({ tab, index }: TabItemProps<'conversation'>) => {
@@ -115,7 +115,7 @@ function isBeingRead(path: string, diskUri: string): boolean {
   return kind !== 'image' && kind !== 'binary' && (modelStates.status.get(diskUri) ?? 'loading') === 'loading'
 }
 
-/** Why the file cannot be shown, if it cannot. */
+/** Returns why a file can't be shown, or undefined if it can. */
 function fileTabErrorTooltip(diskUri: string): string | undefined {
   const status = modelStates.status.get(diskUri)
   if (status === 'missing') return 'File not found'

@@ -1,7 +1,10 @@
-/** About a second: a list that is shown for the first time has to be read. */
+/** About one second, because a list that is shown for the first time must load. */
 const LIST_FRAMES = 60
 
-/** Whoever asks for a list by a key goes on in it: the editor keeps the Tab key for itself. */
+/**
+ * Focuses the list in the sidebar after it was opened by a shortcut. The Tab key does not reach it from the code
+ * editor.
+ */
 export function focusSidebarList(held = document.activeElement, framesLeft = LIST_FRAMES): void {
   const rows = document.querySelectorAll<HTMLElement>(
     'aside :is([role=tree], [role=list], ul) :is([tabindex="0"], li > button:not([tabindex]))',
@@ -12,18 +15,18 @@ export function focusSidebarList(held = document.activeElement, framesLeft = LIS
     requestAnimationFrame(() => focusSidebarList(held, framesLeft - 1))
 }
 
-/** Takes the keyboard from the right sidebar back to what the active tab shows. */
+/** Moves the focus from the right sidebar to the content of the active tab. */
 export function leaveSidebar(): void {
   const held = document.activeElement
   if (!(held instanceof HTMLElement) || !held.closest('aside')) return
   held.blur()
   requestAnimationFrame(() => {
-    // A tab that was chosen just now may have taken it.
+    // A newly selected tab may already have taken the focus.
     if (document.activeElement !== document.body) return
     const fields = document.querySelectorAll<HTMLElement>(
       '#task-main-content :is(.xterm-helper-textarea, [role=textbox], [role=document])',
     )
-    // The last one of a diff is the side that can be edited.
+    // In a diff, the last field is the side that can be edited.
     const shown = [...fields].findLast(field => field.checkVisibility({ visibilityProperty: true }))
     shown?.focus()
   })

@@ -1,16 +1,16 @@
 import type { Command } from '../../core/commands/index.ts'
 import type { ShortcutKey } from '../../core/shortcuts/index.ts'
 
-/** Tabs in a row, one of which is active. */
+/** An ordered list of tabs, one of which is active. */
 export interface TabList {
   setNextTabActive(): void
   setPreviousTabActive(): void
-  /** From 0. */
+  /** `index` starts at 0. */
   setTabActiveIndex(index: number): void
   closeActiveTab(): void
 }
 
-/** What the tab keys do with these tabs. */
+/** Returns the commands that the shortcuts for tabs run on these tabs. */
 export function tabCommands(scope: string, tabs: TabList, enabled = true): Command[] {
   const command = (name: ShortcutKey, label: string, description: string, execute: () => void): Command => ({
     id: `${scope}.${name}`,

@@ -10,7 +10,7 @@ afterEach(() => {
   commandRegistry.unregister('task')
 })
 
-test('one press means the tabs of the part that has the focus, and no others', () => {
+test('a shortcut only affects the tabs of the part that has the focus', () => {
   const tabs = (name: string) => ({
     setNextTabActive: () => act(`${name} next`),
     setPreviousTabActive: () => act(`${name} previous`),

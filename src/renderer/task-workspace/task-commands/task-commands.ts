@@ -10,7 +10,7 @@ import { taskParts } from '../task-parts/index.ts'
 import { focusSidebarList, leaveSidebar } from './sidebar-keyboard.ts'
 import { tabCommands } from './tab-commands.ts'
 
-/** What can be done in a task's screen, as soon as the task is live. */
+/** The commands of a task's screen. They exist only while the task is live. */
 export function createTaskCommandProvider(projectId: string, taskId: string): CommandProvider {
   return {
     scopeId: 'task',
@@ -38,7 +38,7 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
   }
 }
 
-/** Whoever chooses a tab by a key goes on in it, and who closes one stays. */
+/** Moves the focus to a tab that was selected by a shortcut. Closing a tab does not move it. */
 function goThere(command: Command): Command {
   if (command.shortcutKey === 'tabClose') return command
   return {
@@ -170,7 +170,7 @@ function pinCommand(projectId: string, task: TaskStore): Command {
   }
 }
 
-/** Archived tasks have no screen to go to. */
+/** Archived tasks are skipped, because they have no screen. */
 function neighbourCommands(projectId: string, taskId: string): Command[] {
   const ids = [...(getTaskManagerStore(projectId)?.tasks ?? [])]
     .filter(([id, task]) => id === taskId || !registeredTaskData(task)?.archivedAt)

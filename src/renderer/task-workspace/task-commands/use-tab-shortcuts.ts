@@ -3,7 +3,10 @@ import { useEffect } from 'react'
 import { commandRegistry } from '../../core/commands/index.ts'
 import { tabCommands, type TabList } from './tab-commands.ts'
 
-/** While a part of the task's screen has the focus, the tab keys mean its own tabs, and not those of the main area. */
+/**
+ * While a part of the task's screen has the focus, the shortcuts for tabs affect its own tabs instead of those in the
+ * main area.
+ */
 export function useTabShortcuts(tabs: TabList | undefined, { focused = true } = {}): void {
   useEffect(() => {
     if (!tabs || !focused) return undefined

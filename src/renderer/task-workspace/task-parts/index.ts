@@ -3,21 +3,21 @@ import type { ComponentType } from 'react'
 import type { FileRendererKind, TaskSidebarTab } from '../../stores/task-view/index.ts'
 
 interface TaskParts {
-  /** Says which task this is. Drawn whatever state the task is in, so it has to look for itself. */
+  /** The title bar. It is rendered in every state of the task, so it must check the state itself. */
   Titlebar?: ComponentType
   /**
-   * The main area below the tabs, one for each kind of active tab. A part is first drawn when it is first wanted. Then
-   * it stays in the page; while another one is shown it is hidden, and its effects and references are taken back.
+   * The main area below the tabs, with one part for each kind of tab. A part is mounted when it is first needed. After
+   * that it stays mounted, but while another part is shown it is hidden and its effects are stopped.
    */
   main: { [K in FileRendererKind]?: ComponentType }
-  /** Below the main area, as long as it is open. */
+  /** Shown below the main area while it is open. */
   TerminalDrawer?: ComponentType
-  /** The right sidebar, which keeps its parts as the main area does. */
+  /** The parts of the right sidebar. They stay mounted like those of the main area. */
   sidebar: { [K in TaskSidebarTab]?: ComponentType }
 }
 
 /**
- * What a task's screen is made of. Each part is put here by a `register.ts` beside its own code, and what is absent is
- * not offered. All but the title bar can read the live task by `useProvisionedTask`.
+ * The parts of a task's screen. A `register.ts` beside each part's code adds it here, and missing parts are not
+ * offered. All parts except the title bar can call `useProvisionedTask`.
  */
 export const taskParts: TaskParts = { main: {}, sidebar: {} }

@@ -1,6 +1,9 @@
 import { Activity, Suspense, useState, type ReactNode } from 'react'
 
-/** Begins when it is first shown. From then on it stays as it is, and does nothing while it is hidden. */
+/**
+ * Mounts its children when they are first shown. After that it only hides them, and stops their effects while they are
+ * hidden.
+ */
 export function KeepAlive({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   const [hasBegun, setHasBegun] = useState(isShown)
   if (isShown && !hasBegun) setHasBegun(true)

@@ -10,10 +10,10 @@ import { taskParts } from '../task-parts/index.ts'
 import { KeepAlive } from './keep-alive.tsx'
 import { OpenInBrowserOverlay } from './open-in-browser-overlay.tsx'
 
-/** The tabs, and what the active one shows. */
+/** The tab bar and the content of the active tab. */
 export const MainContent = observer(() => {
   const { taskView } = useProvisionedTask()
-  // A new conversation has its tab before it is there itself.
+  // Checks `tabOrder`, because a new conversation has a tab before it has loaded.
   if (taskView.tabManager.tabOrder.length === 0) return <NoTabs />
   return (
     <div className="flex h-full min-h-0 flex-col">

@@ -8,7 +8,7 @@ import { taskParts } from '../task-parts/index.ts'
 
 const BROWSER_VIEWABLE_KINDS = ['html', 'svg', 'json', 'csv']
 
-/** Over the code of a file that the task's own browser can show. The files of an SSH host have no address there. */
+/** A button over the source of a file that the browser panel can show. Not available for files on an SSH host. */
 export const OpenInBrowserOverlay = observer(() => {
   const task = useProvisionedTask()
   const { workspace, taskView } = task
@@ -19,7 +19,7 @@ export const OpenInBrowserOverlay = observer(() => {
     <Button
       variant="outline"
       size="xs"
-      // Above the editor's map of the file.
+      // In front of the editor's minimap.
       className="absolute top-2 right-4 z-10"
       onClick={() => void openFileInBrowser(task, file.path)}
     >

@@ -10,7 +10,7 @@ import { MainContent } from './main-content.tsx'
 import { TaskSidebar } from './task-sidebar.tsx'
 import { useClosablePanel } from './use-closable-panel.ts'
 
-/** A live task: its tabs above the terminal drawer, and the right sidebar beside both. */
+/** The screen of a live task: the main area with its tabs, the terminal drawer below it, and the right sidebar. */
 export const ReadyTaskMainPanel = observer(() => {
   const { projectId, taskId, taskView } = useProvisionedTask()
   const { Titlebar: TaskTitlebar = Titlebar } = taskParts
@@ -63,7 +63,8 @@ const TaskMainColumn = observer(() => {
         className={taskView.isTerminalDrawerOpen ? undefined : 'invisible -mt-px'}
       />
       <ResizablePanel id="task-terminal-drawer" collapsedSize="0%" {...drawer}>
-        {/* Out of sight it keeps its programs' size: they would have to draw for a single row. */}
+        {/* The hidden drawer keeps the size of its terminals. Otherwise their programs would be resized to a single
+            row. */}
         <KeepAlive isShown={taskView.isTerminalDrawerOpen}>
           <TerminalDrawer />
         </KeepAlive>

@@ -4,7 +4,10 @@ import { createTaskCommandProvider } from '../task-commands/index.ts'
 import { taskParts } from '../task-parts/index.ts'
 import { TaskViewWrapperWithProviders } from './task-view-wrapper.tsx'
 
-/** With the title bar, without which the screen would wait a second time. The agents come next. */
+/**
+ * Loads the title bar too, because the screen would otherwise suspend a second time. The part for agents is preloaded
+ * in the background.
+ */
 async function loadScreen() {
   const { Titlebar, main } = taskParts
   if (main.agents) preload(main.agents)?.catch(() => {})

@@ -16,7 +16,7 @@ const FAILURES = {
   'teardown-error': 'Failed to tear down workspace',
 }
 
-/** Why a task's project is not open. */
+/** Returns why a task's project is not open. */
 function projectErrorMessage(projectId: string): string {
   const project = getProjectStore(projectId)
   return project?.errorCode === 'ssh-disconnected'
@@ -24,7 +24,7 @@ function projectErrorMessage(projectId: string): string {
     : unmountedMountErrorMessage(project)
 }
 
-/** A task's screen, in whatever state the task is. */
+/** The screen of a task in any state. */
 export const TaskMainPanel = observer(() => {
   const { projectId, taskId } = useTaskViewContext()
   const task = getTaskStore(projectId, taskId)

@@ -6,13 +6,13 @@ import type { ViewParams } from '../../core/navigation/index.ts'
 import { ProvisionedTaskProvider, TaskViewWrapper } from '../../projects/task-context/index.ts'
 import { registeredTaskData } from '../../stores/tasks/index.ts'
 
-/** Lies around a task's screen and its dialogs. A task that rests comes to life by being looked at. */
+/** Wraps a task's screen and its dialogs. A task that is not live is provisioned when it is shown. */
 export const TaskViewWrapperWithProviders = observer(
   ({ projectId, taskId, children }: ViewParams['task'] & { children: ReactNode }) => {
     const task = getTaskStore(projectId, taskId)
     const isAtRest = taskViewKind(task, projectId) === 'idle' && !registeredTaskData(task)?.archivedAt
     useEffect(() => {
-      // The task itself keeps why it failed, and its screen says so.
+      // The task's store keeps the error, which the screen shows.
       if (isAtRest)
         getTaskManagerStore(projectId)
           ?.provisionTask(taskId)

@@ -3,15 +3,15 @@ import type { OnPanelResize, PanelImperativeHandle } from 'react-resizable-panel
 
 interface Options {
   isOpen: boolean
-  /** The person has closed or opened the panel by its edge. */
+  /** Called when the person has closed or opened the panel by dragging its edge. */
   onChange: (isOpen: boolean) => void
   defaultSize: string
   minSize: string
-  /** A media query: in such a window there is no room for the panel. */
+  /** A media query for windows that have no room for the panel. */
   tooSmall: string
 }
 
-/** The properties of a panel that is as open as the task's screen says. */
+/** Returns the props of a panel that follows `isOpen`. */
 export function useClosablePanel({ isOpen, onChange, defaultSize, minSize, tooSmall }: Options) {
   const panelRef = useRef<PanelImperativeHandle>(null)
   const [wasOpen] = useState(isOpen)
@@ -22,12 +22,12 @@ export function useClosablePanel({ isOpen, onChange, defaultSize, minSize, tooSm
     if (!isOpen) {
       panel.collapse()
     } else if (isNew.current) {
-      // It has no earlier size to return to.
+      // A new panel has no earlier size that `expand` could restore.
       panel.resize(defaultSize)
     } else {
       panel.expand()
     }
-    // In a narrow window, its share is too little to open it.
+    // In a narrow window, the previous share can be too small to open the panel.
     if (isOpen && panel.isCollapsed()) panel.resize(minSize)
     isNew.current &&= !isOpen
   }, [isOpen, defaultSize, minSize])
@@ -49,7 +49,7 @@ export function useClosablePanel({ isOpen, onChange, defaultSize, minSize, tooSm
   }, [tooSmall])
 
   const onResize: OnPanelResize = (_size, _id, previous) => {
-    // The first report tells only how the panel was made.
+    // The first call only reports the initial size.
     if (previous) onChange(!panelRef.current?.isCollapsed())
   }
   return {
@@ -57,7 +57,7 @@ export function useClosablePanel({ isOpen, onChange, defaultSize, minSize, tooSm
     collapsible: true,
     minSize,
     defaultSize: wasOpen ? defaultSize : '0px',
-    // A larger window has more room for the agents.
+    // When the window grows, the main area gets the additional space.
     groupResizeBehavior: 'preserve-pixel-size' as const,
     onResize,
   }

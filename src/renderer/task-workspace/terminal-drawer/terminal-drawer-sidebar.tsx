@@ -20,7 +20,7 @@ import type { LifecycleScriptStore } from '../../stores/lifecycle-scripts/index.
 import { RenameField } from '../rename-field/index.tsx'
 
 interface TerminalDrawerSidebarProps {
-  /** The terminal or script that is shown. */
+  /** The id of the terminal or script that is shown. */
   activeId: string | undefined
   onSelectTerminal: (id: string) => void
   onSelectScript: (id: string) => void
@@ -129,7 +129,7 @@ interface SidebarRowProps {
   label: string
   isActive: boolean
   onSelect: () => void
-  /** Rows without it keep their name. */
+  /** If undefined, the row can't be renamed. */
   onRename?: (name: string) => void
   action?: ReactNode
 }

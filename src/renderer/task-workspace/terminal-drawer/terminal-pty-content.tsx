@@ -9,23 +9,23 @@ import { TerminalSearchOverlay, useTerminalSearch } from '../terminal-search/ind
 
 interface TerminalPtyContentProps {
   activeSession: PtySession | undefined
-  /** Of all that can be shown here: they share one size. */
+  /** All sessions that can be shown here. They share one size. */
   allSessionIds: string[]
   paneId: string
   autoFocus: boolean
   remoteConnectionId?: string
-  /** Shown when there is no session at all. */
+  /** Shown if there is no session. */
   emptyState: ReactNode
 }
 
-/** The colour of the window's frame, in whatever theme the terminal asks for it. */
+/** The background colour of the window's frame. A getter, because it depends on the theme. */
 const THEME = {
   get background() {
     return getComputedStyle(document.documentElement).getPropertyValue('--background').trim()
   },
 }
 
-/** One of several terminals, with its search. */
+/** Shows one of several terminals, with its search bar. */
 export const TerminalPtyContent = observer((props: TerminalPtyContentProps) => {
   const { activeSession, allSessionIds, paneId, autoFocus, remoteConnectionId, emptyState } = props
   const pty = activeSession?.status === 'ready' ? activeSession.pty : null

@@ -11,10 +11,10 @@ import { useTabShortcuts } from '../task-commands/index.ts'
 import { TerminalDrawerSidebar } from './terminal-drawer-sidebar.tsx'
 import { TerminalPtyContent } from './terminal-pty-content.tsx'
 
-/** What a terminal takes for Ctrl+C. */
+/** The character that a terminal sends for Ctrl+C. */
 const INTERRUPT = '\u0003'
 
-/** The person's own shells in a task's folder, and the scripts of the project. */
+/** The person's own terminals in a task's folder, and the project's scripts. */
 export const TerminalsPanel = observer(() => {
   const { projectId, taskId, workspaceId, taskView, workspace } = useProvisionedTask()
   const { terminalTabs, isTerminalDrawerOpen, focusedRegion } = taskView

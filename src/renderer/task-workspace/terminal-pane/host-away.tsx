@@ -6,13 +6,16 @@ import { toastFailure } from '../../core/toast/index.ts'
 import { Button, useDelayedBoolean } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 
-/** A connection can be dead for minutes before anybody is told. No git takes so long that one waits for at a prompt. */
+/** It can take minutes until a dead connection is detected. A git status never takes this long. */
 const SILENCE_MS = 15_000
 
-/** Stands above a terminal whose host cannot be reached: nothing else tells that its program hears nothing. */
+/**
+ * A warning above a terminal whose host can't be reached, because the terminal itself does not show that typed text is
+ * lost.
+ */
 export const HostAway = observer(({ connectionId }: { connectionId: string }) => {
   const { git } = useProvisionedTask().workspace
-  // While the task is on screen, git there is asked all the time.
+  // While the task is shown, the git status is polled, so a request that hangs means that the host does not answer.
   const isSilent = useDelayedBoolean(git.isLoading, SILENCE_MS)
   const state = sshConnections.stateFor(connectionId)
   if (state === 'connected')

@@ -4,10 +4,10 @@ import { runShortcutsOf } from '../../core/shortcuts/index.ts'
 
 export const IS_MAC_PLATFORM = detectPlatform() === 'mac'
 
-/** What a key does that neither the emulator nor the window's shortcuts answer. */
+/** What a key does if neither the terminal emulator nor a shortcut of the window handles it. */
 export type TerminalKey = 'copy' | 'paste' | 'interrupt' | { send: string }
 
-/** Whether exactly these are pressed, such as "Ctrl+Shift+C", with the modifiers in that order. */
+/** Whether the event matches one of the combinations, such as "Ctrl+Shift+C". The modifiers must be in this order. */
 function isPress(event: KeyboardEvent, ...wanted: string[]): boolean {
   const held = [event.ctrlKey && 'Ctrl', event.shiftKey && 'Shift', event.altKey && 'Alt', event.metaKey && 'Meta']
   const key = event.key.length === 1 ? event.key.toUpperCase() : event.key
@@ -28,12 +28,13 @@ export function readTerminalKey(
   return isPress(event, 'Meta+ArrowRight') ? { send: '\u0005' } : undefined
 }
 
-/** Control characters, which programs know by these keys. */
+/** Keys that send a control character together with Ctrl. */
 const CONTROL_KEY = /^[a-z[\\\]^_]$/i
 
 /**
- * Runs the window's shortcut of a key that is pressed in a terminal, and tells whether there was one. Ctrl with a letter
- * belongs to the program; the window's shortcut of that key is reached by holding Shift too, where that is free.
+ * Runs the window's shortcut for a key that was pressed in a terminal. Returns whether there was one. Ctrl with a
+ * letter belongs to the program, so the window's shortcut for it needs Shift too, unless that combination has another
+ * meaning.
  */
 export function runWindowShortcut(event: KeyboardEvent): boolean {
   const { key, ctrlKey, shiftKey, altKey, metaKey } = event

@@ -5,10 +5,10 @@ interface Prompt {
   text: string
 }
 
-/** What puts a text into an agent's input, without sending it. */
+/** Returns the characters that add a text to an agent's input without sending it. */
 export function buildPromptInjectionPayload({ providerId, text }: Prompt): string {
   const payload = cleanText(text).trim()
-  // Claude takes a line feed for a new line of its input; others only within a paste.
+  // Claude treats a line feed as a new line in its input. Other agents do so only within a bracketed paste.
   return payload.includes('\n') && providerId !== 'claude' ? `\u001B[200~${payload}\u001B[201~` : payload
 }
 

@@ -16,7 +16,7 @@ import { HostAway } from './host-away.tsx'
 import { IS_MAC_PLATFORM } from './keys.ts'
 import { usePty, type PtyOptions } from './use-pty.ts'
 
-/** What a terminal sends for that key. */
+/** The character that a terminal sends for Ctrl+V. */
 const CTRL_V = '\u0016'
 
 export interface PtyPaneHandle {
@@ -26,18 +26,18 @@ export interface PtyPaneHandle {
 interface PtyPaneProps extends PtyOptions {
   ref?: Ref<PtyPaneHandle>
   className?: string
-  /** Of a program that runs on an SSH host: files are brought there before their paths are typed. */
+  /** Set for a program on an SSH host. Dropped files are then uploaded before their paths are typed. */
   remoteConnectionId?: string
 }
 
-/** The terminal of one session. It fills its place, and gives all that is typed or dropped there to the program. */
+/** The terminal of one session. Sends everything that is typed, pasted or dropped to the program. */
 export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }: PtyPaneProps) => {
   const { pty } = options
   const containerRef = useRef<HTMLDivElement>(null)
   const { focus, type } = usePty(options, containerRef)
   useImperativeHandle(ref, () => ({ focus }), [focus])
 
-  /** Types where the program finds the files. */
+  /** Types the paths of files into the terminal. */
   const add = async (files: File[]) => {
     try {
       const paths = await readPaths(files, remoteConnectionId === undefined ? undefined : pty.sessionId)
@@ -49,8 +49,8 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
   }
 
   /**
-   * Agents take pictures from the clipboard with Ctrl+V. One that runs on a host cannot reach it, so there the key pastes
-   * a picture as a file, and is the program's own when there is none.
+   * Agents read images from the clipboard on Ctrl+V. On an SSH host they can't access it, so there Ctrl+V pastes an
+   * image as an uploaded file. If there is no image, the key is sent to the program.
    */
   const isPictureKey = useRef(false)
   const noteKey = (event: KeyboardEvent) => {
@@ -60,7 +60,7 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
     if (isPictureKey.current) event.stopPropagation()
   }
 
-  /** Every paste comes by here: by key, from the menu, and by the middle button. */
+  /** Handles every paste: by shortcut, from the menu and by the middle mouse button. */
   const paste = (event: ClipboardEvent) => {
     event.preventDefault()
     event.stopPropagation()
@@ -96,7 +96,7 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
 })
 PtyPane.displayName = 'TerminalPane'
 
-/** Where the program finds the files. */
+/** Returns the paths under which the program can open the files. */
 async function readPaths(files: File[], remoteSessionId: string | undefined): Promise<string[]> {
   const paths = await Promise.all(files.map(readLocalPath))
   const localPaths = paths.filter(path => path.trim() !== '')
@@ -106,7 +106,7 @@ async function readPaths(files: File[], remoteSessionId: string | undefined): Pr
   throw new Error('message' in answer.error ? answer.error.message : 'The task’s host cannot be reached.')
 }
 
-/** A picture that was copied lies in no file yet. */
+/** A copied image has no path, so it is saved as a file first. */
 async function readLocalPath(file: File): Promise<string> {
   const path = await window.tolvan.getPathForFile(file)
   if (path !== '' || !file.type.startsWith('image/')) return path
@@ -119,7 +119,7 @@ async function readLocalPath(file: File): Promise<string> {
   return rpc.pty.savePicture(dataUrl)
 }
 
-/** One word for a shell, whatever it holds. */
+/** Quotes a path for a shell. */
 function quote(path: string): string {
   return `'${path.replaceAll("'", String.raw`'\''`)}'`
 }

@@ -7,7 +7,7 @@ import { buildPromptInjectionPayload } from './prompt-injection.ts'
 
 afterEach(() => HotkeyManager.resetInstance())
 
-/** "Ctrl+Shift+c" */
+/** Creates the event for a combination such as "Ctrl+Shift+c". */
 function press(keys: string): KeyboardEvent {
   const held = keys.split('+')
   const key = held.pop()!
@@ -15,7 +15,7 @@ function press(keys: string): KeyboardEvent {
   return new KeyboardEvent('keydown', { key, ctrlKey, shiftKey, altKey, metaKey, cancelable: true })
 }
 
-test('text from elsewhere cannot end its paste, empty the input or send a line of its own', () => {
+test('pasted text cannot end its paste, clear the input or run a command', () => {
   expect(cleanText('one\r\ntwo\rthree\u001B[201~\u0015\u0003rm -rf\u009B~\tend')).toBe(
     'one\ntwo\nthree[201~rm -rf~\tend',
   )
@@ -30,7 +30,7 @@ test.each([
   expect(buildPromptInjectionPayload({ providerId, text })).toBe(payload)
 })
 
-test('keys that mean something else in a terminal', () => {
+test('some keys have a different meaning in a terminal', () => {
   const read = (keys: string, options = {}) => readTerminalKey(press(keys), { isMac: false, ...options })
   const selected = { hasSelection: true }
   expect(['Ctrl+c', 'Ctrl+Shift+C', 'Ctrl+Alt+c'].map(keys => read(keys, selected))).toEqual([
@@ -53,7 +53,7 @@ test('keys that mean something else in a terminal', () => {
   ).toEqual(['copy', undefined, { send: '\u0015' }, { send: '\u0001' }, undefined])
 })
 
-test('Ctrl with a letter belongs to the program, and every other shortcut to the window', () => {
+test('Ctrl with a letter belongs to the program, and all other shortcuts to the window', () => {
   const ran: string[] = []
   const manager = HotkeyManager.getInstance()
   for (const hotkey of [

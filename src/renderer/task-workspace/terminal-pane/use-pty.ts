@@ -18,28 +18,28 @@ import { usePaneSizingContext } from '../../stores/terminals/index.ts'
 import { isRealTaskInput, SubmittedInputBuffer } from '../typed-lines/index.ts'
 import { readTerminalKey, runWindowShortcut } from './keys.ts'
 
-/** A selection that is still being drawn is not copied. */
+/** Waits until the selection has not changed for this long before copying it. */
 const AUTO_COPY_DELAY_MS = 150
 
-/** Sent when the window gets or loses the focus, to programs that want to know. */
+/** Sequences that report to a program that the terminal got or lost the focus. */
 // oxlint-disable-next-line no-control-regex -- the escape character
 const FOCUS_REPORTS = /\u001B\[[IO]/g
 
 export interface PtyOptions {
   pty: FrontendPty
-  /** Laid over the page's own colours for terminals. */
+  /** Colours that replace the page's own. */
   themeOverride?: TerminalTheme
-  /** Shift+Enter begins a new line in the agent's input. */
+  /** If true, Shift+Enter inserts a new line in the agent's input. */
   mapShiftEnterToCtrlJ?: boolean
-  /** Whatever the person types, pastes or does with the mouse. */
+  /** Called with everything that the person types, pastes or does with the mouse. */
   onInput?: (text: string) => void
-  /** The person has sent a line that gives the agent something to do. */
+  /** Called when the person has sent a line that gives the agent something to do. */
   onEnterPress?: (line: string) => void
-  /** Escape, which the program gets too. */
+  /** Called for Escape, which is also sent to the program. */
   onInterruptPress?: () => void
 }
 
-/** Shows the terminal in the container, and brings to the program what the person types there. */
+/** Shows a terminal in the container and sends the person's input to the program. */
 export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement | null>) {
   const { pty, themeOverride } = options
   const { terminal } = pty
@@ -58,7 +58,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
     if (text !== '') navigator.clipboard.writeText(text).catch(() => {})
   }, [terminal])
 
-  /** False keeps the emulator from the key. */
+  /** Returns false to keep a key from the emulator. */
   const filterKey = useEffectEvent((event: KeyboardEvent) => {
     if (modalStore.isOpen) return false
     if (event.type !== 'keydown') return true
@@ -66,7 +66,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
       hasSelection: terminal.hasSelection(),
       mapShiftEnterToCtrlJ: options.mapShiftEnterToCtrlJ,
     })
-    // The browser then pastes by itself.
+    // The browser then fires a paste event.
     if (key === 'paste') return false
     if (key === 'interrupt') options.onInterruptPress?.()
     if (key === 'interrupt' || (key === undefined && !runWindowShortcut(event))) return true
@@ -74,7 +74,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
     event.stopImmediatePropagation()
     if (key === 'copy') {
       copy()
-      // Pressed again, Ctrl+C interrupts the program.
+      // Clears the selection, so that the next Ctrl+C interrupts the program.
       if (event.ctrlKey && !event.shiftKey) terminal.clearSelection()
     } else if (key) {
       terminal.input(key.send)
@@ -83,10 +83,10 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
   })
 
   const fit = useEffectEvent((fitter: FitAddon) => {
-    // On its way to another pane.
+    // The terminal has been moved to another pane.
     if (pty.ownedContainer.parentElement !== containerRef.current) return
     const size = fitter.proposeDimensions()
-    // Not laid out: it will be measured when it is.
+    // The container has no layout yet. The terminal is measured again when it has one.
     if (!size || !(size.cols > 0 && size.rows > 0)) return
     resizeTerminal(terminal, size)
     sizing?.reportDimensions(size.cols, size.rows)
@@ -94,7 +94,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
 
   const readCurrentSize = useEffectEvent(() => sizing?.getCurrentDimensions() ?? undefined)
 
-  // Before the frame is drawn, so that no other terminal is seen in between.
+  // A layout effect, so that the previous terminal is not visible for one more frame.
   useLayoutEffect(() => {
     pty.mount(containerRef.current!, readCurrentSize())
     return () => pty.unmount()
@@ -132,7 +132,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
         hasOutput = true
       }),
       pty.onInput(text => {
-        // A program that has not begun would show them as typed text.
+        // A program that has not started yet would show focus reports as typed text.
         const data = hasOutput ? text : text.replaceAll(FOCUS_REPORTS, '')
         if (data !== '') send(typed, data)
       }),
@@ -165,7 +165,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
     focus: useCallback(() => {
       if (!modalStore.isOpen) terminal.focus()
     }, [terminal]),
-    /** Types a text as the person would. */
+    /** Sends a text as if the person had typed it. */
     type: useCallback((text: string) => terminal.input(text), [terminal]),
   }
 }

@@ -4,13 +4,13 @@ import type { FrontendPty } from '../../stores/pty/index.ts'
 import type { PtyPaneHandle } from './pty-pane.tsx'
 
 /**
- * Gives the focus to a part's terminal when the part is wanted. `sessionId` is the one that it shows, and `pty` its
- * terminal as soon as there is one; until then the part itself holds the focus.
+ * Focuses the terminal of a part of the screen while `wantsFocus` is true. `pty` is null until the terminal has loaded,
+ * and the container has the focus until then.
  */
 export function useTerminalFocus(wantsFocus: boolean, sessionId: string | undefined, pty: FrontendPty | null) {
   const containerRef = useRef<HTMLDivElement>(null)
   const paneRef = useRef<PtyPaneHandle>(null)
-  // Another session takes the focus anew.
+  // Changes with the session, so that a new session gets the focus too.
   const wanted = wantsFocus ? (sessionId ?? 'none') : undefined
   useEffect(() => {
     if (wanted === undefined) return

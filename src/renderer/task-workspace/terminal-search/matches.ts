@@ -1,13 +1,15 @@
 import type { IBuffer, IBufferLine } from '@xterm/xterm'
 
-/** A line of the program's output, which may go over several rows. */
+/** A line of output, which can be wrapped over several rows. */
 interface LogicalLine {
   text: string
-  /** Where each row's text begins within `text`. */
+  /** The index in `text` at which each row starts. */
   segments: { row: number; startIndex: number }[]
 }
 
-/** Where a match lies in the text: `row` counts from the oldest one, `col` and `length` in characters. */
+/**
+ * The position of a match. `row` is counted from the oldest row in the buffer; `col` and `length` are in characters.
+ */
 export interface TerminalSearchMatch {
   row: number
   col: number
@@ -27,7 +29,10 @@ export function buildLogicalLines(buffer: IBuffer): LogicalLine[] {
   return lines
 }
 
-/** A wide character that does not fit any more goes to the next row, and leaves a cell that is no blank. */
+/**
+ * A wide character that does not fit into a row is moved to the next one. This leaves an empty cell that is not part of
+ * the text.
+ */
 function endsWithGap(line: IBufferLine, next: IBufferLine | undefined): boolean {
   return next?.isWrapped === true && next.getCell(0)?.getWidth() === 2 && line.getCell(line.length - 1)?.getCode() === 0
 }
@@ -36,7 +41,7 @@ function textOf(line: IBufferLine, next: IBufferLine | undefined): string {
   return line.translateToString(false, 0, endsWithGap(line, next) ? line.length - 1 : line.length)
 }
 
-/** In the order of the text, whatever the case of the letters. */
+/** Returns all matches in order, ignoring case. */
 export function collectTerminalSearchMatches(buffer: IBuffer, query: string): TerminalSearchMatch[] {
   const wanted = query.toLocaleLowerCase()
   if (wanted === '') return []
@@ -54,7 +59,10 @@ export function collectTerminalSearchMatches(buffer: IBuffer, query: string): Te
 const compareMatchPosition = (a: TerminalSearchMatch, b: TerminalSearchMatch) =>
   a.row - b.row || a.col - b.col || a.length - b.length
 
-/** Goes round at both ends. From a match that the output has moved meanwhile, it goes on from its old place. */
+/**
+ * Returns the index of the next match, wrapping around at both ends. If new output has moved the current match, it
+ * continues from the old position.
+ */
 export function getNextTerminalSearchIndex(
   matches: TerminalSearchMatch[],
   current: TerminalSearchMatch | undefined,
@@ -68,7 +76,7 @@ export function getNextTerminalSearchIndex(
   return isNext ? Math.min(0, matches.length - 1) : matches.length - 1
 }
 
-/** The cells that a match covers: a character can have two, and be several to a program. */
+/** Converts a match to cells. A character can take two cells, or consist of several code units. */
 export function cellsOf(
   buffer: IBuffer,
   { row, col, length }: TerminalSearchMatch,

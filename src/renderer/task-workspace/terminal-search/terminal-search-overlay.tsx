@@ -3,7 +3,7 @@ import { ChevronDown, ChevronUp, Search, X } from 'lucide-react'
 import { cn, IconButton, InputGroup, InputGroupAddon, InputGroupInput } from '../../core/ui/index.ts'
 import type { useTerminalSearch } from './use-terminal-search.ts'
 
-/** The search bar of a terminal. It lies over the terminal's first rows, or over the last where it would hide the match. */
+/** The search bar of a terminal. It covers the first rows, or the last ones if it would hide the match. */
 export function TerminalSearchOverlay(props: ReturnType<typeof useTerminalSearch>) {
   const { isOpen, query, status, inputRef, onQueryChange, onStep, onClose } = props
   if (!isOpen) return null

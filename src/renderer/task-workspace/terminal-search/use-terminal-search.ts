@@ -10,26 +10,26 @@ import {
 } from './matches.ts'
 
 interface TerminalSearchStatus {
-  /** From 1; 0 while nothing is found. */
+  /** Starts at 1. 0 if there is no match. */
   currentIndex: number
   total: number
-  /** The match stands in the first rows, where the search bar lies otherwise. */
+  /** Whether the match is in the rows that the search bar normally covers. */
   isAtTop: boolean
 }
 
 const EMPTY_SEARCH_STATUS: TerminalSearchStatus = { currentIndex: 0, total: 0, isAtTop: false }
-/** As high as the search bar. */
+/** The height of the search bar in rows. */
 const COVERED_ROWS = 2
 
 interface TerminalSearchOptions {
-  /** The terminal that is shown, if there is one. */
+  /** The terminal that is currently shown. */
   terminal: Terminal | undefined
-  /** Lies around the terminal and the search bar: the key counts in it alone. */
+  /** The element around the terminal and the search bar. The shortcut only works inside it. */
   containerRef: RefObject<HTMLElement | null>
   onCloseFocus: () => void
 }
 
-/** Finds text in a terminal, for a `TerminalSearchOverlay`. */
+/** Searches the text of a terminal. Pass the result to `TerminalSearchOverlay`. */
 export function useTerminalSearch({ terminal, containerRef, onCloseFocus }: TerminalSearchOptions) {
   const [isOpen, setIsOpen] = useState(false)
   const [query, setQuery] = useState('')
@@ -77,7 +77,7 @@ export function useTerminalSearch({ terminal, containerRef, onCloseFocus }: Term
   const isEnabled = terminal !== undefined
   useEffect(() => {
     if (!isEnabled) return undefined
-    // Before the terminal hears of it.
+    // In the capture phase, so that it runs before the terminal handles the key.
     window.addEventListener('keydown', openSearch, { capture: true })
     return () => window.removeEventListener('keydown', openSearch, { capture: true })
   }, [isEnabled])
@@ -93,13 +93,13 @@ export function useTerminalSearch({ terminal, containerRef, onCloseFocus }: Term
   }
 }
 
-/** Elsewhere than on macOS, Ctrl+F belongs to the program. */
+/** Except on macOS, Ctrl+F belongs to the program, so Shift is needed too. */
 function isSearchKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (key.toLowerCase() !== 'f' || altKey) return false
   return IS_MAC_PLATFORM ? metaKey && !ctrlKey && !shiftKey : ctrlKey && shiftKey && !metaKey
 }
 
-/** Returns the row of the screen in which it is then seen. */
+/** Selects a match and scrolls to it. Returns the row of the screen in which it is visible. */
 function showMatch(terminal: Terminal, match: TerminalSearchMatch): number {
   const buffer = terminal.buffer.active
   const { column, length } = cellsOf(buffer, match)

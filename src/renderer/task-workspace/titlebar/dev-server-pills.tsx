@@ -5,7 +5,7 @@ import { rpc } from '../../core/rpc/index.ts'
 import { Button, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../projects/task-context/index.ts'
 
-/** What the task serves at the moment, to look at in the person's own browser. */
+/** The task's running development servers. Clicking one opens it in the person's own browser. */
 export const DevServerPills = observer(() => {
   const { devServers } = useProvisionedTask()
   return devServers.urls.map(url => (
@@ -29,7 +29,7 @@ export const DevServerPills = observer(() => {
   ))
 })
 
-/** `http://localhost:5173/` → `localhost:5173` */
+/** Converts `http://localhost:5173/` to `localhost:5173`. */
 function formatUrl(url: string): string {
   return URL.parse(url)?.host ?? url
 }

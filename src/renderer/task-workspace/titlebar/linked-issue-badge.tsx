@@ -4,7 +4,7 @@ import { ProviderLogo } from '../../core/issue-trackers/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { Button, Tooltip, TooltipContent, TooltipPlace } from '../../core/ui/index.ts'
 
-/** Leads to the issue's page, where it has one. */
+/** Shows the linked issue and opens its page, if it has one. */
 export function LinkedIssueBadge({ issue: { provider, identifier, title, url } }: { issue: Issue }) {
   return (
     <Tooltip>

@@ -10,12 +10,13 @@ import { mountedProjectData } from '../../stores/projects/index.ts'
 import { GitSyncButtons } from '../git-actions/index.ts'
 import { OpenInMenu } from '../open-in/index.ts'
 
-/** Where a task works, and what its branch can exchange with its remote. */
+/** Shows a task's folder and branch, with the buttons to push and pull. */
 export const TaskPopover = observer(() => {
   const { projectId, taskId, path, workspace } = useProvisionedTask()
   const task = getRegisteredTaskData(projectId, taskId)
   const { sshConnectionId, git } = workspace
-  // Other programs know the saved connections alone, and a machine made for this task has none.
+  // Other programs can only open folders through the project's saved connection, not on a machine that was created for
+  // this task.
   const project = mountedProjectData(getProjectStore(projectId))
   const isReachable =
     sshConnectionId === undefined || (project?.type === 'ssh' && project.connectionId === sshConnectionId)

@@ -19,7 +19,7 @@ export const TaskTitlebar = observer(() => {
   return isReady ? <ActiveTaskTitlebar /> : <PendingTaskTitlebar projectId={projectId} taskId={taskId} />
 })
 
-/** The project's name and the task's own. */
+/** The names of the project and the task. */
 const Names = observer(({ projectId, taskId }: { projectId: string; taskId: string }) => (
   <>
     <span className="flex min-w-0 gap-1.5 @max-[640px]/titlebar:sr-only">
@@ -48,7 +48,7 @@ const ActiveTaskTitlebar = observer(() => {
   const { projectId, taskId, taskView, workspace } = useProvisionedTask()
   const task = getRegisteredTaskData(projectId, taskId)
   const isPinned = task?.isPinned === true
-  // Nobody tells what is committed and pushed on an SSH host.
+  // Refreshed when the popover opens, because commits and pushes on an SSH host cause no events.
   const onOpenChange = (isOpen: boolean) => isOpen && workspace.repository.refresh()
   return (
     <Titlebar

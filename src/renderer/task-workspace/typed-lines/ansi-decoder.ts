@@ -1,4 +1,4 @@
-/** What a key, or a text that comes like one, does to the line that is being typed. */
+/** The effect of a key, or of text that arrives like a key, on the line that is being typed. */
 export type LineEdit =
   | { type: 'insert'; text: string }
   | { type: 'submit' | 'backspace' | 'delete' | 'kill-line' | 'move-home' | 'move-end' }
@@ -17,7 +17,7 @@ const CONTROL_KEYS: Record<string, LineEdit> = {
   '\u0006': { type: 'move-right', count: 1 },
 }
 
-/** Keys as `ESC [ <key> u` names them. */
+/** Key codes in sequences of the form `ESC [ <key> u`. */
 const NAMED_KEYS: Record<number, LineEdit> = {
   8: { type: 'backspace' },
   127: { type: 'backspace' },
@@ -27,7 +27,7 @@ const NAMED_KEYS: Record<number, LineEdit> = {
   5: { type: 'move-end' },
 }
 
-/** Keys as `ESC [ <key> ~` names them. */
+/** Key codes in sequences of the form `ESC [ <key> ~`. */
 const EDITING_KEYS: Record<number, LineEdit> = {
   3: { type: 'delete' },
   1: { type: 'move-home' },
@@ -36,10 +36,10 @@ const EDITING_KEYS: Record<number, LineEdit> = {
   8: { type: 'move-end' },
 }
 
-/** Longer ones mean nothing, and must not fill the memory. */
+/** Longer sequences are invalid, and must not fill the memory. */
 const MAX_CSI_PAYLOAD_LENGTH = 256
 
-/** Reads what a terminal sends to its program. A sequence may come in several parts. */
+/** Parses the input that a terminal sends to its program. A sequence may be split over several calls. */
 export class AnsiDecoder {
   #mode: 'normal' | 'escape' | 'csi' | 'osc' | 'osc-escape' | 'ss3' = 'normal'
   #csiBuffer = ''

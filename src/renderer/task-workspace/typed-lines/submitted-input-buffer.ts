@@ -1,15 +1,15 @@
 import { AnsiDecoder, type LineEdit } from './ansi-decoder.ts'
 
 /**
- * Follows the line that the person types to a program. The program edits that line itself, where nobody sees it, so
- * what was sent can only be told from the keys.
+ * Reconstructs the line that the person types into a program. Only the program knows the edited line, so it must be
+ * derived from the keys.
  */
 export class SubmittedInputBuffer {
   readonly #decoder = new AnsiDecoder()
   #line = ''
   #cursor = 0
 
-  /** Returns the lines that were sent with this, without the blanks around them. */
+  /** Returns the lines that this input has submitted, trimmed. */
   feed(data: string): string[] {
     return this.#decoder.feed(data).flatMap(edit => this.#apply(edit) ?? [])
   }

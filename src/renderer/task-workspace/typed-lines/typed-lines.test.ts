@@ -23,7 +23,7 @@ test.each([
   expect(Array.from(typed).flatMap(character => inParts.feed(character))).toEqual(lines)
 })
 
-test('tells a task from an answer or a command', () => {
+test('distinguishes tasks from answers and commands', () => {
   const lines = [
     'fix the login page',
     'yes please',
