@@ -16,7 +16,7 @@ beforeEach(async () => {
   const closeDatabase = freshDatabase()
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-issues-'))
   github = await startGitHubServer()
-  // With an empty path there is no `gh` whose token could count.
+  // With an empty PATH no `gh` is found whose token would be used.
   const env = { ...github.env, TOLVAN_KEY_FILE: join(folder, 'key'), PATH: '' }
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -74,7 +74,7 @@ test('open issues are listed and searched, in one request each', async () => {
   ])
 })
 
-test('what cannot be read is a failure, except where nobody has connected GitHub', async () => {
+test('a failed request is an error, but nothing is requested while GitHub is not connected', async () => {
   const repositoryUrl = 'https://github.com/acme/app'
   const needed = { success: false, error: 'Repository URL is required.' }
   expect([await listIssues({}), await searchIssues({ repositoryUrl: 'x', searchTerm: '' })]).toEqual([needed, needed])

@@ -42,7 +42,7 @@ export const githubIssueProvider: IssueProvider = {
   },
 }
 
-/** Lists by the search too: GitHub's plain list holds pull requests, in busy repositories little else. */
+/** Uses the search for lists too, since GitHub's plain list of issues includes pull requests. */
 async function find({ nameWithOwner }: RepositoryRef, term: string, per_page: number): Promise<IssueListResult> {
   try {
     if (!(await githubConnectionService.isAuthenticated())) return NOTHING

@@ -7,11 +7,14 @@ import { log } from '../../core/log/index.ts'
 
 export type GitHubClient = Octokit
 
-/** Speaks to GitHub's REST and GraphQL services. It repeats nothing by itself: only callers know what may be repeated. */
+/**
+ * A client for GitHub's REST and GraphQL services. It never retries, since only the caller knows what may be sent
+ * twice.
+ */
 export async function createGitHubClient(token: string): Promise<GitHubClient> {
-  // It is large, and many people never need it.
+  // Octokit is large, and many people never need it.
   const { Octokit } = await import('@octokit/rest')
-  // Failures reach the caller, who knows whether they matter. What Octokit tells while it debugs holds the token.
+  // Errors are thrown to the caller, so they are not logged here. Octokit's debug messages contain the token.
   const quiet = { debug: () => {}, info: () => {}, warn: log.debug, error: log.debug }
   return new Octokit({
     auth: token,

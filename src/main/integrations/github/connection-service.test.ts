@@ -46,10 +46,10 @@ afterEach(() => {
 const ghSays = (answer: string) => writeFileSync(join(folder, 'answer'), answer)
 const ghRuns = () =>
   existsSync(join(folder, 'runs')) ? readFileSync(join(folder, 'runs'), 'utf8').split('\n').length - 1 : 0
-/** As after the next start of the program, when nothing is remembered. */
+/** A new service, as after a restart: nothing is cached. */
 const restarted = () => new GitHubConnectionServiceImpl()
 
-test('the sign-in of gh is taken over, once for all who ask', async () => {
+test('the token of gh is used, and read only once for all who ask', async () => {
   const token = github.addUser('ada', { name: 'Ada', email: 'ada@example.com' })
   ghSays(`echo ${token}`)
   const statuses = await Promise.all(Array.from({ length: 10 }, () => service.getStatus()))
@@ -70,7 +70,7 @@ test('a token of gh follows gh, and a sign-in of the person’s own stays', asyn
   ghSays('echo second')
   expect(await service.getToken()).toBe('first')
   expect(await restarted().getToken()).toBe('second')
-  // A locked keyring can hold it up: that is no sign-out.
+  // A locked keyring can delay `gh`, which does not mean that the person has signed out.
   ghSays('exec sleep 60')
   const patience = vi.spyOn(LocalExecutionContext.prototype, 'exec')
   patience.mockImplementationOnce((command, args, options) =>
@@ -94,7 +94,7 @@ test('a token of gh follows gh, and a sign-in of the person’s own stays', asyn
   expect(await service.resolveTokenRecord()).toEqual({ token: 'third', source: 'cli' })
 })
 
-test('what was looked up before a sign-in or a logout neither counts nor is stored after it', async () => {
+test('a token that was looked up before a sign-in or a logout is discarded after it', async () => {
   const slowly = (token: string) => {
     ghSays(`while [ ! -e ${folder}/go ]; do sleep 0.01; done; echo ${token}`)
     const runs = ghRuns()
@@ -190,7 +190,7 @@ describe('the sign-in by a code', () => {
     expect(emitted.map(([name]) => name)).toEqual(['github:auth:error'])
   })
 
-  test('needs a client id, without which gh is the way', async () => {
+  test('needs a client id, and suggests gh without one', async () => {
     vi.stubEnv('TOLVAN_GITHUB_CLIENT_ID', '')
     ghSays('exit 1')
     expect(await service.startDeviceFlowAuth()).toMatchObject({ error: expect.stringContaining('gh auth login') })

@@ -20,7 +20,7 @@ import { TTLCache } from './ttl-cache.ts'
 
 const TOKEN_SECRET_KEY = 'tolvan-github-token'
 const SCOPES = ['repo', 'read:user', 'read:org']
-/** The token is needed for each git command with a remote, and to find it may start `gh`. */
+/** Cached because each git command with a remote needs the token, and finding it may run `gh`. */
 const TOKEN_CACHE_MS = 300_000
 
 interface GitHubTokenRecord {
@@ -81,13 +81,13 @@ export class GitHubConnectionServiceImpl {
     try {
       return await this.#record.get(isCurrent => this.#findToken(isCurrent))
     } catch (error) {
-      // Not kept either: the person may unlock the keyring any moment.
+      // The failure is not cached, since the person may unlock the keyring at any moment.
       log.warn('Failed to read the GitHub token:', errorMessage(error))
       return NO_TOKEN
     }
   }
 
-  /** A sign-in of the person's own counts; else `gh` is followed, whatever it does. */
+  /** Returns the token of the person's own sign-in, or else the current one of `gh`. */
   async #findToken(isCurrent: () => boolean): Promise<GitHubTokenRecord> {
     const stored = await this.#readStored()
     if (stored.token && stored.source !== 'cli') return stored
@@ -99,7 +99,7 @@ export class GitHubConnectionServiceImpl {
     return offered ? { token: offered, source: 'cli' } : NO_TOKEN
   }
 
-  /** Leaves alone what a sign-in or a logout has written meanwhile. */
+  /** Stores the token of `gh`, unless the person has signed in or out meanwhile. */
   async #followCli(token: string | null, isCurrent: () => boolean): Promise<void> {
     const encrypted = token && (await encryptedAppSecretsStore.encryptSecret(token))
     if (isCurrent()) this.#write(encrypted, 'cli')
@@ -122,7 +122,7 @@ export class GitHubConnectionServiceImpl {
     this.#record.invalidate()
   }
 
-  /** Together: a token of the person's own that passed for that of `gh` would go with it. */
+  /** Stores the token and its source together, since a token with the source "cli" is deleted when `gh` signs out. */
   #write(encryptedToken: string | null, source: GitHubTokenSource): void {
     transaction(() => {
       if (encryptedToken) {
@@ -135,7 +135,7 @@ export class GitHubConnectionServiceImpl {
     })
   }
 
-  /** Ends when the person has agreed on GitHub's page, or has not; the events tell how far it is. */
+  /** Resolves when the person has accepted or refused on GitHub's page. Events report the progress. */
   async startDeviceFlowAuth(): Promise<GitHubAuthResult> {
     const flow = new AbortController()
     this.#deviceFlow?.abort()
@@ -146,7 +146,7 @@ export class GitHubConnectionServiceImpl {
       return { success: true }
     } catch (error) {
       if (flow.signal.aborted) {
-        // One that was replaced says nothing: it would pass for the end of the new one.
+        // A replaced sign-in emits no event, since the window would take it for the end of the new one.
         if (this.#deviceFlow === flow) events.emit(githubAuthCancelledChannel)
         return { success: false, error: 'Auth cancelled' }
       }
@@ -168,7 +168,7 @@ export class GitHubConnectionServiceImpl {
     return this.getUserInfo(token)
   }
 
-  /** Whoever follows the advice below and tries again is connected at once. */
+  /** Reads the sign-in of `gh` again, so that it works at once after the person has followed the advice below. */
   async #adoptCliSignIn(): Promise<GitHubUser | null> {
     this.#record.invalidate()
     const token = (await this.getToken()) ?? (await this.#replaceByCli())
@@ -178,7 +178,9 @@ export class GitHubConnectionServiceImpl {
     )
   }
 
-  /** A stored token that can't be read stands in the way of all others: the keyring may have lost its key for good. */
+  /**
+   * Replaces a stored token that can't be read by the one of `gh`, since the keyring may have lost its key for good.
+   */
   async #replaceByCli(): Promise<string | null> {
     const token = (await extractGhCliToken(new LocalExecutionContext())) ?? null
     if (token) await this.storeToken(token, 'cli')
@@ -192,5 +194,8 @@ export class GitHubConnectionServiceImpl {
 
 export const githubConnectionService = new GitHubConnectionServiceImpl()
 
-/** For each request anew: the person may sign in as somebody else. Fails with "Not authenticated" without a token. */
+/**
+ * Call this for each request, since the person may sign in as somebody else. Throws "Not authenticated" without a
+ * token.
+ */
 export const getGitHubClient = (): Promise<GitHubClient> => githubConnectionService.getClient()

@@ -20,7 +20,7 @@ const repositories = new GitHubRepositoryServiceImpl(getGitHubClient)
 type Answer<T extends object = object> = ({ success: true } & T) | { success: false; error: string }
 
 export interface NewRepositoryRequest extends Omit<NewRepository, 'isPrivate'> {
-  /** Counts over `visibility`. */
+  /** Takes precedence over `visibility`. */
   isPrivate?: boolean
   visibility?: 'public' | 'private'
 }
@@ -35,7 +35,7 @@ export const githubController = createRPCController({
     )
   },
 
-  /** Answers at the end of the sign-in. The events `github:auth:…` tell how far it is. */
+  /** Resolves at the end of the sign-in. The events `github:auth:…` report its progress. */
   async auth(): Promise<GitHubAuthResult> {
     const failed = { success: false as const, error: 'Authentication failed' }
     const result = await attempt(
@@ -47,7 +47,7 @@ export const githubController = createRPCController({
     return result
   },
 
-  /** Goes through the person's account with this program's maker. */
+  /** For a sign-in through an account at this program's maker. There are no such accounts yet. */
   async connectOAuth(): Promise<Answer<{ user?: GitHubUser }>> {
     return { success: false, error: 'There are no accounts yet' }
   },
@@ -133,7 +133,7 @@ export const githubController = createRPCController({
     }))
   },
 
-  /** With a connection, onto that SSH host. */
+  /** Clones onto an SSH host if a connection is given. */
   async cloneRepository(address: string, targetPath: string, connectionId?: string): Promise<Answer> {
     return answer('Failed to clone repository', () => cloneRepository(address, targetPath, connectionId))
   },
@@ -156,7 +156,7 @@ async function answer<T extends object>(failure: string, work: () => Promise<T |
   )
 }
 
-/** Logs the reason alone: a failure of the client holds the whole request, with its headers. */
+/** Logs only the message, since the client's errors contain the whole request with its headers. */
 async function attempt<T>(failure: string, work: () => Promise<T>, otherwise: (reason: string) => T): Promise<T> {
   try {
     return await work()

@@ -26,14 +26,14 @@ interface TokenAnswer {
   interval?: number
 }
 
-/** Seconds by which to ask less often when the server finds it too often and names no number. */
+/** Seconds to add to the interval when GitHub asks to slow down without giving a new one. */
 const SLOW_DOWN = 5
 
 /** Lets a person sign in on any device, by typing a code there. Returns the token once they have agreed. */
 export async function requestDeviceToken({ clientId, scopes, onCode, signal }: DeviceFlow): Promise<string> {
   const grant = await post<CodeAnswer>('/login/device/code', { client_id: clientId, scope: scopes.join(' ') }, signal)
   const { device_code, user_code, verification_uri, expires_in } = grant
-  // A refusal can come as a success, too.
+  // GitHub can send a refusal with a successful status.
   if (!device_code) throw refusal(grant)
   let { interval = SLOW_DOWN } = grant
   onCode({ userCode: user_code, verificationUri: verification_uri, expiresIn: expires_in, interval })

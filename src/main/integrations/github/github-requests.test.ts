@@ -58,7 +58,7 @@ test('repositories are listed, created for the person or an organisation, and de
   })
   expect(await create('acme', { isPrivate: false, visibility: 'private' })).toMatchObject({ nameWithOwner: 'acme/app' })
   expect(await create('ada')).toMatchObject({ error: expect.stringContaining('Repository creation failed') })
-  // An owner in other letters is none of the person's own names.
+  // The name is compared exactly, so "Ada" is not the person's own account.
   expect(await create('Ada')).toMatchObject({ error: expect.stringContaining('Not Found') })
   expect(await requests.getRepositories()).toMatchObject([
     { nameWithOwner: 'ada/app', description: 'Mine', isPrivate: true, cloneUrl: 'https://github.com/ada/app.git' },
@@ -126,7 +126,7 @@ test('a new project is a repository on GitHub and its clone, or neither', async 
   expect([...github.repositories.keys()]).toEqual(['ada/app'])
 })
 
-test('a repository is cloned and begun, on whatever branch it has, here and on a host', async () => {
+test('a repository is cloned and gets its first commit, on any branch, here and on a host', async () => {
   const sshd = await startSshd({ env: github.env })
   try {
     for (const connectionId of [undefined, saveConnection(sshd)]) {

@@ -18,9 +18,9 @@ export interface NewProjectFolder {
   connectionId?: string
 }
 
-/** Also makes the folder in which the clone will lie. */
+/** Clones a repository, and creates the parent folder if it is missing. */
 export async function cloneRepository(address: string, targetPath: string, connectionId?: string): Promise<void> {
-  // The last part is a name that somebody typed, which must not lead to another place.
+  // The last part of the path is a name that somebody typed, which must not lead to another folder.
   if (/(^|[/\\])\.\.?([/\\]|$)/.test(targetPath)) throw new Error(`A new folder can not have the path ${targetPath}`)
   const machine = await reachMachine(connectionId)
   const parent = machine.kind === 'ssh' ? posix.dirname(targetPath) : dirname(targetPath)
@@ -42,7 +42,7 @@ export async function initializeNewProject({
   const git = createGitRunner(authCtx)
   await git(['add', 'README.md'])
   await git(['commit', '-m', 'Initial commit'])
-  // Whatever the branch is called: it becomes the default one.
+  // Pushes the branch whatever its name is. It becomes the default branch.
   await git(['push', '-u', 'origin', 'HEAD']).catch((error: unknown) => {
     log.warn('Failed to push the first commit:', failureText(error))
     throw new Error('Failed to push to remote repository')
@@ -58,10 +58,12 @@ export type NewProjectResult =
       defaultBranch: string
       githubRepoCreated: true
     }
-  /** `githubRepoCreated` also when the repository could be deleted again. */
+  /** `githubRepoCreated` is true even if the repository was deleted again. */
   | { success: false; error: string; repoUrl?: string; githubRepoCreated: boolean }
 
-/** A repository on GitHub and its clone on this machine, with a first commit: all of it, or no repository. */
+/**
+ * Creates a repository on GitHub and clones it with a first commit. If a step fails, the repository is deleted again.
+ */
 export async function createNewProject(
   repositories: GitHubRepositoryServiceImpl,
   request: NewRepository,

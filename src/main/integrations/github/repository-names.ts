@@ -9,7 +9,7 @@ export function findNameFault(name: string): string | undefined {
   }
   if (/^\.+$/.test(name)) return 'Repository name cannot consist entirely of dots'
   if (/^[-._]|[-._]$/.test(name)) return 'Repository name must not start or end with a hyphen, dot, or underscore'
-  // A clone on Windows could not have it.
+  // A clone on Windows could not use this name.
   if (isWindowsDeviceName(name)) return `"${name}" is a reserved name and cannot be used`
   return undefined
 }

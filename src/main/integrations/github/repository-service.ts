@@ -12,19 +12,19 @@ export class GitHubRepositoryServiceImpl {
     this.#getClient = getClient
   }
 
-  /** The hundred that changed last. */
+  /** The hundred repositories that changed last. */
   async listRepositories(): Promise<GitHubRepositoryInfo[]> {
     const { rest } = await this.#getClient()
     const { data } = await rest.repos.listForAuthenticatedUser({ per_page: 100, sort: 'updated', direction: 'desc' })
     return data.map(mapRepo)
   }
 
-  /** The person comes first. */
+  /** The person's own account comes first, then the organisations. */
   async getOwners(): Promise<RepositoryOwner[]> {
     const { rest } = await this.#getClient()
     const [user, organisations] = await Promise.all([
       rest.users.getAuthenticated(),
-      // A token may lack the right to read them, and still create repositories of the person's own.
+      // A token may lack the right to read organisations, and still create repositories of the person's own.
       rest.orgs.listForAuthenticatedUser().catch(() => ({ data: [] })),
     ])
     return [
@@ -33,7 +33,7 @@ export class GitHubRepositoryServiceImpl {
     ]
   }
 
-  /** Without a commit, which `initializeNewProject` brings. */
+  /** Creates an empty repository. `initializeNewProject` adds the first commit. */
   async createRepository({ name, owner, description, isPrivate }: NewRepository): Promise<CreatedRepository> {
     const { rest } = await this.#getClient()
     const { login } = (await rest.users.getAuthenticated()).data

@@ -1,16 +1,19 @@
-/** Keeps one value for a while. All who ask while it is fetched share that fetch. */
+/** Caches one value for some time. Concurrent callers share one fetch. */
 export class TTLCache<T> {
   readonly #ttlMs: number
   #entry: { value: T; expires: number } | undefined
   #inFlight: Promise<T> | undefined
-  /** Raised by each `invalidate`: what an older fetch brings is outdated. */
+  /** Increased by `invalidate`, so that the result of an older fetch is not cached. */
   #generation = 0
 
   constructor(ttlMs: number) {
     this.#ttlMs = ttlMs
   }
 
-  /** `fetch` can ask whether its answer still counts. A failure reaches all who wait, and is not kept. */
+  /**
+   * `fetch` gets a function that tells whether its result is still current. Errors are thrown to all waiting callers,
+   * and not cached.
+   */
   get(fetch: (isCurrent: () => boolean) => Promise<T>): Promise<T> {
     if (this.#entry && performance.now() < this.#entry.expires) return Promise.resolve(this.#entry.value)
     if (this.#inFlight) return this.#inFlight
@@ -28,7 +31,7 @@ export class TTLCache<T> {
     return fetched
   }
 
-  /** Whoever asks from now on gets a new value. */
+  /** Later calls of `get` fetch a new value. */
   invalidate(): void {
     this.#generation++
     this.#entry = undefined

@@ -1,15 +1,15 @@
 import { DEFAULT_REMOTE_NAME, type GitRemote } from '#shared/git.ts'
 
 export interface ParsedGitRemote {
-  /** In small letters, without a port. */
+  /** In lower case, without a port. */
   host: string
   /** The repository's path there, such as "group/app". */
   slug: string
-  /** Its path is that of a web page, and so begins with the path of an instance that has one. */
+  /** Whether this is an HTTP address, whose path begins with the path of the instance if that has one. */
   isWeb: boolean
 }
 
-/** Reads what git takes for a remote on another machine. Returns undefined for a folder on this one. */
+/** Parses the address of a git remote on another machine. Returns undefined for a local folder. */
 export function parseGitRemoteUrl(address: string): ParsedGitRemote | undefined {
   // The short form of SSH: "git@host:group/app.git". "C:" is a drive, and "ext::" a program.
   const [, host, path] = /^(?:[^/:@]+@)?([^/:@]{2,}|\[[^\]]+\]):(?!:|\/\/)(.+)$/.exec(address) ?? []
@@ -23,7 +23,7 @@ function toRemote(host: string, path: string, isWeb: boolean): ParsedGitRemote {
   return { host: host.toLowerCase(), slug: path.replace(/^\/+|\/+$/g, '').replace(/\.git$/, ''), isWeb }
 }
 
-/** The remote that the person chose for the project, or "origin" when the other one is no address. */
+/** The remote that the person chose for the project, or "origin" if the chosen one has no usable address. */
 export function resolvePreferredRemote(remotes: readonly GitRemote[], configured: string): ParsedGitRemote {
   const find = (name: string) => remotes.find(remote => remote.name === name)
   const chosen = parseGitRemoteUrl(find(configured)?.url ?? '')

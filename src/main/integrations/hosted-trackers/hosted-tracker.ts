@@ -30,26 +30,26 @@ export interface Account {
   displayName?: string
 }
 
-/** Asks for a path of the instance, with a query. */
+/** Requests a path of the instance, with query parameters. */
 export type Ask = <T>(path: string, query?: Record<string, string>) => Promise<T>
 
-/** What one kind of server does in its own way. */
+/** What differs between the kinds of servers. */
 export interface HostedApi {
   type: 'gitlab' | 'forgejo'
-  /** As its makers write it. */
+  /** The name that people see. */
   name: string
   /** What it calls a repository with its issues. */
   resource: 'project' | 'repository'
   authorize(token: string): Record<string, string>
   readAccount(ask: Ask): Promise<Account>
-  /** Open ones, the latest change first. `slug` names the repository, such as "group/app". */
+  /** Returns open issues, the latest change first. `slug` names the repository, such as "group/app". */
   readIssues(ask: Ask, slug: string, query: IssueQuery): Promise<Issue[]>
 }
 
 export type SaveResult = ({ success: true } & Account) | { success: false; error: string }
 
 const MAX_LIMIT = 100
-/** No way leads to the server: what a person can check is the address and the network. */
+/** Errors of a server that cannot be reached. The person can check the address and the network. */
 const UNREACHABLE = ['ENOTFOUND', 'ECONNREFUSED', 'ETIMEDOUT', 'EAI_AGAIN']
 
 /**
@@ -70,7 +70,7 @@ export class HostedTracker implements IssueProvider {
     this.#credentials = new TrackerCredentials({ secretKey, namespace: api.type, detailsKey: 'connection' })
   }
 
-  /** Stores only what the server has accepted. */
+  /** Stores the credentials only if the server accepts them. */
   async saveCredentials({ instanceUrl, token }: { instanceUrl: string; token: string }): Promise<SaveResult> {
     const { name } = this.#api
     if (!instanceUrl || !token) return { success: false, error: 'Instance URL and API token are required.' }

@@ -39,7 +39,7 @@ test.each([
   expect(normalizeHostedInstanceUrl(text)).toBe(address)
 })
 
-test('a chosen remote that is no address gives way to "origin"', () => {
+test('"origin" is used if the chosen remote has no usable address', () => {
   const [origin, mirror, folder] = ['git@a.example:acme/app', 'git@b.example:acme/app', '../app'].map((url, i) => ({
     name: ['origin', 'mirror', 'folder'][i]!,
     url,
@@ -113,7 +113,7 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
       success: true,
       issues: [first],
     })
-    // Over SSH the path of the instance is no part of the address.
+    // An SSH address does not include the path of the instance.
     repository.git('remote', 'set-url', 'origin', `ssh://git@127.0.0.1:2222/${slug}.git`)
     expect(await tracker.listIssues({ ...options, limit: 1 })).toMatchObject({ issues: [{ identifier: '#2' }] })
 
@@ -121,7 +121,7 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
     expect(await tracker.listIssues(options)).toEqual(unknown)
   })
 
-  test('says what a person can do about each fault, and asks for nothing in vain', async () => {
+  test('says what a person can do about each error, and sends no useless requests', async () => {
     expect(await connect({ instanceUrl: 'git.example.com' })).toMatchObject({
       error: `A valid ${name} instance URL is required.`,
     })

@@ -6,7 +6,7 @@ import type { IssueProvider } from '../trackers/index.ts'
 /** The window waits for the slowest of all trackers. */
 const CONNECTION_CHECK_TIMEOUT_MS = 8000
 
-/** Answers in time, whatever the tracker does. */
+/** Checks a tracker, and reports a failure if it takes longer than the time limit. */
 export async function checkProviderConnection(provider: IssueProvider): Promise<IssueConnectionStatus> {
   const { capabilities } = provider
   const { promise: tooLate, resolve } = Promise.withResolvers<IssueConnectionStatus>()

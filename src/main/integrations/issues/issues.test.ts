@@ -49,7 +49,7 @@ test('a tracker that never answers delays the others by 8 seconds at most', asyn
   expect(Object.keys(statuses)).toEqual(order)
 })
 
-test('an unknown tracker is said to be one', async () => {
+test('an unknown tracker is reported as unknown', async () => {
   const type = 'notes' as IssueProviderType
   const error = 'Unknown provider: notes'
   const capabilities = { requiresProjectPath: false, requiresRepositoryUrl: false }

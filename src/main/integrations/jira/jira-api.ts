@@ -2,7 +2,7 @@ import { requestJson, TrackerRequestError } from '../trackers/index.ts'
 import type { JiraIssue } from './jira-issue.ts'
 
 const FIELDS = ['summary', 'description', 'updated', 'project', 'status', 'assignee']
-/** Jira reads no more in one request. */
+/** Jira's limit for one request. */
 const MAX_ISSUES = 100
 
 export interface JiraAccount {
@@ -32,7 +32,7 @@ export class JiraApi {
     return (await this.#ask<{ issues?: JiraIssue[] }>('search/jql', body)).issues ?? []
   }
 
-  /** In the order of their keys; those that the person may not see, or that do not exist, are left out. */
+  /** Returns the issues in the order of their keys, without those that are missing or hidden from the person. */
   async readIssues(keys: readonly string[]): Promise<JiraIssue[]> {
     const parts = Array.from({ length: Math.ceil(keys.length / MAX_ISSUES) }, (_, index) =>
       keys.slice(index * MAX_ISSUES, (index + 1) * MAX_ISSUES),
@@ -46,7 +46,7 @@ export class JiraApi {
     return keys.flatMap(key => found.get(key) ?? [])
   }
 
-  /** What the person looked at last, whoever works on it. */
+  /** The keys of the issues that the person viewed last, whoever is assigned to them. */
   async readRecentKeys(): Promise<string[]> {
     type Answer = { sections?: { issues?: { key: string }[] }[] }
     const { sections = [] } = await this.#ask<Answer>('issue/picker?query=&currentJQL=')

@@ -12,7 +12,7 @@ export interface JiraIssue {
   }
 }
 
-/** Texts come as trees: the Atlassian Document Format. */
+/** Jira sends texts as trees, in the Atlassian Document Format. */
 interface DocumentNode {
   type: string
   text?: string

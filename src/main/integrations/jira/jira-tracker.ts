@@ -20,7 +20,9 @@ import { type JiraIssue, normalizeIssues } from './jira-issue.ts'
 
 export type SaveResult = { success: true; displayName: string } | { success: false; error: string }
 
-/** Tried in this order until one finds something. Jira refuses a query that could match all issues there are. */
+/**
+ * Queries for the list, tried in this order until one finds issues. Jira refuses a query that could match all issues.
+ */
 const LISTS = [
   'assignee = currentUser() ORDER BY updated DESC',
   'reporter = currentUser() ORDER BY updated DESC',
@@ -38,10 +40,10 @@ export class JiraTracker implements IssueProvider {
     namespace: 'jira',
     detailsKey: 'creds',
   })
-  /** Of all projects that the account can see; empty until a search needs them. */
+  /** The keys of all projects that the account can see. Loaded by the first search that needs them. */
   #projectKeys: string[] = []
 
-  /** Stores only what the site has accepted. */
+  /** Stores the credentials only if the site accepts them. */
   async saveCredentials({ siteUrl, email, token }: JiraAccount & { token: string }): Promise<SaveResult> {
     try {
       const account = { siteUrl: toSiteUrl(siteUrl), email }
@@ -82,7 +84,7 @@ export class JiraTracker implements IssueProvider {
       }
       const keys = await api.readRecentKeys()
       const recent = await api.readIssues(keys.slice(0, limit))
-      // No issues, or none that could be found?
+      // Without issues, an earlier failure is thrown, or it would look as if there were none.
       if (recent.length === 0 && failure) throw failure
       return recent
     })
@@ -102,7 +104,7 @@ export class JiraTracker implements IssueProvider {
     })
   }
 
-  /** The issues of that number, of all projects. */
+  /** The issues with this number in all projects. */
   async #findByNumber(api: JiraApi, number: string): Promise<JiraIssue[]> {
     if (this.#projectKeys.length === 0) this.#projectKeys = await api.readProjectKeys()
     return api.readIssues(this.#projectKeys.map(project => `${project}-${number}`))

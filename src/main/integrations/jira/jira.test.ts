@@ -48,7 +48,7 @@ beforeEach(async () => {
   }
 })
 
-/** As Jira's cloud answers. */
+/** Answers as Jira's cloud service does. */
 function respond({
   path,
   headers,
@@ -123,7 +123,7 @@ test('the list has what concerns the person most', async () => {
   expect(await keys(jira.listIssues({}))).toEqual(['APP-1'])
 })
 
-test('issues are found by key, by number and by text, whatever signs it holds', async () => {
+test('issues are found by key, by number and by text, whatever characters it contains', async () => {
   await connect()
   issues = {
     'APP-7': { summary: 'Seven' },

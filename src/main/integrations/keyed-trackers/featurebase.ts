@@ -78,7 +78,7 @@ const ENTITIES: [RegExp, string][] = [
   [/&gt;/g, '>'],
   [/&quot;/g, '"'],
   [/&#39;|&apos;/g, "'"],
-  // The last, or a written "&amp;lt;" would turn into "<".
+  // Must be the last one, or a written "&amp;lt;" would turn into "<".
   [/&amp;/g, '&'],
 ]
 

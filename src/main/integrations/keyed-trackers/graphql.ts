@@ -5,7 +5,7 @@ interface Answer<Data> {
   errors?: { message: string }[]
 }
 
-/** Asks a tracker's GraphQL service, which may refuse in an answer that is otherwise in order. */
+/** Sends a query to a tracker's GraphQL service. Throws also when a successful response contains errors. */
 export async function requestGraphql<Data>(
   address: string,
   authorization: string,

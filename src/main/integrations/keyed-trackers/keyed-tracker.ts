@@ -19,7 +19,7 @@ import {
   type IssueQuery,
 } from '../trackers/index.ts'
 
-/** What one of these services does in its own way. */
+/** What differs between these services. */
 export interface KeyedApi {
   type: 'linear' | 'plain' | 'featurebase'
   /** What its key is called. */
@@ -28,7 +28,7 @@ export interface KeyedApi {
   maxLimit: number
   shortestTerm: number
   notConnected: string
-  /** Fails when the service refuses the key. Returns the name of its workspace where the service tells it. */
+  /** Throws when the service refuses the key. Returns the name of its workspace if the service sends one. */
   verify(key: string): Promise<string | undefined>
   readIssues(key: string, query: IssueQuery): Promise<Issue[]>
   explain(error: unknown): string
@@ -36,7 +36,7 @@ export interface KeyedApi {
 
 export type SaveResult = { success: true; workspaceName?: string } | { success: false; error: string }
 
-/** A tracker that runs in one place for everybody: a key is all that it needs. */
+/** A tracker that has the same address for everybody, so that it only needs an API key. */
 export class KeyedTracker implements IssueProvider {
   readonly type
   readonly capabilities
@@ -50,7 +50,7 @@ export class KeyedTracker implements IssueProvider {
     this.#secretKey = `tolvan-${api.type}-token`
   }
 
-  /** Stores only what the service has accepted. */
+  /** Stores the key only if the service accepts it. */
   async saveToken(input: string): Promise<SaveResult> {
     const { keyName, keyRequired, explain } = this.#api
     if (!input) return { success: false, error: keyRequired }

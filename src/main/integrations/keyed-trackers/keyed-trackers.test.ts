@@ -16,7 +16,7 @@ import {
   plainIssueProvider as plain,
 } from './index.ts'
 
-/** What the one server behind all three answers to the right key. */
+/** How the test server, which stands for all three services, answers a request with the right key. */
 let respond: (request: ServiceRequest) => ServiceReply
 let service: Awaited<ReturnType<typeof startHttpService>>
 

@@ -23,7 +23,7 @@ const FIELDS = `
   state { name type color } team { name key } project { name } assignee { displayName name }
   updatedAt`
 
-/** "cancelled" is what nobody sends, but an older service might have. */
+/** Linear sends "canceled". The other spelling is only there in case an older service uses it. */
 const LIST = `
   query ListIssues($limit: Int!) {
     issues(

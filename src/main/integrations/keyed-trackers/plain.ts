@@ -18,7 +18,7 @@ interface Thread {
 
 const FIELDS = 'id ref title previewText description status updatedAt { iso8601 }'
 
-/** What waits to be done, the newest first. */
+/** The open threads, the newest first. */
 const LIST = `
   query ListThreads($first: Int!) {
     threads(filters: { statuses: [TODO] }, sortBy: { field: CREATED_AT, direction: DESC }, first: $first) {

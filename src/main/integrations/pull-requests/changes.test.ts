@@ -9,7 +9,7 @@ import { pullRequestController as requests } from './index.ts'
 const APP = 'https://github.com/acme/app'
 
 let mirror: Mirror
-/** What the log was told. */
+/** The errors that were logged. */
 let errors: unknown[][]
 
 beforeEach(async () => {
@@ -20,7 +20,7 @@ beforeEach(async () => {
   return mirror.close
 })
 
-/** What the window shows of the pull request in the end. */
+/** Waits until the window shows the pull request like this. */
 async function shows(expected: object): Promise<void> {
   await vi.waitFor(() => expect(mirror.updated.at(-1)).toMatchObject(expected))
 }
@@ -57,7 +57,7 @@ test('a pull request is opened, made ready and merged', async () => {
   })
 })
 
-test('what is read while a pull request changes is read once more, and nothing else twice', async () => {
+test('a pull request that changes while it is read is read once more', async () => {
   mirror.app.add()
   const held = Promise.withResolvers<'as usual'>()
   const before = structuredClone(mirror.app.requests.get(1))
@@ -101,7 +101,7 @@ test('all files of a pull request are listed', async () => {
   expect(github.requests).toHaveLength(3)
 })
 
-test('each failure has a type, and tells the log no secrets', async () => {
+test('each failure has a type, and no secrets are logged', async () => {
   const elsewhere = 'https://gitlab.com/acme/app'
   const merge = { strategy: 'merge', commitHeadOid: '' } as const
   const params = { repositoryUrl: elsewhere, head: 'topic', base: 'main', title: 'Topic' }

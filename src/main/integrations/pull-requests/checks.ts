@@ -7,13 +7,13 @@ import { getGitHubClient, type GitHubClient } from '../github/index.ts'
 import { ask, type CheckNode, type ChecksAnswer, GET_PR_CHECK_RUNS_BY_URL_QUERY } from './queries.ts'
 import { numberOf } from './store.ts'
 
-/** Reads the checks of a pull request's last commit anew, and says whether one still runs. */
+/** Reads the checks of a pull request's last commit from GitHub, and returns whether one is still running. */
 export async function readChecks(
   pullRequestUrl: string,
   headRefOid: string,
 ): Promise<{ hasRunning: boolean } | undefined> {
   const stored = db.deleteFrom('pull_request_checks').where('pull_request_url', '=', pullRequestUrl)
-  // They say nothing about this commit, also where its own cannot be read.
+  // Deletes the checks of older commits, even if those of this commit cannot be read.
   run(stored.where('commit_sha', '<>', headRefOid))
 
   const columns = ['identifier', 'repository_url'] as const
@@ -75,7 +75,7 @@ function toRow(node: CheckNode): Omit<NewRow<'pull_request_checks'>, 'id' | 'pul
   }
 }
 
-/** Of a commit status, as a check run words them. */
+/** Translates the states of commit statuses to the conclusions of check runs. */
 const CONCLUSIONS: Record<string, string> = { SUCCESS: 'SUCCESS', FAILURE: 'FAILURE', ERROR: 'FAILURE' }
 
 function isRunning(node: CheckNode): boolean {

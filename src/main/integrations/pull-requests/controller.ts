@@ -22,7 +22,7 @@ import { prQueryService } from './query-service.ts'
 import { prSyncEngine } from './sync-engine.ts'
 
 export const pullRequestController = createRPCController({
-  /** `totalCount` is the length of this page. */
+  /** `totalCount` is only the length of this page. */
   async listPullRequests(
     projectId: string,
     options?: PullRequestListOptions,
@@ -57,7 +57,7 @@ export const pullRequestController = createRPCController({
     })
   },
 
-  /** Of all tasks of a project: asked for one by one, each would have git look for the remote. */
+  /** For all tasks of a project in one request, since each request runs git to find the remote. */
   async getPullRequestsForTasks(
     projectId: string,
   ): Promise<Result<TaskPullRequests, PullRequestFailure<'task_pull_requests_failed'>>> {
@@ -169,7 +169,10 @@ async function startSync(
   return ok()
 }
 
-/** A refusal is a reason to read the request anew too: with the head that the window knows, the next would follow. */
+/**
+ * Reads the pull request again after failures too: if the window has an outdated head commit, the next try would fail
+ * as well.
+ */
 async function change<T>(repositoryUrl: string, number: number, work: () => Promise<T>): Promise<T> {
   try {
     return await work()

@@ -5,12 +5,14 @@ interface Failure {
   errors?: { message?: string }[]
 }
 
-/** What GitHub says of a request that failed, the most exact first. The client adds addresses and field names to it. */
+/**
+ * GitHub's own message about a failed request, the most specific one. The client would add addresses and field names.
+ */
 export function githubMessage(error: unknown): string {
-  // GraphQL lists what went wrong in an answer of its own; the other service sends it with the status.
+  // GraphQL lists its errors in the response itself, and REST sends them with the status.
   const { errors, response } = error as Failure & { response?: { status: number; data?: Failure | string } }
   const data = response?.data
-  // A page, which the client would give as a whole.
+  // An HTML page, which the client would use as the message.
   if (typeof data === 'string') return `GitHub answered with status ${response?.status}`
   return errors?.[0]?.message ?? data?.errors?.[0]?.message ?? data?.message ?? errorMessage(error)
 }

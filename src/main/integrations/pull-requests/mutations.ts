@@ -10,7 +10,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 import { getGitHubClient, type GitHubClient } from '../github/index.ts'
 import { MARK_READY_MUTATION } from './queries.ts'
 
-// These act on GitHub at once and are never repeated: whether a lost answer stood for a merge, nobody knows.
+// These requests change things on GitHub and are never retried: after a lost answer nobody knows whether it has merged.
 
 export function createPullRequest({ repositoryUrl, head, base, title, body, draft }: CreatePullRequestParams) {
   return onRepository(repositoryUrl, async ({ rest }, { owner, repo }) => {

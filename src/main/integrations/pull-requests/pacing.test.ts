@@ -22,7 +22,7 @@ beforeEach(() => {
   return () => void vi.restoreAllMocks()
 })
 
-test('after a burst, requests go out as fast as the service takes them, whatever the clock of the day says', async () => {
+test('after a burst, requests go out as fast as the service takes them, even if the system clock changes', async () => {
   const limiter = new RateLimiter(20, 10)
   for (let count = 0; count < 20; count++) await limiter.acquire()
   expect(clock.now).toBe(0)
@@ -46,7 +46,7 @@ test.each([
   expect([work.mock.calls.length, clock.now]).toEqual([tries, time])
 })
 
-test('nothing is tried again once it has worked or nobody wants it any more', async () => {
+test('nothing is retried after a success or an abort', async () => {
   const work = vi.fn().mockRejectedValueOnce(new Error('no')).mockResolvedValue('answer')
   expect([await withRetry(work), clock.now]).toEqual(['answer', 1000])
 

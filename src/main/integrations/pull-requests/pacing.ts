@@ -2,12 +2,12 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 import { log } from '../../core/log/index.ts'
 
-/** Lets a burst of requests through, and then as many a second as flow back. */
+/** Allows a burst of requests, and then a fixed number of requests a second. */
 export class RateLimiter {
   readonly #capacity: number
   readonly #refillRate: number
   #tokens: number
-  /** Of a clock that nobody can set back. */
+  /** From `performance.now()`, since the system clock can be set back. */
   #lastRefill = performance.now()
 
   constructor(capacity: number, refillRate: number) {
@@ -16,7 +16,7 @@ export class RateLimiter {
     this.#tokens = capacity
   }
 
-  /** Settles when the caller may send one request. */
+  /** Resolves when the caller may send one request. */
   async acquire(): Promise<void> {
     this.#refill()
     if (this.#tokens < 1) {
@@ -43,7 +43,7 @@ interface RetryOptions {
   signal?: AbortSignal
 }
 
-/** Repeats what failed for a reason that may pass by itself, after twice the time at each turn. */
+/** Retries after temporary failures, and doubles the delay each time. */
 export async function withRetry<T>(
   work: () => Promise<T>,
   { maxAttempts = 3, initialDelayMs = 1000, maxDelayMs = 30_000, signal }: RetryOptions = {},
@@ -67,7 +67,7 @@ function statusOf(error: unknown): number | undefined {
   return (error as { status?: number } | undefined)?.status
 }
 
-/** No answer came, or one that says that the service is busy or broken. */
+/** Whether a retry may help: there was no answer, or the service is busy or broken. */
 function mayPass(error: unknown): boolean {
   const status = statusOf(error)
   return status === undefined || status === 429 || status >= 500

@@ -1,7 +1,7 @@
 import type { GitHubClient } from '../github/index.ts'
 import { githubRateLimiter, withRetry } from './pacing.ts'
 
-/** Asks GitHub's GraphQL service, again when it is busy: only for what changes nothing there. */
+/** Sends a query to GitHub's GraphQL service, and retries it. Only for queries that change nothing. */
 export function ask<Answer>(
   client: GitHubClient,
   query: string,
@@ -19,7 +19,7 @@ export interface ActorNode {
   login: string
   avatarUrl: string
   url: string
-  // Only people have these.
+  // Only accounts of people have an id.
   databaseId?: number | null
   createdAt?: string
   updatedAt?: string

@@ -101,7 +101,7 @@ test('requests are filtered, searched and sorted', async () => {
   })
 })
 
-test('requests of the same time stand on one page each', async () => {
+test('requests with the same time appear on exactly one page', async () => {
   const projectId = addProject(APP)
   for (let number = 1; number <= 60; number++) store(number, { pull_request_created_at: '2026-01-01T00:00:00Z' })
   const pages = [await list(projectId), await list(projectId, { offset: 50 })]
@@ -126,7 +126,7 @@ test("a task has its branch's requests, and on the default branch none from fork
     expect(await ofTask('patch')).toEqual([null])
 
     const repository = new TestRepository(project.path)
-    // Git itself must reach nobody.
+    // Git must not connect to the remote.
     repository.git('config', 'core.sshCommand', 'false')
     await open(project)
     expect(await ofTask('patch')).toEqual([null])

@@ -15,7 +15,7 @@ import { dbRowToUserRow, fetchRelated } from './records.ts'
 
 const PAGE_SIZE = 50
 
-/** Reads the mirror: no list waits for the code host. */
+/** Reads the stored copies of pull requests, so that no list waits for GitHub. */
 export class PrQueryService {
   listPullRequests(projectId: string, options: PullRequestListOptions = {}): PullRequest[] {
     const { repositoryUrl, filters = {}, sort, limit = PAGE_SIZE, offset = 0 } = options
@@ -51,18 +51,18 @@ export class PrQueryService {
       })
     const column = sort === 'recently-updated' ? 'pull_request_updated_at' : 'pull_request_created_at'
     const direction = sort === 'oldest' ? 'asc' : 'desc'
-    // Without the second key, rows of the same time could stand on two pages, or on none.
+    // Without the second key, rows with the same time could appear on two pages, or on none.
     return fetchRelated(all(rows.orderBy(column, direction).orderBy('url', direction).limit(limit).offset(offset)))
   }
 
-  /** The pull requests that propose what is on a branch of the repository that the project uses. */
+  /** The pull requests that were opened from this branch of the project's repository. */
   async getPullRequestsOfBranch(projectId: string, branch: string): Promise<PullRequest[]> {
     const remote = await this.getProjectRemoteInfo(projectId)
     if (remote.status !== 'ready') return []
     return (await this.getRequestsOfBranches(projectId, [branch], remote.repositoryUrl)).get(branch) ?? []
   }
 
-  /** The pull requests that propose what is on each of these branches. One without any is left out. */
+  /** The pull requests that were opened from each of these branches. Branches without any are left out. */
   async getRequestsOfBranches(
     projectId: string,
     branches: string[],

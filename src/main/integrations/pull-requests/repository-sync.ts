@@ -16,8 +16,8 @@ import {
 import { archiveOldPullRequests, findOpenNumbers, forgetCursors, storePullRequests, syncCursors } from './store.ts'
 
 /**
- * So many are read at once. A repository with more changes than that since its last sync is read anew, which takes no
- * longer and need not know where the last one ended.
+ * The most pull requests that one sync reads. A repository with more changes since its last sync gets a full sync,
+ * which takes no longer.
  */
 const PR_SYNC_MAX_COUNT = 300
 const START_OF_TIME = '1970-01-01T00:00:00.000Z'
@@ -31,7 +31,7 @@ export interface SyncRun {
   report: (progress: Pick<PrSyncProgress, 'status' | 'synced' | 'total'>) => void
 }
 
-/** Reads the newest pull requests, or goes on with that where it was interrupted. Returns their number. */
+/** Reads the newest pull requests, or continues an interrupted full sync. Returns how many were read. */
 export async function runFullSync(run: SyncRun): Promise<number> {
   const { repositoryUrl, report } = run
   const key = `fullsync:${repositoryUrl}` as const
@@ -45,7 +45,7 @@ export async function runFullSync(run: SyncRun): Promise<number> {
     if (!page) break
     const { nodes, pageInfo, totalCount = 0 } = page
     synced += nodes.length
-    // What is opened while the list is still empty counts as new at the next sync.
+    // In an empty repository, every pull request that is opened later counts as new at the next sync.
     lastUpdatedAt ??= nodes[0]?.updatedAt ?? START_OF_TIME
     done = !pageInfo.hasNextPage || synced >= PR_SYNC_MAX_COUNT
     const unreached = done && pageInfo.hasNextPage ? await readUnreached(run, nodes) : []
@@ -58,7 +58,7 @@ export async function runFullSync(run: SyncRun): Promise<number> {
   return synced
 }
 
-/** Reads what changed since the last sync, or goes on with that where it was interrupted. Returns the number of changes. */
+/** Reads what changed since the last sync, or continues an interrupted one. Returns the number of changes. */
 export async function runIncrementalSync(run: SyncRun): Promise<number> {
   const { repositoryUrl, report } = run
   const key = `incrementalsync:${repositoryUrl}` as const
@@ -89,7 +89,7 @@ export async function runIncrementalSync(run: SyncRun): Promise<number> {
   return synced
 }
 
-/** Pull requests and how far the sync has come are stored together or not at all. */
+/** Stores the pull requests and the progress of the sync in one transaction. */
 function store({ repositoryUrl, signal }: SyncRun, nodes: readonly PullRequestNode[], moveCursor: () => void): void {
   signal.throwIfAborted()
   transaction(() => {
@@ -107,8 +107,8 @@ async function readPage({ client, repository, repositoryUrl, signal }: SyncRun, 
 }
 
 /**
- * A pull request that was merged while hundreds of others changed is not among the newest any more, and would stay
- * open here for good. Those that are stored as open are read one by one.
+ * A pull request that was merged while hundreds of others changed is no longer among the newest, and would stay open
+ * here for good. So the ones that are stored as open are read one by one.
  */
 async function readUnreached(run: SyncRun, lastPage: PullRequestNode[]): Promise<PullRequestNode[]> {
   const oldest = lastPage.at(-1)?.updatedAt ?? START_OF_TIME
@@ -117,7 +117,7 @@ async function readUnreached(run: SyncRun, lastPage: PullRequestNode[]): Promise
   const found: PullRequestNode[] = []
   for (const number of numbers) {
     const node = await readPullRequestNode(run, number, run.signal).catch((error: unknown) => {
-      // One that is gone must not keep the rest from being stored.
+      // A deleted pull request must not keep the others from being stored.
       if ((error as { data?: PullRequestAnswer }).data?.repository) return undefined
       throw error
     })

@@ -5,21 +5,24 @@ import { KV } from '../../core/kv/index.ts'
 import type { ActorNode, PullRequestNode } from './queries.ts'
 
 interface FullSyncCursor {
-  /** Of the newest pull request that the sync has seen. Times are GitHub's texts, and compared as such. */
+  /** The time of the newest pull request that the sync has read. GitHub's times are compared as texts. */
   lastUpdatedAt: string
-  /** Where to go on, unless it is done. */
+  /** The page at which an interrupted sync continues. */
   pageCursor?: string
   done: boolean
 }
 
 interface IncrementalSyncCursor {
-  /** Up to where to read while it is not done, and from then on of the newest pull request that it has seen. */
+  /**
+   * While the sync is not done, the time back to which it reads. After that, the time of the newest pull request it has
+   * read.
+   */
   lastUpdatedAt: string
   pageCursor?: string
   done: boolean
 }
 
-/** How far each repository has been read. One without the first has never been. */
+/** How far each repository has been read. Without a `fullsync` entry it has never been read. */
 export const syncCursors = new KV<
   Record<`fullsync:${string}`, FullSyncCursor> & Record<`incrementalsync:${string}`, IncrementalSyncCursor>
 >('pr')
@@ -29,7 +32,7 @@ export function forgetCursors(repositoryUrl: string): void {
   syncCursors.del(`incrementalsync:${repositoryUrl}`)
 }
 
-/** Stores what GitHub says about pull requests of a repository, under the address by which it was asked. */
+/** Stores GitHub's data about pull requests, under the repository address that was used for the request. */
 export function storePullRequests(repositoryUrl: string, nodes: readonly PullRequestNode[]): void {
   const urls = nodes.map(({ url }) => url)
   const columns = ['url', 'pull_request_updated_at as time'] as const
@@ -39,13 +42,13 @@ export function storePullRequests(repositoryUrl: string, nodes: readonly PullReq
     const added = nodes.filter(({ url }) => !times.has(url))
     if (added.length > 0) forgetEarlierAddresses(repositoryUrl, added)
     for (const node of nodes) {
-      // One that is older than what is stored was under way while that was read.
+      // An answer that is older than the stored data comes from a request that was overtaken by another.
       if (node.updatedAt >= (times.get(node.url) ?? '')) storePullRequest(repositoryUrl, node)
     }
   })
 }
 
-/** When a repository is renamed, each of its pull requests gets another address. */
+/** Deletes copies under an old address: renaming a repository changes the addresses of all its pull requests. */
 function forgetEarlierAddresses(repositoryUrl: string, nodes: readonly PullRequestNode[]): void {
   const identifiers = nodes.map(({ number }) => `#${number}`)
   const sameNumbers = db.deleteFrom('pull_requests').where('identifier', 'in', identifiers)
@@ -84,7 +87,7 @@ function toRow(repositoryUrl: string, node: PullRequestNode) {
     repository_url: repositoryUrl,
     base_ref_name: node.baseRefName,
     base_ref_oid: node.baseRefOid,
-    // The repository may have another name by now, which makes no fork of it.
+    // The repository may have been renamed, which does not make it a fork.
     head_repository_url: headUrl === addressOf(node.baseRepository) ? repositoryUrl : headUrl,
     head_ref_name: node.headRefName,
     head_ref_oid: node.headRefOid,
@@ -108,7 +111,7 @@ function toRow(repositoryUrl: string, node: PullRequestNode) {
 
 const STATUS = { OPEN: 'open', CLOSED: 'closed', MERGED: 'merged' } as const
 
-/** People can change their login; programs and deleted accounts have nothing else. */
+/** People can change their login, so their id counts. Programs and deleted accounts only have a login. */
 function actorUserId({ databaseId, login }: ActorNode): string {
   return databaseId ? String(databaseId) : `login:${login}`
 }
@@ -124,7 +127,7 @@ function storeUser(node: ActorNode): void {
   )
 }
 
-/** Open ones that were last seen before that time, and so are not among the newest. */
+/** The open pull requests that were last updated before that time, and so are not among the newest. */
 export function findOpenNumbers(repositoryUrl: string, seenBefore: string): number[] {
   const rows = db
     .selectFrom('pull_requests')
@@ -135,7 +138,7 @@ export function findOpenNumbers(repositoryUrl: string, seenBefore: string): numb
   return all(rows).flatMap(({ identifier }) => numberOf(identifier) ?? [])
 }
 
-/** The number of a pull request, of which the identifier is "#" and that number. */
+/** Reads the number from an identifier such as "#12". */
 export function numberOf(identifier: string | null): number | undefined {
   const number = Number.parseInt(identifier?.replace('#', '') ?? '', 10)
   return Number.isNaN(number) ? undefined : number

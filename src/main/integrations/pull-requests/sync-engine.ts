@@ -12,14 +12,14 @@ import { fetchRelated } from './records.ts'
 import { readPullRequestNode, runFullSync, runIncrementalSync } from './repository-sync.ts'
 import { forgetCursors, storePullRequests, syncCursors } from './store.ts'
 
-/** Keeps the mirror of the pull requests in step with GitHub, and tells the window of it. */
+/** Keeps the stored pull requests in step with GitHub, and tells the window about changes. */
 export class PrSyncEngine {
-  /** The sync that goes on for a repository. One that is not here any more was cancelled. */
+  /** The running sync of each repository. A cancelled one is removed at once. */
   readonly #runs = new Map<string, AbortController>()
-  /** Pull requests, and checks, that are being read one by one. */
+  /** Running reads of single pull requests and of checks. */
   readonly #refreshes = new Map<string, Promise<unknown>>()
 
-  /** Starts a sync, unless one goes on. Its progress comes as events. */
+  /** Starts a sync, unless one is running. Events report its progress. */
   sync(repositoryUrl: string): void {
     if (this.#runs.has(repositoryUrl)) {
       log.debug('PrSyncEngine: sync already in flight, skipping', { repositoryUrl })
@@ -40,7 +40,7 @@ export class PrSyncEngine {
     this.sync(repositoryUrl)
   }
 
-  /** What is stored by then stays, and the next sync goes on from there. */
+  /** Keeps what is stored by then, and the next sync continues from there. */
   cancel(repositoryUrl: string): void {
     this.#runs.get(repositoryUrl)?.abort()
     this.#runs.delete(repositoryUrl)
@@ -72,12 +72,14 @@ export class PrSyncEngine {
         report({ status: 'error', error: githubMessage(error) })
         throw error
       }
-      // It would pass for the end of the sync that has taken its place.
+      // If another sync has replaced this one, the window would take the event for the end of the new one.
       if (!this.#runs.has(repositoryUrl)) report({ status: 'cancelled' })
     }
   }
 
-  /** Reads one pull request anew. Returns null where that failed, or is being done already: the event tells all. */
+  /**
+   * Reads one pull request again. Returns null if that fails or is already under way. An event reports the new state.
+   */
   async syncSingle(repositoryUrl: string, number: number): Promise<PullRequest | null> {
     const refresh = this.#once(singleKey(repositoryUrl, number), 'syncSingle', async () => {
       const repository = parseGitHubRepository(repositoryUrl)
@@ -92,13 +94,16 @@ export class PrSyncEngine {
     return (await refresh) ?? null
   }
 
-  /** For a pull request that was just changed: an answer that is under way may be older than that. */
+  /**
+   * For a pull request that was just changed. A read that is already under way may return the old state, so this waits
+   * for it and reads again.
+   */
   async syncChanged(repositoryUrl: string, number: number): Promise<void> {
     await this.#refreshes.get(singleKey(repositoryUrl, number))
     await this.syncSingle(repositoryUrl, number)
   }
 
-  /** Reads the checks of a pull request anew, and says whether one still runs. */
+  /** Reads the checks of a pull request again, and returns whether one is still running. */
   async syncChecks(pullRequestUrl: string, headRefOid: string): Promise<boolean> {
     const checks = await this.#once(`checks:${pullRequestUrl}:${headRefOid}`, 'syncChecks', async () => {
       const found = await readChecks(pullRequestUrl, headRefOid)
@@ -108,7 +113,7 @@ export class PrSyncEngine {
     return checks?.hasRunning ?? false
   }
 
-  /** Lets one such refresh go on at a time. Whoever comes meanwhile waits for its end and gets undefined. */
+  /** Runs one refresh with the same key at a time. Callers that come meanwhile wait for its end and get undefined. */
   async #once<T>(key: string, name: string, refresh: () => Promise<T | undefined>): Promise<T | undefined> {
     const current = this.#refreshes.get(key)
     if (current) {
@@ -132,7 +137,7 @@ export class PrSyncEngine {
     return prs[0]
   }
 
-  /** Forgets what only this project needs. Its remotes must still be known. */
+  /** Deletes the pull requests that only this project needs. Call it before the project's remotes are deleted. */
   deleteProjectData(projectId: string): void {
     const remotes = db.selectFrom('project_remotes').select('remote_url')
     for (const { remote_url: url } of all(remotes.where('project_id', '=', projectId))) {

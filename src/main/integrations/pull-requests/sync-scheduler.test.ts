@@ -41,7 +41,7 @@ beforeEach(async () => {
 function addProject(name: string, remotes: Record<string, string>): { project: Project; repository: TestRepository } {
   const project = makeProject(root, name)
   const repository = new TestRepository(project.path)
-  // Git itself must reach nobody.
+  // Git must not connect to the remote.
   repository.git('config', 'core.sshCommand', 'false')
   for (const [remote, url] of Object.entries(remotes)) repository.git('remote', 'add', remote, url)
   return { project, repository }
@@ -68,7 +68,7 @@ test('the remotes of an open project are followed, as they are at each time', as
   vi.advanceTimersByTime(300_000)
   expect(await mirror.told()).toContain('incremental done 1')
 
-  // Only git could say that they are gone.
+  // Git cannot list the remotes now, so the stored ones are kept.
   vi.spyOn(log, 'warn').mockImplementation(() => {})
   renameSync(join(project.path, '.git'), join(root, 'away'))
   await prSyncScheduler.onRemoteChanged(project.id)
@@ -82,7 +82,7 @@ test('the remotes of an open project are followed, as they are at each time', as
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test("the pull request of a task's branch is read anew when the task comes to life", async () => {
+test("the pull request of a task's branch is read again when the task becomes live", async () => {
   mirror.app.add({ headRefName: 'topic' })
   const { project } = addProject('app', { origin: APP })
   await open(project)
@@ -106,7 +106,7 @@ test('a sync goes on until the last open project of its repository is closed', a
   expect(cancel).toHaveBeenCalledWith(APP)
 })
 
-test('with the last project of a repository its pull requests go', async () => {
+test('the pull requests of a repository are deleted with its last project', async () => {
   mirror.app.add()
   const projects = [addProject('one', { origin: APP }).project, addProject('two', { origin: APP }).project]
   for (const project of projects) await open(project)

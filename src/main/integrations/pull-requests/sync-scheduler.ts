@@ -13,7 +13,7 @@ import { prSyncEngine } from './sync-engine.ts'
 
 const INCREMENTAL_SYNC_INTERVAL_MS = 300_000
 
-/** What an open project follows on GitHub. */
+/** The GitHub repositories of an open project, and the timer of their syncs. */
 interface Followed {
   repositoryUrls: string[]
   timer: NodeJS.Timeout | undefined
@@ -21,7 +21,7 @@ interface Followed {
 
 /** Decides when the pull requests of each open project are synced. */
 export class PrSyncScheduler {
-  /** Each reading of a project's remotes has an entry of its own, so that one that was overtaken can tell. */
+  /** Each reading of a project's remotes makes a new entry, so that an outdated reading can notice it. */
   readonly #projects = new Map<string, Followed>()
   #unsubscribes: (() => void)[] = []
 
@@ -61,12 +61,12 @@ export class PrSyncScheduler {
     this.#cancelUnfollowed(repositoryUrls)
   }
 
-  /** Whatever changed in git's settings: the next sync is then due in the full time. */
+  /** Called after any change of git's settings. Syncs at once, and restarts the timer. */
   async onRemoteChanged(projectId: string): Promise<void> {
     if (this.#projects.has(projectId)) await this.onProjectMounted(projectId)
   }
 
-  /** The person is about to look at what is proposed of the task's branch. */
+  /** Reads the pull request of the task's branch again, since the person is about to look at it. */
   async onTaskProvisioned(projectId: string, taskBranch: string | undefined): Promise<void> {
     if (!taskBranch) return
     for (const url of readRepositories(projectId)) {
@@ -101,7 +101,7 @@ export class PrSyncScheduler {
   }
 }
 
-/** What is known stays when git cannot say what the remotes are. */
+/** Keeps the stored remotes when git cannot list them. */
 async function storeRemotes(projectId: string): Promise<void> {
   try {
     const remotes = await projectManager.getProject(projectId)?.repository.getRemotesOrThrow()
@@ -111,7 +111,7 @@ async function storeRemotes(projectId: string): Promise<void> {
   }
 }
 
-/** Has the table of remotes, which says whose pull requests are a project's, follow git. */
+/** Updates the table of remotes, which tells to which projects pull requests belong. */
 function syncProjectRemotes(projectId: string, remotes: readonly GitRemote[]): void {
   transaction(() => {
     run(db.deleteFrom('project_remotes').where('project_id', '=', projectId))

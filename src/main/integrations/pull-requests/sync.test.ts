@@ -39,7 +39,7 @@ test('a repository is read once as a whole, and then only what changed', async (
 
   app.change(7, { title: 'Better' })
   app.add()
-  // With the one that was the newest.
+  // The newest one of the last sync is read again.
   expect(await sync()).toEqual(['0', '3', 'incremental done 3'])
   expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
   expect(asked('incrementalSyncPullRequests')).toBe(2)
@@ -68,7 +68,7 @@ test('of a large repository the newest are read, and the open ones that are stor
   expect(stored().filter(({ status }) => status !== 'open')).toEqual(merged)
 })
 
-test('a new full sync replaces the one that goes on, whatever that still hears', async () => {
+test('a new full sync replaces the running one, whose late answers are ignored', async () => {
   for (let count = 0; count < 60; count++) app.add()
   const held = Promise.withResolvers<'as usual'>()
   github.disturb('POST /graphql', 'as usual', held.promise, 'as usual', held.promise)
@@ -224,7 +224,7 @@ test('checks are read as a whole, once for all who ask', async () => {
   expect(await ask('next')).toBe(true)
   expect(checks()).toEqual([['deploy', 'IN_PROGRESS', 'NEUTRAL']])
 
-  // What the last commit had says nothing about a new one.
+  // The checks of the last commit do not apply to a new one.
   vi.spyOn(log, 'warn').mockImplementation(() => {})
   github.disturb('POST /graphql', { status: 403 })
   expect(await ask('newest')).toBe(false)

@@ -7,7 +7,7 @@ import type {
   IssueSearchOptions,
 } from '#shared/issues.ts'
 
-/** One tracker, as all are asked. Its failures are answers. */
+/** The interface of all trackers. Failures are returned, not thrown. */
 export interface IssueProvider {
   readonly type: IssueProviderType
   readonly capabilities: IssueProviderCapabilities
@@ -17,17 +17,17 @@ export interface IssueProvider {
   searchIssues(options: IssueSearchOptions): Promise<IssueListResult>
 }
 
-/** What a tracker's service is asked for. */
+/** The parameters of a request for issues. */
 export interface IssueQuery {
   limit: number
   /** Absent for the latest issues. */
   searchTerm?: string
 }
 
-/** How a tracker answers who disconnects it. */
+/** The result of disconnecting a tracker. */
 export type ClearResult = { success: true } | { success: false; error: string }
 
-/** How many issues are asked for where nobody says it. */
+/** How many issues are requested by default. */
 export const LIST_LIMIT = 50
 export const SEARCH_LIMIT = 20
 
@@ -35,7 +35,7 @@ export function clampIssueLimit(limit: number | undefined, fallback: number, max
   return Math.min(Math.max(Number.isFinite(limit) ? limit! : fallback, 1), max)
 }
 
-/** Empty when nothing was typed: no tracker is asked then. */
+/** Returns an empty text when nothing was typed. No tracker is asked then. */
 export function normalizeSearchTerm(term: string | undefined): string {
   return (term ?? '').trim()
 }

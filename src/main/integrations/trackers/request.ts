@@ -1,10 +1,10 @@
 import { httpRequest, type HttpRequest } from '../../core/http/index.ts'
 
-/** An answer, but not the one that was asked for. */
+/** The tracker refused the request, or something else answered it. */
 export class TrackerRequestError extends Error {
   /** Absent when something else than the tracker answered. */
   readonly status?: number
-  /** The server's own, where it had some. */
+  /** The server's own error message, if it sent one. */
   readonly words: string
 
   constructor(message: string, status?: number, words = '') {
@@ -21,12 +21,12 @@ interface JsonRequest extends Omit<HttpRequest, 'body' | 'headers'> {
   body?: unknown
 }
 
-/** The longest part of a server's own words that a message holds. */
+/** The longest part of a server's own message that is shown. */
 const MAX_WORDS = 200
 
 /**
- * Asks a tracker that speaks JSON. Fails with a `NetworkError` without an answer, and with a `TrackerRequestError` when
- * the answer is a refusal or no JSON. It follows no redirect: that would show the token to whoever it leads to.
+ * Sends a JSON request to a tracker. Throws a `NetworkError` without an answer, and a `TrackerRequestError` when the
+ * answer is a refusal or not JSON. Redirects are not followed, since they would send the token to another server.
  */
 export async function requestJson<T>(address: string, { headers, body, ...request }: JsonRequest): Promise<T> {
   const response = await httpRequest(address, {
@@ -61,7 +61,7 @@ export async function requestJson<T>(address: string, { headers, body, ...reques
   }
 }
 
-/** What a refusal says to people: a line of text, or one of the usual places in JSON. */
+/** Reads the message from a refusal: a line of text, or one of the usual fields in JSON. */
 function readWords(text: string): string {
   try {
     const { message, error, errors, errorMessages } = JSON.parse(text)

@@ -5,13 +5,16 @@ import { KV } from '../../core/kv/index.ts'
 import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
 import type { ClearResult } from './issue-provider.ts'
 
-/** The token of a tracker, with what else is needed to reach it. Both are stored or neither: a token goes to one host only. */
+/**
+ * The token of a tracker and the details needed to reach it. They are stored together, so that a token is only sent to
+ * its host.
+ */
 export class TrackerCredentials<Details extends object> {
   readonly #secretKey: string
   readonly #details: KV<Record<string, Details>>
   readonly #detailsKey: string
 
-  /** The details lie under `detailsKey` of the key-value namespace `namespace`. */
+  /** The details are stored under `detailsKey` in the key-value namespace `namespace`. */
   constructor({ secretKey, namespace, detailsKey }: { secretKey: string; namespace: string; detailsKey: string }) {
     this.#secretKey = secretKey
     this.#details = new KV(namespace)
