@@ -37,7 +37,7 @@ test('unsaved text is kept by project, workspace and file until it is cleared', 
   expect(buffers.listBuffers('q', 'w')).toEqual([])
 })
 
-test('text waits for its person, as long as there is a place for it', () => {
+test('unsaved text is kept as long as its workspace exists', () => {
   run(db.insertInto('tasks').values({ id: 't', project_id: 'p', name: 't', status: 'todo', workspace_id: 'of a task' }))
   const week = 7 * 86_400_000
   for (const [place, age] of [

@@ -7,7 +7,7 @@ const BUFFER_STALE_MS = 604_800_000
 
 const bufferId = (projectId: string, workspaceId: string, filePath: string) => `${projectId}:${workspaceId}:${filePath}`
 
-/** Which text of the file each kept text was typed over, by a hash that only the window reads. */
+/** A hash of the file's content on which each unsaved text is based. Only the window reads it. */
 const typedOver = new KV<Record<string, string>>('editor-buffer-base')
 
 export interface EditorBuffer {
@@ -54,8 +54,8 @@ export const editorBufferService = {
   },
 
   /**
-   * Forgets texts of working copies that no task has any more, a week after they were typed. A project's own folder has
-   * no need of a task, and all other texts wait for their person.
+   * Deletes unsaved texts that are older than a week and whose task no longer exists. Texts of a project's own folder
+   * are always kept.
    */
   pruneStale(): void {
     try {

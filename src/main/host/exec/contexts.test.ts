@@ -12,7 +12,7 @@ import { LocalExecutionContext } from './local.ts'
 import { SshExecutionContext } from './ssh.ts'
 import type { ExecOptions, IExecutionContext } from './types.ts'
 
-// A name that a shell would take apart.
+// A name that a shell would split and expand.
 const root = mkdtempSync(join(tmpdir(), `tolvan it's $HOME-`))
 const proxy = new SshClientProxy()
 let sshd: Sshd
@@ -64,7 +64,7 @@ describe.each([
     ['a program that prints for ever', sh('yes'), { maxBuffer: 1000 }, { killed: true }],
     [
       'a program that left another one running',
-      // That one holds the output, until the folder of these tests is gone.
+      // The other program keeps the output open until the folder of these tests is deleted.
       sh('while [ -e "$PWD" ]; do sleep 0.1; done &'),
       { timeout: 500 },
       { killed: true },

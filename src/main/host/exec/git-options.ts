@@ -1,6 +1,6 @@
 import { ExecError, type ExecResult } from './types.ts'
 
-/** Installing packages often changes where a project's hooks lie. */
+/** The folder of the hooks is cached only briefly, since installing packages often changes it. */
 const HOOKS_KNOWN_FOR_MS = 10_000
 
 /** A folder inside a clone can look like a repository of its own, with settings that name programs for git to run. */
@@ -11,18 +11,19 @@ const hooksIn = (folder: string) => ['-c', `core.hooksPath=${folder}`]
 export const READING_GIT_OPTIONS: readonly string[] = [...NO_HIDDEN_REPOSITORY, ...hooksIn('/dev/null')]
 
 /**
- * What every git of the program is told, so that no file of a stranger says what it runs.
+ * The options for every git command of the program. They keep files that a stranger may have written from choosing
+ * programs for git to run.
  *
- * Hooks are the main checkout's: where `core.hooksPath` names a folder of the working copy, as many projects have it,
- * each branch would bring its own.
+ * Git always runs the hooks of the main checkout. In many projects `core.hooksPath` names a folder of the working copy,
+ * so each branch could bring hooks of its own.
  */
 export class GitOptions {
   readonly #findHooks: (() => Promise<string>) | undefined
   #hooks: { options: Promise<string[]>; until: number } | undefined
 
   /**
-   * `run` runs a git command as it stands, and `resolve` makes the path absolute that it answers. Without a main checkout,
-   * git finds its hooks by itself.
+   * `run` runs a git command without these options, and `resolve` makes the returned path absolute. Without a main
+   * checkout, git finds its hooks by itself.
    */
   constructor(
     mainCheckout: string | undefined,

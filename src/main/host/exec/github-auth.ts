@@ -39,14 +39,14 @@ export async function addGitHubAuthConfig(
   const token = await getToken()
   if (!token) return { args, env: {} }
   const credentials = Buffer.from(`x-access-token:${token}`).toString('base64')
-  // The environment, as everybody on the machine can read the arguments.
+  // Passed in the environment, since everybody on the machine can read the arguments.
   const env = {
     GIT_CONFIG_COUNT: '1',
     GIT_CONFIG_KEY_0: `http.${BASE_URL}.extraHeader`,
     GIT_CONFIG_VALUE_0: `Authorization: Basic ${credentials}`,
   }
   if (!shouldUseHttpRemote(args)) return { args, env }
-  // Remotes written for SSH are reached over HTTPS too, where the token counts.
+  // SSH remotes are reached over HTTPS too, since only HTTPS uses the token.
   const sshForms = [`git@${CODE_HOST}:`, `ssh://git@${CODE_HOST}:`, `ssh://git@${CODE_HOST}/`]
   return { args: [...sshForms.flatMap(form => ['-c', `url.${BASE_URL}.insteadOf=${form}`]), ...args], env }
 }

@@ -20,7 +20,7 @@ export class LocalExecutionContext implements IExecutionContext {
   readonly #lifetime = new Lifetime()
   readonly #gitOptions: GitOptions
 
-  /** `mainCheckout` is the one whose hooks git runs; without it, that in the root. */
+  /** Git runs the hooks of `mainCheckout`, by default those of the repository in the root. */
   constructor({ root = '', mainCheckout = root }: { root?: string; mainCheckout?: string } = {}) {
     this.root = root
     this.#gitOptions = new GitOptions(mainCheckout, args => this.#exec('git', args), resolvePath)
@@ -109,7 +109,7 @@ export class LocalExecutionContext implements IExecutionContext {
           env: { ...process.env, ...options.env },
           stdio: ['ignore', 'pipe', 'pipe'],
           windowsHide: true,
-          // In a session of its own it has no terminal, where its ssh would wait for a password for ever.
+          // In a session of its own git has no terminal. Otherwise its ssh could wait there for a password for ever.
           detached: command === 'git' && process.platform !== 'win32',
         })
       } catch (error) {
@@ -117,7 +117,7 @@ export class LocalExecutionContext implements IExecutionContext {
         return
       }
       child.on('error', startFailed)
-      // It did not start, and may have no output to listen to.
+      // The program did not start, and may have no output streams.
       if (child.pid === undefined) return
       const cancel = () => {
         terminate(child)
@@ -155,7 +155,7 @@ function terminate(child: Child): void {
   }
 }
 
-/** What an ended program left running may hold its output open; nobody waits for that any more. */
+/** Closes the output, since programs that the ended command left running may keep it open. */
 function dropOutput(child: Child): void {
   child.stdout.destroy()
   child.stderr.destroy()
@@ -163,7 +163,7 @@ function dropOutput(child: Child): void {
 
 function kill(child: Child, signal: NodeJS.Signals): boolean {
   try {
-    // Git leads a group of its own, in which its ssh and its hooks run.
+    // Git leads a process group of its own, which includes its ssh and its hooks.
     if (child.pid !== undefined) process.kill(-child.pid, signal)
   } catch {
     // Other programs have no group of their own.

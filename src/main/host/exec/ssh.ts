@@ -10,7 +10,7 @@ import { GitOptions } from './git-options.ts'
 import { Lifetime } from './lifetime.ts'
 import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
 
-/** Runs each command over the connection that is live when it starts, so it outlives a lost one. */
+/** Runs each command over the current connection, so that it can still be used after a reconnect. */
 export class SshExecutionContext implements IExecutionContext {
   readonly root?: string
   readonly supportsLocalSpawn = false
@@ -18,7 +18,7 @@ export class SshExecutionContext implements IExecutionContext {
   readonly #lifetime = new Lifetime()
   readonly #gitOptions: GitOptions
 
-  /** `mainCheckout` is the one whose hooks git runs; without it, that in the root. */
+  /** Git runs the hooks of `mainCheckout`, by default those of the repository in the root. */
   constructor(proxy: SshClientProxy, { root, mainCheckout = root }: { root?: string; mainCheckout?: string } = {}) {
     this.#proxy = proxy
     this.root = root
@@ -44,7 +44,7 @@ export class SshExecutionContext implements IExecutionContext {
         if (!wasEnded) throw error
         throw new ExecError(error.message, { ...error.partial, killed: true })
       })
-    // Some hosts never tell a status; on a live connection that counts as success.
+    // Some hosts never send an exit code. On a live connection that counts as success.
     if (!exitCode && !signal) return { stdout, stderr }
     const reason = signal ? `Process ended by ${signal}` : `Process exited with code ${exitCode}`
     if (this.root !== undefined && saysNoFolder(stderr.trim(), this.root))
@@ -69,12 +69,12 @@ export class SshExecutionContext implements IExecutionContext {
   }
 }
 
-/** In a line of its own, whose words are those of the host's shell. */
+/** Whether the host's shell reports that it could not change to the folder. */
 function saysNoFolder(stderr: string, folder: string): boolean {
   return /^[^\n]*\bcd:[^\n]*$/.test(stderr) && stderr.includes(folder) && !stderr.includes(`${folder}/`)
 }
 
-/** The command is a word of the shell, its arguments are taken as they stand. */
+/** Quotes the arguments, but not the command, which the shell may expand. */
 export function buildSshCommand(root: string | undefined, command: string, args: string[]): string {
   const line = [command, ...args.map(quoteShellArg)].join(' ')
   return root ? `cd ${quoteShellArg(root)} && ${line}` : line

@@ -4,7 +4,7 @@ export interface ExecOptions {
   /** Bytes of output that are accepted; beyond it the command is ended and the call fails. */
   maxBuffer?: number
   signal?: AbortSignal
-  /** Laid over the environment that the command would otherwise get. */
+  /** Added to the environment that the command would otherwise get. */
   env?: Record<string, string>
 }
 
@@ -20,7 +20,9 @@ export interface IExecutionContext {
   /** Commands run on this machine, so callers may also start programs or read files under `root` directly. */
   readonly supportsLocalSpawn: boolean
   exec(command: string, args?: string[], options?: ExecOptions): Promise<ExecResult>
-  /** Hands the output over piece by piece; an answer of `false` ends the command, which then counts as done. */
+  /**
+   * Passes the output to `onChunk` as it arrives. Returning `false` ends the command, which then counts as successful.
+   */
   execStreaming(
     command: string,
     args: string[],

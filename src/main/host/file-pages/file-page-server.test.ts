@@ -33,7 +33,7 @@ afterAll(async () => {
   rmSync(outside, { recursive: true })
 })
 
-/** As a browser asks, which finds every name below "localhost" on this machine. */
+/** Sends a request as a browser does, which finds every name below "localhost" on this machine. */
 function ask(address: string, options: { host?: string; path?: string; range?: string } = {}) {
   const { host = new URL(address).host, path = new URL(address).pathname, ...headers } = options
   return new Promise<[number | undefined, string]>((resolve, reject) => {
@@ -53,7 +53,7 @@ test('who knows the name of a working copy sees its files, and nothing else', as
     expect(await ask(address, { path })).toEqual([404, 'Not found'])
 })
 
-test('a stranger cannot take all the files that the program may have open', async () => {
+test('another program cannot use up the file descriptors of this one', async () => {
   const port = Number(new URL(await server.getAddress(folder, 'a')).port)
   const idle = Array.from({ length: 200 }, () => connect(port).on('error', () => {}))
   await vi.waitUntil(() => idle.filter(({ closed }) => closed).length >= 100, PATIENCE_MS)
@@ -61,7 +61,7 @@ test('a stranger cannot take all the files that the program may have open', asyn
   for (const socket of idle) socket.destroy()
 })
 
-test('a page runs, and cannot read what lies beside it', async () => {
+test('a page can run scripts, but cannot read the files beside it', async () => {
   const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
   const page = await browser.newPage()
   await page.goto(await server.getAddress(folder, 'site'))

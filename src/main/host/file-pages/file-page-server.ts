@@ -10,23 +10,23 @@ import { MIME_TYPES } from '#shared/mime-types.ts'
 
 import { isPathInsideRoot } from '../fs/index.ts'
 
-/** Many more than a page needs. Each that a stranger opens takes one of the files that the program may have open. */
+/** Many more than a page needs. The limit keeps other programs from using up Tolvan's file descriptors. */
 const MAX_CONNECTIONS = 100
-/** A browser asks at once, and yet a busy machine can bring that here late. */
+/** Browsers send their requests at once, but on a busy machine they can arrive late. */
 const SILENT_MS = 20_000
 
 /**
- * A stranger's page may run, but as if it came from nowhere: it cannot read what lies beside it, such as `.env`, nor is
- * it remembered.
+ * A page that a stranger wrote may run, but without an origin: it cannot read files beside it, such as `.env`, nor
+ * store anything.
  */
 const PAGE_POLICY = 'sandbox allow-scripts allow-forms allow-popups allow-modals'
 
 /**
- * Shows files of this machine's working copies to the embedded browser, which opens no `file:` address. Only who knows
- * a working copy's random name gets anything, and nobody can change a file.
+ * Serves files of this machine's working copies to the embedded browser, which cannot open `file:` addresses. An
+ * address contains the random name of a working copy, so nobody else can guess it. Files can only be read.
  */
 export class FilePageServer {
-  /** By their random names. */
+  /** The served folders, by their random names. */
   readonly #folders = new Map<string, string>()
   #listening: Promise<Server> | undefined
 
@@ -72,7 +72,7 @@ export class FilePageServer {
     const { pathname } = new URL(url, 'http://localhost')
     const { file, size, isFolder } = await findFile(folder, decodeURIComponent(pathname))
     if (isFolder) {
-      // Its page names what lies beside it from within the folder.
+      // Relative addresses in the folder's page need the slash at the end.
       response.writeHead(302, { location: `${pathname}/` }).end()
       return
     }
@@ -85,7 +85,7 @@ export class FilePageServer {
       'content-length': end - start + 1,
       'accept-ranges': 'bytes',
       ...(range && { 'content-range': `bytes ${start}-${end}/${size}` }),
-      // The browser's own viewer of these refuses to run like that, and gives no script a way out.
+      // The browser's own PDF viewer does not run with this policy, and lets no script out of the file.
       ...(type !== 'application/pdf' && { 'content-security-policy': PAGE_POLICY }),
       'x-content-type-options': 'nosniff',
       'cache-control': 'no-cache',
@@ -98,7 +98,7 @@ export class FilePageServer {
   }
 }
 
-/** Fails for what is not there, and for what lies outside or is git's own, also by way of a link. */
+/** Throws for missing files, and for files outside of the folder or in `.git`, also behind a link. */
 async function findFile(folder: string, path: string): Promise<{ file: string; size: number; isFolder: boolean }> {
   const root = await realpath(folder)
   const file = await realpath(join(root, path.endsWith('/') ? `${path}index.html` : path))

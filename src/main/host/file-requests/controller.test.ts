@@ -80,7 +80,7 @@ test('moving a file never replaces another', async () => {
   expect(await files.renameFile('p', 't1', 'a', 'c')).toEqual({ success: true, data: {} })
 })
 
-test('what is made new never takes the place of something', async () => {
+test('a new file or folder never replaces an existing one', async () => {
   await files.writeFile('p', 't1', 'a', 'a')
   await files.writeFile('p', 't1', 'b', 'b')
   const refused = { success: false, error: { message: expect.stringContaining('already something at b') } }

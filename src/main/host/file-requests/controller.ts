@@ -29,7 +29,7 @@ export interface ProjectWorkspaceInfo {
 const notFound = (): Err<FilesError> => err({ type: 'not_found', entity: 'filesystem' })
 const fsError = (message: string): Err<FilesError> => err({ type: 'fs_error', message })
 
-/** Does something with the files of an open workspace. */
+/** Runs `work` with the files of an open workspace. */
 async function withFiles<T>(
   projectId: string,
   workspaceId: string,
@@ -46,7 +46,7 @@ async function withFiles<T>(
 
 class UnsupportedOperation extends Error {}
 
-/** The file system with an operation that not every file system has. */
+/** Throws if the file system does not have this optional operation. */
 function having<K extends keyof IFileSystem>(
   fs: IFileSystem,
   operation: K,
@@ -116,7 +116,7 @@ export const filesController = createRPCController({
       return {}
     }),
 
-  /** Refuses a new path at which there is something already. */
+  /** Fails when something exists at the new path. */
   renameFile: (projectId: string, workspaceId: string, oldPath: string, newPath: string) =>
     withFiles(projectId, workspaceId, async fs => {
       await fs.rename(oldPath, newPath)
@@ -203,8 +203,8 @@ export const filesController = createRPCController({
   },
 
   /**
-   * Has the window hear of files that change, from the answer on of all of them. `label` names who wants to, and `paths`
-   * the folders shown there.
+   * Sends the window an event for every file that changes after this has resolved. `label` names the subscriber, and
+   * `paths` are the folders that it shows.
    */
   async watchSetPaths(
     projectId: string,

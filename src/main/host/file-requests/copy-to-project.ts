@@ -10,13 +10,13 @@ export function localProjectPath(projectId: string): string | undefined {
   return project?.workspace_provider === 'local' ? project.path : undefined
 }
 
-/** Copies or links files into a folder under the names that they really have. The first failure ends it. */
+/** Copies or links files into a folder, under their real names. Stops at the first failure. */
 export async function copyInto(folder: string, fs: IFileSystem, paths: string[], asSymlink: boolean): Promise<void> {
-  // Its paths are the host's, and this machine may have other files there.
+  // The paths belong to the host. This machine may have other files there.
   if (isOnHost(fs)) throw new Error('Files on an SSH host cannot be copied to another project')
   const target = new LocalFileSystem(folder)
   const sources = await Promise.all(paths.map(path => fs.realPath(path)))
-  // Seen before anything is copied, so that nothing stands in the way of a second try.
+  // Checked before anything is copied, so that a second try does not find files of the first.
   const names = sources.map(source => basename(source))
   for (const [index, name] of names.entries()) {
     if (names.indexOf(name) < index || (await target.exists(name))) throw alreadyExists(name)

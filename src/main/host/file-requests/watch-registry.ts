@@ -6,16 +6,16 @@ import type { FileWatcher, IFileSystem } from '../fs/index.ts'
 interface Watch {
   fs: IFileSystem
   watcher: FileWatcher
-  /** The folders that each user of the watcher wants to hear of. */
+  /** The folders that each subscriber wants to watch, by its label. */
   labels: Map<string, string[]>
 }
 
-/** One watcher for each workspace of a project, shared by all who want to hear of its files. */
+/** One watcher for each workspace of a project, shared by all subscribers. */
 const watches = new Map<string, Watch>()
 
 const watchKey = (projectId: string, workspaceId: string) => `${projectId}::${workspaceId}`
 
-/** Answers once every change in these folders is told, and false when the file system can't be watched. */
+/** Resolves once every change in these folders is reported. Returns false when the file system can't be watched. */
 export async function setWatchPaths(
   projectId: string,
   workspaceId: string,
@@ -50,12 +50,12 @@ export function stopWatching(projectId: string, workspaceId: string, label: stri
   endWatch(key)
 }
 
-/** For a workspace that ends, whoever still watches it. */
+/** Called when a workspace closes, even if it still has subscribers. */
 export function endWatching(projectId: string, workspaceId: string): void {
   endWatch(watchKey(projectId, workspaceId))
 }
 
-// A page that is loaded anew asks for what it wants to hear of.
+// A reloaded page subscribes again.
 onPageGone(() => {
   for (const key of watches.keys()) endWatch(key)
 })

@@ -1,6 +1,6 @@
 import type { IFileSystem } from '../fs/index.ts'
 
-/** What is asked of those who open tasks. */
+/** What this capability needs to know about open tasks. */
 export interface WorkspaceLookup {
   resolveWorkspace(projectId: string, workspaceId: string): { path: string; fs: IFileSystem } | null
   /** The project's live tasks, in the order in which they came to life. */
@@ -14,7 +14,7 @@ let lookup: WorkspaceLookup = {
   getWorkspaceId: () => undefined,
 }
 
-/** Called once by the owner of the tasks; until then no workspace is open. */
+/** Called once by the owner of the tasks. Until then no workspace counts as open. */
 export function setWorkspaceLookup(workspaces: WorkspaceLookup): void {
   lookup = workspaces
 }

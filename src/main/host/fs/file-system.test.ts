@@ -98,7 +98,7 @@ describe.each([
     expect(await fs.read('file', 300_000)).toMatchObject({ truncated: false, lossy: false })
   })
 
-  test('of texts that are saved at once, the last one stays whole', async () => {
+  test('when several texts are saved at once, the last one is stored whole', async () => {
     for (const size of [100, 100_000, 10]) {
       await Promise.all(['a'.repeat(100_000), 'b'.repeat(5000), 'c'.repeat(size)].map(text => fs.write('new', text)))
       expect(await readFile(join(root, 'new'), 'utf8')).toBe('c'.repeat(size))
@@ -145,7 +145,7 @@ describe.each([
     expect(await readdir(root)).toEqual(['file'])
   })
 
-  test("a stranger's links lead no change out of the root, or into what git runs, and are named when read", async () => {
+  test("no change follows a link out of the root or into git's folder, and reading reports such links", async () => {
     const outside = await mkdtemp(join(base, 'outside-'))
     await writeFile(join(outside, 'file'), 'mine')
     await put({ file: 'new', 'folder/in/file': 'new', '.git/config': 'mine' })

@@ -3,25 +3,30 @@ import { text as readText } from 'node:stream/consumers'
 
 import type { SearchOptions } from './types.ts'
 
-/** From here on, the status of `xargs` tells that a command did not run; below it, mostly that one found nothing. */
+/**
+ * Exit codes of `xargs` from here on mean that a command did not run. Lower ones mostly mean that `grep` found nothing.
+ */
 const NOT_RUN = 124
 
-/** Names are handed over in pieces of this size, as one at a time would cost more than the search. */
+/** Names are written in pieces of this size, since writing each alone would take longer than the search. */
 const PIECE = 1 << 14
 
 export interface GrepSieve {
   add(path: string): void
-  /** The files that may hold the text: no other does. Undefined where that can't be told. */
+  /** Returns all files that may contain the text, or undefined when they are not known. */
   finish(): Promise<ReadonlySet<string> | undefined>
 }
 
-/** Lets `grep` read files, several at a time, while more are still being found. Paths are relative to `root`. */
+/**
+ * Runs `grep` to find the files that may contain the text, while more files are added. Paths are relative to `root`.
+ */
 export function startGrepSieve(root: string, needle: string, { caseSensitive }: SearchOptions): GrepSieve {
   // `grep` folds the case of other letters by its own rules, so without regard to case it only looks for ASCII.
   const text = caseSensitive ? needle : needle.match(/[ -~]+/g)?.reduce((a, b) => (b.length > a.length ? b : a))
   if (!text) return { add: () => {}, finish: async () => undefined }
 
-  // Line-buffered, or names from two of them could mix. Not `-a`: a disk image would be one line, held in memory.
+  // Line-buffered, so that the output of two processes does not mix. Without `-a`, which would hold a disk image in
+  // memory as one line.
   const grep = ['grep', '-l', '-F', ...(caseSensitive ? [] : ['-i']), '--null', '--line-buffered', '-e', text]
   const xargs = spawn('xargs', ['-0', '-P', '4', ...grep, '--'], {
     cwd: root,
@@ -32,7 +37,7 @@ export function startGrepSieve(root: string, needle: string, { caseSensitive }: 
     xargs.on('error', () => resolve(NOT_RUN)).on('close', code => resolve(code ?? NOT_RUN))
   })
   const found = readText(xargs.stdout)
-  // When it ends early, its status tells.
+  // If `xargs` ends early, its exit code reports that.
   xargs.stdin.on('error', () => {})
 
   let waiting = ''

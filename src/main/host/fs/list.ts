@@ -47,7 +47,7 @@ export async function listFolder(
     return true
   }
 
-  // Names only: their kinds come with the status, and 100,000 more objects would cost a tenth of the time.
+  // Reads only the names: the status has the types anyway, and 100,000 more objects would take a tenth of the time.
   const visit = async (folder: string, prefix: string, names: string[]): Promise<void> => {
     for (const name of names) {
       if (signal.aborted || truncateReason === 'maxEntries') return
@@ -68,7 +68,7 @@ export async function listFolder(
     }
   }
 
-  // The first look is asynchronous: where a network drive hangs, it hangs here and holds up nobody else.
+  // The first folder is read asynchronously, so that a network drive that hangs does not block the whole process.
   await visit(start, startPrefix, await readdir(start).catch(() => []))
   return {
     entries,
@@ -98,7 +98,7 @@ function tryEntry(path: string, file: string): FileEntry | undefined {
   }
 }
 
-/** What can't be read is left out of a walk; the rest is still worth showing. */
+/** Returns undefined when `read` throws, so that listings and searches can skip what can't be read. */
 export function attempt<T>(read: () => T): T | undefined {
   try {
     return read()

@@ -70,7 +70,7 @@ test('a search passes over ignored folders, binary files and all that follows a 
   vi.unstubAllEnvs()
 })
 
-test('a line longer than what is read at once is found, also across the border', async () => {
+test('text in a line longer than one block is found, also across the end of a block', async () => {
   await writeFile(join(root, 'long'), `first\n${'ä'.repeat(32_766)}needle${'x'.repeat(100_000)}needle\nlast needle`)
   const { matches } = await fs.search('Needle')
   expect(matches.map(({ line, column }) => [line, column])).toEqual([
@@ -94,7 +94,7 @@ test('on a full disk a file keeps its old text', async () => {
   expect(await readFile(file, 'utf8')).toBe('old')
 })
 
-test('what is closed to the person stays as it is', async () => {
+test('files that the person may not change stay as they are', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await put('mine', 'closed/file')
   await chmod(root, 0o555)
@@ -103,7 +103,7 @@ test('what is closed to the person stays as it is', async () => {
   const nobody = 65_534
   if (isRoot) {
     await chown(join(root, 'mine'), nobody, nobody)
-    process.seteuid!(nobody) // Nothing is closed to root.
+    process.seteuid!(nobody) // Root has access to everything.
   }
   try {
     await expect(fs.write('mine', 'new')).rejects.toMatchObject({

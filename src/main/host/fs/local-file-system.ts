@@ -64,14 +64,17 @@ const WATCH_IGNORED_NAMES = [
   '.tolvan',
 ]
 
-/** By path: texts that are written into one file at once would mix, and files that are moved to one place be lost. */
+/**
+ * Queues changes by path. Otherwise texts written to one file could mix, and a file moved onto another could be lost.
+ */
 const inTurn = createTurns()
-/** For the look-ups before that turn: the last of several texts for one file has to be written last. */
+/** Queues the look-ups before a write, so that texts for one file are written in the order of the calls. */
 const inOrder = createTurns()
 
 /**
- * The files below a folder of this machine. Whatever the program writes into a working copy goes through here: its links
- * may be a stranger's, so nothing is changed where they lead out of the folder. Reading follows them.
+ * The files below a folder of this machine. All that the program writes into a working copy goes through this class. A
+ * stranger may have made the links there, so nothing is changed where they lead out of the folder. Reading follows
+ * them.
  */
 export class LocalFileSystem implements IFileSystem {
   readonly #root: string
@@ -92,7 +95,7 @@ export class LocalFileSystem implements IFileSystem {
     return result
   }
 
-  /** Ends the latest listing, which then answers with what it has. */
+  /** Ends the latest listing, which then returns the entries found so far. */
   cancelPendingList(): void {
     this.#listing?.abort()
     this.#listing = undefined
@@ -153,7 +156,7 @@ export class LocalFileSystem implements IFileSystem {
   async remove(path: string, { recursive = false } = {}): Promise<RemoveResult> {
     const file = this.resolvePath(path)
     if (file === this.#root) return { success: false, error: 'The project folder itself cannot be removed' }
-    // Of a symbolic link, the link is meant, not what it leads to.
+    // Removes a symbolic link itself, not its target.
     const stats = await lstat(file).catch(() => undefined)
     if (!stats) return { success: false, error: `File not found: ${path}` }
     await this.#entry(path)
@@ -230,7 +233,7 @@ export class LocalFileSystem implements IFileSystem {
   }
 
   async importLocalPath(sourcePath: string, destination: string): Promise<void> {
-    // What was dropped may be a link, which would lead nowhere from its new place.
+    // Copies the target of a dropped link, since a relative link would be broken in its new place.
     await this.#copyTree(await realpath(sourcePath), destination)
   }
 
@@ -255,7 +258,7 @@ export class LocalFileSystem implements IFileSystem {
       onChanges: callback,
       onError: error => log.warn('LocalFileSystem: changes of files may be missed', { root: this.#root, error }),
     })
-    // The whole root is covered already.
+    // The whole root is watched already.
     return { update: () => ready.catch(() => {}), close }
   }
 
@@ -274,12 +277,12 @@ export class LocalFileSystem implements IFileSystem {
     return relative(this.#root, absolute).replaceAll(sep, '/')
   }
 
-  /** Where a file lies, or will lie, that is about to be written. */
+  /** The real path of a file that is about to be written. Throws if it is outside of the root. */
   async #target(path: string): Promise<string> {
     return this.#confined(path, await realTarget(this.resolvePath(path)))
   }
 
-  /** Where an entry lies that is about to be moved or removed, which may be a link. */
+  /** The real path of an entry that is about to be moved or removed. A link is not followed. */
   async #entry(path: string): Promise<string> {
     const file = this.resolvePath(path)
     return file === this.#root ? file : this.#confined(path, await realEntry(file))
@@ -315,8 +318,8 @@ async function readStart(file: string, length: number): Promise<Buffer> {
 }
 
 /**
- * Writes into the file that is there, which keeps its links, owner and rights, so that whoever watches or mounts it sees
- * the change. A missing file is made.
+ * Writes into the existing file, so that it keeps its links, owner and permissions, and programs that watch or mount it
+ * see the change. Creates a missing file.
  */
 async function writeInPlace(path: string, bytes: Buffer): Promise<void> {
   const there = await stat(path).catch(() => undefined)
@@ -333,7 +336,7 @@ async function writeInPlace(path: string, bytes: Buffer): Promise<void> {
   }
 }
 
-/** Something other than `source` is at `target`. Where letter case does not count, a file finds itself there. */
+/** Whether something other than `source` is at `target`. If only the letter case differs, it may be the same file. */
 async function isTaken(target: string, source: string): Promise<boolean> {
   const [there, here] = await Promise.all([target, source].map(path => lstat(path).catch(() => undefined)))
   if (!there) return false
@@ -341,7 +344,7 @@ async function isTaken(target: string, source: string): Promise<boolean> {
   return !isSame || target.toLowerCase() !== source.toLowerCase()
 }
 
-/** Windows keeps files that are marked read-only, so a refused file is made writable first. */
+/** Windows does not delete read-only files, so a refused file is made writable first. */
 async function unlinkStubbornly(file: string, { mode }: Stats): Promise<void> {
   try {
     await unlink(file)
@@ -373,7 +376,7 @@ async function copyToFreeName(source: string, place: (n: number) => string): Pro
   }
 }
 
-/** Removes what a link is to replace, since `cp` refuses that for many links. */
+/** Removes the file that a copied link replaces, since `cp` often refuses to replace it. */
 async function makeWay(source: string, destination: string): Promise<void> {
   const [from, to] = await Promise.all([source, destination].map(path => lstat(path).catch(() => undefined)))
   if (from?.isSymbolicLink() && to && !to.isDirectory() && to.ino !== from.ino) await unlink(destination)

@@ -2,8 +2,8 @@ import { mkdir, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
 /**
- * Makes a folder with those around it that are missing. Below `/proc`, where nobody can make one, the runtime's own
- * `recursive` way tries for ever.
+ * Creates a folder with its missing parents. Node's own `recursive` option never returns below `/proc`, where nobody
+ * can create folders.
  */
 export async function makeFolders(folder: string): Promise<void> {
   const parent = dirname(folder)
@@ -11,7 +11,7 @@ export async function makeFolders(folder: string): Promise<void> {
   try {
     await mkdir(folder)
   } catch (error) {
-    // Most are there already.
+    // Mostly the folder exists already.
     if (!(await isFolder(folder))) throw error
   }
 }

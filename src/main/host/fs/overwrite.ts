@@ -1,7 +1,7 @@
-/** A file that is open for writing, in place of whose old bytes new ones are to stand. */
+/** An open file whose content is to be replaced. */
 interface OpenFile {
   size: number
-  /** Writes the new bytes from `start` to `end` where they belong. */
+  /** Writes the new content's bytes from `start` to `end` at the same place in the file. */
   write(start: number, end: number): Promise<unknown>
   truncate(size: number): Promise<unknown>
 }
@@ -9,7 +9,7 @@ interface OpenFile {
 /** Replaces what a file holds without ever emptying it. */
 export async function overwrite({ size, write, truncate }: OpenFile, newSize: number): Promise<void> {
   if (newSize > size) {
-    // What is longer than the old text goes first: on a full disk it fails here, with nothing lost.
+    // The part beyond the old size is written first. If the disk is full, this fails before any old text is lost.
     try {
       await write(size, newSize)
     } catch (error) {
@@ -18,6 +18,6 @@ export async function overwrite({ size, write, truncate }: OpenFile, newSize: nu
     }
   }
   await write(0, Math.min(size, newSize))
-  // Otherwise it would only cut off what somebody else has written there since.
+  // Without this check it could cut off text that somebody else has appended meanwhile.
   if (newSize < size) await truncate(newSize)
 }

@@ -10,10 +10,10 @@ export const DEFAULT_TOLVAN_CONFIG = `${JSON.stringify(
   2,
 )}\n`
 
-/** Reads the project's configuration file; a missing one is made. */
+/** Reads the project's configuration file, and creates a missing one. */
 export function getProjectConfig(fs: IFileSystem): Promise<ProjectConfigResult> {
   return answer(fs, async () => {
-    // Whole, however long it is: what comes back cut would be saved cut.
+    // Read without a limit, since a text that was cut here would also be saved like that.
     if (await fs.stat(PROJECT_CONFIG_FILE)) return (await fs.read(PROJECT_CONFIG_FILE, Infinity)).content
     await fs.write(PROJECT_CONFIG_FILE, DEFAULT_TOLVAN_CONFIG)
     return DEFAULT_TOLVAN_CONFIG
@@ -34,7 +34,7 @@ export async function saveProjectConfig(fs: IFileSystem, content: string): Promi
 
 async function answer(fs: IFileSystem, work: () => Promise<string | undefined>): Promise<ProjectConfigResult> {
   try {
-    // Writing makes missing folders, but a project that was deleted must not come back as one file.
+    // Writing creates missing folders, but a deleted project must not reappear with only this file.
     if (!(await fs.stat(''))) return { success: false, error: 'The project folder does not exist' }
     return { success: true, content: await work() }
   } catch (error) {

@@ -4,21 +4,21 @@ import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { FileSystemError } from './types.ts'
 
 /**
- * Where something lies on this machine, or will lie that need not exist yet, with all links on the way resolved. Who
- * writes for the program asks this first: the links in a working copy may be a stranger's.
+ * The real path of a file on this machine, which need not exist yet. Look it up before writing into a working copy,
+ * whose links may be a stranger's.
  */
 export async function realTarget(path: string): Promise<string> {
   const real = await orMissing(realpath(path))
   if (real !== undefined) return real
   const entry = await orMissing(lstat(path))
-  // A link to nothing: what is written to it would appear where it points.
+  // A broken link: writing to it would create a file where it points.
   if (entry?.isSymbolicLink()) throw new FileSystemError(`Broken link: ${path}`, 'PATH_ESCAPE', path)
-  // Somebody has made it in between.
+  // Somebody has created the file meanwhile.
   if (entry) return realTarget(path)
   return join(await realParent(path), basename(path))
 }
 
-/** Where an entry itself lies, which may be a link. */
+/** The real path of an entry. If the entry is a link itself, that is not followed. */
 export async function realEntry(path: string): Promise<string> {
   return join(await realpath(dirname(path)), basename(path))
 }
@@ -28,7 +28,7 @@ export function isPathInsideRoot(path: string, root: string): boolean {
   return inside === '' || (inside !== '..' && !inside.startsWith(`..${sep}`) && !isAbsolute(inside))
 }
 
-/** Answers undefined for a path that is not there, and passes every other failure on. */
+/** Returns undefined for a missing path, and rethrows all other errors. */
 export async function orMissing<T>(looking: Promise<T>): Promise<T | undefined> {
   try {
     return await looking
@@ -39,7 +39,7 @@ export async function orMissing<T>(looking: Promise<T>): Promise<T | undefined> 
   }
 }
 
-/** The real path of the folder around something that does not exist, whose own folders may be missing too. */
+/** The real path of the folder around a missing file. That folder may be missing too. */
 async function realParent(path: string): Promise<string> {
   const parent = dirname(path)
   // The top folder is its own parent; if even that is missing, the failure says so.

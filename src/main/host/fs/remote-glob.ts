@@ -4,8 +4,8 @@ import type { IExecutionContext } from '../exec/index.ts'
 import { quoteShellArg } from '../ssh/index.ts'
 
 /**
- * Finds what matches in a folder of the context's host. A pattern without wildcards comes back as it is, whether there
- * is such a file or not. Fails when the folder can't be looked at.
+ * Returns the paths that match in a folder of the context's host. A pattern without wildcards is returned as it is,
+ * even if there is no such file. Throws when the folder can't be read.
  */
 export async function globRemoteFolder(
   ctx: Pick<IExecutionContext, 'exec'>,
@@ -19,10 +19,10 @@ export async function globRemoteFolder(
   return stdout.split('\0').filter(path => path && !path.split('/').some(name => name === '.' || name === '..'))
 }
 
-/** For `sh`, to print what the pattern matches in the folder named by its first argument, each with a NUL behind it. */
+/** A script for `sh` that prints all matches in the folder of its first argument, each followed by a NUL character. */
 function globScript(pattern: string, dot: boolean): string {
   const patterns = (dot ? withDotNames(pattern) : [pattern]).map(quoteAllButWildcards).join(' ')
-  // A pattern without a match stands for itself.
+  // The shell leaves a pattern without a match as it is.
   return `cd "$1" && for f in ${patterns}; do if [ -e "$f" ] || [ -L "$f" ]; then printf '%s\\0' "$f"; fi; done`
 }
 
@@ -38,7 +38,7 @@ function withDotNames(pattern: string): string[] {
   return patterns
 }
 
-/** What stays bare means nothing to a shell but a wildcard or itself. */
+/** The characters that stay unquoted are wildcards or have no special meaning in a shell. */
 function quoteAllButWildcards(pattern: string): string {
   return pattern.replaceAll(/[^\w./*?[\]!^-]+/g, quoteShellArg)
 }

@@ -2,7 +2,7 @@ import type { IExecutionContext } from '../exec/index.ts'
 import { DEFAULT_MAX_RESULTS } from './search.ts'
 import type { FileSearchResult, SearchMatch, SearchOptions } from './types.ts'
 
-/** Searches all files below a folder of a host, ignored ones too. Their paths are those that `toPath` makes. */
+/** Searches all files below a folder of a host, ignored ones too. `toPath` converts the paths of the results. */
 export async function searchRemoteFolder(
   context: IExecutionContext,
   root: string,
@@ -28,9 +28,9 @@ export async function searchRemoteFolder(
   return { matches, total: matches.length, truncated: lines.length > limit, filesSearched }
 }
 
-/** For `env`, to print each line below `root` that holds `needle`, with its file's path and its number. */
+/** Arguments for `env`, to print each line below `root` that contains `needle`, with its file's path and its number. */
 function grepCommand(root: string, needle: string, options: SearchOptions): string[] {
-  // Without a language, `grep` is quickest and takes any bytes for text, but knows the case of ASCII letters only.
+  // In the C locale `grep` is fastest and reads any bytes as text, but it ignores the case of ASCII letters only.
   const command = [/^[ -~]*$/.test(needle) ? 'LC_ALL=C' : 'LC_ALL=C.UTF-8', 'grep', '-rnF']
   if (!options.caseSensitive) command.push('-i')
   for (const name of options.fileExtensions ?? []) command.push(`--include=*.${name.replace(/^\./, '')}`)
@@ -41,7 +41,7 @@ function parseGrepLines(lines: string[], root: string, needle: string, options: 
   const fold = (text: string) => (options.caseSensitive ? text : text.toLowerCase())
   const records: string[] = []
   for (const line of lines) {
-    // The name of a file may hold a line break. Old versions also tell here of binary files.
+    // A file's name may contain a line break. Old versions of `grep` also report binary files here.
     if (line.startsWith(root) || records.length === 0) records.push(line)
     else records.push(`${records.pop()}\n${line}`)
   }

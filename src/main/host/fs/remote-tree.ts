@@ -11,14 +11,14 @@ const IGNORED_NAMES = (
   'venv .venv target .terraform .serverless vendor bower_components worktrees .worktrees .DS_Store'
 ).split(' ')
 
-/** All that lies below a folder of a host, but for what tools produce. */
+/** Lists everything below a folder of a host, without the output of tools. */
 export async function listRemoteTree(
   context: IExecutionContext,
   root: string,
   { includeDirs = true, maxEntries = 5000 } = {},
 ): Promise<RecursiveListResult> {
   const ignored = IGNORED_NAMES.flatMap(name => ['-o', '-name', name]).slice(1)
-  // A folder is printed twice in a row, which costs nothing and tells it from a file.
+  // Folders are printed twice in a row, which tells them from files.
   const folders = includeDirs ? ['-type', 'd', '-print0', '-print0', '-o'] : ['-type', 'f']
   const items: RecursiveListResult['items'] = []
   let rest = ''

@@ -4,10 +4,10 @@ import type { FileEntry, FileWatcher } from './types.ts'
 
 type Snapshot = ReadonlyMap<string, FileEntry['type']>
 
-/** So many folders are listed at once; one after the other would take minutes on a distant host. */
+/** How many folders are listed at the same time. One after the other would take minutes on a distant host. */
 const LISTINGS_AT_ONCE = 16
 
-/** Lists the wanted folders again and again, and tells which entries have come and gone in each. */
+/** Lists the folders again and again, and reports which entries have appeared or disappeared in each. */
 export function pollFolders(
   list: (folder: string) => Promise<FileEntry[]>,
   callback: (events: WatchEvent[]) => void,
@@ -47,7 +47,7 @@ export function pollFolders(
     update(paths) {
       const known = snapshots
       snapshots = new Map(paths.map(path => [path, known.get(path)]))
-      // At once, since what comes before the first look at a folder is never told.
+      // New folders are listed at once, since changes before the first listing are never reported.
       return checkAll(paths.filter(path => !known.has(path)))
     },
     close() {

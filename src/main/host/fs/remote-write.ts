@@ -8,15 +8,15 @@ import { overwrite } from './overwrite.ts'
 import { WRITE_EXISTING, type RemoteFile, type SftpSession } from './sftp-session.ts'
 import { FileSystemError } from './types.ts'
 
-/** What a file is to hold; its pieces are taken as they are sent. */
+/** The new content of a file, which is read in pieces while it is sent. */
 export interface Content {
   size: number
   take(start: number, end: number): Buffer | Promise<Buffer>
 }
 
 /**
- * Writes a file on a host. One that is there is replaced in one step, so that a lost connection leaves the old one. What
- * it then leaves beside it is added to `leftovers`.
+ * Writes a file on a host. An existing file is replaced in one step, so that a lost connection leaves the old one
+ * intact. A temporary file that could not be removed is added to `leftovers`.
  */
 export async function writeRemoteFile(
   sftp: SftpSession,
@@ -24,12 +24,12 @@ export async function writeRemoteFile(
   content: Content,
   leftovers: Set<string>,
 ): Promise<void> {
-  // A link stays a link.
+  // Writes to a link's target, so that the link stays.
   const target = await sftp.realPath(path)
   const stats = await sftp.stat(target).catch(unlessMissing)
   if (stats) assertFile(stats, path)
 
-  // A file that is read-only could still be replaced; only opening it tells that it may not be written.
+  // A read-only file could still be replaced. Only opening it shows whether it may be written.
   await sftp.use(target, stats ? WRITE_EXISTING : 'w', async file => {
     if (stats && (await replaceFile(sftp, target, stats, content, leftovers))) return
     const write = (start: number, end: number) =>
@@ -39,7 +39,7 @@ export async function writeRemoteFile(
   })
 }
 
-/** Writes beside the file, then moves that into its place. Answers false when the host does not allow it. */
+/** Writes a temporary file and moves it over the old one. Returns false when the host does not allow that. */
 async function replaceFile(
   sftp: SftpSession,
   target: string,
@@ -51,12 +51,12 @@ async function replaceFile(
   let isSending = false
   try {
     const send = async (file: RemoteFile) => {
-      // Another person's file must stay theirs.
+      // The file keeps its owner, who may be somebody else.
       await sftp.setAttributes(file, { uid: old.uid, gid: old.gid, mode: old.mode & 0o7777 })
       isSending = true
       await sftp.write(file, 0, content.size, content.take)
     }
-    // Until it has the rights of the old one, nobody else may open it.
+    // Nobody else may open the temporary file until it has the permissions of the old one.
     await sftp.use(beside, 'wx', send, { mode: 0o600 })
     isSending = false
     await sftp.replace(beside, target)
@@ -68,7 +68,7 @@ async function replaceFile(
   }
 }
 
-/** For a missing file as an answer: returns undefined then, and passes all other failures on. */
+/** For `catch()`: returns undefined for a missing file, and rethrows all other errors. */
 export function unlessMissing(error: unknown): undefined {
   if (error instanceof FileSystemError && error.code === 'NOT_FOUND') return undefined
   throw error

@@ -20,7 +20,7 @@ export const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
 
 export const DEFAULT_MAX_RESULTS = 10_000
 const PREVIEW_LENGTH = 200
-/** What goes on for so many characters without a line break is data, and too much to hold in one text. */
+/** A longer line means that the file holds data and not text. It would be too much for one string. */
 const LONGEST_LINE = 1 << 24
 
 /** Searches the texts below a folder of this machine. */
@@ -70,7 +70,7 @@ function fileFilter({ fileExtensions, filePattern = '' }: SearchOptions): (name:
   }
 }
 
-/** Hands over the paths of the files to search, depth first. */
+/** Passes the paths of the files to search to `onFile`, depth first. */
 async function findTextFiles(
   root: string,
   isWantedFile: (name: string) => boolean,
@@ -90,7 +90,7 @@ async function findTextFiles(
     }
     if (slices.isOver) await slices.pause()
   }
-  // As in a listing, the first look is asynchronous.
+  // As in a listing, the first folder is read asynchronously.
   await visit('', await readdir(root, { withFileTypes: true }).catch(() => []))
 }
 

@@ -7,11 +7,11 @@ import { FileSystemError } from './types.ts'
 const NO_SUCH_FILE = 2
 const PERMISSION_DENIED = 3
 
-/** To write into a file that is there, without emptying it. */
+/** Opens an existing file for writing without emptying it. */
 export const WRITE_EXISTING = 0x2
 type OpenFlags = 'r' | 'w' | 'wx' | typeof WRITE_EXISTING
 
-/** What OpenSSH takes in one request. For a host that takes less, the client splits it. */
+/** The largest request that OpenSSH accepts. For a host with a lower limit, the client splits it. */
 const CHUNK_SIZE = 255 * 1024
 /** Enough to keep a distant host busy. */
 const REQUESTS_AT_ONCE = 16
@@ -23,8 +23,8 @@ export interface RemoteFile {
 }
 
 /**
- * One SFTP session with promises, whose failures say what is wrong with which path. An operation of several steps
- * stays on the session it began with: on the next one, the handle of its file stands for another file.
+ * Wraps an SFTP session with promises, and with errors that name the path. An operation of several steps must stay on
+ * one session, since the handle of a file means another file on the next session.
  */
 export class SftpSession {
   readonly #sftp: SFTPWrapper
@@ -33,7 +33,7 @@ export class SftpSession {
     this.#sftp = sftp
   }
 
-  /** The status of what a link leads to. */
+  /** The status of a link's target. */
   stat(path: string): Promise<Stats> {
     return call(path, done => this.#sftp.stat(path, done))
   }
@@ -58,7 +58,7 @@ export class SftpSession {
     return call(path, done => this.#sftp.rename(path, target, done))
   }
 
-  /** Puts a file in the place of another in one step, which not every host can do. */
+  /** Replaces a file in one step, which not every host supports. */
   replace(path: string, target: string): Promise<void> {
     return call(path, done => this.#sftp.ext_openssh_rename(path, target, done))
   }
@@ -68,7 +68,7 @@ export class SftpSession {
     return call(path, done => this.#sftp.realpath(path, done))
   }
 
-  /** Opens a file for as long as `work` takes. `mode` is that of a new one, as far as the host's rules let it be. */
+  /** Opens a file while `work` runs. `mode` is for a new file, and the host may restrict it. */
   async use<T>(
     path: string,
     flags: OpenFlags,
@@ -80,7 +80,7 @@ export class SftpSession {
       return await work({ path, handle })
     } finally {
       const closed = call<void>(path, done => this.#sftp.close(handle, done))
-      // Only of what was written may closing tell something new.
+      // After reading, an error on closing does not matter.
       if (flags === 'r') closed.catch(() => {})
       else await closed
     }
@@ -90,7 +90,7 @@ export class SftpSession {
     return call(path, done => this.#sftp.fsetstat(handle, attributes, done))
   }
 
-  /** The first `length` bytes, or all when the file is shorter, and how long the very file is that they come from. */
+  /** Reads the first `length` bytes, or all of a shorter file, and the size of that same file. */
   async readFile(path: string, length: number): Promise<{ bytes: Buffer; size: number }> {
     return this.use(path, 'r', async file => {
       const status = call<Stats>(path, done => this.#sftp.fstat(file.handle, done))
@@ -103,7 +103,7 @@ export class SftpSession {
     const bytes = Buffer.allocUnsafe(length)
     let end = length
     await inChunks(length, async (start, chunkEnd) => {
-      // Hosts may answer with less than was asked for.
+      // Hosts may send less than was requested.
       for (let at = start; at < chunkEnd;) {
         const count = await call<number>(path, done => this.#sftp.read(handle, bytes, at, chunkEnd - at, at, done))
         if (count === 0) {
@@ -116,7 +116,7 @@ export class SftpSession {
     return bytes.subarray(0, end)
   }
 
-  /** Writes `length` bytes at `position`, which `take` hands over piece by piece. */
+  /** Writes `length` bytes at `position`, and gets them piece by piece from `take`. */
   async write(
     { path, handle }: RemoteFile,
     position: number,
@@ -169,7 +169,7 @@ function mapSftpError(error: unknown, path: string): FileSystemError {
     return new FileSystemError(`Path is a directory: ${path}`, 'IS_DIRECTORY', path)
   if (message.includes('Not a directory'))
     return new FileSystemError(`Path is not a directory: ${path}`, 'NOT_DIRECTORY', path)
-  // The last two are the client's words for a session that has ended.
+  // The client uses the last two messages when a session has ended.
   if (/connection|Not connected|No response from server/i.test(message))
     return new FileSystemError(`Connection error: ${message}`, 'CONNECTION_ERROR', path)
   return new FileSystemError(`Filesystem error: ${message}`, 'UNKNOWN', path)

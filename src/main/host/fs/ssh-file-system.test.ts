@@ -52,7 +52,7 @@ test('a file comes whole from a host that answers with less than was asked for',
   expect(await fs.readImage('file.svg')).toMatchObject({ size: text.length })
 })
 
-test('the beginning of a file that grew while it was opened does not pass for the whole', async () => {
+test('a file that grew while it was opened is marked as truncated', async () => {
   await writeFile(join(root, 'file'), 'old')
   const sftp = await proxy.getSftp()
   const open = sftp.open.bind(sftp) as (...args: unknown[]) => void
@@ -77,7 +77,7 @@ test('a connection that is lost while saving leaves the old text, and the file s
   await vi.waitFor(async () => expect(await readdir(root)).toEqual(['file']))
 })
 
-test('a file session that fails is opened anew', async () => {
+test('a failed file session is opened again', async () => {
   const sftp = await proxy.getSftp()
   sftp.emit('error', new Error('Malformed packet'))
   sftp.end()
@@ -101,8 +101,8 @@ test('a host that cannot replace a file has it written in place', async () => {
   expect(await readdir(root)).toEqual(['file'])
 })
 
-test('what the host refuses is said so', async () => {
-  // Closed to root too.
+test('a refusal by the host is reported', async () => {
+  // Even root may not write here.
   const system = new SshFileSystem(proxy, '/proc/sys/kernel')
   await expect(system.write('ostype', 'x')).rejects.toMatchObject({
     code: 'PERMISSION_DENIED',
@@ -161,7 +161,7 @@ test('a file of this machine is copied to the host', async () => {
   expect(bytes.equals(await readFile(join(root, 'new folder/copy')))).toBe(true)
 })
 
-test('watched folders tell what comes and goes, from the first look on', async () => {
+test('watched folders report new and deleted entries after the first listing', async () => {
   await mkdir(join(root, 'in'))
   await writeFile(join(root, 'old'), '')
   await writeFile(join(root, 'in/other'), '')

@@ -40,11 +40,11 @@ import {
   type WriteResult,
 } from './types.ts'
 
-/** However much a caller asks for, no more is held in memory. */
+/** The most that one read holds in memory, whatever the caller asks for. */
 const MAX_READ_SIZE = 100 * 1024 * 1024
 const MAX_IMAGE_SIZE = 5 * 1024 * 1024
 
-/** As on this machine, a copy takes the given place. Into a folder that is there, `cp` alone would put it inside. */
+/** Copies to the given path, as on this machine. If that is an existing folder, `cp` alone would copy into it. */
 const REFUSE_FOLDER = `if [ -d "$2" ]; then echo "Path is a directory: $2" >&2; exit 1; fi`
 const COPY_FILE_SCRIPT = `${REFUSE_FOLDER}; cp "$1" "$2"`
 const COPY_SCRIPT = `
@@ -54,19 +54,19 @@ const COPY_SCRIPT = `
 export interface RemoteExecResult {
   stdout: string
   stderr: string
-  /** -1 when the host tells none. */
+  /** -1 when the host sends none. */
   exitCode: number
 }
 
 /**
- * The files below a folder of an SSH host. Absolute paths are taken too, as long as they lie in it. As on this machine,
- * nothing is changed where a link leads out of the folder.
+ * The files below a folder of an SSH host. Absolute paths inside it are accepted too. As on this machine, nothing is
+ * changed where a link leads out of the folder.
  */
 export class SshFileSystem implements IFileSystem {
   readonly #proxy: SshClientProxy
   readonly #context: SshExecutionContext
   readonly #root: string
-  /** Texts that are written into one new file at once would mix. The last one stays. */
+  /** Queues writes by path. Otherwise texts that are written to one new file at once could mix. */
   readonly #inTurn = createTurns()
   /** Unfinished files of saves that lost the connection, to be removed over the next one. */
   readonly #leftovers = new Set<string>()
@@ -84,7 +84,7 @@ export class SshFileSystem implements IFileSystem {
     return { stdout: stdout.trim(), stderr: stderr.trim(), exitCode }
   }
 
-  /** One level only, folders first. */
+  /** Lists one level only, folders first. */
   async list(path = '', options: ListOptions = {}): Promise<ListResult> {
     const startedAt = performance.now()
     const { sftp, full } = await this.#locate(path)
@@ -112,7 +112,7 @@ export class SshFileSystem implements IFileSystem {
     const { sftp, full } = await this.#locate(path)
     const stats = await sftp.stat(full)
     assertFile(stats, path)
-    // Somebody may have put a longer file there since: what is only its beginning must not pass for the whole.
+    // The file may have been replaced by a longer one meanwhile, so the size of the opened file counts.
     const [{ bytes, size }, real, root] = await Promise.all([
       sftp.readFile(full, Math.min(stats.size, maxBytes, MAX_READ_SIZE)),
       sftp.realPath(full),
@@ -132,7 +132,7 @@ export class SshFileSystem implements IFileSystem {
     return (await this.stat(path).catch(() => undefined)) !== undefined
   }
 
-  /** The entry has the path that was given. */
+  /** The returned entry has the given path. */
   async stat(path: string): Promise<FileEntry | undefined> {
     const { sftp, full } = await this.#locate(path)
     const stats = await sftp.stat(full).catch(unlessMissing)
@@ -152,7 +152,7 @@ export class SshFileSystem implements IFileSystem {
     const { sftp, full } = await this.#locateEntry(path)
     if (full === this.#root) return { success: false, error: 'The project folder itself cannot be removed' }
     try {
-      // Of a symbolic link, the link is meant, not what it leads to.
+      // Removes a symbolic link itself, not its target.
       const stats = await sftp.lstat(full).catch(unlessMissing)
       if (!stats) return { success: false, error: `File not found: ${path}` }
       if (!stats.isDirectory()) await sftp.unlink(full)
@@ -197,7 +197,7 @@ export class SshFileSystem implements IFileSystem {
     const { full: target } = await this.#locateEntry(newPath)
     const isTaken = await sftp.lstat(target).catch(unlessMissing)
     if (!isTaken) await sftp.rename(source, target)
-    // Where letter case does not count, a file finds itself there.
+    // If only the letter case differs, the file at the new path may be the same one.
     else if (source.toLowerCase() === target.toLowerCase() && (await this.#isSameFile(source, target)))
       await sftp.replace(source, target)
     else throw alreadyExists(newPath)
@@ -213,7 +213,7 @@ export class SshFileSystem implements IFileSystem {
   async realPath(path: string): Promise<string> {
     const { sftp, full } = await this.#locate(path)
     try {
-      // The first answers for a missing file too.
+      // `realPath` does not fail for a missing file, but `stat` does.
       const [real] = await Promise.all([sftp.realPath(full), sftp.stat(full)])
       return real
     } catch (error) {
@@ -221,7 +221,7 @@ export class SshFileSystem implements IFileSystem {
     }
   }
 
-  /** Finds nothing when the host can't be asked. */
+  /** Returns an empty list when the host can't be reached. */
   async glob(pattern: string, { cwd = '', dot }: GlobOptions = {}): Promise<string[]> {
     const { full: folder } = await this.#locate(cwd)
     this.resolveRemotePath(posix.resolve(folder, pattern))
@@ -234,7 +234,7 @@ export class SshFileSystem implements IFileSystem {
     await this.#run('Failed to copy file', COPY_FILE_SCRIPT, from, to)
   }
 
-  /** Tells of entries that come and go in the folders given to `update`; changes of content are not seen. */
+  /** Reports new and deleted entries in the folders given to `update`, but no changes of content. */
   watch(callback: (events: WatchEvent[]) => void, { debounceMs = 4000 }: WatchOptions = {}): FileWatcher {
     const list = async (folder: string) => (await this.list(folder, { includeHidden: true })).entries
     return pollFolders(list, callback, debounceMs)
@@ -262,7 +262,7 @@ export class SshFileSystem implements IFileSystem {
     throw new FileSystemError('Path traversal detected: path escapes base directory', 'PATH_ESCAPE', path)
   }
 
-  /** Nothing is sent to the host for a path that leads out of the root. */
+  /** Resolves a path. One that leads out of the root is refused before anything is sent to the host. */
   async #locate(path: string): Promise<{ sftp: SftpSession; full: string }> {
     const full = this.resolveRemotePath(path.replaceAll('\\', '/'))
     const literal = this.resolveRemotePath(path)
@@ -276,14 +276,14 @@ export class SshFileSystem implements IFileSystem {
     return { sftp, full: isOneName ? literal : full }
   }
 
-  /** For what is written: fails where that would lie, or appear, outside of the root. */
+  /** Resolves the path of a file that is about to be written. Throws if a link leads it out of the root. */
   async #locateTarget(path: string): Promise<{ sftp: SftpSession; full: string }> {
     const located = await this.#locate(path)
     await this.#assertInside(located.sftp, path, located.full)
     return located
   }
 
-  /** For an entry that is moved or removed, which may be a link. */
+  /** Resolves the path of an entry that is moved or removed. A link is not followed. */
   async #locateEntry(path: string): Promise<{ sftp: SftpSession; full: string }> {
     const located = await this.#locate(path)
     if (located.full !== this.#root) await this.#assertInside(located.sftp, path, posix.dirname(located.full))
@@ -309,11 +309,11 @@ export class SshFileSystem implements IFileSystem {
     })
   }
 
-  /** Makes the folder with those above it, but none above the root. Others may be making the same ones. */
+  /** Creates the folder and its missing parents below the root. Others may be creating the same ones. */
   async #ensureFolder(sftp: SftpSession, folder: string): Promise<void> {
     const make = () =>
       sftp.mkdir(folder).catch(async (error: unknown) => {
-        // Hosts do not say that a folder is there already.
+        // Hosts do not report that a folder exists already.
         const there = await sftp.stat(folder).catch(unlessMissing)
         if (!there) throw error
         if (!there.isDirectory()) throw alreadyExists(folder)
@@ -349,7 +349,7 @@ export class SshFileSystem implements IFileSystem {
   }
 }
 
-/** Where something lies, or will lie that need not exist yet, with all links on the way resolved. */
+/** The real path of a file, which need not exist yet. */
 async function realTarget(sftp: SftpSession, path: string): Promise<string> {
   const real = await sftp.realPath(path).catch(unlessMissing)
   return real ?? posix.join(await realTarget(sftp, posix.dirname(path)), posix.basename(path))
@@ -361,7 +361,7 @@ function toFileEntry(path: string, stats: Stats): FileEntry {
     type: stats.isDirectory() ? 'dir' : 'file',
     size: stats.size,
     mtime: stats.mtime * 1000,
-    // SFTP knows no time of the last change of status.
+    // SFTP does not send the time of the last change of status.
     ctime: stats.atime * 1000,
     mode: stats.mode,
   }

@@ -2,9 +2,8 @@
 const SLICE_MS = 8
 
 /**
- * For long walks through folders. An asynchronous call keeps the main thread busier than the synchronous one that it
- * saves (for the status of a file some 5 µs against 3), so synchronous calls with pauses in between are quicker and
- * leave more room for others.
+ * For long walks through folders. Asynchronous calls use more time of the main thread than synchronous ones (some 5 µs
+ * against 3 for the status of a file). So synchronous calls with pauses in between are faster, and block others less.
  */
 export class TimeSlices {
   private end = performance.now() + SLICE_MS
@@ -13,7 +12,7 @@ export class TimeSlices {
     return performance.now() >= this.end
   }
 
-  /** Lets everything else that is due run first. */
+  /** Lets all other pending work run first. */
   async pause(): Promise<void> {
     await new Promise(resolve => setImmediate(resolve))
     this.end = performance.now() + SLICE_MS

@@ -57,7 +57,7 @@ export interface ReadResult {
   content: string
   truncated: boolean
   totalSize: number
-  /** As a status of the file tells it: whatever is changed from then on changes that too. */
+  /** The modification time, read so that every later change of the file also changes it. */
   mtime: number
   /** Writing `content` back would not give the same file: it is cut or was not UTF-8 text. */
   lossy: boolean
@@ -114,7 +114,7 @@ export interface WatchOptions {
 }
 
 export interface FileWatcher {
-  /** Folders, relative to the root, that the caller wants covered. Settles once every change in them will be seen. */
+  /** Sets the folders to watch, relative to the root. Resolves once every change in them is reported. */
   update(paths: string[]): Promise<unknown>
   close(): void
 }

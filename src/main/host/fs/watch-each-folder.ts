@@ -13,12 +13,12 @@ interface Folder {
   isOpen: boolean
 }
 
-/** Folders that went away meanwhile or are closed to this person have nothing to tell. */
+/** Errors of folders that were deleted meanwhile or may not be read. They are ignored. */
 const HARMLESS = new Set(['ENOENT', 'ENOTDIR', 'EACCES'])
 
 /**
- * Linux watches single folders only, so each folder below the root gets a watch. It is made before the folder is read:
- * nothing slips through in between.
+ * Linux can only watch single folders, so each folder below the root gets a watch of its own. The watch starts before
+ * the folder is read, so that no change in between is missed.
  */
 export function watchEachFolder(root: string, options: SystemWatchOptions): FolderWatch {
   const { ignoredNames, isNeedless, touch, onError } = options
@@ -31,7 +31,7 @@ export function watchEachFolder(root: string, options: SystemWatchOptions): Fold
     const folder: Folder = { path, watcher, folders: new Map(), isOpen: true }
     watcher.on('error', () => close(folder))
     watcher.on('change', (kind, name: string | null) => {
-      // What happens to the folder itself comes under its own name, as if it lay in itself.
+      // Events of the folder itself arrive under its own name, as if it were inside itself.
       if (name === null || (name === basename(join(root, path)) && !existsSync(join(root, path)))) return
       touch(below(path, name), kind === 'rename' ? 'entry' : 'content')
       if (kind === 'rename') lookAt(folder, name, true)
@@ -49,7 +49,7 @@ export function watchEachFolder(root: string, options: SystemWatchOptions): Fold
     for (const inner of folder.folders.values()) close(inner)
   }
 
-  /** Later, for the system's events must be read first: it drops them when too many wait. */
+  /** Looks at the entry later, since the system's events must be read first: it drops them when too many wait. */
   const lookAt = (parent: Folder, name: string, isNew: boolean) => {
     if (ignoredNames.has(name) || isNeedless?.(below(parent.path, name))) return
     pending.add({ parent, name, isNew })

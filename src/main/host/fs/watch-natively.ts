@@ -4,8 +4,8 @@ import { relative, sep } from 'node:path'
 import type { FolderWatch, SystemWatchOptions } from './watch.ts'
 
 /**
- * macOS and Windows: one watch of the system for the whole tree. On Linux the same library misses files in folders
- * that appear whole.
+ * For macOS and Windows: one watch of the system covers the whole tree. On Linux the same library misses files in
+ * folders that appear with all their content.
  */
 export function watchNatively(folder: string, { ignoredNames, touch, onError }: SystemWatchOptions): FolderWatch {
   const start = async () => {
@@ -28,7 +28,7 @@ export function watchNatively(folder: string, { ignoredNames, touch, onError }: 
   const subscription = start()
   return {
     ready: subscription,
-    // One that could not be made needs no end.
+    // A watch that failed to start needs no end.
     close: () => void subscription.then(({ unsubscribe }) => unsubscribe()).catch(() => {}),
   }
 }

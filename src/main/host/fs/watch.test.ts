@@ -32,7 +32,7 @@ async function watching(options: Partial<WatchFolderOptions> = {}) {
   return { changes, paths: () => new Set(changes.map(change => change.path)) }
 }
 
-/** Makes 40 folders three deep with three files each, and names all that lies in them. */
+/** Creates 40 folders three deep with three files each, and returns the paths of everything in them. */
 function makeTree(at: string): string[] {
   for (let i = 0; i < 40; i++) {
     const folder = join(at, `a${i % 4}`, `b${i % 10}`, `c${i}`)
@@ -42,7 +42,7 @@ function makeTree(at: string): string[] {
   return readdirSync(at, { recursive: true }).map(String)
 }
 
-test('every file is told of in folders that appear whole, and every later change in them', async () => {
+test('all files of folders that appear at once are reported, and every later change in them', async () => {
   const { changes, paths } = await watching()
   const elsewhere = join(base, 'elsewhere')
   const inside = makeTree(elsewhere)
@@ -65,9 +65,9 @@ test('every file is told of in folders that appear whole, and every later change
   expect([...paths()].filter(path => path.startsWith('moved'))).toEqual([])
 })
 
-// There, a change can be read as soon as it is made.
+// On Linux a change can be read as soon as it is made.
 test.runIf(process.platform === 'linux')(
-  'a file system tells in one batch what changed in quick succession, but for what tools produce',
+  'a file system reports quick changes in one batch, without the output of tools',
   async () => {
     mkdirSync(join(root, 'src/.claude'), { recursive: true })
     mkdirSync(join(root, 'node_modules/lib'), { recursive: true })
@@ -95,7 +95,7 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('the watcher of macOS and Windows tells the same', async () => {
+test('the watcher of macOS and Windows reports the same', async () => {
   mkdirSync(join(root, 'build'))
   writeFileSync(join(root, 'old'), 'old')
   symlinkSync(root, join(base, 'link'))

@@ -9,25 +9,25 @@ import { watchEachFolder } from './watch-each-folder.ts'
 import { watchNatively } from './watch-natively.ts'
 
 export interface WatchFolderOptions {
-  /** Nothing is told of what lies in folders of these names. */
+  /** Changes in folders with these names are ignored. */
   ignoredNames?: readonly string[]
   /**
-   * Folders that hold nothing of interest, by their paths below the watched one. Where the system watches single
-   * folders and allows only so many, they cost none; elsewhere their changes are told like all others.
+   * Whether a folder, given by its path below the watched one, need not be watched. This saves watches on Linux, where
+   * their number is limited. Elsewhere changes in such folders are still reported.
    */
   isNeedless?: (path: string) => boolean
-  /** Changes are told together, once none has come for so many milliseconds. */
+  /** Changes are reported together, after this many milliseconds without another one. */
   quietMs?: number
-  /** Gets each changed path once, as it is by now. A file that another was moved over counts as created. */
+  /** Gets each changed path once, with its latest state. A file that was replaced by another counts as created. */
   onChanges: (changes: WatchEvent[]) => void
   /** Changes may be missed from now on, mostly because the system allows no more watches. */
   onError?: (error: Error) => void
 }
 
 export interface FolderWatch {
-  /** Settles once every change is seen; fails when the folder can't be watched. */
+  /** Resolves once every change is reported. Fails when the folder can't be watched. */
   readonly ready: Promise<unknown>
-  /** From now on nothing is told any more. */
+  /** Nothing is reported after this call. */
   close(): void
 }
 
@@ -49,7 +49,7 @@ export function watchFolder(folder: string, options: WatchFolderOptions): Folder
     touch: (path, what) => batches.add(path, what),
     onError,
   })
-  // Who does not wait for it need not hear of its failure.
+  // Callers that ignore `ready` must not cause an unhandled rejection.
   watch.ready.catch(() => {})
   return {
     ready: watch.ready,
@@ -60,10 +60,10 @@ export function watchFolder(folder: string, options: WatchFolderOptions): Folder
   }
 }
 
-/** Where changes never pause, as with a log that is written all the time, they are told after so many quiet times. */
+/** If changes never pause, as in a log file, they are reported after this many times `quietMs`. */
 const MAX_QUIET_TIMES = 10
 
-/** Gathers what changed until it is quiet, then looks what became of it. */
+/** Collects changed paths until no more arrive, then looks up the state of each. */
 class Batches {
   readonly #folder: string
   readonly #quietMs: number
@@ -112,7 +112,7 @@ class Batches {
       const stats = attempt(() => lstatSync(join(this.#folder, path)))
       const entryType = stats?.isDirectory() ? 'directory' : 'file'
       if (stats) changes.push({ type: what === 'entry' ? 'create' : 'modify', entryType, path })
-      // Of an entry that is gone, its folder tells; a change of its content says nothing more.
+      // Deleted entries are reported by their folder, so an earlier change of content is ignored.
       else if (what === 'entry') changes.push({ type: 'delete', entryType, path })
     }
     this.#isTelling = false

@@ -37,7 +37,7 @@ beforeEach(() => {
   mkdirSync(join(home, 'bin'))
   // Only the programs of this test, and the shell's own.
   process.env.PATH = join(home, 'bin')
-  // However slowly a program starts here, it has not opened before a test says so.
+  // With fake timers a program counts as opened only when the test says so, however slowly it starts.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 })
 afterEach(() => {
@@ -80,7 +80,7 @@ test('programs are tried in order, and one that stays open counts as opened and 
   await waitFor('the program to end by itself', () => existsSync(closed))
 })
 
-test('what cannot open a folder says so and names itself', async () => {
+test('a program that cannot open a folder is named in the error', async () => {
   await expect(openLocally(app('pycharm'), home, noUrl, 'linux')).rejects.toThrow('PyCharm is not installed')
   install('zed')
   const gone = join(home, 'gone')

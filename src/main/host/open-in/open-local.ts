@@ -6,7 +6,7 @@ import { getResolvedLabel } from '#shared/open-in-apps.ts'
 import { quoteShellArg } from '../ssh/index.ts'
 import { firstThatWorks, startProgram } from './run-program.ts'
 
-/** The variable through which a folder's name reaches cmd.exe, where no quoting would protect it. */
+/** Passes the folder's path to cmd.exe in a variable, since no quoting would be safe there. */
 const PATH_VARIABLE = 'TOLVAN_OPEN_PATH'
 
 /** Puts the folder into a command line, as one word whatever its name holds. */
@@ -21,7 +21,7 @@ export async function openLocally(
   openUrl: (url: string) => Promise<void>,
   platform: NodeJS.Platform = process.platform,
 ): Promise<void> {
-  // No program starts in a folder that is gone, and each would pass for not installed.
+  // No program starts in a missing folder, and each would be reported as not installed.
   if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`There is no folder ${path}`)
   const entry = app.platforms[platform as OpenInPlatform]
   if (entry?.openUrls) {
@@ -36,7 +36,7 @@ export async function openLocally(
     return
   }
   const name = getResolvedLabel(app, platform)
-  // One by one: in a joined line the second program would open when the person closes the first.
+  // Run one by one: in a joined line the second program would open when the person closes the first.
   const lines = (entry?.openCommands ?? []).map(template => fillCommand(template, path, platform))
   await firstThatWorks(
     lines.map(

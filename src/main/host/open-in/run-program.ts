@@ -10,13 +10,13 @@ const NOT_FOUND = 127
 interface StartOptions {
   cwd?: string
   env?: Record<string, string>
-  /** What the person would call the program, where `command` is only the shell that starts it. */
+  /** The name of the program for messages, if `command` is only the shell that starts it. */
   name?: string
 }
 
 /**
- * Starts a program of the person's own, which outlives this one. Settles when the program has ended well or is
- * still running, and fails when it gave up. It is never ended from here.
+ * Starts a program that may outlive this one, and is never killed by it. Resolves when the program has succeeded or is
+ * still running after a while, and fails when it has failed.
  */
 export function startProgram(
   command: string,

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 
 const USER_BIN_DIRS = [join(homedir(), '.local', 'bin')]
 
-/** Installers put programs into folders that did not exist, and so were not on `PATH`, when the shell was asked. */
+/** Adds folders to `PATH` that installers have created since the shell's environment was read. */
 export function ensureUserBinDirsInPath(candidates: readonly string[] = USER_BIN_DIRS): string[] {
   const entries = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
   const added = candidates.filter(folder => !entries.includes(folder) && pathEntryExists(folder))

@@ -8,21 +8,26 @@ import { log } from '../../core/log/index.ts'
 import { APPIMAGE_ENV_KEYS, buildExternalToolEnv } from './external-tool-env.ts'
 import { ensureWindowsNpmGlobalBinInPath } from './windows-env.ts'
 
-/** Keeps shell frameworks from updating themselves or starting a terminal multiplexer while they are only asked. */
+/**
+ * Keeps shell frameworks from updating themselves or starting a terminal multiplexer while their environment is read.
+ */
 export const SHELL_ENV_CAPTURE_GUARD = {
   DISABLE_AUTO_UPDATE: 'true',
   ZSH_TMUX_AUTOSTART: 'false',
   ZSH_TMUX_AUTOSTARTED: 'true',
 }
 
-/** What the login files print comes before this line, and may look like a variable. */
+/** The environment starts after this line. Login files may print text before it that looks like a variable. */
 const ENV_MARK = 'tolvan-env-begins\n'
 /** One command without operators, which every shell understands. Older systems' `env` does not know `-0`. */
 export const PRINT_ENV_COMMAND = `/bin/sh -c "echo ${ENV_MARK.trim()}; env -0 2>/dev/null || env"`
 
 const CAPTURE_TIMEOUT_MS = 5000
 
-/** These belong to how this very process was started, and the Electron ones would stop editors from opening. */
+/**
+ * Not taken from the shell, since they belong to the start of this process. The Electron ones would keep editors from
+ * opening.
+ */
 const PRESERVE_KEYS = new Set([
   ...APPIMAGE_ENV_KEYS,
   'ELECTRON_RUN_AS_NODE',
@@ -47,7 +52,7 @@ export async function resolveUserEnv(timeoutMs = CAPTURE_TIMEOUT_MS): Promise<vo
     const captured = parseEnvOutput(await captureEnv(shell, { ...baseEnv, ...SHELL_ENV_CAPTURE_GUARD }, timeoutMs))
     for (const [name, value] of Object.entries(captured)) {
       if (PRESERVE_KEYS.has(name)) continue
-      // Only its first line came through.
+      // Only the first line of a longer value was captured, so the current value stays.
       if (process.env[name]?.startsWith(`${value}\n`)) continue
       process.env[name] = name === 'PATH' ? mergePath(value, baseEnv.PATH ?? '') : value
     }
@@ -63,7 +68,7 @@ export async function resolveUserEnv(timeoutMs = CAPTURE_TIMEOUT_MS): Promise<vo
 /** What the login shell's `env` prints. */
 export async function captureEnv(shell: string, env: NodeJS.ProcessEnv, timeoutMs: number): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'tolvan-env-'))
-  // Not a pipe: what the person's profile leaves running in the background would hold it open.
+  // Not a pipe: background programs of the person's profile would keep it open.
   const output = await open(join(folder, 'env'), 'wx+', 0o600)
   try {
     await rm(folder, { recursive: true })

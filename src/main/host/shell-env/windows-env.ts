@@ -18,7 +18,7 @@ export function getWindowsPathEnvKey(env: Env): string {
   return getWindowsEnvKey(env, 'PATH') ?? 'PATH'
 }
 
-/** Tells whether the folder had to be added. */
+/** Returns whether the folder had to be added. */
 export function prependWindowsPathEntry(env: Env, entry: string): boolean {
   const key = getWindowsPathEnvKey(env)
   const entries = (env[key] ?? '').split(';').filter(Boolean)

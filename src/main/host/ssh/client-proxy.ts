@@ -45,7 +45,7 @@ export class SshClientProxy {
     await this.#sessions?.cutIfSilent(patienceMs)
   }
 
-  /** The person's shell and environment on the host, asked for once a connection. */
+  /** The person's shell and environment on the host, read once for each connection. */
   async getRemoteShellProfile(): Promise<RemoteShellProfile> {
     const sessions = this.#sessions
     if (!sessions) throw notAvailable()
@@ -55,7 +55,10 @@ export class SshClientProxy {
     return this.#profile
   }
 
-  /** The connection's SFTP session, which all share. Ask for it each time: it is opened anew after it has closed. */
+  /**
+   * The connection's shared SFTP session. Call this each time instead of keeping it, since a closed session is opened
+   * again.
+   */
   async getSftp(): Promise<SFTPWrapper> {
     if (this.#sftp) return this.#sftp
     const forget = () => {
@@ -67,7 +70,7 @@ export class SshClientProxy {
     return session
   }
 
-  /** Runs a shell text in the person's login shell on the host, with `env` over the environment that it builds. */
+  /** Runs a shell text in the person's login shell on the host, with `env` added to its environment. */
   async exec(
     command: string,
     options: RemoteRunOptions & { env?: Record<string, string> } = {},
@@ -76,7 +79,7 @@ export class SshClientProxy {
     return this.#open(session => runRemoteCommand(session, line, options))
   }
 
-  /** The same in a terminal; the channel carries its input and output. `name` shows in its list of processes. */
+  /** Runs a shell text in a terminal and returns its channel. `name` appears in the host's list of processes. */
   async openTerminal(
     command: string,
     { cols, rows, env, name }: { cols: number; rows: number; env?: Record<string, string>; name?: string },
@@ -97,7 +100,7 @@ async function openSftp({ client, hold }: Session): Promise<SFTPWrapper> {
     client.sftp((error, opened) => (error ? reject(error) : resolve(opened))),
   )
   sftp.once('close', hold())
-  // An answer that makes no sense closes the session. Without a listener it would also end the program.
+  // An invalid answer closes the session. Without a listener the error would also end the program.
   return sftp.on('error', () => {})
 }
 

@@ -7,7 +7,7 @@ import type { SshConnectOptions } from './connect.ts'
 import type { SshCredentialService } from './credentials.ts'
 import { expandHome, findAgentSocket } from './ssh-config.ts'
 
-/** How to reach a host that the person is still describing. */
+/** The options for connection settings that are not saved yet. */
 export async function buildConnectConfig(config: SshConnectionConfig): Promise<SshConnectOptions> {
   const { host, port, username, authType, privateKeyPath, passphrase } = config
   const base = { host, port, username, readyTimeout: 10_000 }
@@ -17,7 +17,7 @@ export async function buildConnectConfig(config: SshConnectionConfig): Promise<S
   return { ...base, privateKey: await readFile(expandHome(privateKeyPath)), ...(passphrase && { passphrase }) }
 }
 
-/** How to reach the host of a saved connection. Made anew for each attempt, so that a changed password counts. */
+/** The options for a saved connection. Build them for each attempt, so that a changed password is used. */
 export async function buildConnectConfigFromRow(
   row: Row<'ssh_connections'>,
   credentials: Pick<SshCredentialService, 'getPassword' | 'getPassphrase'>,

@@ -7,7 +7,7 @@ export interface SshConnectOptions {
   host: string
   port: number
   username: string
-  /** Milliseconds until the person is logged in, at the latest. */
+  /** The time limit for connecting and logging in, in milliseconds. */
   readyTimeout?: number
   keepaliveInterval?: number
   keepaliveCountMax?: number
@@ -21,16 +21,16 @@ export interface SshConnectOptions {
 
 interface ConnectHandlers {
   signal?: AbortSignal
-  /** The person's own, unless a test has another. */
+  /** The person's own file by default. */
   knownHostsFile?: string
-  /** Hears of errors after the login; one before it fails the call. */
+  /** Called for errors after the login. An earlier error makes the call fail. */
   onError?: (error: Error) => void
   onClose?: (client: Client) => void
 }
 
 /**
- * Connects and logs in, to a host that shows the key known of it. Every SSH connection of the program starts here.
- * Whoever calls it ends the client.
+ * Connects and logs in, if the host shows its known key. Every SSH connection of the program starts here. The caller
+ * has to end the client.
  */
 export async function connectSsh(
   options: SshConnectOptions,
@@ -39,7 +39,7 @@ export async function connectSsh(
   const knownHost = await KnownHost.read(options.host, options.port, knownHostsFile)
   signal?.throwIfAborted()
   const client = new Client()
-  // Each running command waits for the connection's end.
+  // Each running command listens for the end of the connection.
   client.setMaxListeners(0)
 
   let refusal: Error | undefined

@@ -39,7 +39,7 @@ let manager: SshConnectionManager
 let home: string
 
 beforeEach(() => {
-  // A message that names a file here must not pass for a refused login.
+  // The name contains "auth": an error message with this path must not count as a refused login.
   home = mkdtempSync(join(tmpdir(), 'tolvan-author-'))
   vi.stubEnv('HOME', home)
   told = []
@@ -89,7 +89,7 @@ test('all who ask share one attempt and one handle', async () => {
   expect(manager.getAllConnectionStates()).toEqual({})
 })
 
-test('a push that the host is lost in fails, and the connection comes back by itself', async () => {
+test('a push fails when its connection is lost, and the connection comes back by itself', async () => {
   save()
   const proxy = await manager.connect('box')
   const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd })
@@ -183,7 +183,7 @@ test('more runs on a host than it allows on one connection', async () => {
   onTestFinished(small.close)
   save({ port: small.port, private_key_path: small.keyFile })
   const host = await manager.connect('box')
-  // What is saved now counts from the next `connect` on.
+  // Settings that are saved now are used from the next `connect` on.
   save({ port: 1 })
   const size = { cols: 80, rows: 24 }
   const terminals = await Promise.all(Array.from({ length: 7 }, () => host.openTerminal('read line', size)))
@@ -196,7 +196,7 @@ test('more runs on a host than it allows on one connection', async () => {
   await eventually(() => expect(small.connections()).toBe(0))
 })
 
-test('a connection that is closed while it opens is nobody’s, and the next one starts anew', async () => {
+test('a connection can be closed while it opens, and then be opened again', async () => {
   save()
   const first = manager.connect('box')
   const refused = expect(first).rejects.toThrow('closed while it was opening')
@@ -253,7 +253,7 @@ test('a connection of a task is not opened again', async () => {
   expect(manager.getConnectionState('task:1')).toBe('disconnected')
 })
 
-test('a new host is noted, and refused once it shows another key', async () => {
+test('the key of a new host is stored, and another key is refused later', async () => {
   const knownHosts = join(home, '.ssh/known_hosts')
   mkdirSync(join(home, '.ssh'))
   writeFileSync(knownHosts, 'other.example ssh-ed25519 AAAA')
@@ -289,7 +289,7 @@ test('a new host is noted, and refused once it shows another key', async () => {
   await manager.connect('box')
   await manager.disconnect('box')
 
-  // Nobody can read this one.
+  // A folder in the place of the file, which cannot be read.
   rmSync(knownHosts)
   mkdirSync(knownHosts)
   await manager.connect('box')

@@ -13,7 +13,7 @@ import { connectSsh, type SshConnectOptions } from './connect.ts'
 import type { SshCredentialService } from './credentials.ts'
 import { classifyError, SshAuthError, SshConnectionError } from './errors.ts'
 
-/** What listeners in this process hear; the window hears the same without the proxy. */
+/** The events for listeners in this process. The window gets the same events without the proxy. */
 export type SshPoolEvent = { connectionId: string } & (
   | { type: 'connecting' | 'disconnected' | 'reconnect-failed' }
   | { type: 'connected' | 'reconnected'; proxy: SshClientProxy }
@@ -21,20 +21,20 @@ export type SshPoolEvent = { connectionId: string } & (
   | { type: 'reconnecting'; attempt: number; delayMs: number }
 )
 
-/** Soon after a hiccup, and long enough for a host that restarts. */
+/** Short at first, for a brief interruption, and long enough in total for a host that restarts. */
 const RECONNECT_DELAYS_MS = [1000, 2000, 5000, 10_000, 20_000]
 const DISCONNECT_TIMEOUT_MS = 5000
-/** The slowest line brings an answer sooner. */
+/** Even a slow connection answers within this time. */
 const SILENCE_MS = 3000
 
 interface Connection {
-  /** Stays the same for good: many hold it, over any number of disconnects. */
+  /** Never replaced, since callers keep it across disconnects. */
   readonly proxy: SshClientProxy
-  /** Listed among the program's connections: from the first attempt to `disconnect`. */
+  /** Whether it is one of the program's connections: from the first attempt to `disconnect`. */
   isListed: boolean
-  /** A connection that drops comes back, unless it was closed on purpose or belongs to one task. */
+  /** Whether a lost connection is opened again: not if it was closed on purpose or belongs to one task. */
   reconnects: boolean
-  /** The host refused the login the last time. Whoever goes on trying may have the account locked. */
+  /** The host refused the last login. More attempts could lock the account. */
   isRefused?: boolean
   attempt?: { outcome: Promise<SshClientProxy>; cancellation: AbortController }
   retry?: { attempt: number; timer: NodeJS.Timeout }
@@ -49,7 +49,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
 
   constructor(credentials: SshCredentialService, announce: (event: SshConnectionEvent) => void) {
     super()
-    // Every task on a host listens.
+    // Every task on a host adds a listener.
     this.setMaxListeners(0)
     this.#credentials = credentials
     this.#announce = announce
@@ -63,12 +63,12 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     return (connection.attempt ?? this.#attempt(id, connection, () => this.#savedOptions(id))).outcome
   }
 
-  /** For when nobody has asked for it: a host that refuses the login is left alone until somebody does. */
+  /** Connects without a request of the person, but not to a host that refused the last login. */
   async reach(id: string): Promise<void> {
     if (!this.#connections.get(id)?.isRefused) await this.connect(id)
   }
 
-  /** Opens a connection that is never opened again by itself. Its owner calls `disconnect`. */
+  /** Opens a connection that is not opened again when it is lost. The caller has to `disconnect` it. */
   async connectFromConfig(id: string, options: SshConnectOptions): Promise<SshClientProxy> {
     const connection = this.#get(id)
     connection.reconnects = false
@@ -99,7 +99,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     return Object.fromEntries(this.getConnectionIds().map(id => [id, this.getConnectionState(id)]))
   }
 
-  /** Calls each time a host can be reached again, by itself or because the person connected. The answer ends that. */
+  /** Calls `listener` each time a host is connected or reconnected. The returned function removes the listener. */
   onConnected(listener: (connectionId: string, proxy: SshClientProxy) => void): () => void {
     const onEvent = (event: SshPoolEvent) => {
       if ('proxy' in event) listener(event.connectionId, event.proxy)
@@ -116,7 +116,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
       connection.reconnects = false
       connection.isListed = false
       this.#cancelReconnect(connection)
-      // Whoever waits for the attempt is told, and a `connect` right after this starts a new one.
+      // Callers that wait for the attempt get this error, and a `connect` right after this starts a new one.
       connection.attempt?.cancellation.abort(
         new SshConnectionError('The SSH connection was closed while it was opening'),
       )
@@ -134,7 +134,10 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     if (connection.ending === ending) connection.ending = undefined
   }
 
-  /** Before the program ends: a host that is frozen would keep it waiting for each command. */
+  /**
+   * Called before the program ends. Closes the connections to frozen hosts, since each command there would delay the
+   * end.
+   */
   async cutSilentHosts(patienceMs = SILENCE_MS): Promise<void> {
     const cut = async (connection: Connection) => {
       connection.reconnects = false
@@ -161,7 +164,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     return buildConnectConfigFromRow(row, this.#credentials)
   }
 
-  /** Recorded before anything is awaited, so that all who ask meanwhile share it. */
+  /** Stores the attempt before anything is awaited, so that callers in the meantime share it. */
   #attempt(
     id: string,
     connection: Connection,
@@ -217,9 +220,9 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     }
     log.info('SshConnectionManager: connection ready', { connectionId: id })
     if (proxy.isConnected) proxy.client.end()
-    // Not by the saved settings, which may name another host by then.
+    // Uses the same options, since the saved settings may name another host by then.
     proxy.update(client, () => connectSsh(options))
-    // Everything that runs on the host needs it.
+    // Read early, since every command on the host needs the profile.
     void proxy.getRemoteShellProfile()
     const type = connection.retry ? 'reconnected' : 'connected'
     this.#cancelReconnect(connection)
@@ -255,7 +258,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     try {
       await this.connect(id)
     } catch (error) {
-      // Closed on purpose meanwhile, and perhaps opened again.
+      // The connection was closed on purpose meanwhile, and perhaps opened again.
       if (connection.retry !== retry) return
       if (error instanceof SshAuthError) {
         log.error('SshConnectionManager: reconnect stopped — auth failure', { connectionId: id })

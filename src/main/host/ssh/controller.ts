@@ -21,7 +21,7 @@ import { installNode, probeCoreDeps, withHost } from './host-preparation.ts'
 import { listRemoteFolder } from './list-folder.ts'
 
 export function createSshController(connections: SshConnectionManager, credentials: SshCredentialService) {
-  /** What was left blank of a saved connection. It goes only to the host and the user that it was stored for. */
+  /** Adds stored secrets that were left blank, but only for the host and the user for which they were stored. */
   async function withStoredSecrets(config: SshConnectionConfig): Promise<SshConnectionConfig> {
     const saved = findConnection(config.id)
     if (!saved || !isSameLogin(saved, config)) return config
@@ -54,7 +54,7 @@ export function createSshController(connections: SshConnectionManager, credentia
         metadata: JSON.stringify({ worktreesDir: saved.worktreesDir }),
       }
       const storeSecrets = await credentials.encryptCredentials(saved.id, { password, passphrase })
-      // Together: neither secrets of a connection that is not there, nor one that cannot log in.
+      // Stored together, so that neither the connection nor its secrets exist without the other.
       transaction(() => {
         assertNameIsFree(saved.id, saved.name)
         run(
@@ -85,7 +85,7 @@ export function createSshController(connections: SshConnectionManager, credentia
       await connections.connect(id)
       return connections.getConnectionState(id)
     },
-    /** While the person looks at what is there, and has not asked. */
+    /** Connects while the person looks at something on the host, without a request to connect. */
     reach: (id: string): Promise<void> => connections.reach(id),
     disconnect: (id: string): Promise<void> => connections.disconnect(id),
     getState: (id: string): 'connected' | 'disconnected' =>

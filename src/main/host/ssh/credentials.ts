@@ -1,4 +1,4 @@
-/** What is needed of the store that keeps secrets encrypted. */
+/** The part of the store for encrypted secrets that is used here. */
 interface SecretsStore {
   getSecret(key: string): Promise<string | null>
   encryptSecret(secret: string): Promise<string>
@@ -8,7 +8,10 @@ interface SecretsStore {
 
 type Kind = 'password' | 'passphrase'
 
-/** The password and the private key's passphrase of each saved connection. No row and no answer ever holds them. */
+/**
+ * The password and the private key's passphrase of each saved connection. Neither is in a database row or ever sent to
+ * the window.
+ */
 export class SshCredentialService {
   readonly #secrets: SecretsStore
 
@@ -53,7 +56,7 @@ export class SshCredentialService {
     store()
   }
 
-  /** Returns a function that stores them without a wait, for use inside a transaction. */
+  /** Returns a function that stores the secrets synchronously, for use inside a transaction. */
   async encryptCredentials(
     connectionId: string,
     { password, passphrase }: { password?: string; passphrase?: string },

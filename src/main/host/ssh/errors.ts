@@ -11,7 +11,7 @@ export class SshConnectionError extends Error {
   override readonly name = 'SshConnectionError'
 }
 
-/** Tells by the client's own word for the kind of failure first: a host may well be called "auth.example". */
+/** Checks the client's kind of error before the message, since a host may be called "auth.example". */
 export function classifyError(error: Error & { level?: string }): SshAuthError | SshTimeoutError | SshConnectionError {
   if (error instanceof SshConnectionError) return error
   const message = error.message.toLowerCase()

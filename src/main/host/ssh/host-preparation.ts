@@ -12,7 +12,7 @@ const NVM_INSTALLER = {
   sha256: '8e45fa547f428e9196a5613efad3bfa4d4608b74ca870f930090598f5af5f643',
 }
 
-/** Works on a host over a connection of its own, which needs not be saved. */
+/** Runs `work` on a host over a temporary connection, which need not be saved. */
 export async function withHost<T>(options: SshConnectOptions, work: (host: SshClientProxy) => Promise<T>): Promise<T> {
   const client = await connectSsh(options)
   const host = new SshClientProxy()
@@ -38,7 +38,7 @@ export async function probeCoreDeps(host: SshClientProxy): Promise<CoreDepsStatu
   }
 }
 
-/** Installs Node.js for the person on the host. Returns all that the installation said. */
+/** Installs Node.js for the person on the host. Returns the whole output of the installation. */
 export async function installNode(
   host: SshClientProxy,
   installer = NVM_INSTALLER,
@@ -49,18 +49,18 @@ export async function installNode(
   return { success: !exitCode && !signal, output: stdout }
 }
 
-/** Downloads the installer whole and runs it only when it is the one that is expected. */
+/** Downloads the installer, and runs it only if it has the expected checksum. */
 function nvmInstallCommand({ url, sha256 }: typeof NVM_INSTALLER): string {
   return [
     'installer=$(mktemp)',
     `trap 'rm -f "$installer"' EXIT`,
     `curl -fsSL -o "$installer" ${quoteShellArg(url)}`,
-    // The second program is what macOS has.
+    // On macOS the program is called `shasum`.
     `{ { sha256sum "$installer" 2>/dev/null || shasum -a 256 "$installer"; } | grep -q '^${sha256} ' ||
       { echo 'The downloaded installer is not the expected one and was not run.'; false; }; }`,
     'bash "$installer"',
     'export NVM_DIR="$HOME/.nvm"',
-    // Its status only tells whether a version is in use.
+    // The exit code of `nvm.sh` only tells whether a version is in use, so it is ignored.
     '{ [ ! -s "$NVM_DIR/nvm.sh" ] || . "$NVM_DIR/nvm.sh" || true; }',
     'nvm install 24',
     'nvm alias default 24',

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path'
 import { log } from '../../core/log/index.ts'
 import { SshConnectionError } from './errors.ts'
 
-/** All that the client speaks, in its order. */
+/** All algorithms that the client supports, in its own order. */
 const HOST_KEY_ALGORITHMS = [
   'ssh-ed25519',
   'ecdsa-sha2-nistp256',
@@ -39,7 +39,7 @@ export class KnownHost {
   static async read(host: string, port: number, file = join(homedir(), '.ssh', 'known_hosts')): Promise<KnownHost> {
     const name = (port === 22 ? host : `[${host}]:${port}`).toLowerCase()
     const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      // For OpenSSH all hosts are new then. It is mostly a file that "sudo ssh" has made.
+      // OpenSSH then treats all hosts as new. The cause is mostly a file that "sudo ssh" has created.
       if (error.code !== 'ENOENT') log.warn('KnownHost: the known hosts could not be read', { error: error.message })
       return ''
     })
@@ -53,7 +53,7 @@ export class KnownHost {
     return [...HOST_KEY_ALGORITHMS.filter(isListed), ...HOST_KEY_ALGORITHMS.filter(name => !isListed(name))]
   }
 
-  /** Notes the key of a host that is not listed yet; fails when a listed host shows another key. */
+  /** Stores the key of a host that is not listed yet. Throws when a listed host shows another key. */
   async verify(blob: Buffer): Promise<void> {
     const type = blob.subarray(4, 4 + blob.readUInt32BE()).toString()
     const key = blob.toString('base64')
@@ -69,7 +69,7 @@ export class KnownHost {
       )
     }
     await this.#note(`${this.#name} ${type} ${key}\n`).catch((error: Error) => {
-      // Some people have a file that nobody may write to. OpenSSH connects then too.
+      // Some people have a read-only file. OpenSSH connects then too.
       log.warn('KnownHost: the key of a new host could not be noted', { host: this.#name, error: error.message })
     })
   }

@@ -18,8 +18,8 @@ const CAPTURE_TIMEOUT_MS = 5000
 type Run = (command: RemoteCommand, timeout: number) => Promise<RemoteResult>
 
 /**
- * Asks the host for the person's login shell and for the environment that it builds. Programs that version managers
- * install are found only there. Never fails: a host that answers nothing gets the plain `sh`.
+ * Reads the person's login shell on the host and the environment that it builds, since programs of version managers are
+ * found only there. Never fails: the plain `sh` is used if the host does not answer.
  */
 export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellProfile> {
   /** Runs a line as it is, in the host's own shell and without the person's environment. */
@@ -33,16 +33,16 @@ export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellPr
       return ''
     }
   }
-  // In a line of its own, as some shells read files before it that print something.
+  // Printed on a line of its own, since some shells first run files that print something.
   const shell = normalizeRemoteShell((await ask(`printf '\\n%s' "$SHELL"`, SHELL_TIMEOUT_MS)).split('\n').at(-1)!)
   const guard = buildRemoteShellProcessEnvPrefix(SHELL_ENV_CAPTURE_GUARD)
   const printEnv = `${guard}${quoteShellArg(shell)} ${remoteShellEnvCaptureFlag(shell)} ${quoteShellArg(PRINT_ENV_COMMAND)}`
-  // By way of a file: what the login files leave running in the background would hold the channel open.
+  // Written to a file, since background programs of the login files would keep the channel open.
   const capture =
     'file=$(mktemp) && exec 3>"$file" 4<"$file" && rm -f "$file" && ' +
     `${printEnv} </dev/null >&3 2>/dev/null && cat <&4`
-  // Each command runs in a login shell of its own, so without an answer nothing is laid over what that one builds: the
-  // host's plain path would hide the person's programs.
+  // Each command runs in a login shell of its own. So without an answer no variables are added, since the host's plain
+  // path would hide the person's programs.
   const env = await ask(`/bin/sh -c ${quoteShellArg(capture)}`, CAPTURE_TIMEOUT_MS)
   return { shell, env: parseEnvOutput(env) }
 }

@@ -38,16 +38,16 @@ test('a command has the login environment, and its own variables show in no list
 })
 
 test('the login files are asked for their variables, and may leave a program running', async () => {
-  // It holds the output until the host is gone.
+  // The program keeps the output open until the host is gone.
   changeLogin(`${LOGIN}\nwhile [ -e "$HOME" ]; do sleep 0.1; done &`)
   const session = { client: proxy.client, hold: () => () => {} }
   const { env } = await captureRemoteShellProfile(command => runRemoteCommand(session, command))
   expect(env).toMatchObject({ LINES2: 'a\nb', ZSH_TMUX_AUTOSTARTED: 'true' })
 })
 
-test('what the login files print is no part of an answer', async () => {
+test('the output of login files is not part of a result', async () => {
   changeLogin(`${LOGIN}\necho 'Disk=80% full'; echo warning >&2`)
-  // Some hosts read this one for each command.
+  // Some hosts run this file for each command.
   writeFileSync(join(sshd.home, '.bashrc'), 'printf Hello')
   onTestFinished(() => rmSync(join(sshd.home, '.bashrc')))
   const talkative = await connectTestHost(sshd)
@@ -63,8 +63,8 @@ test('what the login files print is no part of an answer', async () => {
   await expect(late).rejects.toMatchObject({ partial: said })
 })
 
-test('a terminal takes the variables unseen, and then what is typed', async () => {
-  // Characters on which a terminal acts.
+test('a terminal reads the variables without showing them, and then the typed text', async () => {
+  // Control characters to which a terminal reacts.
   const secret = `a\r\n\u0003\u0004\u0011\u0013'b`
   const terminal = await proxy.openTerminal(
     'printf %s "$SECRET" | od -An -tx1; read line; echo "got $line"; tput cols',
@@ -116,7 +116,7 @@ test.each([
   await expect(proxy.exec(command)).resolves.toMatchObject(result)
 })
 
-test('characters survive however the output is cut', async () => {
+test('characters survive when the output is split inside them', async () => {
   const text = 'ä€𝄞'.repeat(20_000)
   let streamed = ''
   const command = `yes '${text.slice(0, 400)}' | head -n 2000`
@@ -135,7 +135,7 @@ test('a command ends when its time is up, the caller has enough or nobody waits 
   await expect(cancelled).rejects.toBe(reason)
 })
 
-test('a program that goes on after its time is up keeps its room on the host, and then gives it back', async () => {
+test('a program that runs on after its time limit keeps its session until it ends', async () => {
   const small = await startSshd({ config: ['MaxSessions 1'] })
   onTestFinished(small.close)
   const host = await connectTestHost(small)

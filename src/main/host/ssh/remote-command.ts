@@ -10,21 +10,21 @@ export interface RemoteRunOptions {
   /** Characters of output that are accepted; beyond it the command is ended and the call fails. */
   maxBuffer?: number
   signal?: AbortSignal
-  /** Gets the output as it comes, and the result none of it. An answer of `false` ends the command. */
+  /** Gets the output as it arrives, which is then missing in the result. Returning `false` ends the command. */
   onStdout?: (chunk: string) => boolean | void
 }
 
 export interface RemoteResult {
   stdout: string
   stderr: string
-  /** Absent when a signal ended the command, and when the host did not say. */
+  /** Absent when a signal ended the command, and when the host did not send it. */
   exitCode?: number
   /** The signal that ended the command, such as "SIGKILL". */
   signal?: string
 }
 
 export class RemoteCommandTimeoutError extends SshTimeoutError {
-  /** What the command had said by then. */
+  /** The output until then. */
   readonly partial: RemoteResult
 
   constructor(timeout: number, partial: RemoteResult) {
@@ -34,7 +34,7 @@ export class RemoteCommandTimeoutError extends SshTimeoutError {
 }
 
 export class RemoteCommandOutputError extends Error {
-  /** What was accepted, and a little more. */
+  /** The accepted output, and a little more. */
   readonly partial: RemoteResult
 
   constructor(partial: RemoteResult) {
@@ -56,7 +56,7 @@ export function openRemoteCommand(
         reject(error)
         return
       }
-      // The host closes it when the program has ended, which may be long after nobody waits for it any more.
+      // The host closes the channel when the program has ended. The caller may have stopped waiting long before.
       channel.once('close', release)
       channel.write(command.input)
       resolve(channel)
@@ -64,7 +64,7 @@ export function openRemoteCommand(
   })
 }
 
-/** What comes behind the mark; undefined as long as the mark has not come. */
+/** The text after the mark, or undefined if the mark has not arrived yet. */
 function behind(mark: string | undefined, text: string): string | undefined {
   if (mark === undefined) return text
   const start = text.indexOf(mark)
@@ -85,7 +85,7 @@ export async function runRemoteCommand(
   let hasBegun = false
   const said = () => ({
     stdout: onStdout ? '' : (behind(mark, stdout) ?? ''),
-    // A command that has not begun may have failed over what the login files say here.
+    // If the command has not started, the output of the login files may tell why.
     stderr: behind(mark, stderr) ?? stderr,
   })
 
@@ -105,7 +105,7 @@ export async function runRemoteCommand(
       const run = async () => {
         const channel = await openRemoteCommand(session, command)
         const stop = () => {
-          // OpenSSH passes it on, but not to root's commands: those end when they next write.
+          // OpenSSH forwards the signal, but not to commands of root. Those end when they next write.
           channel.signal('TERM')
           channel.close()
         }

@@ -7,7 +7,7 @@ export interface RemoteShellProfile {
 const DEFAULT_REMOTE_SHELL = '/bin/sh'
 const LOGIN_SHELLS = new Set(['bash', 'ksh', 'zsh'])
 const BASIC_POSIX_SHELLS = new Set(['dash', 'sh'])
-/** They describe the shell that was asked, not the one that runs the next command. */
+/** These describe the shell that was asked, not the one that runs the next command. */
 const VOLATILE_ENV_KEYS = new Set(['_', 'PWD', 'OLDPWD', 'SHLVL', 'COLUMNS', 'LINES'])
 
 export function quoteShellArg(arg: string): string {
@@ -58,24 +58,25 @@ function forwardable(env: Record<string, string>): [string, string][] {
   return Object.entries(env).filter(([name]) => shouldForwardEnvKey(name))
 }
 
-/** What a host is asked to run. */
+/** A command as it is sent to a host. */
 export interface RemoteCommand {
   line: string
   /** To be written to the command's standard input as soon as it is open. */
   input: string
-  /** Behind it the command's own output begins, on both streams: login files print, too. */
+  /** The command's own output starts after this text, on both streams, since login files may print something first. */
   mark?: string
 }
 
 const MARK = '\x1etolvan\x1e'
-/** In other characters, as a shell that was told to repeats each line that it runs. */
+/** Written as escapes, since some shells print each line that they run, and must not print the mark by that. */
 const PRINT_MARK = String.raw`printf '\036tolvan\036'; printf '\036tolvan\036' >&2`
 
 /**
- * Runs a shell text in the person's login shell on the host, with the captured variables and `env` over them.
+ * Builds a command that runs a shell text in the person's login shell on the host, with the captured variables and
+ * `env`.
  *
- * All of it travels in the input. The line can be read by everybody on the host in the list of processes, and it is
- * taken apart by whatever shell the host starts: fish and tcsh see other things in quotes than a POSIX shell.
+ * The text is sent as input, since everybody on the host can read the command line in the list of processes. Also, the
+ * host may parse that line with any shell, and fish and tcsh treat quotes differently from a POSIX shell.
  */
 export function buildRemoteShellCommand(
   profile: RemoteShellProfile,
@@ -88,8 +89,8 @@ export function buildRemoteShellCommand(
   const setUp = terminal ? 'stty echo icanon isig ixon' : `exec </dev/null; ${PRINT_MARK}`
   const text = `#{\n${variables}${setUp}; ${command}\n#}`
   const size = Buffer.byteLength(text)
-  // What the person types into a terminal may follow at once, so not a byte more may be read there. It also turns each
-  // Return into the end of a line, so that character travels as another.
+  // In a terminal, typed text may follow at once, so exactly this many bytes are read. A terminal also converts
+  // carriage returns, so they are sent as another character.
   const read = terminal ? `dd bs=1 count=${size} 2>/dev/null | tr "\\001" "\\015"` : `head -c ${size}`
   const script =
     `tolvan_text=$(${read}); case $tolvan_text in "#{"*"#}") eval "$tolvan_text";; ` +
@@ -97,11 +98,12 @@ export function buildRemoteShellCommand(
   const label = name === undefined ? '' : ` # ${name}`
   return {
     line: `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script + label)}`,
-    // The last three make up for a first line that the login files took, or the script would wait for them for ever.
+    // The line breaks replace a first line that the login files may have read. Otherwise the script would wait for
+    // ever.
     input: terminal ? text.replaceAll('\r', '\u0001') : `${text}\n\n\n`,
     mark: terminal ? undefined : MARK,
   }
 }
 
-/** A new terminal shows none of its first input and acts on none of it, until the script above has read it. */
+/** A new terminal neither shows nor interprets its first input, until the script above has read it. */
 export const TERMINAL_MODES = { ECHO: 0, ICANON: 0, ISIG: 0, IXON: 0 } as const

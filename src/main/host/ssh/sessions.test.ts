@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 
 import { SshSessions } from './sessions.ts'
 
-test('a further connection that ends after a rest gets nothing new to do', async () => {
+test('a further connection that closes because it is idle gets no new session', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   // Ending takes a while, so none of them has closed by the end of the test.

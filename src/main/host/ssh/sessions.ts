@@ -6,15 +6,15 @@ import { SshConnectionError } from './errors.ts'
 
 /** OpenSSH's own limit. A host with a lower one refuses a session, and the connection's limit is known from then on. */
 const SESSIONS_PER_CONNECTION = 10
-/** Keeps a further connection for the next burst of commands. */
+/** How long an idle further connection is kept for the next burst of commands. */
 const IDLE_MS = 60_000
-/** How long to hope that another session ends, when the host allows no further connection. */
+/** How long to wait for another session to end, when the host allows no further connection. */
 const PATIENCE_MS = 10_000
 
-/** Room for one command, terminal or file transfer. */
+/** A session on a connection, for one command, terminal or file transfer. */
 export interface Session {
   client: Client
-  /** Keeps the room taken until the returned function is called, also after the work that got the session has settled. */
+  /** Keeps the session in use until the returned function is called, even after the work that opened it has settled. */
   hold: () => () => void
 }
 
@@ -22,14 +22,14 @@ interface Line {
   client: Client
   sessions: number
   limit: number
-  /** The host knows of no session on it, so if it refuses the next one, it has no room anywhere. */
+  /** No session is open on this connection. If the host refuses the next one, another connection would not help. */
   isFresh: boolean
   idle?: NodeJS.Timeout
 }
 
 /**
- * Finds room for commands, terminals and file transfers. A host allows few sessions on one connection, and a person may
- * well have twenty agents there. The others get further connections, which close when nothing runs over them.
+ * Opens sessions for commands, terminals and file transfers. A host allows few sessions on one connection, but a person
+ * may have twenty agents there. So further connections are opened, and closed when nothing uses them.
  */
 export class SshSessions {
   readonly #main: Line
@@ -68,17 +68,17 @@ export class SshSessions {
     return this.open(open)
   }
 
-  /** Cuts all connections when the host says nothing for so long. What runs over them fails then, and waits no more. */
+  /** Closes all connections if the host does not answer in time, so that their commands fail instead of waiting. */
   async cutIfSilent(patienceMs: number): Promise<void> {
     const { client } = this.#main
-    // Each host answers this, if only that it has no such thing to undo.
+    // Every host answers this request, if only with an error.
     const answer = new Promise<boolean>(resolve => client.unforwardIn('', 0, () => resolve(true)))
     const silence = delay(patienceMs, false, { ref: false })
     if (await Promise.race([answer, silence]).catch(() => false)) return
     for (const line of [this.#main, ...this.#further]) line.client.destroy()
   }
 
-  /** The first connection is its owner's to end. */
+  /** Closes all connections but the first one, which its owner has to end. */
   end(): void {
     this.#isOver = true
     for (const line of this.#further) this.#close(line)
@@ -110,7 +110,7 @@ export class SshSessions {
     if (line.sessions === 0 && this.#further.has(line)) line.idle = setTimeout(() => this.#close(line), IDLE_MS)
   }
 
-  /** Forgotten first: nothing may start on a connection that is ending. */
+  /** Removes the connection first, so that nothing new starts on it. */
   #close(line: Line): void {
     this.#further.delete(line)
     clearTimeout(line.idle)

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 
 export interface SshConfigHost {
-  /** The text behind `Host`; several names stay one text. */
+  /** The text after `Host`. Several names are not split. */
   host: string
   hostname?: string
   user?: string

@@ -7,13 +7,13 @@ import { SshCredentialService } from './credentials.ts'
 
 type TestHost = { host: string; port: number; username: string; keyFile: string; folder: string }
 
-/** For tests of what works on a host: a handle that loses its connection as a pooled one does, but stays lost. */
+/** For tests: a proxy like those of the connection manager, but without reconnects. */
 export async function connectTestHost(sshd: TestHost, proxy = new SshClientProxy()): Promise<SshClientProxy> {
   const { host, port, username, folder } = sshd
   const options = { host, port, username, privateKey: await readFile(sshd.keyFile) }
   const knownHostsFile = join(folder, 'known_hosts')
   const client = await connectSsh(options, { knownHostsFile, onClose: () => proxy.invalidate() })
-  // A busy machine takes its time for as many commands as one connection may run.
+  // On a busy machine, tests may run more commands at once than one connection allows.
   proxy.update(client, () => connectSsh(options, { knownHostsFile }))
   return proxy
 }
