@@ -11,7 +11,7 @@ import { projectManager } from '../projects/index.ts'
 import { taskManager } from '../tasks/index.ts'
 import { resolveWorkspace } from '../workspaces/index.ts'
 
-/** What the window does with the working copy of a live task. */
+/** The window's requests for the working copy of a live task. */
 export const gitController = createRPCController({
   getFullStatus: readStatus('getFullStatus', readFullStatus),
   getStatus: readStatus('getStatus', ({ git }) => git.getStatus()),
@@ -149,7 +149,7 @@ interface WorkingCopy {
 
 type Run<Args extends unknown[], T> = (copy: WorkingCopy, ...args: Args) => Promise<T>
 
-/** A request for one working copy. Only what `run` throws makes the request itself fail. */
+/** A request for one working copy. It only rejects when `run` throws. */
 function request<Args extends unknown[], T, E>(run: Run<Args, Result<T, E>>) {
   return async (
     projectId: string,
@@ -158,7 +158,7 @@ function request<Args extends unknown[], T, E>(run: Run<Args, Result<T, E>>) {
   ): Promise<Result<T, E | { type: 'not_found' }>> => {
     const workspace = resolveWorkspace(projectId, workspaceId)
     if (!workspace) return err({ type: 'not_found' })
-    // A workspace's own id holds the branch's name, which is nobody else's business.
+    // A workspace's own id contains the branch's name, which analytics must not get.
     const isHere = (taskId: string) => taskManager.getWorkspaceId(taskId) === workspaceId
     const record: WorkingCopy['record'] = (event, properties) =>
       telemetryService.capture(event, {
@@ -170,7 +170,7 @@ function request<Args extends unknown[], T, E>(run: Run<Args, Result<T, E>>) {
   }
 }
 
-/** A request whose failures are all alike. The log gets the arguments that have names. */
+/** A request with one type of error. The log gets the arguments that have names. */
 function attempt<Args extends unknown[], T>(method: string, names: string[], run: Run<Args, T>) {
   return request(async (copy, ...args: Args): Promise<Result<T, { type: 'git_error'; message: string }>> => {
     try {
@@ -184,7 +184,7 @@ function attempt<Args extends unknown[], T>(method: string, names: string[], run
   })
 }
 
-/** With the size in place of a text that is too long for an editor. */
+/** For a text that is too long for an editor, returns only its size. */
 async function ofShortText(reading: Promise<string | null>): Promise<GitText> {
   try {
     return { content: await reading }
@@ -194,7 +194,9 @@ async function ofShortText(reading: Promise<string | null>): Promise<GitText> {
   }
 }
 
-/** On a host nobody tells of commits. The window looks at the status there all the time, and so hears of them too. */
+/**
+ * Commits on a host are not watched. But the window reads the status there all the time, so commits are detected here.
+ */
 async function readFullStatus({ git, projectId, workspaceId }: WorkingCopy): Promise<FullGitStatus> {
   if (gitWatcherRegistry.isWatched(projectId, workspaceId)) return git.getFullStatus()
   const [status, tips] = await Promise.all([git.getFullStatus(), git.getTips()])

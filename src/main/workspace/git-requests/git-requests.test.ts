@@ -33,7 +33,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true })
 })
 
-/** Lets a task live in the repository. */
+/** Makes a task live in the repository. */
 async function occupy({ path }: TestRepository): Promise<void> {
   vi.spyOn(taskManager, 'getActiveTaskIds').mockReturnValue(['other', 't'])
   vi.spyOn(taskManager, 'getWorkspaceId').mockImplementation(taskId => (taskId === 't' ? 'w' : 'elsewhere'))
@@ -42,14 +42,14 @@ async function occupy({ path }: TestRepository): Promise<void> {
   await workspaceRegistry.acquire('w', 'p', async () => ({ workspace, start() {}, end }))
 }
 
-test('a working copy in which no task lives answers nothing', async () => {
+test('requests for a working copy without a live task fail', async () => {
   for (const handler of Object.values(gitController) as ((...args: unknown[]) => Promise<unknown>)[]) {
     expect(await handler('p', 'gone', 'x', 'y')).toEqual({ success: false, error: { type: 'not_found' } })
   }
   expect(capture).not.toHaveBeenCalled()
 })
 
-test('files are staged, taken back and discarded, one, some or all', async () => {
+test('files are staged, unstaged and discarded, one, some or all', async () => {
   const repository = TestRepository.create(join(folder, 'repository'))
   repository.commit('first', { a: '1\n', b: '1\n', c: '1\n' })
   repository.write({ a: '2\n', b: '2\n', c: '2\n' })
@@ -100,8 +100,8 @@ test('more changes than can be shown are refused, and none is lost', async () =>
   expect(capture).not.toHaveBeenCalled()
 })
 
-test('commits go out and come in, and a refusal keeps its reason', async () => {
-  // It has commits that its remote lacks, and lacks one that is there.
+test('commits are pushed and pulled, and a refusal gives its reason', async () => {
+  // The clone has commits that its remote lacks, and lacks one that the remote has.
   const repository = openRepository('apart from its remote', folder)
   await occupy(repository)
   const event = (name: string, properties: object) =>
@@ -127,7 +127,7 @@ test('commits go out and come in, and a refusal keeps its reason', async () => {
   expect(await gitController.getFileAtRef('p', 'w', 'gone', 'HEAD')).toEqual({ success: true, data: { content: null } })
 })
 
-test('whoever looks at the status of a folder that nobody watches hears of what git did there', async () => {
+test('reading the status of a folder that is not watched reports what git did there', async () => {
   const repository = TestRepository.create(join(folder, 'repository'))
   repository.commit('first', { a: '1\n' })
   const remote = TestRepository.create(join(folder, 'remote'), '--bare')
@@ -148,7 +148,7 @@ test('whoever looks at the status of a folder that nobody watches hears of what 
   expect(await heard()).toEqual([])
   repository.git('add', '-A')
   expect(await heard()).toEqual(['index'])
-  // As many lines have changed as before.
+  // The number of changed lines is the same as before.
   repository.write({ a: '3\n' })
   repository.git('add', '-A')
   expect(await heard()).toEqual(['index'])

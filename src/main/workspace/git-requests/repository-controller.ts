@@ -12,7 +12,7 @@ import { resolveWorkspace } from '../workspaces/index.ts'
 
 type NotFound = { type: 'not_found' }
 
-/** What the window does with a project's repository as a whole. */
+/** The window's requests for a project's repository as a whole. */
 export const repositoryController = createRPCController({
   getBranches: async (projectId: string) => resolveRepository(projectId).getBranchesPayload(),
   getLocalBranches: async (projectId: string, workspaceId?: string) =>
@@ -21,7 +21,7 @@ export const repositoryController = createRPCController({
     resolveRepository(projectId, workspaceId).getRemoteBranchesPayload(),
   getRemotes: async (projectId: string) => resolveRepository(projectId).getRemotes(),
 
-  /** With `isKnown` the remote is there already, and gets this address. */
+  /** With `isKnown` the remote exists already, and only gets this address. */
   async addRemote(
     projectId: string,
     name: string,
@@ -63,7 +63,7 @@ export const repositoryController = createRPCController({
     return result
   },
 
-  /** Has the commits of a pull request at hand, and leaves all branches as they are. */
+  /** Fetches the commits of a pull request without changing any branch. */
   async fetchPullRequest(
     projectId: string,
     workspaceId: string | undefined,
@@ -73,7 +73,7 @@ export const repositoryController = createRPCController({
     return resolveRepository(projectId, workspaceId).fetchPullRequest(source)
   },
 
-  /** Makes the branch that the pull request has on its side, or brings it up to date. */
+  /** Creates or updates a local branch with the pull request's commits. */
   async fetchPrForReview(
     projectId: string,
     prNumber: number,

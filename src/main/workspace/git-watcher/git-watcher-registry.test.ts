@@ -15,7 +15,7 @@ let repository: TestRepository
 let registry: GitWatcherRegistry
 let projects: HookBus<any>
 let tasks: HookBus<any>
-/** What the window was told, as "kind workspace" or "kind branch branch". */
+/** The events that the window got, as "kind workspace" or "kind branch branch". */
 let told: string[]
 
 beforeEach(() => {
@@ -44,16 +44,16 @@ const live = (taskId: string, workspaceId: string, worktreeGitDir?: string) =>
 const over = (taskId: string, workspaceId: string) =>
   tasks._emit('task:torn-down', { projectId: 'p', taskId, workspaceId })
 
-/** Does something, and gives what the window hears of it until it has heard all that is expected. */
+/** Runs the action, and waits until the window has got exactly the expected events. */
 async function heard(action: () => void, ...expected: string[]): Promise<void> {
   told = []
   action()
   await waitFor(expected.join(', '), () => expected.every(change => told.includes(change)))
-  // Nothing else came before or between.
+  // No other event was sent before or in between.
   expect([...new Set(told)].toSorted()).toEqual(expected.toSorted())
 }
 
-test('branches, remotes and settings that another program changes are told by name', async () => {
+test('changes of branches, remotes and settings by another program are reported with their names', async () => {
   TestRepository.clone(repository.path, join(folder, 'clone'))
   const clone = repository.beside('clone')
   await open(clone.path)
@@ -64,14 +64,14 @@ test('branches, remotes and settings that another program changes are told by na
   await heard(() => clone.git('config', 'user.name', 'Bo'), 'config')
 })
 
-test('what may have changed anything is told without names', () => {
+test('a change that may affect everything is reported without names', () => {
   const kinds = (...files: string[]) => readRefChanges(new Set(files), '')
   expect(kinds('packed-refs')).toEqual([{ kind: 'local-refs' }, { kind: 'remote-refs' }])
   expect(kinds('refs/remotes/origin')).toEqual([{ kind: 'remote-refs' }])
   expect(kinds('FETCH_HEAD', 'index', 'worktrees/x/HEAD')).toEqual([])
 })
 
-test('a working copy is told of as long as one task lives in it', async () => {
+test('changes of a working copy are reported as long as one task is live in it', async () => {
   repository.git('worktree', 'add', '-q', '-b', 'task', '../worktree')
   const worktree = repository.beside('worktree')
   await open(repository.path)
@@ -88,7 +88,7 @@ test('a working copy is told of as long as one task lives in it', async () => {
     'head task copy',
     'local-refs task',
   )
-  // Of the files that belong to the working copy only the log changes.
+  // Of the working copy's own files only the log changes.
   await heard(() => worktree.git('reset', '-q', '--soft', 'HEAD~1'), 'head task copy', 'local-refs task')
   over('c', 'task copy')
   worktree.git('checkout', '-q', '--detach')
@@ -100,7 +100,7 @@ test('a working copy is told of as long as one task lives in it', async () => {
   await heard(() => repository.git('branch', 'heard'), 'local-refs heard')
 })
 
-test('a project that is itself a worktree is told of like any other', async () => {
+test('changes of a project that is itself a worktree are reported too', async () => {
   repository.git('worktree', 'add', '-q', '-b', 'task', '../worktree')
   const worktree = repository.beside('worktree')
   await open(worktree.path)

@@ -20,22 +20,22 @@ interface Surroundings {
   taskManager: { hooks: Pick<TaskManager['hooks'], 'on'> }
 }
 
-/** What git has in a working copy. */
+/** The state of a working copy, by which changes are detected. */
 export interface GitState extends Tips {
   branch: string | null
 }
 
 interface WatchedProject {
   watch?: FolderWatch
-  /** Where live tasks work, by workspace. Several tasks may share one. */
+  /** The workspaces of live tasks. Several tasks may share one. */
   workspaces: Map<string, { gitDir: string; taskIds: Set<string> }>
 }
 
-/** Tells what happens to the repositories of open projects on this machine, whoever does it. */
+/** Reports changes in the repositories of open projects on this machine, whoever makes them. */
 export class GitWatcherRegistry {
   readonly #hooks = new HookBus<GitWatcherHooks>('GitWatcherRegistry')
   readonly #projects = new Map<string, WatchedProject>()
-  /** By workspace: what was seen last where nobody watches. */
+  /** The last known state of workspaces that are not watched. */
   readonly #seen = new Map<string, GitState>()
   readonly #surroundings: Surroundings
 
@@ -74,14 +74,14 @@ export class GitWatcherRegistry {
   }
 
   /**
-   * Tells what has happened since the last time in a working copy that is not watched, for whoever looks there now and
-   * then. `ownRepository` says that its branches are not the project's.
+   * Reports what has changed since the last call in a working copy that is not watched. `ownRepository` says that its
+   * branches are not the project's.
    */
   compare(projectId: string, workspaceId: string, state: GitState, ownRepository: boolean): void {
     const before = this.#seen.get(workspaceId)
     this.#seen.set(workspaceId, state)
     if (!before) return
-    // As the watched folder of a repository would show it.
+    // The same file names as a watcher would report.
     const files = new Set<string>()
     if (state.staged !== before.staged) files.add('index')
     if (state.branch !== before.branch) files.add('HEAD')
@@ -101,7 +101,7 @@ export class GitWatcherRegistry {
     this.#seen.clear()
   }
 
-  /** Begins at once: the window reads the repository as soon as it hears that the project is open. */
+  /** Starts at once, since the window reads the repository as soon as it knows that the project is open. */
   async #startWatching(projectId: string, repoPath: string): Promise<void> {
     const project: WatchedProject = { workspaces: new Map() }
     this.#projects.set(projectId, project)
@@ -113,7 +113,7 @@ export class GitWatcherRegistry {
         isNeedless: path => !isTelling(path),
         onError: warn,
         onChanges: changes => {
-          // Git writes each file beside its place, under a name that no branch can have.
+          // Git first writes each file to a lock file beside it. No branch name can end with ".lock".
           const files = changes.filter(({ path, entryType }) => entryType === 'file' && !path.endsWith('.lock'))
           this.#tell(projectId, project, new Set(files.map(({ path }) => path)), ownGitDir)
         },

@@ -1,12 +1,15 @@
 import type { GitRefChange, GitWorkspaceChange } from '#shared/events.ts'
 import { branchRef, remoteRef, type ObjectRef } from '#shared/git.ts'
 
-/** Those of a repository's folders that hold what is read below. Most of its files are in the others. */
+/**
+ * Whether a folder in a repository contains files that are read below. Most of a repository's files are in other
+ * folders.
+ */
 export function isTelling(folder: string): boolean {
   return /^(refs(\/.*)?|logs|worktrees(\/[^/]+(\/logs)?)?)$/.test(folder)
 }
 
-/** What changed files of a repository say about its branches and remotes. `gitDir` is that of the project's folder. */
+/** Returns what the changed files tell about branches and remotes. `gitDir` belongs to the project's folder. */
 export function readRefChanges(files: ReadonlySet<string>, gitDir: string): Omit<GitRefChange, 'projectId'>[] {
   const local = namesBelow('refs/heads/', files)
   const remote = namesBelow('refs/remotes/', files)
@@ -24,11 +27,11 @@ export function readRefChanges(files: ReadonlySet<string>, gitDir: string): Omit
   return changes
 }
 
-/** What they say about the working copy with that `gitDir`. */
+/** Returns what the changed files tell about the working copy with this `gitDir`. */
 export function readWorkspaceChanges(files: ReadonlySet<string>, gitDir: string): GitWorkspaceChange['kind'][] {
   const kinds: GitWorkspaceChange['kind'][] = []
   if (files.has(inGitDir(gitDir, 'index'))) kinds.push('index')
-  // `HEAD` names a branch, and so stays as it is when that gets a commit. Its log does not.
+  // `HEAD` contains the name of a branch, so a commit does not change it. But it changes the log.
   if (files.has(inGitDir(gitDir, 'HEAD')) || files.has(inGitDir(gitDir, 'logs/HEAD'))) kinds.push('head')
   return kinds
 }

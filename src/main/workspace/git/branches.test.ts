@@ -31,7 +31,7 @@ function serviceFor(path: string) {
   return { git: new GitService(ctx, counted, new LocalFileSystem(path)), remoteCommands: commands }
 }
 
-/** A clone with two commits more and one less than its remote. */
+/** A clone that is two commits ahead of its remote and one behind. */
 function openClone() {
   const repository = openRepository('apart from its remote', folder)
   return { repository, remote: repository.beside('remote'), ...serviceFor(repository.path) }
@@ -87,7 +87,7 @@ test('a branch starts from the newest state of the remote, or from one here', as
   }
 })
 
-test('a renamed branch moves on the remote too, but never takes the work of others away', async () => {
+test('a branch is renamed on the remote too, but never at the cost of others’ work', async () => {
   const { repository, remote, git } = openClone()
   const published = () => remote.git('for-each-ref', '--format=%(refname:short)').split('\n')
   repository.git('push', '-q', '-u', 'origin', 'HEAD:refs/heads/old')
@@ -97,13 +97,13 @@ test('a renamed branch moves on the remote too, but never takes the work of othe
   expect(published()).toEqual(['main', 'new'])
   expect(repository.git('rev-parse', '--abbrev-ref', 'new@{upstream}')).toBe('origin/new')
 
-  // Refused under its new name, it keeps the old one there.
+  // When the remote refuses the new name, the old one stays there.
   remote.git('config', 'receive.denyDeletes', 'true')
   remote.git('config', 'receive.hideRefs', 'refs/heads/secret')
   expect(await git.renameBranch('new', 'secret/x')).toMatchObject(fails({ type: 'remote_push_failed' }))
   expect(published()).toEqual(['main', 'new'])
 
-  // A branch that was started from the remote's main branch follows it, and does not own it.
+  // A branch that was started from the remote's main branch has that as upstream, but must not rename it.
   repository.git('checkout', '-q', '-b', 'fix', 'origin/main')
   expect(await git.renameBranch('fix', 'fixed')).toMatchObject({ success: true })
   expect(published()).toEqual(['fixed', 'main', 'new'])
@@ -123,10 +123,10 @@ test('a branch is renamed with its settings while another git writes there', asy
   expect(repository.git('rev-parse', '--abbrev-ref', 'new@{upstream}')).toBe('main')
 })
 
-test('a branch keeps its name where its folder could not follow it to another', async () => {
+test('a branch keeps its name when `HEAD` in its folder could not be updated', async () => {
   const { repository, git } = openClone()
   repository.git('checkout', '-q', '-b', 'old')
-  // It stops git as a full disk does.
+  // The lock stops git as a full disk does.
   writeFileSync(join(repository.path, '.git/HEAD.lock'), '')
   expect(await git.renameBranch('old', 'new')).toMatchObject(fails({ type: 'error' }))
   expect(repository.git('for-each-ref', '--format=%(refname:short)', 'refs/heads')).toBe('main\nold')
@@ -159,7 +159,7 @@ test('the remote is asked once for its default branch, when the clone does not k
   expect(await git.getDefaultBranch('nowhere')).toBe('trunk')
 })
 
-test('a remote that is out of reach holds up one branch list, not all', async () => {
+test('an unreachable remote delays only the first branch list', async () => {
   const { repository, remote, git, remoteCommands } = openClone()
   repository.git('remote', 'set-head', 'origin', '--delete')
   remote.git('symbolic-ref', 'HEAD', 'refs/heads/release')
@@ -173,14 +173,14 @@ test('a remote that is out of reach holds up one branch list, not all', async ()
   expect(await git.getDefaultBranch()).toBe('release')
 })
 
-test('a host that is away has not said that there are no branches or remotes', async () => {
+test('without a connection to the host, branches and remotes fail instead of being empty', async () => {
   const away = new SshExecutionContext(new SshClientProxy(), { root: folder })
   const git = new GitService(away, away, new LocalFileSystem(folder))
   const questions = [git.getRemotes(), git.getCurrentBranch(), git.getHeadState(), git.getMergeBase('a', 'b')]
   for (const question of questions) await expect(question).rejects.toThrow('SSH connection is not available')
 })
 
-test('a folder is recognised before it becomes a project', async () => {
+test('a folder is examined before it becomes a project', async () => {
   const { repository, remote } = openClone()
   repository.git('checkout', '-q', '-b', 'feature/x')
   repository.write({ 'inside/a.txt': '' })
@@ -199,7 +199,7 @@ test('a folder is recognised before it becomes a project', async () => {
   expect(await git.detectInfo()).toMatchObject({ isGitRepo: true, rootPath: plain })
 })
 
-test('a base ref has its remote in front', () => {
+test('a base ref starts with its remote', () => {
   expect(computeBaseRef(undefined, 'origin', 'develop')).toBe('origin/develop')
   expect(computeBaseRef('', 'https://host/a.git', '/develop')).toBe('origin/develop')
   expect(computeBaseRef('https://host/a', ' up ', ' ')).toBe('up/main')

@@ -44,17 +44,19 @@ export async function readHeadState(git: GitRunner): Promise<HeadState> {
 export interface Tips {
   /** The commit that is checked out. */
   head: string
-  /** Where the branch's upstream is; empty without one. */
+  /** The commit of the branch's upstream, or empty without one. */
   upstream: string
-  /** Its full name, such as "refs/remotes/origin/main". */
+  /** The upstream's full name, such as "refs/remotes/origin/main". */
   upstreamRef: string
-  /** Differs as soon as something else is staged. */
+  /** Changes whenever something else is staged. */
   staged: string
 }
 
-/** As much as tells that somebody has staged, committed, switched, pushed or fetched. Undefined before the first commit. */
+/**
+ * Enough to detect that somebody has staged, committed, switched, pushed or fetched. Undefined before the first commit.
+ */
 export async function readTips(git: GitRunner): Promise<Tips | undefined> {
-  // Git fails where there is no upstream, or no commit, but only after it has said what it knows.
+  // Git fails without an upstream or a commit, but prints what it knows before that.
   const ask = (...args: string[]) =>
     git(args).catch((error: unknown) => {
       if (error instanceof ExecError) return error
@@ -75,7 +77,7 @@ export async function readWorktreeGitDir(git: GitRunner, folder: string): Promis
     const [common = '', own = ''] = stdout.split('\n')
     return own.startsWith(`${common}/`) ? own.slice(common.length + 1) : ''
   } catch {
-    // It mostly has the folder's name. Only a watcher would miss it, which is no reason to fail.
+    // The usual name, which may be wrong. Then only changes are missed, which is no reason to fail.
     return `worktrees/${basename(folder)}`
   }
 }
@@ -98,7 +100,7 @@ function parseBranches(text: string, remotes: GitRemote[]): BranchInfo[] {
         {
           type: 'local',
           branch: ref.slice(LOCAL.length),
-          // A branch that follows another one here has "." for a remote.
+          // A branch whose upstream is another local branch has "." as its remote.
           ...(upstreamRemote && upstreamRemote !== '.' && { remote: findRemote(upstreamRemote) }),
           ...(track && { divergence: { ahead: countOf('ahead', track), behind: countOf('behind', track) } }),
         },
@@ -107,7 +109,7 @@ function parseBranches(text: string, remotes: GitRemote[]): BranchInfo[] {
     // A remote's `HEAD` is a pointer to one of its branches.
     if (!ref.startsWith(REMOTE) || target) return []
     const name = ref.slice(REMOTE.length)
-    // Branches outlive their remote.
+    // Remote branches stay when their remote is removed.
     const remote = remoteNameFromQualifiedRef(name, remotes) ?? name.split('/', 1).join('')
     const branch = name.slice(remote.length + 1)
     return branch === '' ? [] : [{ type: 'remote', branch, remote: findRemote(remote) }]
@@ -123,7 +125,7 @@ export async function hasBranch(git: GitRunner, name: string): Promise<boolean> 
   return stdout.trimEnd() === LOCAL + name
 }
 
-/** The branch has commits that no other branch, no remote and no tag has. */
+/** Whether the branch has commits that are on no other branch, no remote and no tag. */
 export async function hasOwnCommits(git: GitRunner, name: string): Promise<boolean> {
   if (!(await hasBranch(git, name))) return false
   const others = ['--not', `--exclude=${name}`, '--branches', '--remotes', '--tags']
@@ -131,7 +133,7 @@ export async function hasOwnCommits(git: GitRunner, name: string): Promise<boole
   return stdout !== ''
 }
 
-/** The branches that once had this name, as their reflogs tell. */
+/** The present names of branches that once had this name, according to their reflogs. */
 export async function findRenamedBranches(git: GitRunner, name: string): Promise<string[]> {
   const renaming = `--grep-reflog=Branch: renamed ${LOCAL}${name} to `
   const search = ['--walk-reflogs', '--glob=refs/heads/*', '--fixed-strings', renaming]
@@ -140,7 +142,7 @@ export async function findRenamedBranches(git: GitRunner, name: string): Promise
   return [...new Set(refs.map(ref => ref.slice(LOCAL.length).replace(/@\{[^}]*\}$/, '')))]
 }
 
-/** Makes a branch without an upstream, from a branch here or from the remote's newest state of it. */
+/** Creates a branch without an upstream, from a local branch or from the latest state of a remote one. */
 export async function createBranch(
   git: GitRunner,
   authGit: GitRunner,
@@ -148,7 +150,7 @@ export async function createBranch(
 ): Promise<Result<undefined, CreateBranchError>> {
   const { name, from, remote } = branch
   if (remote !== undefined) {
-    // What was fetched before serves when the remote does not answer.
+    // Without an answer from the remote, what was fetched before is used.
     await fetchFrom(authGit, remote).catch(() => undefined)
   }
   const start = remote === undefined ? LOCAL + from : `${REMOTE}${remote}/${from}`
@@ -168,7 +170,7 @@ export async function createBranch(
   }
 }
 
-/** Renames a branch, and its copy on the remote where it has one: `onRenamed` is told before that is asked. */
+/** Renames a branch, and its copy on the remote if it has one. `onRenamed` is called before the remote is contacted. */
 export async function renameBranch(
   git: GitRunner,
   authGit: GitRunner,
@@ -185,10 +187,11 @@ export async function renameBranch(
   } catch (error) {
     const message = failureText(error)
     if (message.includes('already exists')) return err({ type: 'already_exists', name: newBranch })
-    // On a full disk, say. The folder of the branch would stand there without a commit.
+    // Git could not update `HEAD`, for example on a full disk. Without this the branch's folder would be on a missing
+    // branch.
     if (message.includes('HEAD is not updated')) await git(['branch', '-m', '--', newBranch, oldBranch])
     if (!/branch is renamed, but/i.test(message)) return err({ type: 'error', message })
-    // Only its settings have the old name still, since another git was writing there.
+    // Only the branch's settings still have the old name, since another git was writing them.
     const rename = ['config', '--rename-section', `branch.${oldBranch}`, `branch.${newBranch}`]
     await despiteOtherGits(() => git(rename)).catch(() => undefined)
   }
@@ -200,7 +203,8 @@ export async function renameBranch(
   } catch (error) {
     return err({ type: 'remote_push_failed', message: failureText(error) })
   }
-  // The old copy goes last, and only if it is this branch's own and holds nothing that the new one lacks.
+  // The old remote branch is deleted last, and only if it is this branch's own and has no commits that the new one
+  // lacks.
   if (upstream === LOCAL + oldBranch) await deletePublished(git, authGit, remote, oldBranch, newBranch)
   return ok({ remotePushed: true })
 }
@@ -218,7 +222,7 @@ async function deletePublished(
     const lease = `--force-with-lease=${LOCAL}${branch}:${stdout.trim()}`
     await authGit(['push', lease, '--', remote, `:${LOCAL}${branch}`])
   } catch {
-    // It stays beside the new one.
+    // The old remote branch stays beside the new one.
   }
 }
 

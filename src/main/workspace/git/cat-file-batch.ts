@@ -3,10 +3,10 @@ import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { startGit } from './runner.ts'
 import { TextTooLongError } from './text-too-long.ts'
 
-/** Git answers in milliseconds. Beyond it hangs, perhaps on a network drive. */
+/** Git answers in milliseconds. If it takes longer it hangs, perhaps on a network drive. */
 const REQUEST_TIMEOUT_MS = 5000
 
-/** One git that stays open and answers every request for a text: starting one for each would cost more than the text. */
+/** Reads texts through one git process that stays open, since starting git takes longer than reading a text. */
 export class CatFileBatch {
   readonly #folder: string | undefined
   #session: Session | undefined
@@ -18,8 +18,8 @@ export class CatFileBatch {
   }
 
   /**
-   * The text of a file named "revision:path", or null when there is none. A name must not hold a line break, which
-   * would make it two requests. Requests wait for each other.
+   * The text of a file named "revision:path", or null when there is none. The name must not contain a line break, which
+   * would make it two requests. Requests run one after the other.
    */
   read(query: string, maxBytes = Infinity): Promise<string | null> {
     const answer = this.#last.then(() => this.#serve(query, maxBytes))
@@ -38,7 +38,7 @@ export class CatFileBatch {
       this.#session ??= new Session(this.#folder)
       return await this.#session.ask(query, maxBytes)
     } catch (error) {
-      // Whatever it still sends would be taken for the next answer.
+      // Further output of this process could be mistaken for the next answer.
       this.#session?.end()
       this.#session = undefined
       throw this.#disposed ? new Error('CatFileBatch disposed') : error
@@ -53,7 +53,7 @@ class Session {
 
   constructor(folder: string | undefined) {
     this.#child = startGit(folder, ['cat-file', '--batch'])
-    // Both are seen as the end of its output.
+    // Both errors also end the output, which is noticed there.
     this.#child.on('error', () => undefined)
     this.#child.stdin.on('error', () => undefined)
     this.#child.stderr.resume()
@@ -73,7 +73,7 @@ class Session {
   }
 
   end(): void {
-    // Whoever waits is told at once, even if git hangs so deeply that it can't be killed.
+    // Ends the waiting request at once, even if git hangs so badly that it can't be killed.
     this.#child.stdout.destroy()
     this.#child.kill('SIGKILL')
   }

@@ -7,7 +7,7 @@ export interface LineCounts {
   deletions: number
 }
 
-/** The word for git's status letters: `XY` of a status, or one letter, with or without a score, of a difference. */
+/** Translates git's status letters: `XY` of a status, or a single letter of a diff, with or without a score. */
 export function mapStatus(code: string): ChangeStatus {
   if (code.includes('U') || code === 'AA' || code === 'DD') return 'conflicted'
   if (/[A?]/.test(code)) return 'added'
@@ -48,7 +48,7 @@ export function parseChanges(text: string): FileChange[] {
     const source = /^[RC]/.test(code) ? items[i++] : undefined
     const path = items[i++]
     const status = mapStatus(code)
-    // A file in conflict is listed once more, as modified.
+    // A file in conflict is listed a second time, as modified.
     if (path !== undefined && !changes.has(path))
       changes.set(path, { status, oldPath: status === 'renamed' ? source : undefined })
   }

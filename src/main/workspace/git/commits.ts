@@ -13,7 +13,7 @@ export async function commit(git: GitRunner, message: string): Promise<Result<{ 
   } catch (error) {
     const stdout = error instanceof ExecError ? error.stdout : ''
     const said = stdout + failureText(error)
-    // In these words, depending on what else has changed.
+    // Git's message depends on what else has changed.
     const nothingStaged = ['nothing to commit', 'no changes added to commit', 'nothing added to commit']
     if (includesAny(said, nothingStaged)) return err({ type: 'nothing_to_commit' })
     return err({ type: 'hook_failed', message: failureText(error) })
@@ -26,7 +26,7 @@ export async function commit(git: GitRunner, message: string): Promise<Result<{ 
   }
 }
 
-/** Takes the last commit back; its changes stay staged. */
+/** Undoes the last commit, and keeps its changes staged. */
 export async function softReset(git: GitRunner): Promise<Result<{ subject: string; body: string }, SoftResetError>> {
   const hasParent = await git(['rev-parse', '--verify', '--quiet', 'HEAD~1']).then(
     () => true,
@@ -44,7 +44,7 @@ export async function softReset(git: GitRunner): Promise<Result<{ subject: strin
   }
 }
 
-/** Throws away the commits after this one, and all that was not committed. */
+/** Discards all later commits and all uncommitted changes. */
 export async function resetToCommit(
   git: GitRunner,
   hash: string,

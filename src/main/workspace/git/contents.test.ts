@@ -42,7 +42,7 @@ test('texts are whole, missing files are null, and what cannot be read fails', a
   await expect(git.getFileAtRef('a.txt', '--filters')).rejects.toThrow('Not a revision')
 })
 
-test('of a text that is too long only the size is told', async () => {
+test('for a text that is too long only the size is returned', async () => {
   const tooLong = { name: 'TextTooLongError', size: 8 }
   const readings = [
     () => git.getFileAtRef('a.txt', first, 7),
@@ -58,7 +58,7 @@ test('of a text that is too long only the size is told', async () => {
   ])
 })
 
-test('staged texts are those of the moment', async () => {
+test('staged texts are always up to date', async () => {
   for (const text of ['second\n', 'third\n']) {
     repository.write({ 'a.txt': text })
     repository.git('add', '-A')
@@ -66,7 +66,7 @@ test('staged texts are those of the moment', async () => {
   }
 })
 
-test('a git that hangs or has gone is replaced, and the waiting requests are told when it is over', async () => {
+test('a git process that hangs or has ended is replaced, and disposing ends waiting requests', async () => {
   const batch = new CatFileBatch(repository.path)
   const running = () => execFileSync('pgrep', ['-n', '-P', String(process.pid), '-f', 'cat-file'], { encoding: 'utf8' })
   const query = `${first}:folder/b.txt`
@@ -120,7 +120,7 @@ test('images come as data, or with the reason why not', async () => {
   expect(await elsewhere.getImageAtIndex('small.PNG')).toEqual({ kind: 'unavailable', reason: 'git-error' })
 })
 
-test('a difference is told line by line, with both texts', async () => {
+test('a diff has its lines and both texts', async () => {
   repository.write({ 'a.txt': 'one\n2\n', 'new.txt': 'a\n\n', 'binary.bin': Buffer.from([0, 3]) })
   repository.git('add', 'a.txt')
   repository.write({ 'a.txt': 'later\n' })
@@ -148,7 +148,7 @@ test('a difference is told line by line, with both texts', async () => {
   expect(await git.getFileDiff('a.txt', { kind: 'commit', sha: first })).toMatchObject({ modifiedContent: 'later' })
 })
 
-test('a changed line that looks like a header is a line all the same', () => {
+test('a changed line that looks like a header is read as a line', () => {
   const text =
     'diff --git a/q b/q\n--- a/q\n+++ b/q\n@@ -1,3 +1,2 @@\n select 1\n\n--- why\n+++ i\n\\ No newline at end of file\n'
   expect(parseDiffLines(text)).toEqual({

@@ -19,11 +19,11 @@ export async function readFileAtRef(
       return null
     })
   }
-  // The batch does not say whether the file is missing or the revision.
+  // The batch does not tell whether the file or the revision is missing.
   return (await tryBatch()) ?? readShortBlob(git, query, maxBytes)
 }
 
-/** The staged text. A git that stays open would answer with the index of its first answer, so each has its own. */
+/** The staged text. Starts git each time, since an open git process would keep using the index of its first answer. */
 export function readFileAtIndex(git: GitRunner, path: string, maxBytes?: number): Promise<string | null> {
   return readShortBlob(git, `:0:${path}`, maxBytes)
 }
@@ -32,7 +32,7 @@ async function readShortBlob(git: GitRunner, query: string, maxBytes = Infinity)
   try {
     return await readBlob(git, query, maxBytes)
   } catch (error) {
-    // However the reading was ended, its length tells whether that was why.
+    // Whatever the error was, the size tells whether the text was too long.
     const { stdout } = await git(['cat-file', '-s', query]).catch(() => ({ stdout: '0' }))
     if (Number(stdout) > maxBytes) throw new TextTooLongError(Number(stdout))
     throw error
@@ -54,7 +54,7 @@ export function saysMissing(message: string): boolean {
     /path '.*' (exists|does not exist|is in the index)/s.test(message) ||
     // A folder or a submodule.
     message.endsWith(': bad file') ||
-    // Before the first commit there is nothing yet.
+    // Before the first commit there are no files.
     message.includes("invalid object name 'HEAD'")
   )
 }

@@ -19,10 +19,10 @@ export interface RepositoryDetection {
   rootPath: string
 }
 
-/** Git's words for a folder in which nobody can work. Anything else that it says is for the person. */
+/** Git's messages for a folder that is not a working copy. All other errors are shown to the person. */
 const NO_WORKING_COPY = /not a git repository|cannot use bare repository|must be run in a work tree/
 
-/** What a folder is that is about to become a project. Fails with git's words where it cannot tell. */
+/** Examines a folder that is about to become a project. Throws git's own message when it cannot be examined. */
 export async function detectRepository(
   git: GitRunner,
   authGit: GitRunner,
@@ -41,15 +41,15 @@ export async function detectRepository(
   if (remote === undefined)
     return { isGitRepo: true, baseRef: computeBaseRef(undefined, undefined, headName), rootPath }
   const branch = headName ?? (await askDefaultBranch(authGit, remote).catch(() => undefined))
-  // With the remote's name in front "feature/x" can't be taken for branch "x" of a remote "feature".
+  // With the remote's name first, "feature/x" can't be mistaken for branch "x" of a remote "feature".
   const baseRef = computeBaseRef(undefined, remote, branch && `${remote}/${branch}`)
   return { isGitRepo: true, baseRef, rootPath }
 }
 
-/** The first of both that names a branch, with its remote in front; a name that holds "/" is taken to have one. */
+/** The first of both that names a branch, prefixed with its remote. A name with a "/" counts as having one already. */
 export function computeBaseRef(baseRef?: string, remote?: string, branch?: string): string {
   const given = remote?.trim() ?? ''
-  // An address is no name.
+  // An address is not a remote's name.
   const remoteName = /^[\w.-]*$/.test(given) ? given : DEFAULT_REMOTE_NAME
   const qualify = (name: string) => (remoteName === '' ? name : `${remoteName}/${name}`)
   const normalise = (value = '') => {
@@ -62,7 +62,7 @@ export function computeBaseRef(baseRef?: string, remote?: string, branch?: strin
   return normalise(baseRef) ?? normalise(branch) ?? qualify('main')
 }
 
-/** The base ref of a new project: the default branch of the remote that it was found on, if it is known here. */
+/** The base ref of a new project: the default branch of its remote, if that branch is known here. */
 export function resolveBaseRefFromRemoteDefault(found: {
   detectedBaseRef: string
   gitDefaultBranch: string

@@ -4,11 +4,11 @@ import type { IFileSystem } from '../../host/fs/index.ts'
 import { readBlob } from './contents.ts'
 import { asRevision, type GitRunner } from './runner.ts'
 
-/** Longer texts are not shown line by line. */
+/** Longer texts are not compared line by line. */
 export const MAX_DIFF_CONTENT_BYTES = 512 * 1024
 const MAX_DIFF_OUTPUT_BYTES = 10 * 1024 * 1024
 
-/** As plain lines, with the whole file around them, whatever the person's own settings for diffs are. */
+/** Plain lines with the whole file as context, whatever diff settings the person has. */
 const FORMAT = ['--no-color', '--no-ext-diff', '--no-textconv', '--submodule=short', '--unified=2000']
 
 type Text = string | undefined
@@ -50,7 +50,7 @@ async function compare(
 ): Promise<FileDiffResult> {
   const diff = await git(['--literal-pathspecs', ...command], { maxBuffer: MAX_DIFF_OUTPUT_BYTES }).then(
     ({ stdout }) => parseDiffLines(stdout),
-    // Before the first commit, or too long: the texts still tell something.
+    // There is no commit yet, or the diff is too long. The two texts are still useful.
     () => ({ lines: [], isBinary: false }),
   )
   if (diff.isBinary) return diff
@@ -63,7 +63,7 @@ async function compare(
   }
 }
 
-/** The lines of a file that git sees no difference in, because it does not know it yet or it did not change. */
+/** The lines of a file for which git prints no diff, because it is untracked or unchanged. */
 function wholeFile(original: Text, modified: Text): DiffLine[] {
   if (modified) return modified.split('\n').map(right => ({ type: 'add', right }))
   if (original) return original.split('\n').map(left => ({ type: 'del', left }))
@@ -86,7 +86,8 @@ function stripTrailingNewline(text: string): string {
 
 export function parseDiffLines(text: string): Pick<FileDiffResult, 'lines' | 'isBinary'> {
   const lines: DiffLine[] = []
-  // Only there is a line's first character a sign. "--- a/file" is a header before it and a removed "-- a/file" in it.
+  // Only inside a hunk is a line's first character a sign. "--- a/file" is a header before it, but the removed line "--
+  // a/file" in it.
   let inHunk = false
   for (const line of stripTrailingNewline(text).split('\n')) {
     const rest = line.slice(1)

@@ -2,15 +2,14 @@ import { errorMessage } from '#shared/error-message.ts'
 
 import { ExecError } from '../../host/exec/index.ts'
 
-/** What a failed command said: git's own words where it had any. */
+/** The message of a failed command: git's own words if it printed any. */
 export function failureText(error: unknown): string {
   const said = error instanceof ExecError && (error.stderr.trim() || error.stdout.trim())
   return said || errorMessage(error)
 }
 
 /**
- * For `catch`: returns `answer` when git refused the command. Any other failure, such as a host that is out of reach,
- * goes on to the caller.
+ * For `catch()`: returns `answer` when git refused the command. Rethrows all other errors, such as an unreachable host.
  */
 export function whenRefused<T>(answer: T): (error: unknown) => T {
   return error => {
@@ -38,7 +37,7 @@ const NETWORK_TEXTS = [
   'Failed to connect',
 ]
 
-/** The failures that every command has which talks to a remote. */
+/** Recognises the errors that every command with a remote can have. */
 export function networkFailure(message: string): 'auth_failed' | 'network_error' | undefined {
   if (includesAny(message, AUTH_TEXTS)) return 'auth_failed'
   return includesAny(message, NETWORK_TEXTS) ? 'network_error' : undefined

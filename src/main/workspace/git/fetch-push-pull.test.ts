@@ -16,12 +16,12 @@ import { createGitRunner, type GitRunner } from './runner.ts'
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-transfers-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 beforeAll(() => {
-  // The kinds of failure are read from git's words, whatever language the person speaks.
+  // Kinds of errors are recognised by git's messages, so these must not depend on the person's language.
   vi.stubEnv('LC_ALL', 'C.UTF-8')
   vi.stubEnv('LANGUAGE', 'de')
 })
 
-/** A clone with two commits more and one less than its remote. */
+/** A clone that is two commits ahead of its remote and one behind. */
 function openClone() {
   const repository = openRepository('apart from its remote', folder)
   const ctx = new LocalExecutionContext({ root: repository.path })
@@ -35,7 +35,7 @@ const fails = (type: string, rest: object = { message: expect.stringMatching(/./
   error: { type, ...rest },
 })
 
-test('a fetch says why it brought nothing', async () => {
+test('a failed fetch gives its reason', async () => {
   const { repository, colleague, git } = openClone()
   colleague.commit('newer')
   colleague.git('push', '-q')
@@ -55,7 +55,7 @@ test('a fetch says why it brought nothing', async () => {
     network_error: 'http://127.0.0.1:1/a.git',
     auth_failed: 'git@127.0.0.1:a.git',
   }
-  // In the place of ssh: a server that refuses the key.
+  // Replaces ssh by a command that fails like a server that refuses the key.
   repository.git('config', 'core.sshCommand', 'echo "Permission denied (publickey)." >&2; false')
   for (const [type, address] of Object.entries(addresses)) {
     repository.git('remote', 'set-url', 'origin', address)
@@ -67,7 +67,7 @@ test('a fetch says why it brought nothing', async () => {
   expect(await git.fetch()).toEqual(fails('no_remote', {}))
 })
 
-test('a fetch that nobody asked for asks nobody for a password', async () => {
+test('a fetch in the background never asks for a password', async () => {
   const { repository, git } = openClone()
   const server = createServer((_, response) => response.writeHead(401, { 'www-authenticate': 'Basic' }).end())
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
@@ -75,7 +75,7 @@ test('a fetch that nobody asked for asks nobody for a password', async () => {
   const { port } = server.address() as AddressInfo
   repository.git('remote', 'set-url', 'origin', `http://127.0.0.1:${port}/a.git`)
   repository.git('config', 'http.proxy', '')
-  // Many desktops have such a program, which opens a window.
+  // Many desktops have such a program, which opens a password dialog.
   repository.write({ 'ask.sh': '#!/bin/sh\ntouch asked\n' })
   chmodSync(join(repository.path, 'ask.sh'), 0o755)
   vi.stubEnv('GIT_ASKPASS', join(repository.path, 'ask.sh'))
@@ -89,7 +89,7 @@ test('a fetch that nobody asked for asks nobody for a password', async () => {
 test('fetches and a pull at the same time do not get in each other’s way', async () => {
   const { repository, colleague, git } = openClone()
   repository.git('reset', '-q', '--hard', 'origin/main')
-  // Many, so that they meet.
+  // Many branches, so that the commands run into each other.
   const branches = Array.from({ length: 100 }, (_, index) => `HEAD:refs/heads/topic-${index}`)
   for (const name of ['made', 'moved']) {
     colleague.commit(name)
@@ -100,15 +100,15 @@ test('fetches and a pull at the same time do not get in each other’s way', asy
   }
 })
 
-test('a push says what the remote had against it', async () => {
+test('a refused push gives the remote’s reason', async () => {
   const { repository, remote, git } = openClone()
   expect(await git.push()).toEqual(fails('rejected'))
   repository.git('checkout', '-q', '-b', 'feature/x')
-  // Without an upstream it is published.
+  // A branch without an upstream is published.
   expect(await git.push()).toMatchObject({ success: true })
   expect(repository.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/feature/x')
   expect(await git.push()).toEqual({ success: true, data: { output: 'Everything up-to-date' } })
-  // So it is when it follows a branch here.
+  // So is a branch that has a local branch as its upstream.
   repository.git('checkout', '-q', '-b', 'on-top', '--track', 'feature/x')
   expect(await git.push()).toMatchObject({ success: true })
   expect(repository.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/on-top')
@@ -139,7 +139,7 @@ test('branches that are published at once all follow their copies', async () => 
   expect(upstreams.toSorted()).toEqual(names.map(name => `origin/${name}`).toSorted())
 })
 
-test('a pull says what the person has to do', async () => {
+test('a failed pull says what the person has to do', async () => {
   const { repository, colleague, git } = openClone()
   expect(await git.pull()).toEqual(fails('diverged'))
   repository.git('config', 'pull.rebase', 'false')
@@ -154,7 +154,7 @@ test('a pull says what the person has to do', async () => {
   expect(await git.pull()).toEqual(fails('no_upstream'))
 })
 
-test('a pull overwrites no ignored file that somebody has committed meanwhile', async () => {
+test('a pull does not overwrite an ignored file that somebody else has committed', async () => {
   const { repository, colleague, git } = openClone()
   const read = (name: string) => readFileSync(join(repository.path, name), 'utf8')
   const inTheWay = (names: string) =>
@@ -170,7 +170,7 @@ test('a pull overwrites no ignored file that somebody has committed meanwhile', 
   for (const name of ['.env', 'data']) rmSync(join(repository.path, name))
   expect(await git.pull()).toMatchObject({ success: true })
 
-  // Taken out of the repository and kept here, it is in the way of a rebase only.
+  // A file that was removed from the repository but kept here only prevents a rebase.
   repository.git('rm', '-q', '--cached', '.env')
   repository.git('commit', '-q', '-m', 'secret')
   repository.write({ '.env': 'KEY=mine' })
@@ -182,7 +182,7 @@ test('a pull overwrites no ignored file that somebody has committed meanwhile', 
   expect(read('.env')).toBe('KEY=mine')
 })
 
-/** A fork on the code host, which is a folder here. */
+/** A fork on GitHub, which is really a local folder. */
 function openFork(repository: TestRepository, owner: string, branch: string) {
   const url = `https://github.com/${owner}/app`
   const fork = TestRepository.clone(repository.beside('remote').path, repository.beside(owner).path)
@@ -202,7 +202,7 @@ test('a pull request is put on a branch of its own and never on work of others',
   expect(at('topic')).toBe(colleague.head)
   expect(repository.git('config', 'branch.topic.merge')).toBe('refs/heads/topic')
 
-  // It follows the request, as long as nobody has worked on it.
+  // The branch follows the pull request as long as nobody has worked on it.
   colleague.git('commit', '-q', '--amend', '-m', 'better')
   propose()
   expect(await fetchTopic()).toEqual(done)
@@ -226,12 +226,12 @@ test('a fork cannot replace a branch or a remote that happens to have the same n
   const { url, fork } = openFork(repository, 'mallory', 'main')
   expect(await git.fetchPrForReview(1, 'main', url, 'main', true)).toEqual(fails('error'))
   expect(repository.git('rev-parse', 'main')).toBe(main)
-  // Its files can be looked at all the same.
+  // The fork's files can still be read.
   expect(repository.git('rev-parse', 'refs/tolvan/pull/1')).toBe(fork.head)
   expect(await git.fetchPrForReview(1, 'main', url, 'review/main', true)).toEqual(done)
   expect(repository.git('config', 'remote.mallory.url')).toBe(url)
 
-  // Nor later, when the person has merged it by hand, and the fork has gone on.
+  // Also not later, when the person has merged the fork by hand and the fork has new commits.
   repository.git('branch', '-f', 'main', fork.head)
   const merged = fork.head
   fork.commit('unseen')

@@ -10,12 +10,12 @@ import { readSetting, splitNul, type GitRunner } from './runner.ts'
 
 type Output = { output: string }
 
-/** Others wait for a fetch: a remote that never answers must not hold them up for ever. */
+/** A remote that never answers must not block others for ever, who wait for the fetch. */
 const FETCH_LIMIT_MS = 5 * 60_000
 
 /**
- * Fetches a remote's branches, or those that are named. `FETCH_HEAD` stays as it is: a pull or an agent may be about to
- * merge from it.
+ * Fetches a remote's branches, or only the named ones. Does not write `FETCH_HEAD`, from which a pull or an agent may
+ * be about to merge.
  */
 export async function fetchFrom(authGit: GitRunner, ...source: string[]): Promise<void> {
   const fetch = (...options: string[]) =>
@@ -23,7 +23,7 @@ export async function fetchFrom(authGit: GitRunner, ...source: string[]): Promis
   try {
     await fetch('--no-write-fetch-head')
   } catch (error) {
-    // Git has it since 2.29.
+    // Git has this option since 2.29.
     if (!failureText(error).includes('unknown option')) throw error
     await fetch()
   }
@@ -71,7 +71,7 @@ export async function push(
   try {
     const branch = (await git(['branch', '--show-current'])).stdout.trim()
     const configured = await readSetting(git, `branch.${branch}.remote`)
-    // A branch that follows another one here has "." for a remote, and would be published to itself.
+    // A branch whose upstream is a local branch has "." as its remote, and would be pushed to its own repository.
     const remotes = [configured, preferredRemote?.trim()]
     const remote = remotes.find(name => name && name !== '.') ?? DEFAULT_REMOTE_NAME
     return ok(report(await pushWithUpstream(git, authGit, remote, branch)))
@@ -91,7 +91,7 @@ export async function publishBranch(
   } catch (error) {
     const result = pushFailure(error)
     if (!result.success && result.error.type === 'rejected') {
-      // The remote has the branch with other commits: following it, the person can pull them.
+      // The remote has the branch with other commits. With an upstream the person can pull them.
       await setUpstream(git, branch, `${remote}/${branch}`)
     }
     return result
@@ -105,18 +105,18 @@ async function pushWithUpstream(
   branch: string,
 ): Promise<ExecResult> {
   const result = await authGit(['push', '--set-upstream', '--', remote, `refs/heads/${branch}`])
-  // For git the push has succeeded then, yet the branch does not follow its copy.
+  // Git reports success in this case, although the upstream was not set.
   if (result.stderr.includes('could not lock config file')) await setUpstream(git, branch, `${remote}/${branch}`)
   return result
 }
 
-/** A branch that can't follow another one is as useful without. */
+/** Sets a branch's upstream. A failure is ignored, since the branch is still useful without one. */
 export async function setUpstream(git: GitRunner, branch: string, upstream: string): Promise<void> {
   const follow = ['branch', `--set-upstream-to=${upstream}`, '--', branch]
   await despiteOtherGits(() => git(follow)).catch(() => undefined)
 }
 
-/** Git reports a push on its error stream. */
+/** Git prints the result of a push to stderr. */
 function report({ stdout, stderr }: ExecResult): Output {
   return { output: stdout.trim() || stderr.trim() }
 }
@@ -157,21 +157,21 @@ export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<O
 }
 
 /**
- * Ignored files, such as a `.env`, of whose names somebody has committed others meanwhile. Git keeps what it does not
- * track, but takes ignored files for worthless.
+ * Finds ignored files, such as a `.env`, that somebody else has committed meanwhile under the same name. Git protects
+ * untracked files in a pull, but overwrites ignored ones.
  */
 async function findOverwritten(git: GitRunner, authGit: GitRunner): Promise<string[]> {
   const upstream = await git(['rev-parse', '--verify', '--quiet', '@{upstream}']).catch(() => undefined)
-  // The pull will say why there is none.
+  // The pull itself will report why there is no upstream.
   if (!upstream) return []
   await despiteOtherGits(() => authGit(['fetch'], { timeout: FETCH_LIMIT_MS }))
-  // A rebase begins with the other side's files, a merge only adds what is new there.
+  // A rebase starts from all files of the other side, while a merge only adds their new ones.
   const range = (await isRebasing(git)) ? ['HEAD', '@{upstream}'] : ['HEAD...@{upstream}']
   const { stdout } = await git(['diff', '--name-only', '-z', '--no-renames', '--diff-filter=A', ...range, '--'])
   return findBarred(git, splitNul(stdout), ['--ignored', '--exclude-standard'])
 }
 
-/** Whether a pull puts the own commits on top of the others. */
+/** Whether a pull rebases the local commits. */
 async function isRebasing(git: GitRunner): Promise<boolean> {
   const branch = (await git(['branch', '--show-current'])).stdout.trim()
   const setting = (await readSetting(git, `branch.${branch}.rebase`)) || (await readSetting(git, 'pull.rebase'))

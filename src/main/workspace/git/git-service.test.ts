@@ -28,7 +28,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true })
 })
 
-// Nothing may depend on what language a person speaks, or how they like git's output.
+// The results must not depend on the person's language or git settings.
 const SETTINGS = `
 [color]
   ui = always
@@ -180,7 +180,7 @@ test.each<[RepositoryState, Place]>([
   git.dispose()
 })
 
-test('what was staged a moment ago shows, even while an earlier status is still being read', async () => {
+test('a file that was just staged is in the status, even while an earlier status is still being read', async () => {
   const { path } = openRepository('without commits', folder)
   const ctx = new LocalExecutionContext({ root: path })
   let finish = () => {}
@@ -211,7 +211,7 @@ test('thousands of files are counted, staged and restored on an SSH host, by a h
   expect(await git.getStatus()).toEqual({ changes: [], currentBranch: 'main' })
 })
 
-test('where no such commands are, new files are read one by one', async () => {
+test('without those commands, new files are read one by one', async () => {
   writeFileSync(join(folder, 'short.txt'), 'a\nb')
   writeFileSync(join(folder, 'long.txt'), '\n'.repeat(512 * 1024 + 1))
   const lines = await countByReading(new LocalFileSystem(folder), ['short.txt', 'long.txt'])

@@ -43,15 +43,15 @@ import { asRevision, createGitRunner, unattended, type GitRunner } from './runne
 import * as staging from './staging.ts'
 import { mergeChanges, readFullStatus, TooManyFilesChangedError } from './status.ts'
 
-/** What can be done with one working copy, here or on an SSH host. */
+/** Git operations on one working copy, here or on an SSH host. */
 export class GitService {
   readonly #ctx: IExecutionContext
   readonly #fs: IFileSystem
   readonly #git: GitRunner
-  /** For what reaches a remote. */
+  /** For commands that contact a remote. */
   readonly #authGit: GitRunner
   readonly #defaultBranches = new Map<string, string>()
-  /** They did not say their default branch. They are asked again once something could be fetched. */
+  /** Remotes that did not return their default branch. They are asked again after a successful fetch. */
   readonly #silentRemotes = new Set<string>()
   readonly #inTurn = createTurns()
   #statusInFlight: Promise<FullGitStatus> | undefined
@@ -65,7 +65,7 @@ export class GitService {
     this.#authGit = createGitRunner(authCtx)
   }
 
-  /** Ends the git that stays open for texts; the next text starts another. */
+  /** Ends the git process that reads texts. The next read starts another one. */
   dispose(): void {
     this.#catFile?.dispose()
     this.#catFile = undefined
@@ -78,8 +78,8 @@ export class GitService {
   // Status and staging
 
   /**
-   * Callers at the same time share one reading, unless something was changed since it began. Throws a
-   * `TooManyFilesChangedError` beyond 10,000 entries.
+   * Callers at the same time share one reading, unless something has changed since it began. Throws a
+   * `TooManyFilesChangedError` for more than 10,000 entries.
    */
   getFullStatus(): Promise<FullGitStatus> {
     if (this.#statusInFlight) return this.#statusInFlight
@@ -110,7 +110,7 @@ export class GitService {
     return { changes: (await this.#statusOrNone()).unstaged }
   }
 
-  /** With too many changes to list there are none to show. */
+  /** Returns an empty list if there are too many changes. */
   async #statusOrNone(): Promise<Omit<FullGitStatus, 'currentBranch'>> {
     try {
       return await this.getFullStatus()
@@ -146,7 +146,7 @@ export class GitService {
 
   // Contents and differences
 
-  /** Null when the revision has no such file. Fails with a `TextTooLongError` for a text of more than `maxBytes`. */
+  /** Null when the revision has no such file. Throws a `TextTooLongError` for a text of more than `maxBytes`. */
   getFileAtRef(path: string, ref: string, maxBytes?: number): Promise<string | null> {
     if (this.#ctx.supportsLocalSpawn) this.#catFile ??= new CatFileBatch(this.#ctx.root)
     return contents.readFileAtRef(this.#git, this.#catFile, path, ref, maxBytes)
@@ -213,7 +213,7 @@ export class GitService {
 
   // Fetch, push and pull
 
-  /** `isAsked` is false when the program does it by itself. */
+  /** `isAsked` is false when the program fetches in the background. */
   async fetch(
     remote?: string,
     { isAsked = true, signal }: { isAsked?: boolean; signal?: AbortSignal } = {},
@@ -237,7 +237,7 @@ export class GitService {
     return this.#change(transfers.pull(this.#git, this.#authGit))
   }
 
-  /** Makes no branch of it, only its commits known. */
+  /** Fetches the commits of a pull request without creating a branch. */
   fetchPullRequest(source: PullRequestSource): Promise<Result<undefined, FetchPrError>> {
     return fetchPullRequest(this.#git, this.#authGit, source)
   }
@@ -251,7 +251,7 @@ export class GitService {
     remote = DEFAULT_REMOTE_NAME,
   ): Promise<Result<undefined, FetchPrError>> {
     const request = { prNumber, headRefName, headRepositoryUrl, localBranch, isFork, remote }
-    // Its list of files and a new task may ask for one pull request at the same time.
+    // Its list of files and a new task may request the same pull request at the same time.
     return this.#inTurn(localBranch, () => fetchPullRequestHead(this.#git, this.#authGit, request))
   }
 
@@ -273,10 +273,13 @@ export class GitService {
     return branches.readWorktreeGitDir(this.#git, this.#folder)
   }
 
-  /** Git counts the commits between each branch and its upstream, and after a commit many want to know. */
+  /**
+   * Shared, since git has to count the commits between each branch and its upstream, and after a commit there are many
+   * callers.
+   */
   readonly getBranches: () => Promise<BranchInfo[]> = createSharedRead(() => branches.readBranches(this.#git))
 
-  /** There is such a branch here, whatever the remotes have. */
+  /** Whether there is a local branch of this name. */
   hasBranch(name: string): Promise<boolean> {
     return branches.hasBranch(this.#git, name)
   }
@@ -330,7 +333,7 @@ export class GitService {
   async getDefaultBranch(remote = DEFAULT_REMOTE_NAME): Promise<string> {
     const known = (await remotes.knownDefaultBranch(this.#git, remote)) ?? this.#defaultBranches.get(remote)
     if (known !== undefined) return known
-    // Every branch list needs it: the remote is asked once.
+    // The remote is asked only once, since every branch list needs the answer.
     if (!this.#silentRemotes.has(remote)) {
       const answer = await remotes.askDefaultBranch(unattended(this.#authGit), remote).catch(() => undefined)
       if (answer === undefined) this.#silentRemotes.add(remote)

@@ -18,7 +18,7 @@ function open(state?: RepositoryState) {
   return { repository, git: createGitRunner(new LocalExecutionContext({ root: repository.path })) }
 }
 
-test('a page tells who wrote what, its tags, and what is not pushed yet', async () => {
+test('a page has authors, tags, and which commits are not pushed yet', async () => {
   const { repository, git } = open('apart from its remote')
   repository.git('tag', 'v1')
   repository.git('commit', '-q', '--allow-empty', '-m', 'für später\n\n---FIELD_SEP--- and\na second line\n')
@@ -52,7 +52,7 @@ test('without an upstream a commit counts as pushed when the remote has it on an
   expect((await readLog(git, { preferredRemote: 'elsewhere' })).aheadCount).toBe(0)
 })
 
-test('changed files are named as they are now, whatever they are compared with', async () => {
+test('changed files are listed under their present names, whatever they are compared with', async () => {
   const { repository, git } = open()
   const text = 'a long line\n'.repeat(9)
   repository.commit('first', { 'alt für.md': text, 'kept.txt': 'a\n' })
@@ -71,7 +71,7 @@ test('changed files are named as they are now, whatever they are compared with',
   repository.commit('side', { 'side.txt': 'a\n' })
   expect(await readMergeBase(git, 'main', 'side')).toBe(first)
   repository.git('merge', '-q', '--no-edit', 'main')
-  // Against the first parent, the side branch: what the merge brought there.
+  // Compared with the first parent, the side branch: the changes that the merge brought there.
   expect((await readCommitFiles(git, 'HEAD')).map(({ path, status }) => `${status} ${path}`)).toEqual([
     'deleted alt für.md',
     'modified kept.txt',
@@ -79,7 +79,7 @@ test('changed files are named as they are now, whatever they are compared with',
   ])
 })
 
-test('a commit tells why it was not made', async () => {
+test('a failed commit gives its reason', async () => {
   const { repository, git } = open()
   expect(await commit(git, ' \n')).toEqual({ success: false, error: { type: 'empty_message' } })
   const nothing = { success: false, error: { type: 'nothing_to_commit' } }
@@ -102,7 +102,7 @@ test('a commit tells why it was not made', async () => {
   expect(made).toEqual({ success: true, data: { hash: repository.head } })
 })
 
-test('the last commit is taken back unless others have it', async () => {
+test('the last commit is undone unless it was pushed', async () => {
   const { repository, git } = open('apart from its remote')
   expect(await softReset(git)).toEqual({ success: true, data: { subject: 'ours too', body: '' } })
   expect(repository.git('diff', '--cached', '--name-only')).toBe('ours.txt')

@@ -27,7 +27,7 @@ export async function readLog(git: GitRunner, options: LogOptions = {}): Promise
       'log',
       `--max-count=${maxCount}`,
       `--skip=${skip}`,
-      // Whatever the person's own settings for logs are.
+      // Overrides the person's own settings for logs.
       '--no-show-signature',
       '--decorate=short',
       '--encoding=UTF-8',
@@ -66,7 +66,7 @@ async function countAhead(git: GitRunner, remote: string, head: string, base: st
   if (base) return (await count(`${base}..${head}`)) ?? 0
   const ahead = await count('@{upstream}..HEAD')
   if (ahead !== undefined) return ahead
-  // Without an upstream, the remote's branch of the same name tells what others have, or else its default branch.
+  // Without an upstream, compares with the remote's branch of the same name, or else with its default branch.
   const [sameName, defaultBranch] = await Promise.all([
     count('@{push}..HEAD', '-c', 'push.default=current', '-c', `remote.pushDefault=${remote}`),
     count(`refs/remotes/${remote}/HEAD..HEAD`),
@@ -74,7 +74,7 @@ async function countAhead(git: GitRunner, remote: string, head: string, base: st
   return sameName ?? defaultBranch ?? 0
 }
 
-/** What the index (the staged mode), a range, or the working copy against a ref changes. */
+/** The changes in the index, in a range of commits, or in the working copy compared with a ref. */
 export async function readChangedFiles(
   git: GitRunner,
   base: GitRefRange | { kind: 'staged' } | ObjectRef,

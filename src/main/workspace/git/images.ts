@@ -10,15 +10,15 @@ import { startGit } from './runner.ts'
 
 const MAX_IMAGE_BLOB_BYTES = 10 * 1024 * 1024
 const LFS_POINTER_PREFIX = 'version https://git-lfs.github.com/spec/'
-/** A pointer is a few short lines; a larger file that begins like one is something else. */
+/** A pointer has only a few short lines. A larger file with the same beginning is something else. */
 const MAX_LFS_POINTER_BYTES = 1024
 
 type Unavailable = Extract<GitImageResult, { kind: 'unavailable' }>
 const unavailable = (reason: Unavailable['reason']): Unavailable => ({ kind: 'unavailable', reason })
 
-/** Reads the image that `query` names as "revision:path", as it would lie in the working copy. */
+/** Reads the image that `query` names as "revision:path", with the content that it would have in the working copy. */
 export async function readImage(ctx: IExecutionContext, path: string, query: string): Promise<GitImageResult> {
-  // An SSH host's commands give text only.
+  // Commands on an SSH host can only return text.
   if (!ctx.supportsLocalSpawn) return unavailable('ssh')
   const mimeType = IMAGE_MIME_TYPES[extname(path).toLowerCase()]
   if (mimeType === undefined) return unavailable('unsupported')

@@ -1,15 +1,15 @@
 import { onPaths, splitNul, type GitRunner } from './runner.ts'
 
 /**
- * Of the files that git is about to write, finds those in whose place, or in that of a folder around them, something
- * lies that git does not track. Git would clear it away, and there is no other copy. `which` holds options of
- * `git ls-files` that limit what counts.
+ * Finds those of the files that git is about to write that would replace something untracked, at their path or at that
+ * of a folder around them. Git would delete it, and there is no other copy. `which` are options of `git ls-files` that
+ * limit what counts.
  */
 export async function findBarred(git: GitRunner, paths: string[], which: string[] = []): Promise<string[]> {
   const others = ['ls-files', '-z', '--others', ...which]
   const [there, around] = await Promise.all([
     onPaths(git, others, paths),
-    // A folder in which nothing is tracked stands for its content: there may be much beside these files.
+    // Lists a folder without tracked files only by its name, since it may contain many other files.
     onPaths(git, [...others, '--directory'], [...new Set(paths.flatMap(foldersAround))]),
   ])
   const places = new Set(splitNul(there).flatMap(path => [path, ...foldersAround(path)]))

@@ -12,16 +12,16 @@ export interface PullRequestSource {
   headRefName: string
   headRepositoryUrl: string
   isFork: boolean
-  /** Where the project itself is kept. */
+  /** The remote with the project's own repository. */
   remote: string
 }
 
 export interface PullRequestHead extends PullRequestSource {
-  /** The branch to review it on. */
+  /** The local branch on which to review it. */
   localBranch: string
 }
 
-/** Fetches what a pull request proposes. No branch changes by that. */
+/** Fetches the commits of a pull request. No branch is changed. */
 export function fetchPullRequest(
   git: GitRunner,
   authGit: GitRunner,
@@ -33,8 +33,8 @@ export function fetchPullRequest(
 }
 
 /**
- * Fetches what a pull request proposes, and puts it on a local branch. Anybody can open a pull request from a branch
- * called "main": a local branch that holds something else is left alone.
+ * Fetches the commits of a pull request and puts them on a local branch. Anybody can open a pull request from a branch
+ * called "main", so a local branch with other commits is not changed.
  */
 export function fetchPullRequestHead(
   git: GitRunner,
@@ -74,7 +74,7 @@ async function fetchSource(git: GitRunner, authGit: GitRunner, source: PullReque
 async function placeOnBranch(git: GitRunner, head: PullRequestHead): Promise<void> {
   const { prNumber, remote, headRefName, localBranch } = head
   const fetched = fetchedRef(prNumber)
-  // What was last put on the branch. Once that holds something else, somebody works on it.
+  // The commit that was last put on the branch. If the branch has another one by now, somebody works on it.
   const placed = `refs/tolvan/review/${prNumber}`
   const merge = `refs/heads/${headRefName}`
   const existing = await readBranch(git, `refs/heads/${localBranch}`)
@@ -90,7 +90,7 @@ async function placeOnBranch(git: GitRunner, head: PullRequestHead): Promise<voi
     try {
       await git(['branch', '--no-track', '-f', '--', localBranch, fetched])
     } catch {
-      // Git refuses while it is checked out somewhere: the person pulls there.
+      // Git refuses while the branch is checked out somewhere. The person can pull there.
       return
     }
   }
@@ -104,7 +104,7 @@ async function readBranch(git: GitRunner, ref: string): Promise<{ commit: string
   return commit === undefined ? undefined : { commit, upstream }
 }
 
-/** Names the fork's remote after its owner, whose letters' case does not matter, and returns that name. */
+/** Names the fork's remote after its owner, ignoring the letter case, and returns that name. */
 async function prepareForkRemote(git: GitRunner, url: string): Promise<string> {
   const ownerOf = (address: string) => parseGitHubRepository(address)?.owner.toLowerCase() ?? 'fork'
   const owner = ownerOf(url)
@@ -115,7 +115,7 @@ async function prepareForkRemote(git: GitRunner, url: string): Promise<string> {
     return owner
   }
   const known = await readSetting(git, `remote.${name}.url`)
-  // The person's own "upstream" must not turn into the fork of somebody who calls himself so.
+  // The person's own remote "upstream" must not be changed to the fork of a user who is called "upstream".
   if (ownerOf(known) !== owner) throw new Error(`The remote "${name}" is another repository than ${url}`)
   if (known !== url) await despiteOtherGits(() => git(['remote', 'set-url', '--', name, url]))
   return name

@@ -3,10 +3,10 @@ import type { GitRemote } from '#shared/git.ts'
 import { whenRefused } from './failure.ts'
 import type { GitRunner } from './runner.ts'
 
-/** Ample for one short answer. Whoever lists branches waits for it, also where a remote is out of reach. */
+/** Plenty for one short answer. Branch lists wait for it, even if the remote can't be reached. */
 const ANSWER_LIMIT_MS = 10_000
 
-/** Returns an empty list when git refuses: most callers treat both alike. */
+/** Returns an empty list when git refuses, since most callers treat both alike. */
 export function readRemotes(git: GitRunner): Promise<GitRemote[]> {
   return listRemotes(git).catch(whenRefused([]))
 }
@@ -28,7 +28,7 @@ export async function setRemoteUrl(git: GitRunner, name: string, url: string): P
   await git(['remote', 'set-url', '--', name, url])
 }
 
-/** The default branch of a remote as far as it is known here, from the time of the clone. */
+/** The default branch of a remote, if it is known locally. Git stores it when it clones. */
 export async function knownDefaultBranch(git: GitRunner, remote: string): Promise<string | undefined> {
   const prefix = `refs/remotes/${remote}/`
   const { stdout } = await git(['symbolic-ref', '--quiet', `${prefix}HEAD`]).catch(whenRefused({ stdout: '' }))
@@ -40,7 +40,7 @@ export async function askDefaultBranch(authGit: GitRunner, remote: string): Prom
   return /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(stdout)?.[1]
 }
 
-/** The usual name of a main branch that exists here. */
+/** The first usual name of a main branch that exists here. */
 export async function guessDefaultBranch(git: GitRunner): Promise<string> {
   const candidates = ['main', 'master', 'develop', 'trunk']
   const refs = candidates.map(name => `refs/heads/${name}`)

@@ -12,9 +12,9 @@ import {
 export type GitRunner = (args: string[], options?: ExecOptions) => Promise<ExecResult>
 
 const ENVIRONMENT = {
-  // Counts and kinds of failure are read from git's own words.
+  // Counts and kinds of errors are read from git's messages.
   LANGUAGE: 'en',
-  // Nobody sits at a terminal here: a missing password has to be a failure, not a question.
+  // Nobody can type a password here, so a missing one has to be an error.
   GIT_TERMINAL_PROMPT: '0',
 }
 
@@ -22,14 +22,14 @@ export function createGitRunner(ctx: IExecutionContext): GitRunner {
   return (args, options) => ctx.exec('git', args, { ...options, env: { ...ENVIRONMENT, ...options?.env } })
 }
 
-/** For what nobody has asked for: it opens no window either in which somebody has to type a password. */
+/** For git commands that the person has not requested. They open no dialog for a password either. */
 export function unattended(git: GitRunner): GitRunner {
   return (args, options) => git(args, { ...options, env: { ...options?.env, GIT_ASKPASS: '' } })
 }
 
 /**
- * Starts git itself, to read where its output is bytes or where it has to be spoken to. Like every git here it has no terminal,
- * at which it could ask for a password when it has to fetch what is missing.
+ * Starts a git process for binary output, or for input. Like every git here it has no terminal in which it could ask
+ * for a password.
  */
 export function startGit(folder: string | undefined, args: string[]): ChildProcessWithoutNullStreams {
   const child = spawn(GIT_EXECUTABLE, [...READING_GIT_OPTIONS, ...args], {
@@ -39,18 +39,18 @@ export function startGit(folder: string | undefined, args: string[]): ChildProce
     windowsHide: true,
   })
   if ('stdout' in child) return child
-  // The program has as many files open as the system allows it, so there was none left for git's output.
+  // The program has reached its limit of open files, so there was none left for git's output.
   ;(child as ChildProcess).on('error', () => undefined)
   throw new Error('Could not start git: too many open files')
 }
 
-/** One of git's settings, whoever made it; empty where there is none. */
+/** The value of a git setting from any of its files, or an empty text. */
 export async function readSetting(git: GitRunner, key: string): Promise<string> {
   const { stdout } = await git(['config', '--get', key]).catch(() => ({ stdout: '' }))
   return stdout.trim()
 }
 
-/** Checks a revision that came from outside, which git would take for an option. */
+/** Throws for a revision from outside that git would read as an option. */
 export function asRevision(text: string): string {
   if (text.startsWith('-')) throw new Error(`Not a revision: ${text}`)
   return text
@@ -62,14 +62,14 @@ export function splitNul(text: string): string[] {
 }
 
 /**
- * A Windows command line holds 32,767 characters. An SSH host gets the whole line as one argument, which may
- * have 128 KiB once every path is quoted.
+ * A Windows command line can have 32,767 characters. An SSH host gets the whole line as one argument, which can have
+ * 128 KiB after every path was quoted.
  */
 const MAX_PATHS_BYTES = process.platform === 'win32' ? 24_000 : 96_000
-/** The blank and the quotes around a path, which are themselves quoted for the host's login shell. */
+/** The space and the quotes around a path, which are quoted again for the host's login shell. */
 const QUOTES_BYTES = 9
 
-/** Splits a list of paths into as many as one command takes. */
+/** Splits a list of paths into parts that each fit into one command. */
 export function inBatches(paths: readonly string[]): string[][] {
   const batches: string[][] = []
   let room = 0
@@ -85,10 +85,10 @@ export function inBatches(paths: readonly string[]): string[][] {
   return batches
 }
 
-/** Takes every path as it is: "app/[id]/page.tsx" is one file and no pattern. */
+/** Treats every path literally: "app/[id]/page.tsx" is a file and not a pattern. */
 export const LITERAL = ['--literal-pathspecs']
 
-/** Runs a command on paths, as often as their number asks for; never without any. Returns what it printed. */
+/** Runs a command on paths, several times if there are too many for one command line. Returns the combined output. */
 export async function onPaths(git: GitRunner, command: string[], paths: string[]): Promise<string> {
   let printed = ''
   for (const batch of inBatches(paths)) {

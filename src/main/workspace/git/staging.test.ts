@@ -32,7 +32,7 @@ function open(state?: RepositoryState) {
 
 test('files with any name are staged, unstaged and restored, and nothing else', async () => {
   const { repository, git, status, read } = open('with odd names')
-  // What a pattern would match as well.
+  // Files that the names would also match as patterns.
   repository.commit('more', { 'app/i/page.tsx': 'a\n', 'x.txt': 'a\n', 'für später.md': 'a\n' })
   repository.write({ 'app/i/page.tsx': 'mine\n', 'x.txt': 'mine\n' })
   repository.write(Object.fromEntries(ODD_NAMES.map(name => [name, 'changed\n'])))
@@ -47,7 +47,7 @@ test('files with any name are staged, unstaged and restored, and nothing else', 
   expect(read('für später.md')).toBe('a\n')
 })
 
-test('discarding takes back what is not staged, and only that', async () => {
+test('discarding removes only changes that are not staged', async () => {
   const make = () => {
     const opened = open()
     const { repository } = opened
@@ -73,7 +73,7 @@ test('discarding takes back what is not staged, and only that', async () => {
   expect(all.exists('new')).toBe(false)
 })
 
-test('discarding everything leaves alone what a new line of .gitignore hid', async () => {
+test('discarding everything keeps files that a new line of .gitignore has hidden', async () => {
   const { repository, git, status, read, exists } = open()
   repository.commit('first', { '.gitignore': 'dist\n' })
   repository.write({ '.gitignore': 'dist\n.env\n', '.env': 'KEY=1\n', new: 'a\n' })
@@ -82,7 +82,7 @@ test('discarding everything leaves alone what a new line of .gitignore hid', asy
   expect(status()).toEqual(['?? .env'])
 })
 
-test('discarding one file clears nothing new out of its way', async () => {
+test('discarding one file does not delete new files in its place', async () => {
   const { repository, git, status, read, exists } = open()
   const names = ['file', 'folder/inside.txt', 'repository', 'free', 'empty']
   repository.commit('first', { '.gitignore': 'data\n', ...Object.fromEntries(names.map(name => [name, 'a\n'])) })
@@ -100,13 +100,13 @@ test('discarding one file clears nothing new out of its way', async () => {
   expect(status()).toEqual([' D file', ' T repository'])
 })
 
-test('discarding a conflict goes back to the own side, and the merge goes on', async () => {
+test('discarding a conflict restores the own side, and the merge stays in progress', async () => {
   const { repository, git, status, read } = open('amid a merge')
   await revertFiles(git, ['both.txt', 'gone.txt'])
   expect(status()).toEqual(['A  new.txt'])
   expect(read('both.txt')).toBe('a\nours\nc\n')
   expect(repository.git('rev-parse', 'MERGE_HEAD')).toMatch(/^\w{40}$/)
-  // The other way round the own side has no such file any more.
+  // In a rebase that deletes it, the own side has no such file.
   const rebase = open('amid a rebase')
   await revertAllFiles(rebase.git)
   expect(rebase.status()).toEqual([])
@@ -126,7 +126,7 @@ test('unstaging works before the first commit and amid a merge', async () => {
   expect(merge.repository.git('rev-parse', 'MERGE_HEAD')).toMatch(/^\w{40}$/)
 })
 
-test('thousands of files take a handful of commands, and none takes none', async () => {
+test('thousands of files need only a few commands, and no files need none', async () => {
   const { repository, git, status } = open()
   const names = Array.from({ length: 5000 }, (_, i) => `folder/of/many/files/with a long name ${i}.txt`)
   repository.commit('first', Object.fromEntries(names.map(name => [name, 'a\n'])))

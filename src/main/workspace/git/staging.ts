@@ -11,7 +11,7 @@ export async function stageAllFiles(git: GitRunner): Promise<void> {
   await git(['add', '-A'])
 }
 
-// A reset that names paths and no `HEAD` also works before the first commit, and leaves a merge going on.
+// A reset with paths but without `HEAD` also works before the first commit, and does not end a merge.
 
 export async function unstageFiles(git: GitRunner, paths: string[]): Promise<void> {
   await onPaths(git, ['reset', '-q'], paths)
@@ -21,7 +21,7 @@ export async function unstageAllFiles(git: GitRunner): Promise<void> {
   await git(['reset', '-q', '--', '.'])
 }
 
-/** Takes back what was changed since it was staged, or since `HEAD`; what is staged stays. */
+/** Restores files from the index, or from `HEAD` if they are not staged. Staged changes stay. */
 export async function revertFiles(git: GitRunner, paths: string[]): Promise<void> {
   const entries: StatusEntry[] = []
   for (const batch of inBatches(paths)) entries.push(...(await readChanges(git, batch)))
@@ -31,14 +31,14 @@ export async function revertFiles(git: GitRunner, paths: string[]): Promise<void
 
 export async function revertAllFiles(git: GitRunner): Promise<void> {
   const entries = await readChanges(git, [])
-  // First: with an older `.gitignore` it would remove files that git ignored until now, and nobody saw in the list.
-  // Once forced, it removes folders too, but no repository inside this one: a worktree may lie there.
+  // Cleans first: with an older `.gitignore` this would delete files that git ignored until now, and that the person
+  // did not see in the list. `-f` also deletes folders, but not repositories inside this one, such as worktrees.
   await git(['clean', '-f', '-d', '-q'])
   await restoreTracked(git, entries)
 }
 
 const isConflicted = (entry: StatusEntry) => mapStatus(entry.x + entry.y) === 'conflicted'
-/** Named by `git add --intent-to-add`: the index has its path, but not its text. */
+/** Whether the file was added by `git add --intent-to-add`: its path is in the index, but not its text. */
 const isAnnounced = (entry: StatusEntry) => entry.y === 'A' && !isConflicted(entry)
 const isChanged = (entry: StatusEntry) => /[MDT]/.test(entry.y) && !isConflicted(entry)
 
@@ -54,7 +54,7 @@ async function readChanges(git: GitRunner, paths: string[]): Promise<StatusEntry
   return parser.status
 }
 
-/** Leaves a file as it is that has made room for something new, and says so once the others are done. */
+/** Restores tracked files, except those that new files have replaced. For these it throws after all others are done. */
 async function restoreTracked(git: GitRunner, changes: StatusEntry[]): Promise<void> {
   const replaced = await findReplaced(git, changes)
   const entries = changes.filter(({ path }) => !replaced.has(path))
@@ -70,12 +70,12 @@ async function restoreTracked(git: GitRunner, changes: StatusEntry[]): Promise<v
   }
 }
 
-/** The files that gave way to a folder with something new in it, or with their own folder to a new file. */
+/** The files that were replaced by a folder with new files, or whose folder was replaced by a new file. */
 async function findReplaced(git: GitRunner, entries: StatusEntry[]): Promise<Set<string>> {
   const gone = pathsOf(entries, ({ y }) => y === 'D')
   const changed = pathsOf(entries, ({ y }) => y === 'T')
   const [barred, raw] = await Promise.all([findBarred(git, gone), onPaths(git, ['diff-files', '--raw', '-z'], changed)])
-  // Another repository lies there.
+  // The path now contains another repository.
   const repositories = splitNul(raw).filter((_, index, items) => /^:\d+ 160000 /.test(items[index - 1] ?? ''))
   return new Set([...barred, ...repositories])
 }

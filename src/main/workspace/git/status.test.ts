@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { parseChanges } from './changes.ts'
 import { MAX_STATUS_FILES, StatusParser } from './status.ts'
 
-test('a status is read wherever its pieces are cut', () => {
+test('a status is read correctly wherever its output is split', () => {
   const text = 'R  new name.txt\0old.txt\0 M für.md\0?? nested/\0?? a\0'
   const whole = [
     { x: 'R', y: ' ', path: 'new name.txt', rename: 'old.txt' },
@@ -26,7 +26,7 @@ test('10,000 changes are listed, one more is too many', () => {
   expect(parser.tooManyFiles).toBe(true)
 })
 
-test('renamed and conflicting files stand once, with their counts', () => {
+test('renamed and conflicting files are listed once, with their counts', () => {
   const raw = ':100644 100644 1 2 R090\0old\0new\0:000000 000000 0 0 U\0both\0:100644 100644 1 0 M\0both\0'
   expect(parseChanges(`${raw}3\t1\t\0old\0new\x000\t0\tboth\x004\t-\tboth\0`)).toEqual([
     { path: 'new', oldPath: 'old', status: 'renamed', additions: 3, deletions: 1 },

@@ -7,7 +7,7 @@ import { mapStatus, parseNumstat, type LineCounts } from './changes.ts'
 import type { GitRunner } from './runner.ts'
 import { countUntrackedLines } from './untracked-lines.ts'
 
-/** Beyond it nobody reads the list any more, and making it would take the window's time. */
+/** Nobody reads a longer list, and creating it would block the window. */
 export const MAX_STATUS_FILES = 10_000
 
 export class TooManyFilesChangedError extends Error {
@@ -19,16 +19,16 @@ export class TooManyFilesChangedError extends Error {
 }
 
 export interface StatusEntry {
-  /** In the index against `HEAD`. */
+  /** The state in the index, compared with `HEAD`. */
   x: string
-  /** In the working copy against the index. */
+  /** The state in the working copy, compared with the index. */
   y: string
   path: string
-  /** Where a renamed or copied file came from. */
+  /** The old path of a renamed or copied file. */
   rename?: string
 }
 
-/** Reads `git status -z` as it arrives, so that a hopeless one can be stopped early. */
+/** Parses `git status -z` while it arrives, so that one with too many files can be stopped early. */
 export class StatusParser {
   readonly status: StatusEntry[] = []
   tooManyFiles = false
@@ -48,7 +48,7 @@ export class StatusParser {
       const path = text.slice(start + 3, pathEnd)
       const rename = moved ? text.slice(pathEnd + 1, end) : undefined
       start = end + 1
-      // A folder stands for a repository of its own.
+      // A path that ends with a slash is a repository of its own.
       if (path === '' || path.endsWith('/')) continue
       this.status.push({ x, y, path, rename })
       if (this.status.length > MAX_STATUS_FILES) {
@@ -69,11 +69,11 @@ export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs:
   const [{ entries, lines }, staged, unstaged, currentBranch] = await Promise.all([
     readEntries(),
     git(['diff', '--numstat', '-z', '--cached']).catch((error: unknown) => ({ stdout: '', error })),
-    // Without the refresh, for which git would lock the index while an agent may be committing.
+    // Without refreshing the index, for which git would lock it while an agent may be committing.
     git(['-c', 'diff.autoRefreshIndex=false', 'diff', '--numstat', '-z']).catch(() => ({ stdout: '' })),
     readCurrentBranch(git),
   ])
-  // A status that failed has no entries either. Shown as "nothing changed" it could cost somebody the work.
+  // A failed status has no entries either. Shown as "nothing changed" it could cost somebody their work.
   if (entries.length === 0 && 'error' in staged) throw staged.error
   return { ...listChanges(entries, parseNumstat(staged.stdout), parseNumstat(unstaged.stdout), lines), currentBranch }
 }
@@ -120,7 +120,7 @@ function listChanges(
   return { staged, unstaged, totalAdded, totalDeleted }
 }
 
-/** One record for each path: a file that is changed in the index and again since counts both. */
+/** One record for each path. A file that is changed in the index and again in the working copy has the sum of both. */
 export function mergeChanges({ staged, unstaged }: Pick<FullGitStatus, 'staged' | 'unstaged'>): FileChange[] {
   const merged = new Map(staged.map(change => [change.path, change]))
   for (const change of unstaged) {

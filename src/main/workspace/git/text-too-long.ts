@@ -1,4 +1,4 @@
-/** Thrown for a text that is longer than the caller takes. */
+/** Thrown for a text that is longer than the caller accepts. */
 export class TextTooLongError extends Error {
   override readonly name = 'TextTooLongError'
   /** In bytes. */

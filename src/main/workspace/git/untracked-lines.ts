@@ -3,7 +3,7 @@ import type { IFileSystem } from '../../host/fs/index.ts'
 import { MAX_DIFF_CONTENT_BYTES } from './diffs.ts'
 import { inBatches } from './runner.ts'
 
-/** Counts the lines of files that git does not know yet and so can't count itself; of long files none. */
+/** Counts the lines of untracked files, for which git has no counts. Long files are left out. */
 export async function countUntrackedLines(
   ctx: IExecutionContext,
   fs: IFileSystem,
@@ -13,15 +13,15 @@ export async function countUntrackedLines(
   return isWindows ? countByReading(fs, paths) : countByCommand(ctx, paths)
 }
 
-/** One command for thousands of files: read one by one they would take a second here and minutes over SSH. */
+/** One command counts thousands of files. Reading them one by one would take a second here and minutes over SSH. */
 async function countByCommand(ctx: IExecutionContext, paths: string[]): Promise<Map<string, number>> {
-  // In blocks of 512 bytes, of which the last may be half empty.
+  // `find` measures in blocks of 512 bytes, and rounds up.
   const smallFiles = ['-prune', '-type', 'f', '-size', `-${MAX_DIFF_CONTENT_BYTES / 512 + 1}`]
   const listings = await Promise.all(
     inBatches(paths.map(path => `./${path}`)).map(batch =>
       ctx.exec('find', [...batch, ...smallFiles, '-exec', 'wc', '-l', '{}', '+']).then(
         ({ stdout }) => stdout,
-        // A file may have gone in the meantime; the others were counted.
+        // A file may have been deleted meanwhile. The others were still counted.
         (error: unknown) => (error instanceof ExecError ? error.stdout : ''),
       ),
     ),

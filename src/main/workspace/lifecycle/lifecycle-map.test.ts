@@ -6,7 +6,7 @@ import { LifecycleMap } from './lifecycle-map.ts'
 import { RequestQueue } from './request-queue.ts'
 import { TimeoutSignal, withTimeout } from './with-timeout.ts'
 
-test('requests at the same time share one run, and hooks hear of each run once', async () => {
+test('requests at the same time share one run, and hooks are called once for each run', async () => {
   const hooks = { postProvision: vi.fn(), postTeardown: vi.fn() }
   const map = new LifecycleMap<string, string, string>(hooks)
   const bringUp = vi.fn(async () => ok('up'))
@@ -29,7 +29,7 @@ test('requests at the same time share one run, and hooks hear of each run once',
   expect(hooks.postTeardown.mock.calls).toEqual([['a', 'up']])
 })
 
-test('a failure is remembered until it works, and what was thrown is not', async () => {
+test('a returned error is remembered until a run succeeds, but a thrown one is not', async () => {
   const map = new LifecycleMap<string, string, string>()
   const broken = () => Promise.reject(new Error('thrown'))
   await expect(map.provision('a', broken)).rejects.toThrow('thrown')
@@ -41,7 +41,7 @@ test('a failure is remembered until it works, and what was thrown is not', async
   expect(map.bootstrapStatus('a', String)).toEqual({ status: 'not-started' })
 })
 
-test('requests are done in the order in which they came, and like ones in a row are one', async () => {
+test('requests run in order, and equal ones in a row share one run', async () => {
   const requests = new RequestQueue()
   const story: string[] = []
   const ask = (what: string) =>
@@ -58,7 +58,7 @@ test('requests are done in the order in which they came, and like ones in a row 
   expect(await requests.run('b', 'up', async () => 'other')).toBe('other')
 })
 
-test('a time limit ends the waiting, not the work', async () => {
+test('a time limit ends the waiting, but not the work', async () => {
   vi.useFakeTimers()
   const waiting = expect(withTimeout(new Promise(() => {}), 600_000)).rejects.toEqual(new TimeoutSignal(600_000))
   await vi.advanceTimersByTimeAsync(600_000)

@@ -9,8 +9,8 @@ interface LifecycleHooks<T> {
 }
 
 /**
- * Things that are brought up and torn down, such as open projects and live tasks. Requests for the same thing at the
- * same time share one run.
+ * Things that are set up and torn down, such as open projects and live tasks. Requests for the same thing at the same
+ * time share one run.
  */
 export class LifecycleMap<T, ProvisionError, TeardownError> {
   readonly #active = new Map<string, T>()
@@ -23,7 +23,7 @@ export class LifecycleMap<T, ProvisionError, TeardownError> {
     this.#hooks = hooks
   }
 
-  /** Also while it is being torn down. */
+  /** Also returns a thing that is being torn down. */
   get(id: string): T | undefined {
     return this.#active.get(id)
   }
@@ -56,7 +56,7 @@ export class LifecycleMap<T, ProvisionError, TeardownError> {
     })
   }
 
-  /** Returns undefined when the thing is not up. It counts as gone afterwards, however the run ended. */
+  /** Returns undefined when there is no such thing. It is removed afterwards, even if the run failed. */
   async teardown(
     id: string,
     run: (value: T) => Promise<Result<unknown, TeardownError>>,
@@ -77,7 +77,7 @@ export class LifecycleMap<T, ProvisionError, TeardownError> {
   }
 }
 
-/** Registered before it starts, so that a second caller finds it. */
+/** The run is registered before it starts, so that a second caller finds it. */
 function shared<T>(pending: Map<string, Promise<T>>, id: string, run: () => Promise<T>): Promise<T> {
   const existing = pending.get(id)
   if (existing) return existing

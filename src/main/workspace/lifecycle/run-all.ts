@@ -1,4 +1,4 @@
-/** Runs the steps one after the other, each whatever became of those before it. Fails with the first failure. */
+/** Runs all steps one after the other, even if some fail. Then throws the first error. */
 export async function runAll(steps: (() => unknown)[]): Promise<void> {
   const failures: unknown[] = []
   for (const step of steps) {

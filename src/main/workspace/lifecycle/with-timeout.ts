@@ -8,7 +8,7 @@ export class TimeoutSignal extends Error {
   }
 }
 
-/** Fails with a `TimeoutSignal` when the promise takes longer. The work behind it goes on all the same. */
+/** Throws a `TimeoutSignal` when the promise takes longer. The work behind the promise is not stopped. */
 export async function withTimeout<T>(promise: Promise<T>, ms: number): Promise<T> {
   let timer: NodeJS.Timeout | undefined
   const timeout = new Promise<never>((_, reject) => {

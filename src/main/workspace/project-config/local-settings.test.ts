@@ -55,7 +55,7 @@ test.each([
   expect(warn).toHaveBeenCalledWith(`Failed to parse ${file()}, using defaults`, expect.anything())
 })
 
-test('a file that is there but cannot be read is a failure, not the defaults', async () => {
+test('an existing file that cannot be read is an error, and does not lead to the defaults', async () => {
   mkdirSync(file())
   await expect(settings.get()).rejects.toThrow('EISDIR')
   await expect(settings.getWorktreeDirectory()).rejects.toThrow('EISDIR')
@@ -83,7 +83,7 @@ test('on a full disk the old settings stay', async () => {
   expect(saved()).toEqual({ scripts: { setup: 'npm ci' } })
 })
 
-test('saving over a file with a slip in it keeps its text each time', async () => {
+test('saving over a malformed file keeps a copy of its text each time', async () => {
   const slips = ['{ "scripts": { "setup": "npm ci" }, }', '{ "tmux": 1 }']
   for (const slip of slips) {
     writeFileSync(file(), slip)
@@ -96,7 +96,7 @@ test('saving over a file with a slip in it keeps its text each time', async () =
   expect(readdirSync(project)).toHaveLength(3)
 })
 
-test('a worktree directory is made when it is saved, and written as its real path', async () => {
+test('a worktree directory is created when it is saved, and written as its real path', async () => {
   vi.stubEnv('HOME', join(root, 'home'))
   expect(homedir()).toBe(join(root, 'home'))
   await settings.update({ worktreeDirectory: ' ~/wt ' })

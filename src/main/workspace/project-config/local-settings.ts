@@ -50,7 +50,7 @@ export class LocalProjectSettingsProvider extends SettingsFileProvider {
   }
 
   protected async write(text: string): Promise<void> {
-    // On a full disk it leaves the old text, where `writeFile` would leave nothing of the person's scripts.
+    // On a full disk this keeps the old text, while `writeFile` would lose the person's scripts.
     await new LocalFileSystem(this.#rules.projectPath).write(PROJECT_CONFIG_FILE, text)
   }
 
@@ -64,7 +64,7 @@ export class LocalProjectSettingsProvider extends SettingsFileProvider {
   }
 }
 
-/** For a failure that is an answer: returns `value` for that one, and passes all others on. */
+/** For `catch()`: returns `value` for an error with this code, and rethrows all others. */
 function unless<T>(code: string, value: T): (error: unknown) => T {
   return error => {
     if ((error as NodeJS.ErrnoException).code === code) return value

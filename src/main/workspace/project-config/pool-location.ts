@@ -12,7 +12,10 @@ export function getDefaultSshWorktreeDirectory(projectPath: string): string {
   return posix.join(projectPath, SSH_PROJECT_STATE_DIR_NAME, WORKTREE_POOL_DIR_NAME)
 }
 
-/** A folder name that every system takes, made from a project's name; the fallback where nothing usable is left. */
+/**
+ * Turns a project's name into a folder name that is valid on every system. Returns the fallback if nothing usable is
+ * left.
+ */
 export function safePathSegment(name: string, fallback: string): string {
   const segment = basenameFromAnyPath(name).replace(UNSAFE_IN_FILE_NAMES, '-').trim()
   const unusable = ['', '.', '..'].includes(segment) || isWindowsDeviceName(segment)

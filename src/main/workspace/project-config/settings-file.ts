@@ -2,12 +2,12 @@ import { projectSettingsSchema, type ProjectSettings } from '#shared/project-set
 
 import { log } from '../../core/log/index.ts'
 
-/** Far above any real settings file: a file that came back cut would read as malformed. */
+/** Far above any real settings file, since a truncated file would seem to be malformed. */
 export const MAX_CONFIG_BYTES = 16 * 1024 * 1024
 
-/** Fails on text that is not JSON or breaks any of the checks; nothing is accepted in part. */
+/** Throws for text that is not JSON or has an invalid value. Nothing is accepted in part. */
 export function parseSettings(raw: string): ProjectSettings {
-  // Some editors put a byte-order mark in front, which JSON does not know.
+  // Some editors write a byte-order mark first, which JSON does not allow.
   return projectSettingsSchema.parse(JSON.parse(raw.replace(/^\uFEFF/, '')))
 }
 

@@ -10,11 +10,11 @@ import { log } from '../../core/log/index.ts'
 import { parseSettings, parseSettingsOrDefault } from './settings-file.ts'
 import type { InvalidWorktreeDirectory } from './worktree-directory.ts'
 
-/** The settings of one open project, read anew from its file at each question. */
+/** The settings of one open project. They are read from the file at each call. */
 export interface ProjectSettingsProvider {
-  /** Returns the defaults for a missing or malformed file, and fails only when a file that is there can't be read. */
+  /** Returns the defaults for a missing or malformed file. Throws only when an existing file can't be read. */
   get(): Promise<ProjectSettings>
-  /** Fails for a malformed file too: for questions to which a default may be the wrong answer. */
+  /** Throws for a malformed file too, for callers that must not continue with a default. */
   getValid(): Promise<ProjectSettings>
   update(settings: unknown): Promise<Result<undefined, UpdateProjectSettingsError>>
   getDefaultBranch(): Promise<string>
@@ -23,7 +23,7 @@ export interface ProjectSettingsProvider {
   getWorktreeDirectory(): Promise<string>
 }
 
-/** What local projects and those on an SSH host share. */
+/** The common part for projects on this machine and on an SSH host. */
 export abstract class SettingsFileProvider implements ProjectSettingsProvider {
   readonly #source: string
   readonly #defaultBranchFallback: string
@@ -36,7 +36,7 @@ export abstract class SettingsFileProvider implements ProjectSettingsProvider {
   /** The file's whole text; undefined only when there is no file. */
   protected abstract read(): Promise<string | undefined>
   protected abstract write(text: string): Promise<void>
-  /** Copies the file to that name beside it; answers false when the name is taken. */
+  /** Copies the file to this name beside it. Returns false when the name is taken. */
   protected abstract copyTo(name: string): Promise<boolean>
   protected abstract validateWorktreeDirectory(
     directory: string | undefined,
@@ -76,7 +76,10 @@ export abstract class SettingsFileProvider implements ProjectSettingsProvider {
     return (await this.get()).remote ?? DEFAULT_REMOTE_NAME
   }
 
-  /** A file with a slip in it shows as defaults, and saving those would cost the person their scripts. */
+  /**
+   * A malformed file is shown as the defaults, and saving those would delete the person's scripts. So its text is
+   * copied.
+   */
   async #keepUnreadable(): Promise<void> {
     const text = await this.read()
     if (!text?.trim()) return

@@ -48,7 +48,7 @@ test("a worktree directory is one of the host's, and an unusable one never stops
   expect(await settings.getWorktreeDirectory()).toBe(join(project, '.tolvan/worktrees'))
 })
 
-test('saving over a file with a slip in it keeps its text', async () => {
+test('saving over a malformed file keeps a copy of its text', async () => {
   writeFileSync(file, '{ "scripts": { "setup": "npm ci" }, }')
   expect(await open().update({ tmux: true })).toMatchObject({ success: true })
   expect(readdirSync(project)).toContain('.tolvan.invalid.json')

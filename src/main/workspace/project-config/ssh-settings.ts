@@ -45,7 +45,7 @@ export class SshProjectSettingsProvider extends SettingsFileProvider {
     }
   }
 
-  /** Asked once; the outcome holds for as long as the project is open. */
+  /** Read once, and then kept for as long as the project is open. */
   getHomeDirectory(): Promise<Result<string, InvalidWorktreeDirectory>> {
     return (this.#home ??= resolveRemoteHome(this.#ctx).then(
       home => ok(home),
@@ -79,7 +79,7 @@ export class SshProjectSettingsProvider extends SettingsFileProvider {
   }
 
   protected async read(): Promise<string | undefined> {
-    // Not `exists`: that answers false for a broken connection too, and the defaults would be saved over the file.
+    // `exists` would return false for a broken connection too, and then the defaults would be saved over the file.
     if (!(await this.#fs.stat(PROJECT_CONFIG_FILE))) return undefined
     return (await this.#fs.read(PROJECT_CONFIG_FILE, MAX_CONFIG_BYTES)).content
   }

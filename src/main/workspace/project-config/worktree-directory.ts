@@ -8,7 +8,7 @@ export interface DirectoryRules {
   projectPath: string
   /** The path rules of the machine that holds the project. */
   path: typeof posix
-  /** Asked only for a directory that begins with "~". */
+  /** Only called for a directory that begins with "~". */
   getHomeDirectory: () => Promise<string>
 }
 
@@ -35,7 +35,7 @@ export async function normalizeWorktreeDirectory(
   }
 }
 
-/** The folder exists afterwards, and the answer is its real path; for a blank input it is undefined. */
+/** Creates the folder and returns its real path, or undefined for a blank input. */
 export async function resolveAndValidateWorktreeDirectory(
   input: string | undefined,
   rules: DirectoryRules,

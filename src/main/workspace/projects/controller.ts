@@ -41,7 +41,7 @@ export const projectController = createRPCController({
     if (!project) throw new Error(`Project ${projectId} not found`)
     return project.settings.get()
   },
-  /** Fails with the reason where the file is malformed: whoever changes it must not begin with defaults. */
+  /** Throws for a malformed file, since whoever changes the settings must not start from the defaults. */
   async getValidSettings(projectId: string): Promise<ProjectSettings> {
     const project = projectManager.getProject(projectId)
     if (!project) throw new Error(`Project ${projectId} not found`)
@@ -61,7 +61,7 @@ export const projectController = createRPCController({
   addProjectTag,
   removeProjectTag,
 
-  /** The next opening finds the project on the other host. */
+  /** The project uses the new host when it is opened next. */
   async updateProjectConnection(projectId: string, connectionId: string): Promise<void> {
     const project = getProjectById(projectId)
     if (!project) throw new Error(`Project ${projectId} not found`)
@@ -84,7 +84,7 @@ export const projectController = createRPCController({
     if (project?.type === 'local' && !(await isFolder(project.path))) {
       return err({ type: 'path-not-found', path: project.path })
     }
-    // It may have been deleted while its folder was looked for.
+    // The project may have been deleted while its folder was being looked for.
     if (!project || !getProjectById(projectId))
       return err({ type: 'error', message: `Project not found: ${projectId}` })
     const result = await projectManager.openProject(project)
@@ -92,7 +92,7 @@ export const projectController = createRPCController({
     if (project.type === 'ssh' && (await isMissingOnHost(project).catch(() => false))) {
       return err({ type: 'path-not-found', path: project.path })
     }
-    // The connection is what the person can mend.
+    // The connection is what the person can repair.
     if (project.type === 'ssh') return err({ type: 'ssh-disconnected', connectionId: project.connectionId })
     return err({ type: 'error', message: result.error.message })
   },

@@ -6,14 +6,17 @@ import { forgetPoolFolderName } from './pool-folder.ts'
 import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
 
-/** Ends what runs for the project and forgets it. Its folder, worktrees and branches stay, and machines with work. */
+/**
+ * Ends everything that runs for the project and deletes its rows. Its folder, worktrees and branches stay, as do
+ * machines with work.
+ */
 export async function deleteProject(projectId: string): Promise<void> {
   const project = projectManager.getProject(projectId)
   if (project) {
     await Promise.allSettled(
       getTasks(projectId).map(async ({ id, archivedAt }) => {
         viewStateService.del(`task:${id}`)
-        // The others have ended already, and there may be hundreds: each would start a command.
+        // Archived tasks have already ended. There may be hundreds, and each would start a command.
         if (archivedAt === undefined) await taskRemovals.endTask(project, id, { isDeleted: false })
       }),
     )
@@ -22,7 +25,7 @@ export async function deleteProject(projectId: string): Promise<void> {
   run(db.deleteFrom('projects').where('id', '=', projectId))
   viewStateService.del(`project:${projectId}`)
   projectEvents._emit('project:deleted', projectId)
-  // Those that came to life in the meantime. No other can: they have no rows any more.
+  // Ends tasks that became live meanwhile. No others can, since their rows are gone.
   await taskManager.teardownAllForProject(projectId, 'terminate')
   await projectManager.closeProject(projectId)
   leaveMachinesOf(projectId)

@@ -26,7 +26,7 @@ async function createLocalProvider(project: LocalProject): Promise<ProjectProvid
   const settings = new LocalProjectSettingsProvider(project.path, defaultBranch)
   const worktreeDirectory = await settings.getWorktreeDirectory()
   await makeFolders(worktreeDirectory)
-  // Elsewhere when the project is itself a worktree or a submodule.
+  // The git folder is elsewhere if the project is itself a worktree or a submodule.
   const { stdout: gitFolder } = await folder.ctx.exec('git', ['rev-parse', '--git-common-dir'])
   const allowedRoots = [project.path, resolve(project.path, gitFolder.trimEnd()), worktreeDirectory]
   return new ProjectProvider({
@@ -46,7 +46,7 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     const proxy = await sshConnectionManager.connect(connectionId)
     const type = { kind: 'ssh', proxy, connectionId } as const
     const folder = openFolder(type, project.path)
-    // Else a new one would be made in its place.
+    // Without this check a missing folder would be created.
     if (!(await isFolder(folder))) throw new Error(`There is no folder ${project.path}`)
     const rootFs = new SshFileSystem(proxy, '/')
     const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), endLeftScripts(project, type)])
@@ -65,19 +65,19 @@ async function isFolder({ fs }: Folder): Promise<boolean> {
   return (await fs.stat(''))?.type === 'dir'
 }
 
-/** Whether a host that can be reached lacks the project's folder. */
+/** Whether the host can be reached but does not have the project's folder. */
 export async function isMissingOnHost({ connectionId, path }: SshProject): Promise<boolean> {
   if (connectionId === null || !sshConnectionManager.isConnected(connectionId)) return false
   const proxy = await sshConnectionManager.connect(connectionId)
   return !(await isFolder(openFolder({ kind: 'ssh', proxy, connectionId }, path)))
 }
 
-/** The branch that tasks start from, without its remote. */
+/** The name of the branch that tasks start from, without its remote. */
 async function readDefaultBranch({ baseRef }: Project, git: GitService): Promise<string> {
   return bareRefName(baseRef, await git.getRemotes())
 }
 
-/** Tmux keeps the scripts of workspaces when the program is killed. They start anew with their tasks. */
+/** Ends scripts of workspaces that tmux kept after the program was killed. They start again with their tasks. */
 function endLeftScripts({ id }: Project, type: WorkspaceType): Promise<void> {
   return killTmuxSessionsOf(openMachine(type), id, `${type.kind}:${id}`)
 }

@@ -6,7 +6,7 @@ import { safePathSegment } from '../project-config/index.ts'
 /** The names of the folders that hold projects' worktrees, by the projects' ids. */
 const names = new KV<Record<string, string>>('worktree-pool')
 
-/** A project that gets another name keeps its worktrees where they are. */
+/** The name is stored, so that a renamed project keeps its worktrees where they are. */
 export function getPoolFolderName(project: Project): string {
   const known = names.get(project.id)
   if (known !== null) return known

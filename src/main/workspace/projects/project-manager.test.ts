@@ -32,7 +32,7 @@ beforeEach(() => {
   }
 })
 
-test('a project is opened once, closed once, and not handed out on its way out', async () => {
+test('a project is opened once, closed once, and not returned while it closes', async () => {
   const project = makeProject(root, 'app')
   const [one, two] = await Promise.all([open(project), open(project)])
   expect([two, await open(project), projectManager.getProject(project.id)]).toEqual([one, one, one])
@@ -55,7 +55,7 @@ test('one that is closed while it opens leaves nothing running', async () => {
   await expect(opening).resolves.toMatchObject({ error: { message: 'The project was closed while it was opening' } })
   expect(projectManager.getProject(project.id)).toBeUndefined()
   expect(projectManager.getProjectBootstrapStatus(project.id)).toMatchObject({ status: 'error' })
-  // Its folder is still looked at; what comes of that late is put away.
+  // Its folder is still being read. The project that this produces late is disposed.
   await vi.waitFor(() => expect(stop).toHaveBeenCalled(), 30_000)
   expect(start).toHaveBeenCalledTimes(1)
 })
@@ -75,7 +75,7 @@ test('one that closes no longer waits for a remote that never answers', async ()
   remote.close()
 })
 
-test.each([true, false])('when it closes its tasks end, or with tmux (%s) go on without the program', async tmux => {
+test.each([true, false])('when it closes its tasks end, or with tmux (%s) continue without the program', async tmux => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
   const project = makeProject(root, 'app', { tmux })
   const provider = await open(project)
@@ -83,7 +83,7 @@ test.each([true, false])('when it closes its tasks end, or with tmux (%s) go on 
   await create(provider, task)
   const sessions = () => tracesOf(root, project).filter(trace => trace.startsWith('tmux'))
   if (tmux) await waitFor('both sessions', () => sessions().length === 2)
-  // A slip costs nobody their agents.
+  // Malformed settings must not end agents.
   if (tmux) writeFileSync(join(project.path, '.tolvan.json'), '{"tmux": true,')
 
   const closed = projectManager.closeProject(project.id)
@@ -94,7 +94,7 @@ test.each([true, false])('when it closes its tasks end, or with tmux (%s) go on 
   expect(sessions()).toEqual(tmux ? kept : [])
   await vi.waitFor(() => expect(tracesOf(root, project).some(trace => trace.startsWith('process'))).toBe(tmux))
 
-  // Nobody has looked at its agent since.
+  // Nobody has looked at the task's agent since then.
   await open(project)
   await remove(task, 'deleted')
   await vi.waitFor(() => expect(tracesOf(root, project)).toEqual([]))

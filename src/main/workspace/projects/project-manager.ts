@@ -21,23 +21,25 @@ interface ProjectManagerHooks {
   projectClosed: (projectId: string) => unknown
 }
 
-/** The open projects. What is asked of one project is done in the order in which it was asked. */
+/** The open projects. Requests for one project are processed in order. */
 export class ProjectManager {
   readonly #hooks = new HookBus<ProjectManagerHooks>('ProjectManager')
   readonly #requests = new RequestQueue()
   readonly #projects = new LifecycleMap<ProjectProvider, LifecycleError, LifecycleError>({
     postProvision: (projectId, provider) => {
       this.#hooks._emit('projectOpened', projectId, provider)
-      // Left undone when the program ended or the project was closed.
+      // Removals that were interrupted when the program ended or the project was closed.
       void taskRemovals.carryOut(provider)
       void sessionRemovals.carryOut(provider)
     },
     postTeardown: projectId => this.#hooks._emit('projectClosed', projectId),
   })
-  /** Aborted when a project is closed, perhaps before it has opened. */
+  /** Aborted when a project is closed, even before it has opened. */
   readonly #wanted = new Map<string, AbortController>()
 
-  /** A project whose host is back ends what should not run there, and looks what is new on its remotes. */
+  /**
+   * When a host is reachable again, its projects end programs that should not run there, and fetch from their remotes.
+   */
   initialize(): void {
     sshConnectionManager.onConnected(connectionId => {
       for (const projectId of this.#projects.keys()) {
@@ -52,7 +54,7 @@ export class ProjectManager {
     conversationEvents.on('conversation:deleted', (id, projectId, taskId) => this.endSession(projectId, taskId, id))
   }
 
-  /** Ends the program of a conversation or a terminal that was deleted, now or when its machine can be reached. */
+  /** Ends the program of a deleted conversation or terminal, now or when its machine can be reached. */
   endSession(projectId: string, taskId: string, id: string): void {
     sessionRemovals.remember(projectId, taskId, id)
     const provider = this.#projects.get(projectId)
@@ -79,9 +81,12 @@ export class ProjectManager {
     )
   }
 
-  /** Ends the project's tasks, or leaves them to tmux where the project uses it. The project is closed in any case. */
+  /**
+   * Ends the project's tasks, or leaves them running in tmux if the project uses it. The project is closed even if that
+   * fails.
+   */
   closeProject(projectId: string): Promise<Result<undefined, LifecycleError>> {
-    // A dead host would keep everybody waiting.
+    // Aborts an opening that is under way, since a dead host would delay this.
     this.#wanted.get(projectId)?.abort(new Error('The project was closed while it was opening'))
     this.#wanted.delete(projectId)
     return this.#requests.run(projectId, 'close', async () => {
@@ -107,7 +112,7 @@ export class ProjectManager {
     return this.#projects.bootstrapStatus(projectId, error => error.message)
   }
 
-  /** Closes all, also those that are still opening. */
+  /** Closes all projects, also those that are still opening. */
   async dispose(): Promise<void> {
     await Promise.all([...this.#wanted.keys()].map(projectId => this.closeProject(projectId)))
   }
@@ -117,7 +122,7 @@ export class ProjectManager {
     provider.dispose()
     let mode: ReleaseMode = 'detach'
     const endTasks = async () => {
-      // A slip in the settings must not end agents that tmux keeps. Without tmux they end in any case.
+      // Malformed settings must not end agents that tmux keeps. Agents without tmux end in any case.
       const isTmuxUsed = await settings.getValid().then(
         ({ tmux }) => tmux,
         () => true,
@@ -128,7 +133,8 @@ export class ProjectManager {
     try {
       await withTimeout(endTasks(), TEARDOWN_PROVIDER_TIMEOUT_MS)
     } finally {
-      // None is left, unless a task could not be ended. The project may be opened again right after this.
+      // No workspace is left, unless a task could not be ended. Not awaited, since the project may be opened again
+      // right after this.
       workspaceRegistry.releaseAllForProject(projectId, mode).catch((error: unknown) => {
         log.warn('ProjectManager: failed to end a workspace', { projectId, error: String(error) })
       })

@@ -21,7 +21,7 @@ interface Parts {
   worktreeHost: WorktreeHost
 }
 
-/** An open project, with all that serves it on this machine or on an SSH host. */
+/** An open project with its services, on this machine or on an SSH host. */
 export class ProjectProvider implements OpenProject {
   readonly type: 'local' | 'ssh'
   readonly projectId: string
@@ -37,7 +37,7 @@ export class ProjectProvider implements OpenProject {
   readonly #git: GitService
   #isClosing = false
 
-  /** Begins to fetch at once; `dispose` ends that. */
+  /** Starts to fetch at once. `dispose` ends that. */
   constructor({ project, type, folder, settings, worktreePoolPath, worktreeHost: host }: Parts) {
     const { id: projectId, path: repoPath, baseRef } = project
     const { ctx, authCtx, fs, git } = folder
@@ -82,7 +82,7 @@ export class ProjectProvider implements OpenProject {
     return this.gitFetchService.fetch()
   }
 
-  /** Its tasks are no concern of this; they need its commands until they have ended. */
+  /** Does not end the project's tasks, which need its commands until they have ended. */
   dispose(): void {
     this.#isClosing = true
     this.gitFetchService.stop()

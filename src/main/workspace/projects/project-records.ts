@@ -23,7 +23,7 @@ function toRecord({ id, name, path, description, logo, base_ref, created_at, upd
 
 const projects = db.selectFrom('projects').selectAll()
 
-/** Those that changed last first. */
+/** All projects, the last changed first. */
 export function getProjects(): Project[] {
   return all(projects.orderBy('updated_at', 'desc')).map(mapProjectRowToProject)
 }
@@ -33,7 +33,7 @@ export function getProjectById(projectId: string): Project | undefined {
   return row && mapProjectRowToProject(row)
 }
 
-/** No two projects have the same path, so one on an SSH host is found too. */
+/** No two projects have the same path, so this also finds one on an SSH host. */
 export function getLocalProjectByPath(path: string): LocalProject | undefined {
   const row = first(projects.where('path', '=', path))
   return row && toLocalProject(row)
@@ -51,7 +51,7 @@ export function getProjectMeta(projectId: string): ProjectMeta | null {
   return { name: project.name, description: project.description, tags: tags.map(({ tag }) => tag) }
 }
 
-/** What is absent stays as it is; null clears it. */
+/** Absent fields stay as they are. Null clears a field. */
 export function updateProjectMeta(
   projectId: string,
   { name, description, logo }: { name?: string; description?: string | null; logo?: string | null },

@@ -13,12 +13,12 @@ export function removeProjectTag(projectId: string, tag: string): void {
   run(db.deleteFrom('project_tags').where('project_id', '=', projectId).where('tag', '=', tag))
 }
 
-/** Every tag in use, once. */
+/** All tags in use, without duplicates. */
 export function getAllTags(): string[] {
   return all(db.selectFrom('project_tags').select('tag').distinct().orderBy('tag')).map(({ tag }) => tag)
 }
 
-/** By project; those without tags are absent. */
+/** The tags by project. Projects without tags are absent. */
 export function getAllProjectTags(): Record<string, string[]> {
   const tags: Record<string, string[]> = {}
   for (const { project_id, tag } of all(db.selectFrom('project_tags').selectAll().orderBy('tag'))) {

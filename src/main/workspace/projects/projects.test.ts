@@ -20,7 +20,7 @@ let sshd: Sshd
 
 beforeAll(async () => {
   sshd = await startSshd()
-  // Worktrees and the keys of hosts are kept there.
+  // Worktrees and the keys of hosts are stored in the home folder.
   vi.stubEnv('HOME', sshd.home)
 })
 afterAll(async () => {
@@ -30,7 +30,7 @@ afterAll(async () => {
 beforeEach(freshDatabase)
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tolvan-projects-'))
-  // Anything that ran a path as a command would leave its trace.
+  // If any code ran the path as a command, it would create a file "x".
   repository = TestRepository.create(join(folder, `$(touch x) 'a" b`))
   repository.commit('first', { 'src/a.txt': 'a\n' })
 })
@@ -90,7 +90,7 @@ test('a folder without a repository gets one only when asked', async () => {
   expect(await status()).toEqual({ isDirectory: true, isGitRepo: true })
 })
 
-test('a project whose folder is gone says so, and opens once it is back', async () => {
+test('a project reports a missing folder, and opens when the folder is back', async () => {
   const { id } = await projects.createLocalProject({ name: 'Project', path: repository.path })
   await projectManager.closeProject(id)
   await expect(projects.getProjectSettings(id)).rejects.toThrow(`Project ${id} not found`)
@@ -172,7 +172,7 @@ test('a project on an SSH host moves to another connection', async () => {
   await expect(projects.updateProjectConnection('gone', 'one')).rejects.toThrow('Project gone not found')
 })
 
-test('hosts that never answer delay nobody, and their projects can be deleted', async () => {
+test('hosts that never answer do not delay anything else, and their projects can be deleted', async () => {
   const deadHost = createServer().listen(0, '127.0.0.1')
   await once(deadHost, 'listening')
   saveConnection('dead', (deadHost.address() as AddressInfo).port)

@@ -63,7 +63,7 @@ async function register(machine: WorkspaceType, request: NewProject): Promise<Pr
     path: rootPath,
     baseRef: await resolveProjectBaseRef(git, baseRef),
   })
-  // One that does not open stays, and the window says why.
+  // A project that cannot be opened is still added, and the window shows the reason.
   await projectManager.openProject(project)
   if (!getProjectById(project.id)) throw new Error('The project was deleted while it was being opened')
   projectEvents._emit('project:created', project)
@@ -82,7 +82,7 @@ async function ensureGitRepository(git: GitService, initGitRepository: boolean):
   return made
 }
 
-/** Tasks start from the remote's main branch, whatever is checked out at the moment. */
+/** Tasks start from the remote's main branch, even if another one is checked out. */
 async function resolveProjectBaseRef(git: GitService, detectedBaseRef: string): Promise<string> {
   try {
     const remote = remoteNameFromQualifiedRef(detectedBaseRef, await git.getRemotes())

@@ -41,7 +41,7 @@ test.each([
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('a fetch on request puts the next one off, and all who ask meanwhile share it', async () => {
+test('a requested fetch delays the next one, and callers in the meantime share it', async () => {
   const { fetch, service } = serviceFor(['https://example.com/a'])
   service.start()
   await vi.advanceTimersByTimeAsync(MINUTE / 2)
@@ -57,7 +57,7 @@ test('a fetch on request puts the next one off, and all who ask meanwhile share 
   service.stop()
 })
 
-test('a failure is an answer, and the next fetch is tried all the same', async () => {
+test('a failure is returned, and the next fetch is tried all the same', async () => {
   const { fetch, service } = serviceFor([])
   vi.spyOn(console, 'warn').mockReturnValue()
   fetch.mockRejectedValueOnce(new Error('gone'))

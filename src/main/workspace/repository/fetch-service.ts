@@ -5,12 +5,12 @@ import { log } from '../../core/log/index.ts'
 import type { GitService } from '../git/index.ts'
 import { isGitHubSshRemoteUrl, isSshRemoteUrl } from './remotes.ts'
 
-/** Often enough to see what colleagues push, seldom enough to bother neither them nor the remote. */
+/** Often enough to see new commits soon, but seldom enough not to disturb the person or the remote. */
 const DEFAULT_INTERVAL_MS = 120_000
 
 type FetchResult = Result<undefined, FetchError>
 
-/** Keeps a project's remote branches fresh in the background. */
+/** Regularly fetches a project's remote branches in the background. */
 export class GitFetchService {
   readonly #git: Pick<GitService, 'fetch' | 'getRemotes'>
   readonly #hasGitHubToken: () => Promise<boolean>
@@ -28,14 +28,14 @@ export class GitFetchService {
     this.#arm()
   }
 
-  /** For good. A fetch under way ends too: from a remote that never answers, it would outlive the program. */
+  /** Stops for good. Also ends a running fetch, which could outlive the program if the remote never answers. */
   stop(): void {
     clearInterval(this.#timer)
     this.#timer = undefined
     this.#end.abort(new Error('The project was closed'))
   }
 
-  /** Fetches at once; the next fetch in the background then has its full time. */
+  /** Fetches at once. The next background fetch then comes after the full interval. */
   fetch(): Promise<FetchResult> {
     if (this.#timer) this.#arm()
     return this.#share({ isAsked: true })
@@ -50,7 +50,7 @@ export class GitFetchService {
     if (await this.#asksNothing().catch(() => false)) await this.#share({ isAsked: false })
   }
 
-  /** Whoever asks while a fetch runs gets its answer. */
+  /** Callers during a fetch get the result of that one. */
   #share({ isAsked }: { isAsked: boolean }): Promise<FetchResult> {
     this.#inFlight ??= this.#git
       .fetch(undefined, { isAsked, signal: this.#end.signal })
@@ -64,7 +64,7 @@ export class GitFetchService {
     return this.#inFlight
   }
 
-  /** Out of nowhere nobody wants to be asked for a key's password. With a token, GitHub is reached without a key. */
+  /** Whether a background fetch can't ask for the password of a key. With a token, GitHub is reached without a key. */
   async #asksNothing(): Promise<boolean> {
     const overSsh = (await this.#git.getRemotes()).filter(({ url }) => isSshRemoteUrl(url))
     if (overSsh.length === 0) return true

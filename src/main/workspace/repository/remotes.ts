@@ -1,4 +1,4 @@
-/** Also "host:path", where the person's SSH settings may give the host another name; "C:" is a drive. */
+/** Also matches "host:path", since the person's SSH settings may define any host name. "C:" is a drive. */
 export function isSshRemoteUrl(url: string): boolean {
   return /^(ssh:\/\/|[^/:@]+@[^/:]+:|[^/:@]{2,}:(?!:|\/\/))/i.test(url)
 }

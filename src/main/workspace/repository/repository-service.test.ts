@@ -20,7 +20,7 @@ function open(state: RepositoryState, getRemote = () => Promise.resolve('upstrea
   return { repository, service: new GitRepositoryService(git, { getRemote }) }
 }
 
-test('the chosen remote counts, or else the likeliest one', async () => {
+test('the chosen remote is used, or else the likeliest one', async () => {
   const { repository, service } = open('apart from its remote')
   expect(await service.getConfiguredRemote()).toBe('origin')
   repository.git('remote', 'add', 'upstream', '../colleague')

@@ -16,7 +16,7 @@ import type { Result } from '#shared/result.ts'
 import type { GitService, PullRequestSource } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 
-/** A project's repository, as branch pickers and tasks see it. */
+/** A project's repository, for branch pickers and tasks. */
 export class GitRepositoryService {
   readonly #git: GitService
   readonly #settings: Pick<ProjectSettingsProvider, 'getRemote'>
@@ -39,7 +39,7 @@ export class GitRepositoryService {
   readonly fetch: GitService['fetch'] = (...args) => this.#git.fetch(...args)
   readonly publishBranch: GitService['publishBranch'] = (...args) => this.#git.publishBranch(...args)
 
-  /** Pull requests are asked for where the project is kept, unless another remote is named. */
+  /** Uses the project's configured remote, unless another one is given. */
   readonly fetchPrForReview: GitService['fetchPrForReview'] = async (number, head, url, branch, isFork, remote) =>
     this.#git.fetchPrForReview(number, head, url, branch, isFork, remote ?? (await this.getConfiguredRemote()))
 
@@ -56,7 +56,7 @@ export class GitRepositoryService {
     return { currentBranch: headName, isUnborn }
   }
 
-  /** The branches as they are on the remotes at this moment. */
+  /** Fetches first, so that the branches are those that the remotes have now. */
   async getBranches(): Promise<BranchInfo[]> {
     await this.#git.fetch()
     return this.#git.getBranches()

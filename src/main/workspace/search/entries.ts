@@ -6,7 +6,7 @@ import type { Task } from '#shared/tasks.ts'
 
 import { all, db } from '../../core/db/index.ts'
 
-/** One row of the full-text table. A query finds it by kind, title and keywords. */
+/** One row of the full-text table. Its kind, title and keywords are searched. */
 export interface Entry {
   kind: SearchKind
   id: string

@@ -5,15 +5,18 @@ import type { Entry } from './entries.ts'
 import { literalQuery, prefixQuery } from './full-text-query.ts'
 
 const MAX_HITS = 30
-/** To rank more takes longer than a frame, in which terminals wait. Whoever has typed so little gets the newest. */
+/**
+ * Ranking more entries would block the process for longer than a frame. For such short queries the newest entries are
+ * returned.
+ */
 const MAX_RANKED = 5000
 
-/** The best hits for what was typed. Conversations are hits only in the task that they belong to. */
+/** The best results for the typed text. Conversations are found only in the task to which they belong. */
 export function matchText(text: string, taskId: string | undefined): SearchResult[] {
   try {
     return match(prefixQuery(text), taskId)
   } catch (error) {
-    // Whoever types a quotation mark uses the engine's syntax, and may not be done with it.
+    // A quotation mark means the engine's own syntax, and the person may still be typing it.
     if (text.includes('"')) throw error
     return match(literalQuery(text), taskId)
   }
@@ -35,7 +38,7 @@ function match(query: string, taskId: string | undefined): SearchResult[] {
   return hits.all(query, taskId ?? null) as unknown as SearchResult[]
 }
 
-/** Projects first, of which there are few, then the conversations of the task in view. */
+/** Projects first, since there are few, then the conversations of the current task, then tasks. */
 function findNewest(query: string, taskId: string | undefined): SearchResult[] {
   const newest = sqlite().prepare(
     `SELECT ${RESULT} FROM search_index WHERE search_index MATCH ? ORDER BY rowid DESC LIMIT ${MAX_RANKED / 10}`,
@@ -43,11 +46,11 @@ function findNewest(query: string, taskId: string | undefined): SearchResult[] {
   const find = (kind: SearchKind) => newest.all(`(${query}) AND item_type:${kind}`) as unknown as SearchResult[]
   const inTask = taskId ? find('conversation').filter(hit => hit.taskId === taskId) : []
   const hits = [...find('project'), ...inTask, ...find('task')]
-  // The lower, the better, as with those that are ranked.
+  // Lower scores are better, as for ranked results.
   return hits.slice(0, MAX_HITS).map((hit, index) => ({ ...hit, score: index - MAX_HITS }))
 }
 
-/** Writes an entry in the place of an earlier one of the same kind and id. */
+/** Adds an entry, and replaces an earlier one of the same kind and id. */
 export function putEntry(entry: Entry): void {
   transaction(() => {
     removeEntry(entry.kind, entry.id)
@@ -59,7 +62,7 @@ export function removeEntry(kind: SearchKind, id: string): void {
   sqlite().prepare('DELETE FROM search_index WHERE item_type = ? AND item_id = ?').run(kind, id)
 }
 
-/** Removes a project or task with all that belongs to it. */
+/** Removes a project or task and everything that belongs to it. */
 export function removeEntryWithContent(kind: 'project' | 'task', id: string): void {
   sqlite().prepare(`DELETE FROM search_index WHERE (item_type = ? AND item_id = ?) OR ${kind}_id = ?`).run(kind, id, id)
 }
@@ -79,7 +82,7 @@ function insertEntries(entries: Entry[]): void {
     insert.run(kind, id, projectId, taskId, title, keywords)
 }
 
-/** Whether there are as many entries as there are things to find. */
+/** Whether the number of entries equals the number of things that can be found. */
 export function isComplete(): boolean {
   const counts = sqlite()
     .prepare(

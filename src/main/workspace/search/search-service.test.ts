@@ -78,7 +78,7 @@ test('the better hit comes first, with all that the window needs to open it', ()
   expect(others).toEqual([])
 })
 
-test('a letter that nearly everything has finds what is new', () => {
+test('a letter that is in nearly every entry finds the newest entries', () => {
   projectEvents._emit('project:created', project('p', 'shop'))
   conversationEvents._emit('conversation:created', conversation('c1', 't1', 'Sort'))
   conversationEvents._emit('conversation:created', conversation('c2', 't2', 'Sort'))
@@ -91,7 +91,7 @@ test('a letter that nearly everything has finds what is new', () => {
   expect(hits.map(hit => hit.score)).toEqual(hits.map((_, n) => n - 30))
 })
 
-test('conversations are found in their own task only, under their present title', () => {
+test('conversations are found in their own task only, under their current title', () => {
   conversationEvents._emit('conversation:created', conversation('c1', 't1', 'Plan the parser'))
   conversationEvents._emit('conversation:created', conversation('c2', 't2', 'Plan the tests'))
   expect([find('plan'), find('plan', { taskId: 't1' })]).toEqual([[], ['c1']])
@@ -101,7 +101,7 @@ test('conversations are found in their own task only, under their present title'
   expect(find('write', { taskId: 't1' })).toEqual([])
 })
 
-test('what is archived or gone is no longer found, nor is what belonged to it', () => {
+test('archived and deleted things are no longer found, nor is anything that belonged to them', () => {
   projectEvents._emit('project:created', project('p', 'fix shop'))
   taskEvents._emit('task:created', task('t1', 'fix one'))
   taskEvents._emit('task:created', task('t2', 'fix two'))
@@ -143,7 +143,7 @@ function fillTables() {
   }
 }
 
-test('a blank query gives what was used last', () => {
+test('a blank query returns what was used last', () => {
   fillTables()
   const recent = (context?: SearchRequest['context']) =>
     searchService.search({ query: ' ', context }).map(({ kind, id, title }) => [kind, id, title].join())
@@ -156,7 +156,7 @@ test('a blank query gives what was used last', () => {
   ])
 })
 
-test('the index is built anew when it does not fit the tables', () => {
+test('the index is rebuilt when it does not match the tables', () => {
   fillTables()
   searchService.backfill()
   const found = () => [find('task'), find('shop'), find('talk', { taskId: 'old' }), find('#42')]

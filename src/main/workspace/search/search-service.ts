@@ -26,7 +26,7 @@ import {
 
 const MAX_RECENTS = 10
 
-/** Finds projects, tasks and the conversations of the task in view, and keeps up with what becomes of them. */
+/** Finds projects, tasks and the conversations of the current task, and keeps the search index up to date. */
 export class SearchService {
   initialize(): void {
     taskEvents.on('task:created', task => this.upsertTask(task))
@@ -85,7 +85,7 @@ export class SearchService {
 
   upsertTask(task: IndexedTask & Pick<Task, 'archivedAt'>): void {
     attempt('upsertTask', { taskId: task.id }, () => {
-      // An archived task can still change its name, and stays out of sight.
+      // An archived task can still be renamed, but must not be found.
       if (task.archivedAt) removeEntry('task', task.id)
       else putEntry(taskEntry(task))
     })
@@ -106,8 +106,8 @@ export class SearchService {
   }
 
   /**
-   * Builds the index anew unless it holds as many entries as there are things to find. It does not in a new database,
-   * after an import, and where an earlier version left entries of deleted things behind.
+   * Rebuilds the index if its number of entries is wrong. That is so in a new database, after an import, and when an
+   * earlier version has left entries of deleted things behind.
    */
   backfill(): void {
     attempt('backfill', {}, () => {
@@ -127,7 +127,7 @@ function removeWithContent(itemType: 'project' | 'task', itemId: string): void {
   attempt('removeByType', { itemType, itemId }, () => removeEntryWithContent(itemType, itemId))
 }
 
-/** The index follows what happened elsewhere: a failure here must not undo that. */
+/** Errors are only logged, since the index must not undo the change that it follows. */
 function attempt(operation: string, details: object, work: () => void): void {
   try {
     work()

@@ -6,8 +6,8 @@ import { resolveWorkspace } from '../workspaces/index.ts'
 import { getTerminalsForTask } from './terminals.ts'
 
 /**
- * Those of these live tasks that somebody would miss: one of their sessions has printed something since then or holds
- * text that was typed and not sent, or a program runs in one of their terminals. What an agent is doing is not asked.
+ * Returns those of the live tasks that are in use: a session has printed something after `since`, or has typed text
+ * that was not sent, or a program runs in a terminal. The state of agents is not considered.
  */
 export async function findTasksInUse(taskIds: string[], since: number): Promise<string[]> {
   const answers = await Promise.all(taskIds.map(taskId => isInUse(taskId, since)))
@@ -28,7 +28,7 @@ async function isInUse(taskId: string, since: number): Promise<boolean> {
 
   const shells = getTerminalsForTask(projectId, taskId).map(async ({ id }) => {
     const session = sessions.find(({ sessionId }) => sessionId === makePtySessionId(projectId, taskId, id))
-    // Where nobody can tell, what was typed there may still run.
+    // If that is unknown, typed text means that a program may still run.
     return session !== undefined && ((await terminals.isBusy(id)) ?? session.wasTypedInto)
   })
   return (await Promise.all(shells)).includes(true)

@@ -17,18 +17,18 @@ import { findReviewed } from './pull-request-lookup.ts'
 
 type Creation = Result<{ task: Task; warning?: CreateTaskWarning }, CreateTaskError>
 
-/** Tasks that were asked for and are not stored yet. */
+/** Tasks that were requested and are not stored yet. */
 const expected = new Set<string>()
 
 /**
- * The window shows a new task when its creation is answered, but a remote can be out of reach and a hook can run for
- * minutes. It hears of a failure later then.
+ * The window shows a new task when this request returns, but an unreachable remote or a hook can take minutes. After
+ * this time a failure is reported later.
  */
 const PUBLISH_PATIENCE_MS = 10_000
 
 const DELETED = { type: 'provision-failed', message: 'The task was deleted' } as const
 
-/** For a task that is deleted before it is stored: it never will be. */
+/** For a task that is deleted before it is stored. It will then never be stored. */
 export function cancelCreation(taskId: string): void {
   expected.delete(taskId)
 }
@@ -52,7 +52,7 @@ async function createPlannedTask(
   params: CreateTaskParams,
   plan: BranchPlan,
 ): Promise<Creation> {
-  // Before its branch and its folder are there: whatever interrupts the rest, somebody knows whose they are.
+  // Stored before its branch and folder are created, so that these belong to a known task if the rest is interrupted.
   const task = storeNewTask(params, plan)
   const { newBranch } = plan
   let branch: Result<undefined, CreateBranchError> | undefined
@@ -62,7 +62,7 @@ async function createPlannedTask(
     branch = await makeBranch(project, newBranch)
     if (!branch.success) throw new Error(`Its branch could not be made (${branch.error.type})`)
     if (!findTask(task.id)) throw new Error(DELETED.message)
-    // Beside the rest: nobody has to wait for a remote before the work begins.
+    // Runs in parallel, so that nobody has to wait for a remote before the work begins.
     publishing = publishBranch(project, newBranch)
   })
   if (newBranch && branch && !branch.success) {
@@ -108,10 +108,10 @@ function storeNewTask(params: CreateTaskParams, { sourceBranch, taskBranch }: Br
   })
 }
 
-/** For a task without its branch, of which there is nothing but the row. */
+/** Deletes a task whose branch could not be created. There is nothing else of it than its row. */
 function forgetTask(task: Task, { type }: CreateBranchError): void {
   deleteTask(task, () => {
-    // The branch can have been made all the same, when only a host's answer was lost.
+    // The branch may exist all the same, if only the host's answer was lost.
     if (type === 'error') taskRemovals.remember(task, 'deleted', { isCreated: false })
   })
 }

@@ -13,7 +13,7 @@ import { openMachine, workspaceRegistry } from '../workspaces/index.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 import { getTerminalsForTask } from './terminals.ts'
 
-/** Brings a stored task to life, unless it lives already. With `isUsed` false, the person has not asked for it. */
+/** Provisions a stored task, unless it is live already. `isUsed` is false if the person has not asked for the task. */
 export async function provisionTask(taskId: string, isUsed = true): Promise<ProvisionTaskResult> {
   const task = requireTask(findTask(taskId), taskId)
   const project = requireProject(task)
@@ -34,14 +34,14 @@ export async function provisionTask(taskId: string, isUsed = true): Promise<Prov
 }
 
 /**
- * The tasks that live already when the window opens its project: after a reload of the page all of them, after a
- * restart those whose agents tmux has kept.
+ * The tasks that are already live when the window opens its project. After a reload of the page these are all live
+ * tasks, and after a restart those whose agents tmux has kept.
  */
 export async function getLiveTasks(projectId: string): Promise<LiveTask[]> {
   const project = projectManager.getProject(projectId)
   if (!project) throw new Error(`Project not found: ${projectId}`)
   const machine = openMachine(project.defaultWorkspaceType)
-  // A host that has just gone away takes nothing from what is known here.
+  // If the host is unreachable, only the tasks that are known here are returned.
   const inTmux = new Set(await listTmuxSessions(machine, `${projectId}:`).catch(() => []))
   const agents = all(
     db
@@ -66,7 +66,7 @@ export async function getLiveTasks(projectId: string): Promise<LiveTask[]> {
   }))
 }
 
-/** Where the task works, or would. */
+/** The folder in which the task works, or would work. */
 export async function getTaskPath(taskId: string): Promise<string> {
   const live = findLiveTask(taskId)
   if (live?.path) return live.path

@@ -9,23 +9,23 @@ import { appSettingsService } from '../../core/settings/index.ts'
 import type { ProjectProvider } from '../projects/index.ts'
 import { taskRemovals } from '../tasks/index.ts'
 
-/** On what a task is going to work. */
+/** The branch on which a new task will work. */
 export interface BranchPlan {
   sourceBranch: BranchInfo
   /** Absent for a task in the project's own folder. */
   taskBranch?: string
-  /** Present while that branch is still to be made. */
+  /** Present if the branch has to be created. */
   newBranch?: NewBranch
 }
 
 export interface NewBranch {
   name: string
   from: BranchInfo
-  /** The remote that gets it too. */
+  /** The remote to which the branch is published. */
   publishTo?: string
 }
 
-/** Decides on a task's branch, and fetches that of a pull request. A new one is made later. */
+/** Chooses a task's branch, and fetches that of a pull request. A new branch is created later. */
 export async function planBranch(
   project: ProjectProvider,
   { sourceBranch, strategy, linkedIssue }: CreateTaskParams,
@@ -58,7 +58,7 @@ async function planNewBranch(
 ): Promise<Result<BranchPlan, CreateTaskError>> {
   const { repository } = project
   await taskRemovals.carryOutFor(project, name)
-  // Asked before the task is stored: when it is deleted, so is the branch that it calls its own.
+  // Checked before the task is stored, since deleting a task also deletes the branch that it calls its own.
   const [isTaken, publishTo] = await Promise.all([
     repository.hasBranch(name),
     isPublished ? repository.getConfiguredRemote() : undefined,
@@ -69,9 +69,9 @@ async function planNewBranch(
 
 const SUFFIX_LENGTH = 5
 
-/** Turns what the person typed into the name of a branch that nobody has. */
+/** Turns the typed text into an unused branch name. */
 export function nameTaskBranch(rawName: string, linkedIssue?: Issue): string {
-  // By this very name the tracker recognises the branch, and moves the issue along.
+  // The tracker recognises the branch by exactly this name, and then updates the issue.
   const trackersName = linkedIssue?.provider === 'linear' && linkedIssue.branchName?.trim()
   if (trackersName) return trackersName
   const { branchPrefix } = appSettingsService.get('localProject')

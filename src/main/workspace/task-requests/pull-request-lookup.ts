@@ -7,12 +7,12 @@ type Lookup = (projectId: string, branch: string) => Promise<PullRequest[]>
 
 let lookup: Lookup = async () => []
 
-/** Called once by whoever knows the pull requests of code hosts. */
+/** Called once by the integration that knows the pull requests. */
 export function setPullRequestLookup(findPullRequests: Lookup): void {
   lookup = findPullRequests
 }
 
-/** What a new task reviews, so that its first view shows it already. */
+/** The pull requests that a new task reviews, so that its first view can show them. */
 export async function findReviewed({ projectId, strategy }: CreateTaskParams): Promise<PullRequest[]> {
   if (strategy.kind !== 'from-pull-request') return []
   try {

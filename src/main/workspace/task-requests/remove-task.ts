@@ -5,7 +5,7 @@ import { projectManager } from '../projects/index.ts'
 import { deleteTask as deleteTaskRow, findTask, taskRemovals, updateTask } from '../tasks/index.ts'
 import { cancelCreation } from './create-task.ts'
 
-/** Ends the task. Its branch stays, and its folder when it holds work that is nowhere else. */
+/** Ends the task. Its branch stays, and so does its folder if that holds work that is nowhere else. */
 export function archiveTask(_projectId: string, taskId: string): void {
   const changes = { status: 'archived', archived_at: NOW, updated_at: NOW, status_changed_at: NOW }
   const task = updateTask(taskId, changes, archived => taskRemovals.remember(archived, 'archived'))
@@ -15,12 +15,12 @@ export function archiveTask(_projectId: string, taskId: string): void {
   removeRemains(projectId)
 }
 
-/** The next time that it comes to life the task gets its folder back. */
+/** The task gets its folder back when it is provisioned next. */
 export function restoreTask(taskId: string): void {
   updateTask(taskId, { status: 'in_progress', archived_at: null, updated_at: NOW, status_changed_at: NOW })
 }
 
-/** The task is gone at once, and all that it has soon after. */
+/** Deletes the task's row at once, and its sessions, folder and branch soon after. */
 export function deleteTask(_projectId: string, taskId: string): void {
   const task = findTask(taskId)
   if (!task) {
@@ -34,7 +34,7 @@ export function deleteTask(_projectId: string, taskId: string): void {
   removeRemains(projectId)
 }
 
-/** That of a closed project waits for its next opening. */
+/** If the project is closed, this is done when it opens next. */
 function removeRemains(projectId: string): void {
   const project = projectManager.getProject(projectId)
   if (project) void taskRemovals.carryOut(project)

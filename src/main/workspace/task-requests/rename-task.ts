@@ -7,15 +7,15 @@ import { findTask, getTaskFolder, hasOwnBranch, taskManager, taskRemovals, updat
 import { nameTaskBranch } from './plan-branch.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
-/** A branch of the task's own gets the new name too. Returns the task as it is then. */
+/** Renames a task, and also its branch if that was made for it. Returns the changed task. */
 export async function renameTask(_projectId: string, taskId: string, name: string): Promise<Task> {
   const project = requireProject(requireTask(findTask(taskId), taskId))
-  // A task that comes to life meanwhile would make its old branch anew. It need not wait for the remote.
+  // Runs in turn with provisioning, which would create the old branch again. Does not wait for the remote.
   let renaming = Promise.resolve()
   const rename = () =>
     new Promise<void>(resolve => {
       renaming = renameBranchOf(project, taskId, name, resolve)
-        // Out of reach, say: the task has its new name all the same.
+        // For example, the host is unreachable. The task keeps its new name all the same.
         .catch((error: unknown) => {
           log.warn('Failed to rename the branch of a task', { taskId, error: String(error) })
         })
@@ -37,10 +37,10 @@ async function renameBranchOf(
   const { taskBranch } = task
   const folder = getTaskFolder(taskId)
   const newBranch = nameTaskBranch(name)
-  // The row follows at once, and not only when a remote knows the new name too.
+  // The task's row is changed at once, not only after the remote has renamed the branch.
   const follow = () => {
     if (!updateTask(taskId, { task_branch: newBranch })) {
-      // Deleted in this very moment, with the old name.
+      // The task was deleted at this very moment, with the old branch name.
       taskRemovals.remember({ ...task, taskBranch: newBranch }, 'deleted', { folder })
       void taskRemovals.carryOut(project)
     }
@@ -50,7 +50,7 @@ async function renameBranchOf(
   if (!result.success) log.warn('Failed to rename the branch of a task', { taskId, taskBranch, ...result.error })
 }
 
-/** The branch was made for this task, no other works on it, and no pull request would be closed. */
+/** Whether the branch was made for this task, no other task works on it, and no pull request would be closed. */
 function mayRenameBranch(task: Task, taskBranch: string): boolean {
   if (!hasOwnBranch(task)) return false
   const { projectId } = task

@@ -1,8 +1,8 @@
 import { randomInt } from 'node:crypto'
 
-/** Names of tasks become names of branches and folders. */
+/** Names of tasks are also used for branches and folders. */
 const MAX_TASK_NAME_LENGTH = 64
-/** What one still takes in at a glance. */
+/** More words are hard to take in at a glance. */
 const MAX_WORDS = 6
 
 /** Words that say little about a task. */
@@ -24,10 +24,10 @@ const RANDOM_WORDS = [
     'march paint play race read rest roam row run sail sing skate sketch swim travel wander write',
 ].map(words => words.split(' '))
 
-/** A short name out of what a task is about, or one by chance when there is nothing to go by. */
+/** A short name from the title or the description of a task, or random words if there is neither. */
 export function generateTaskName({ title = '', description = '' }: { title?: string; description?: string }): string {
   const ofTitle = pickWords(title)
-  // One word alone could be any task's.
+  // A single word is not specific enough.
   const words = title.trim() === '' || ofTitle.length > 1 ? ofTitle : [...ofTitle, ...pickWords(description)]
   if (words.length === 0) return RANDOM_WORDS.map(list => list[randomInt(list.length)]).join('-')
   return [...new Set(words)].slice(0, MAX_WORDS).join('-').slice(0, MAX_TASK_NAME_LENGTH).replace(/-$/, '')

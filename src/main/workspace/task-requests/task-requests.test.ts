@@ -26,14 +26,14 @@ import { setPullRequestLookup, taskController as tasks, terminalsController as t
 let root: string
 let project: Project
 let repository: TestRepository
-/** What was told of tasks. */
+/** The names of the task events that were sent. */
 let told: string[]
 
 beforeEach(async () => {
   const close = freshDatabase()
   root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-task-requests-')))
   for (const [name, value] of Object.entries(prepareHome(root))) vi.stubEnv(name, value)
-  // The one of an earlier test names that one's home folder.
+  // The cached setting contains the home folder of an earlier test.
   appSettingsService.reset('localProject')
   setTaskResolver(resolveTask)
   told = []
@@ -108,7 +108,7 @@ test('a new task has a branch, a folder and an agent, and is live at once', asyn
   expect(told).toEqual(['created login'])
 })
 
-test('a task whose branch cannot be made leaves nothing, and the work of others alone', async () => {
+test('a task whose branch cannot be created leaves nothing behind, and does not touch the work of others', async () => {
   vi.spyOn(log, 'error').mockImplementation(() => {})
   repository.git('branch', 'eng-12-fix')
   const issue = { provider: 'linear', identifier: 'ENG-12', branchName: ' eng-12-fix ' } as Issue
@@ -132,7 +132,7 @@ test('a task whose branch cannot be made leaves nothing, and the work of others 
   expect(tasks.getTasks()).toEqual([])
   expect(branches()).toEqual(['eng-12-fix', 'main'])
 
-  // Deleted with its task, the branch is free again at once.
+  // The branch was deleted with its task, so its name is free again at once.
   repository.git('checkout', '-q', 'main')
   repository.git('branch', '-D', 'eng-12-fix')
   for (const id of ['first', 'second']) {
@@ -150,7 +150,7 @@ test('a task is created although its branch cannot be published', async () => {
   expect(await tasks.createTask(newTask('fix', { strategy }))).toMatchObject({ success: true, data: { warning } })
 })
 
-test('a remote that takes its time to refuse a branch keeps nobody waiting, and its answer is told later', async () => {
+test('a remote that is slow to refuse a branch delays nobody, and its answer is reported later', async () => {
   vi.spyOn(log, 'warn').mockImplementation(() => {})
   const emit = vi.spyOn(events, 'emit')
   const refusal = { success: false, error: { type: 'hook_rejected', message: 'too late' } } as const
@@ -228,7 +228,7 @@ test('archiving keeps all work, and restoring brings it back', async () => {
   expect(told).toEqual(['created clean', 'created busy', 'archived clean', 'archived busy', 'updated clean'])
 })
 
-test('a deleted task takes only its own along', async () => {
+test('deleting a task deletes only what belongs to it', async () => {
   const own = await create('own')
   await create('other', on(own.taskBranch!))
   repository.git('branch', 'feature')
@@ -265,12 +265,12 @@ test.each([
   await tasks.provisionTask('second')
   tasks.deleteTask(project.id, 'second')
   await removals()
-  // What waited for the second task goes next time.
+  // What the second task still used is removed the next time.
   await removals()
   expect([existsSync(path), branches()]).toEqual([false, ['main', 'proposal']])
 })
 
-test('a task shares its folder with the review of its work, which an agent has proposed under another name', async () => {
+test('a task shares its folder with the review of its work, which an agent has pushed under another name', async () => {
   await create('task')
   const path = await tasks.getTaskPath('task')
   writeFileSync(join(path, 'new.txt'), 'work')
@@ -303,9 +303,9 @@ test('a deleted task leaves the work of one whose project is a worktree of the s
   expect(readFileSync(join(folder, 'new.txt'), 'utf8')).toBe('work')
 })
 
-describe('a folder stays with whoever works there', () => {
+describe('a folder is kept while somebody works there', () => {
   beforeEach(() => void vi.spyOn(log, 'warn').mockImplementation(() => {}))
-  /** Two tasks in one folder: the second reviews what the agent of the first has proposed. */
+  /** Creates two tasks in one folder: the second reviews the pull request that the agent of the first has opened. */
   const share = async () => {
     await create('first')
     const path = await tasks.getTaskPath('first')
@@ -406,7 +406,7 @@ describe('a folder stays with whoever works there', () => {
     await tasks.teardownTask(project.id, 'task')
     const live = await tasks.provisionTask('task')
     expect(live.path).toBe(path)
-    // What was typed and not saved is there too.
+    // The unsaved text is still there too.
     expect(editorBufferService.listBuffers(project.id, live.workspaceId)).toMatchObject([{ content: 'typed' }])
   })
 })
@@ -425,12 +425,12 @@ test.each([
   expect(await tasks.provisionTask('task')).toMatchObject({ path })
   tasks.deleteTask(project.id, 'task')
   await removals()
-  // What somebody has named himself is not the task's.
+  // A branch that somebody has named by hand does not belong to the task.
   expect(branches()).not.toContain(taskBranch)
   expect([existsSync(path), branches().includes('feature/login')]).toEqual([false, command.includes('feature/login')])
 })
 
-test('others hear of the new name that an agent has given to a task’s branch', async () => {
+test('an agent’s new name for a task’s branch is reported', async () => {
   await create('task')
   new TestRepository(await tasks.getTaskPath('task')).git('branch', '-m', 'feature/login')
   await tasks.teardownTask(project.id, 'task')
@@ -439,7 +439,7 @@ test('others hear of the new name that an agent has given to a task’s branch',
   expect(told).toEqual(['created task', 'updated task'])
 })
 
-test('a task that is renamed while it comes to life keeps one branch', async () => {
+test('a task that is renamed while it is provisioned keeps one branch', async () => {
   const creation = create('task')
   await vi.waitFor(() => expect(branches()).toHaveLength(2))
   await tasks.renameTask(project.id, 'task', 'better')
@@ -472,7 +472,7 @@ test('a branch of the task’s own is renamed with it', async () => {
   expect(branches()).toEqual(['main', renamed?.taskBranch])
   expect(branches(remote)).toEqual(['main', renamed?.taskBranch])
 
-  // Another task may now get a branch of the old name, with a folder of its own.
+  // Another task can now get a branch with the old name, and a folder of its own.
   repository.git('branch', old)
   await create('later', on(old))
   const later = await tasks.provisionTask('later')
@@ -485,7 +485,7 @@ test('a branch of the task’s own is renamed with it', async () => {
   for (const id of ['old', 'guest']) expect(await rename(id, 'shared')).toMatchObject({ name: 'shared', taskBranch })
   tasks.deleteTask(project.id, 'guest')
 
-  // Its request would be closed.
+  // Renaming the branch would close its pull request.
   const repositoryUrl = 'https://github.com/ada/app'
   const commits = { base_ref_oid: '', head_ref_oid: '', base_ref_name: 'main', title: 'Request' }
   const places = { repository_url: repositoryUrl, head_repository_url: repositoryUrl, head_ref_name: taskBranch }
@@ -496,7 +496,7 @@ test('a branch of the task’s own is renamed with it', async () => {
   expect(await rename('old', 'merged')).toMatchObject({ taskBranch: expect.stringMatching(/^merged-/) })
   await expect(tasks.renameTask(project.id, 'gone', 'x')).rejects.toThrow('Task not found: gone')
 
-  // As on a host that is out of reach.
+  // Simulates a host that cannot be reached.
   vi.spyOn(log, 'warn').mockImplementation(() => {})
   renameSync(join(project.path, '.git'), join(root, 'away'))
   expect(await rename('old', 'offline')).toMatchObject({ name: 'offline' })
@@ -525,14 +525,14 @@ test('terminals are stored, and start again with their task', async () => {
   await vi.waitFor(() => expect(shells()).toHaveLength(2))
 
   await terminals.deleteTerminal({ projectId: project.id, taskId: 'other', terminalId: 'shell' })
-  // A shell that is just starting has other programs beside it for a moment.
+  // A shell that is just starting runs other programs for a moment.
   await vi.waitFor(() => expect(shells()).toHaveLength(2))
   await terminals.deleteTerminal({ projectId: project.id, taskId: 'task', terminalId: 'shell' })
   await vi.waitFor(() => expect(shells()).toHaveLength(1))
   expect(terminals.getTerminalsForTask(project.id, 'task')).toEqual([{ ...record, id: 'later' }])
 })
 
-test('conversations and terminals that are deleted while their task rests do not go on in tmux', async () => {
+test('conversations and terminals that are deleted while their task is not live do not stay in tmux', async () => {
   repository.commit('tmux', { '.tolvan.json': '{"tmux": true}' })
   const ids = { projectId: project.id, taskId: 'task' }
   await create('task', { initialConversation: { ...ids, id: 'talk', provider: 'devin', title: 'Talk' } })
@@ -580,7 +580,7 @@ test('a task’s status, pin and issue can change', async () => {
   expect(() => tasks.updateTaskStatus('gone', 'x')).toThrow('Task not found: gone')
 })
 
-test.each([false, true])('a shell is in use while a program runs or a text waits in it (in tmux: %s)', async tmux => {
+test.each([false, true])('a shell is in use while a program runs or typed text waits (in tmux: %s)', async tmux => {
   if (tmux) repository.commit('tmux', { '.tolvan.json': '{"tmux": true}' })
   await create('task')
   await terminals.createTerminal({ id: 'shell', projectId: project.id, taskId: 'task', name: 'Shell' })
@@ -590,7 +590,7 @@ test.each([false, true])('a shell is in use while a program runs or a text waits
     type('echo is"" there\r')
     expect(ptySessionRegistry.subscribe(session).buffer).toContain('is there')
   })
-  /** Once nothing has been printed since the question. */
+  /** Retries until nothing was printed after the request began. */
   const isInUse = (expected: boolean) =>
     vi.waitFor(async () => {
       const since = Date.now()
@@ -608,7 +608,7 @@ test.each([false, true])('a shell is in use while a program runs or a text waits
   await isInUse(false)
 })
 
-test('a window that opens hears which tasks live, also of those that only tmux has kept', async () => {
+test('a window that opens gets all live tasks, also those that only tmux has kept', async () => {
   repository.commit('tmux', { '.tolvan.json': '{"tmux": true}' })
   const talk = { provider: 'devin', title: 'Talk', projectId: project.id }
   await create('busy', { initialConversation: { ...talk, id: 'one', taskId: 'busy' } })
@@ -628,7 +628,7 @@ test('a window that opens hears which tasks live, also of those that only tmux h
   expect(await tasks.getLiveTasks(project.id)).toEqual([])
 })
 
-test('what would be lost with a task is told, and nothing of one whose work is elsewhere too', async () => {
+test('work that would be lost with a task is named, and none if all of it is elsewhere too', async () => {
   const task = await create('work')
   await create('in-place', { strategy: { kind: 'no-worktree' } })
   expect([await tasks.getUnsavedWork('work'), await tasks.getUnsavedWork('in-place')]).toEqual([undefined, undefined])

@@ -33,7 +33,7 @@ export const terminalsController = createRPCController({
     if (script) await lifecycleService.runLifecycleScript({ type, script }, { exit: true })
   },
 
-  /** The terminals of the scripts that run, whoever started them. */
+  /** The ids of the terminals in which scripts are running, whoever started them. */
   getRunningScripts: async (place: WorkspaceScript): Promise<string[]> =>
     requireWorkspace(place).lifecycleService.getRunningTerminals(),
 })

@@ -7,13 +7,13 @@ import { telemetryService } from '../../core/telemetry/index.ts'
 import { projectManager } from '../projects/index.ts'
 import { resolveTask } from '../tasks/index.ts'
 
-/** In the order in which they were made. */
+/** The task's terminals, in the order in which they were created. */
 export function getTerminalsForTask(projectId: string, taskId: string): TerminalRecord[] {
   const ofTask = db.selectFrom('terminals').selectAll().where('project_id', '=', projectId)
   return all(ofTask.where('task_id', '=', taskId).orderBy(sql`rowid`)).map(mapTerminalRowToTerminal)
 }
 
-/** Fails for a task that is not live, but the terminal is stored, and starts with the task. */
+/** Throws if the task is not live. The terminal is stored all the same, and starts with the task. */
 export async function createTerminal(params: CreateTerminalParams): Promise<TerminalRecord> {
   const { id, projectId, taskId, name, initialSize } = params
   const values = { id, project_id: projectId, task_id: taskId, name, updated_at: NOW }

@@ -5,7 +5,7 @@ import { findTask, findWorkOnOwnMachine, getTaskFolder, hasOwnBranch, taskManage
 import { workspaceRegistry } from '../workspaces/index.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
-/** Names something that would be lost if the task were deleted; undefined when all its work is elsewhere too. */
+/** Names some work that would be lost with the task. Returns undefined when all of it is elsewhere too. */
 export async function getUnsavedWork(taskId: string): Promise<string | undefined> {
   const task = requireTask(findTask(taskId), taskId)
   const { taskBranch, workspaceProvider } = task
@@ -13,7 +13,7 @@ export async function getUnsavedWork(taskId: string): Promise<string | undefined
     const workspace = workspaceRegistry.get(taskManager.getWorkspaceId(taskId) ?? '')
     return findTypedText(task) ?? findWorkOnOwnMachine(taskId, workspace)
   }
-  // What lies in the project's own folder stays.
+  // Files in the project's own folder are not deleted with the task.
   if (taskBranch === undefined) return undefined
   const typed = findTypedText(task)
   if (typed) return typed

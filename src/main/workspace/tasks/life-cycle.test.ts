@@ -36,10 +36,10 @@ import { getProjects, projectManager } from '../projects/index.ts'
 import { workspaceRegistry } from '../workspaces/index.ts'
 import { getTasks, resolveTask, taskManager, taskRemovals } from './index.ts'
 
-// With other values it looks for new ways to leave something: `SEED=7 STEPS=60 npx vitest run life-cycle`.
+// Other values test other random sequences: `SEED=7 STEPS=60 npx vitest run life-cycle`.
 const seed = Number(process.env.SEED ?? 1)
 const steps = Number(process.env.STEPS ?? 16)
-/** A step takes 2 s here, and a busy machine several times as long. */
+/** A step takes 2 s, and several times as long on a busy machine. */
 const timeout = 60_000 + steps * 10_000
 
 let root: string
@@ -49,7 +49,7 @@ beforeEach(() => {
   return home.leave
 })
 
-/** On a busy machine a program that was ended may take its time. */
+/** Retries, since on a busy machine ended programs may take some time to exit. */
 async function expectNoTraces(project: Project, story = '', isExpected: (trace: string) => boolean = () => false) {
   await vi.waitFor(() => {
     const strange = tracesOf(root, project).filter(trace => !isExpected(trace))
@@ -93,7 +93,7 @@ test.each(['this machine', 'an SSH host'])(
   },
 )
 
-test('what is on a host that is out of reach goes when it is back', async () => {
+test('what a task left on an unreachable host is removed when the host is back', async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
   const sshd = await startSshd({ env: prepareHome(root) })
   const settings = { tmux: true, scripts: { setup: 'sleep 100' } }
@@ -121,7 +121,7 @@ test('what is on a host that is out of reach goes when it is back', async () => 
   await sshd.close()
 })
 
-test('a branch that could not be deleted goes the next time', async () => {
+test('a branch that could not be deleted is deleted the next time', async () => {
   vi.spyOn(log, 'warn').mockImplementation(() => {})
   const project = makeProject(root, 'app')
   const provider = await open(project)
@@ -134,7 +134,7 @@ test('a branch that could not be deleted goes the next time', async () => {
   await expectNoTraces(project)
 })
 
-test('a task that takes too long does not come to life later', async () => {
+test('a task that took too long to provision does not become live later', async () => {
   vi.spyOn(log, 'error').mockImplementation(() => {})
   const project = makeProject(root, 'app')
   const provider = await open(project)
@@ -164,8 +164,8 @@ test('a task that takes too long does not come to life later', async () => {
 })
 
 /**
- * What there is of tasks is there for those that are stored and not archived; deleted, they leave nothing. Only a folder
- * in which a deleted task worked too stays for an archived one.
+ * Checks that branches and folders exist exactly for the stored tasks that are not archived. Deleted tasks leave
+ * nothing behind, except for a folder in which an archived task worked too.
  */
 async function expectAgreement(project: Project, story: string): Promise<void> {
   await taskRemovals.carryOut(await open(project))
@@ -192,7 +192,7 @@ test(
   },
 )
 
-/** Lives in a program of its own, until it has done these steps or is killed at that command. */
+/** Runs random steps in another process until they are done, or until it is killed at the given command. */
 async function liveElsewhere(life: { seed: number; steps: number; commands: number; isWorking?: true }): Promise<void> {
   const program = join(import.meta.dirname, '../../../../tests/support/random-lives.ts')
   const { commands, isWorking = '' } = life
@@ -200,11 +200,11 @@ async function liveElsewhere(life: { seed: number; steps: number; commands: numb
     stdio: 'inherit',
   })
   expect([[null, 'SIGKILL'], ...(life.steps < Infinity ? [[0, null]] : [])]).toContainEqual(await once(run, 'exit'))
-  // Nobody starts it again so soon that a git which it left behind has hardly begun.
+  // Waits for git processes that the killed program left behind, since nobody restarts it that quickly.
   await waitFor('the end of git', () => processesOf('worktree add', root).length === 0)
 }
 
-test(`they agree again after the program was killed (seed ${seed})`, { timeout }, async () => {
+test(`tasks, branches and folders match again after the program was killed (seed ${seed})`, { timeout }, async () => {
   const commands = Math.floor(10 + createRandom(seed)() * 80)
   await liveElsewhere({ seed, steps: Infinity, commands })
   initializeDatabase({ userDataPath: root, migrationsPath: MIGRATIONS })
@@ -226,7 +226,7 @@ test(
       await liveElsewhere({ seed: seed * 1000 + life, steps: steps - stepsDone(), commands, isWorking: true })
       expect(work.findLost(), story()).toEqual([])
     }
-    // What is still due must take nothing along either.
+    // Pending removals must not delete anything else either.
     initializeDatabase({ userDataPath: root, migrationsPath: MIGRATIONS })
     for (const project of getProjects()) {
       if (existsSync(project.path)) await taskRemovals.carryOut(await open(project))

@@ -30,8 +30,8 @@ beforeEach(() => {
 })
 
 /**
- * The project's commands write down what they do. What a machine is comes from a file, so that a test can change it, and
- * none ends while there is a file called "busy".
+ * The project's commands log their calls. The provision command prints a file's content, so that a test can change the
+ * machine, and no machine can be ended while there is a file called "busy".
  */
 async function openProject(settings: object = {}) {
   const project = makeProject(root, 'app', {
@@ -115,7 +115,7 @@ test.each([
     work(machine)
     expect(await taskController.getUnsavedWork('task')).toMatch(/^(changes in new.txt|the commit)/)
 
-    // As happens to a task that was idle for a while.
+    // An idle task is closed like this after a while.
     await taskManager.teardownTask(task.id)
     expect(await taskController.getUnsavedWork('task')).toBe('what is on its machine')
     offer({ id: 'another', folder: 'another' })

@@ -8,30 +8,30 @@ export interface MachineData {
   type: 'script'
   provisionCommand: string
   terminateCommand: string
-  /** What the provision command calls it. */
+  /** The id that the provision command gave to the machine. */
   remoteWorkspaceId: string
 }
 
 export interface KnownMachine extends MachineData {
   projectId: string
-  /** Its address and the folder there. */
+  /** The machine's address and the task's folder there. */
   place: string
 }
 
-/** The machines that were not given back yet, by the tasks for which they were made. */
+/** Machines that have not been ended yet, by the tasks for which they were made. */
 const machines = new KV<Record<string, KnownMachine>>('task-machine')
-/** What their commands printed. It can hold a password, so it is stored nowhere. */
+/** The output of the provision commands. It may contain a password, so it is only kept in memory. */
 const outputs = new Map<string, ProvisionOutput>()
 
-/** Of a machine that was kept when its task was closed: the task goes back to its work there. */
+/** The machine that was kept when its task was closed. The task continues its work there. */
 export function findKeptMachine(taskId: string): ProvisionOutput | undefined {
   return outputs.get(taskId)
 }
 
-/** To be called before anything is done with the machine: it has to be given back after a crash too. */
+/** Call this before the machine is used, so that it is ended even after a crash. */
 export function rememberMachine(taskId: string, machine: KnownMachine, output: ProvisionOutput): void {
   const old = machines.get(taskId)?.remoteWorkspaceId
-  // Of an earlier run of the program. Somebody may still want what is on it.
+  // From an earlier run of the program. Somebody may still need the work on it.
   if (old !== undefined && old !== machine.remoteWorkspaceId) {
     log.warn('A task gets a new machine; its old one was never ended', { taskId, remoteWorkspaceId: old })
   }
@@ -39,7 +39,9 @@ export function rememberMachine(taskId: string, machine: KnownMachine, output: P
   outputs.set(taskId, output)
 }
 
-/** Ends a machine by the project's own command, and answers whether that worked. If not, the machine stays known. */
+/**
+ * Ends a machine by the project's own command. Returns false when that fails, and the machine then stays in the list.
+ */
 export async function endMachine(ctx: OpenProject['ctx'], machine: KnownMachine): Promise<boolean> {
   const { terminateCommand, remoteWorkspaceId, projectId } = machine
   const taskIds = findTasksOn(machine)
@@ -55,13 +57,13 @@ export async function endMachine(ctx: OpenProject['ctx'], machine: KnownMachine)
   return true
 }
 
-/** Whether the machine goes when the task is deleted. */
+/** Whether deleting the task also ends its machine. */
 export function hasOwnMachine(taskId: string): boolean {
   const machine = machines.get(taskId)
   return machine !== null && findTasksOn(machine).length === 1
 }
 
-/** For a deleted task: its machine may have been kept, or have outlived the program. */
+/** For a deleted task, whose machine may have been kept, or may be left from an earlier run of the program. */
 export async function endMachineOf({ ctx }: Pick<OpenProject, 'ctx'>, taskId: string): Promise<void> {
   const machine = machines.get(taskId)
   if (!machine) return
@@ -73,7 +75,10 @@ export async function endMachineOf({ ctx }: Pick<OpenProject, 'ctx'>, taskId: st
   }
 }
 
-/** For a deleted project: its machines that may hold work stay, as its folders do, and only the log still names them. */
+/**
+ * For a deleted project. Machines that may hold work keep running, like its folders stay, and are only named in the
+ * log.
+ */
 export function leaveMachinesOf(projectId: string): void {
   for (const [taskId, machine] of Object.entries(machines.getAll())) {
     if (machine?.projectId !== projectId) continue

@@ -14,7 +14,7 @@ import { parseProvisionOutput, type ProvisionOutput } from './provision-output.t
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
 import { remoteTaskWorkspaceId } from './workspace-ids.ts'
 
-/** Brings a task to life on a machine that the project's own command makes for it. */
+/** Provisions a task on a machine of its own, which the project's command creates. */
 export async function provisionBYOITask(
   provisioning: Provisioning,
   workspaceProvider: NonNullable<ProjectSettings['workspaceProvider']>,
@@ -26,7 +26,7 @@ export async function provisionBYOITask(
 
   const { id: remoteWorkspaceId, host, port = 22, username = process.env.USER ?? userInfo().username } = output
   const { password, worktreePath: path = repoPath } = output
-  // Two commands can call their machines the same.
+  // Two provision commands can use the same id for different machines.
   const place = JSON.stringify([host, port, username, path])
   const shortId = remoteTaskWorkspaceId(remoteWorkspaceId)
   const id = workspaceRegistry.isTaken(shortId, projectId, place) ? `${shortId}:${task.id}` : shortId
@@ -39,7 +39,7 @@ export async function provisionBYOITask(
   const factory = () => openOnMachine(provisioning, { id, path, login, machine, isKept: kept !== undefined })
   const workspace = await workspaceRegistry.acquire(id, projectId, factory, place)
 
-  // That of the first task on the machine, when there are several.
+  // If several tasks share the machine, this is the connection of the first one.
   const sshConnectionId = workspace.type.kind === 'ssh' ? workspace.type.connectionId : undefined
   return startSessions(provisioning, workspace, async () => ({ sshConnectionId, workspaceProviderData: data }))
 }
@@ -50,11 +50,11 @@ interface MachineFolder {
   path: string
   login: SshConnectOptions
   machine: KnownMachine
-  /** It holds work of the task from an earlier time. */
+  /** Whether the machine was kept because it has earlier work of the task. */
   isKept: boolean
 }
 
-/** Opens the workspace on its machine, which is given back with it unless work would be lost. */
+/** Opens the workspace on its machine. The machine is ended with the workspace, unless work would be lost. */
 async function openOnMachine(
   { task, project, begin, logPrefix }: Provisioning,
   { id, path, login, machine, isKept }: MachineFolder,
@@ -98,7 +98,10 @@ async function makeMachine({ project, begin }: Provisioning, provisionCommand: s
   return output.data
 }
 
-/** What would be lost with the machine. A task is also closed when it was idle for a while, and nobody is asked then. */
+/**
+ * The work that would be lost with the machine. This is also called for tasks that are closed because they were idle,
+ * when nobody can be asked.
+ */
 async function findWork(proxy: SshClientProxy, connectionId: string, path: string): Promise<string | undefined> {
   return lookForWork(proxy, connectionId, path).catch((error: unknown) => `perhaps something: ${String(error)}`)
 }

@@ -4,7 +4,7 @@ import type { ProvisionError, ProvisionStep } from '#shared/tasks.ts'
 import { toLifecycleError } from '../lifecycle/index.ts'
 import type { CheckoutWorktreeError } from '../worktrees/index.ts'
 
-/** A task has no folder to work in. */
+/** Thrown when the folder for a task could not be provided. */
 export class TaskFolderFailure extends Error {
   readonly reason: ProvisionError
 
@@ -18,14 +18,14 @@ export class TaskFolderFailure extends Error {
   }
 }
 
-/** `step` is the last that was reported. */
+/** `step` is the last step that was reported. */
 export function toProvisionError(error: unknown, step: ProvisionStep | null): ProvisionError {
   if (error instanceof TaskFolderFailure) return error.reason
   const reason = toLifecycleError(error)
   return reason.type === 'timeout' ? { ...reason, step } : reason
 }
 
-/** For the person. */
+/** The message for the person. */
 export function formatProvisionTaskError(error: ProvisionError): string {
   if (error.type === 'branch-not-found') return `Branch "${error.branch}" was not found locally or on remote`
   if (error.type === 'worktree-setup-failed') {

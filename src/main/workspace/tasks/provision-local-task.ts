@@ -6,7 +6,7 @@ import { startSessions, type ProvisionedTask, type Provisioning } from './provis
 import { followBranch, hasOwnBranch } from './task-branches.ts'
 import { chooseWorkspaceId, enterFolder, getTaskFolder } from './task-folders.ts'
 
-/** Brings a task to life in a worktree of its project, or in the project's own folder, here or on an SSH host. */
+/** Provisions a task in a worktree of its project or in the project's own folder, here or on an SSH host. */
 export async function provisionLocalTask(provisioning: Provisioning): Promise<ProvisionedTask> {
   const { project, begin, logPrefix } = provisioning
   const { projectId, defaultWorkspaceType: type } = project
@@ -27,7 +27,7 @@ export async function provisionLocalTask(provisioning: Provisioning): Promise<Pr
 
 interface WorkDir {
   path: string
-  /** The same with all links resolved. */
+  /** The path with all links resolved. */
   place: string
   workspaceId: string
 }
@@ -44,7 +44,7 @@ async function resolveTaskWorkDir(task: Task, project: OpenProject): Promise<Wor
     workspaceId = enterFolder(project, task, folder)
   }
   const tenant = { before: getTaskFolder(task.id), enter }
-  // Both give the worktree that is there. Only they wait for one that is just being removed.
+  // Both return an existing worktree too. Unlike `getWorktree` they wait for one that is just being removed.
   const folder = hasOwnBranch(task)
     ? await worktreeService.checkoutBranchWorktree(sourceBranch, taskBranch, tenant)
     : await worktreeService.checkoutExistingBranch(taskBranch, tenant)

@@ -2,9 +2,9 @@ import { z } from 'zod'
 
 import { err, ok, type Result } from '#shared/result.ts'
 
-/** What a provision command prints: how to reach the machine that it has made. */
+/** The output of a provision command: how to reach the machine that it has created. */
 const provisionOutputSchema = z.object({
-  /** What the command calls the machine; may be empty. */
+  /** The command's own id for the machine. May be empty. */
   id: z.string(),
   host: z.string().trim().min(1, 'Provisioner output must contain a non-empty "host" field'),
   port: z.number().optional(),
@@ -33,7 +33,7 @@ export function parseProvisionOutput(text: string): Result<ProvisionOutput, { ty
   return checked.success ? ok(checked.data) : failure(z.prettifyError(checked.error))
 }
 
-/** In text that is not JSON nobody can say where a password ends, so all that follows it is left out. */
+/** If the text is not JSON, the end of a password is unknown, so everything after it is removed. */
 function maskPassword(text: string): string {
   return text.replace(/(pass\w*).*/is, '$1 ***')
 }

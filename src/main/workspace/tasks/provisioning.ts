@@ -16,7 +16,7 @@ import {
 } from '../workspaces/index.ts'
 import type { MachineData } from './machines.ts'
 
-/** A live task, as those who reach it through `resolveTask` see it. */
+/** The part of a live task that `resolveTask` returns to other capabilities. */
 export interface TaskProvider {
   taskId: string
   taskBranch?: string
@@ -26,22 +26,22 @@ export interface TaskProvider {
   terminals: ITerminalProvider
 }
 
-/** What is to be remembered of where a live task works. */
+/** What is stored about the place where a live task works. */
 export interface TaskPersistData {
   workspaceId: string
-  /** On this machine: the working copy's own git folder, relative to the repository's. */
+  /** Only on this machine: the working copy's own git folder, relative to the repository's. */
   worktreeGitDir?: string
   sshConnectionId?: string
-  /** Of a machine that the project's own command has made. */
+  /** Only for a machine that the project's own command has created. */
   workspaceProviderData?: MachineData
 }
 
 export interface Provisioning {
   task: Task
-  /** Those to start again. */
+  /** The terminals to start again. */
   terminals: TerminalRecord[]
   project: OpenProject
-  /** Tells the person what comes next. Throws when nobody waits for the task any more. */
+  /** Reports the next step to the window. Throws when nobody waits for the task any more. */
   begin: (step: ProvisionStep, message: string) => void
   logPrefix: string
 }
@@ -52,7 +52,7 @@ export interface ProvisionedTask {
   workspace: TaskWorkspace
 }
 
-/** Starts the task's sessions in a workspace that is held for it, and lets go of it when that fails. */
+/** Starts the task's sessions in an acquired workspace, and releases the workspace when that fails. */
 export async function startSessions(
   provisioning: Provisioning,
   workspace: TaskWorkspace,
@@ -64,7 +64,7 @@ export async function startSessions(
       resolveTaskEnv(task, workspace, provisioning.project),
       getPersistData(),
     ])
-    // Nothing is awaited from here on: who no longer waits for the task gets no sessions either.
+    // Nothing is awaited after this check, so a cancelled task gets no sessions.
     begin('starting-sessions', 'Starting sessions…')
     const taskProvider = buildTaskFromWorkspace(provisioning, workspace, env)
     log.debug(`${logPrefix}: provisioning done`, { taskId: task.id })

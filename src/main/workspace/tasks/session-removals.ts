@@ -6,8 +6,8 @@ import { log } from '../../core/log/index.ts'
 import { openMachine, type OpenProject } from '../workspaces/index.ts'
 
 /**
- * Ends the programs of deleted conversations and terminals. Their task may be at rest, and their host away: then tmux
- * still runs them, and nobody would ever see them again.
+ * Ends the programs of deleted conversations and terminals. If their task is not live or their host is unreachable,
+ * tmux may still run them, and nobody would see them again.
  */
 export class SessionRemovals {
   readonly #due = new KV<Record<string, { projectId: string }>>('session-removal')
@@ -17,7 +17,7 @@ export class SessionRemovals {
     this.#due.set(makePtySessionId(projectId, taskId, id), { projectId })
   }
 
-  /** Never fails: what can't be ended now stays due until the project opens next, or its host is back. */
+  /** Never throws. Programs that can't be ended now are tried again when the project opens next or its host is back. */
   async carryOut({ projectId, defaultWorkspaceType }: OpenProject): Promise<void> {
     const due = Object.entries(this.#due.getAll()).filter(([, removal]) => removal?.projectId === projectId)
     const machine = openMachine(defaultWorkspaceType)

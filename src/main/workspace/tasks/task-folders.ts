@@ -9,8 +9,8 @@ import { findTask, updateTask } from './task-records.ts'
 import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
 
 /**
- * The folders in which tasks work, with all links resolved, by the tasks' ids. A task keeps its folder whatever is
- * checked out there, and whatever its branch is called. Those that work in their project's own folder are not listed.
+ * The folders in which tasks work, by task id and with all links resolved. A task keeps its folder whatever is checked
+ * out there, and whatever its branch is called. Tasks in their project's own folder are not listed.
  */
 const folders = new KV<Record<string, string>>('task-folder')
 
@@ -19,8 +19,8 @@ export function getTaskFolder(taskId: string): string | undefined {
 }
 
 /**
- * To be called before anything is done there: whatever happens next, it is known whose the folder is. Returns
- * the id of its workspace.
+ * Call this before anything is done in the folder, so that its owner is known whatever happens next. Returns the id of
+ * the folder's workspace.
  */
 export function enterFolder(project: OpenProject, task: Task, folder: string): string {
   const workspaceId = chooseWorkspaceId(project, task, folder)
@@ -33,15 +33,15 @@ export function leaveFolder(taskId: string): void {
   folders.del(taskId)
 }
 
-/** For a deleted project: its folders stay, and no task works there any more. */
+/** For a deleted project, whose folders stay although no task works there any more. */
 export function leaveFoldersOfDeletedTasks(): void {
   for (const taskId of Object.keys(folders.getAll())) if (!findTask(taskId)) folders.del(taskId)
 }
 
 /**
- * Tells who works in a folder: nobody removes one without asking here. That is a project that was added there, a task,
- * live or not, or one that is gone and still has something running. A folder inside another task's is that one's too.
- * The machine does not count, since two connections can lead to one host.
+ * Tells who works in a folder, and has to be called before one is removed. Returns a project that was added there, a
+ * task (live or not), or a deleted task that still has something running. A folder inside another task's folder belongs
+ * to that task too. The machine is ignored, since two connections can lead to the same host.
  */
 export const findOccupant: FindOccupant = (folder, { archivedToo }) => {
   const projects = all(db.selectFrom('projects').select(['id', 'path']))
@@ -50,7 +50,7 @@ export const findOccupant: FindOccupant = (folder, { archivedToo }) => {
 
   for (const [taskId, path] of Object.entries(folders.getAll())) {
     if (path === undefined) continue
-    // Worktrees may lie in a project's own folder, and are no part of the work that is done there.
+    // Worktrees can lie inside a project's own folder, but do not belong to the work there.
     const isAround = () => isInside(folder, path) && !projects.some(item => item.path === path)
     if (!isInside(path, folder) && !isAround()) continue
     const task = findTask(taskId)
@@ -60,14 +60,14 @@ export const findOccupant: FindOccupant = (folder, { archivedToo }) => {
   return live === undefined ? undefined : { kind: 'task', id: live }
 }
 
-/** For paths of any system. The folder itself counts too. */
+/** Whether `path` is the folder or inside it. Accepts paths of any system. */
 function isInside(path: string, folder: string): boolean {
   return isWithin(path.replaceAll('\\', '/'), folder.replaceAll('\\', '/'))
 }
 
 /**
- * A folder's workspace has one id for all tasks of a project that work there, and keeps it when branches are renamed:
- * text that was typed and not saved is found by it.
+ * All tasks of a project that work in a folder share one workspace id. It stays the same when branches are renamed,
+ * because unsaved text is stored under it.
  */
 export function chooseWorkspaceId(
   { projectId, repoPath, defaultWorkspaceType }: OpenProject,

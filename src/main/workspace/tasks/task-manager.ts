@@ -27,13 +27,13 @@ interface TaskManagerHooks {
     taskId: string
     taskBranch?: string
     workspaceId: string
-    /** Only for a folder of this machine; empty for the project's own. */
+    /** Only for a folder of this machine. Empty for the project's own folder. */
     worktreeGitDir?: string
   }) => unknown
   'task:torn-down': (task: { projectId: string; taskId: string; workspaceId: string }) => unknown
 }
 
-/** Brings tasks to life and ends them. What is asked of one task is done in the order in which it was asked. */
+/** Provisions tasks and ends them. Requests for one task are processed in order. */
 export class TaskManager {
   readonly hooks = new HookBus<TaskManagerHooks>('TaskManager')
   readonly #requests = new RequestQueue()
@@ -43,13 +43,13 @@ export class TaskManager {
       this.hooks._emit('task:torn-down', { projectId, taskId, workspaceId })
     },
   })
-  /** Projects of the tasks that are on their way to life, by the tasks' ids. */
+  /** The projects of the tasks that are being provisioned, by task id. */
   readonly #starting = new Map<string, string>()
   readonly #ending = new Set<string>()
 
   /**
-   * Starts these terminals again. The task's agents start when somebody looks at them. What a new task needs before is
-   * done by `prepare`: whoever ends the task meanwhile waits for that too.
+   * Provisions a task and starts the given terminals. Agents start when somebody first looks at them. `prepare` runs
+   * before that, and a request to end the task waits for it too.
    */
   provisionTask(
     project: OpenProject,
@@ -69,7 +69,7 @@ export class TaskManager {
     )
   }
 
-  /** A task that is not live, or was never provisioned, needs nothing. */
+  /** Does nothing for a task that is not live. */
   teardownTask(taskId: string, mode: ReleaseMode = 'terminate'): Promise<Result<undefined, TaskTeardownError>> {
     return this.#requests.run(taskId, mode, async () => {
       const result = await this.#tasks.teardown(taskId, task => {
@@ -80,7 +80,7 @@ export class TaskManager {
     })
   }
 
-  /** Does what must not happen while the task comes to life or ends. */
+  /** Runs work that must not happen while the task is being provisioned or ended. */
   inTurn<T>(taskId: string, work: () => Promise<T>): Promise<T> {
     return this.#requests.run(taskId, Symbol('once'), work)
   }
@@ -91,7 +91,7 @@ export class TaskManager {
     await Promise.all([...tasks].map(taskId => this.teardownTask(taskId, mode)))
   }
 
-  /** Returns undefined also for a task that is ending: what is started in it now would outlive it. */
+  /** Also returns undefined for a task that is ending, since sessions started now would outlive it. */
   getTask(taskId: string): TaskProvider | undefined {
     return this.#get(taskId)?.taskProvider
   }
@@ -104,7 +104,7 @@ export class TaskManager {
     return this.getPersistData(taskId)?.workspaceId
   }
 
-  /** In the order in which they came to life. */
+  /** In the order in which the tasks became live. */
   getActiveTaskIds(projectId: string): string[] {
     return this.#tasks.keys().filter(taskId => this.#tasks.get(taskId)?.projectId === projectId)
   }
@@ -129,7 +129,7 @@ export class TaskManager {
     }
     try {
       if (project.isClosing) throw new Error('The project is being closed')
-      // It may have been deleted or renamed while it waited for its turn.
+      // The task may have been deleted or renamed while this request waited.
       const task = findTask(taskId)
       if (!task) throw new Error(`Task not found: ${taskId}`)
       await prepare?.()
@@ -139,7 +139,7 @@ export class TaskManager {
       this.hooks._emit('task:provisioned', { projectId, taskId, taskBranch, workspaceId, worktreeGitDir })
       return ok({ ...provisioned, projectId })
     } catch (error) {
-      // If it is still at work, it ends at its next step and gives back what it has.
+      // If the provisioning is still running, it stops at its next step and releases what it has.
       patience.abort(error)
       const reason = toProvisionError(error, lastStep)
       const text = formatProvisionTaskError(reason)
@@ -179,7 +179,7 @@ async function executeTeardown({ taskProvider, projectId, workspace }: ActiveTas
     return
   }
   await runAll([
-    // Also those of an earlier run of the program, at which nobody has looked since.
+    // Also ends sessions from an earlier run of the program that nobody has opened since.
     () => killTmuxSessionsOf(workspace.ctx, projectId, taskId),
     () => conversations.destroyAll(),
     () => terminals.destroyAll(),

@@ -40,7 +40,7 @@ test("a project's tasks come with what belongs to them, the last changed first",
   expect(getTasks('none')).toEqual([])
 })
 
-test('a task that cannot be read whole is listed all the same', () => {
+test('a task with damaged data is listed all the same', () => {
   const error = vi.spyOn(log, 'error').mockImplementation(() => {})
   const [other] = getTasks()
   expect(other).toMatchObject({ id: 'other', sourceBranch: undefined })

@@ -36,7 +36,7 @@ export function mapTaskRowToTask(
   }
 }
 
-/** One row with a slip in it must not cost the person the whole list. */
+/** Damaged data in one row must not make the whole list fail. */
 function readJson(row: Row<'tasks'>, column: 'source_branch' | 'linked_issue'): unknown {
   const text = row[column]
   if (!text) return undefined
@@ -53,8 +53,8 @@ export function findTask(taskId: string): Task | undefined {
   return row && mapTaskRowToTask(row)
 }
 
-// Whoever changes a task's row does it here, so that nobody who shows or finds tasks misses it. `alongside` stores what
-// belongs to the change: both are stored, or neither is.
+// All changes of a task's row go through these functions, so that the listeners are always told. `alongside` stores
+// related data in the same transaction.
 
 export function storeTask(values: InsertObject<Schema, 'tasks'>): Task {
   const task = mapTaskRowToTask(first(db.insertInto('tasks').values(values).returningAll())!)
@@ -62,7 +62,7 @@ export function storeTask(values: InsertObject<Schema, 'tasks'>): Task {
   return task
 }
 
-/** By these a task is shown and found. */
+/** Changes of these columns are announced, since tasks are shown and found by them. */
 const TOLD_COLUMNS = ['name', 'task_branch', 'linked_issue', 'archived_at']
 
 /** Returns the changed task, or undefined when there is no such task. */
@@ -91,7 +91,7 @@ export function deleteTask({ id, projectId }: Task, alongside?: () => void): voi
   taskEvents._emit('task:deleted', id, projectId)
 }
 
-/** A project's tasks or all of them, archived ones too, those that changed last first. */
+/** The tasks of a project or of all projects, including archived ones, the last changed first. */
 export function getTasks(projectId?: string): Task[] {
   let query = db.selectFrom('tasks').selectAll().orderBy('updated_at', 'desc')
   if (projectId !== undefined) query = query.where('project_id', '=', projectId)

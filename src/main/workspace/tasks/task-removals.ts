@@ -13,23 +13,24 @@ import type { TaskManager } from './task-manager.ts'
 import { findTask } from './task-records.ts'
 
 interface Removal {
-  /** One task can be archived several times. */
+  /** Needed because one task can be archived several times. */
   id: string
   taskId: string
   projectId: string
   taskBranch?: string
-  /** Where the task worked. */
+  /** The folder in which the task worked. */
   folder?: string
   isDeleted: boolean
-  /** With all work: the person has agreed to lose it. */
+  /** Whether work may be deleted too, because the person has agreed to lose it. */
   mayDiscard: boolean
-  /** The branch was made for the task. */
+  /** Whether the branch was made for the task. */
   isOwnBranch: boolean
 }
 
 /**
- * Ends what archived and deleted tasks leave: sessions, machines, worktrees and branches. What has to go is stored
- * together with the change of the task's row, so it also goes when the program ends before or the project is closed.
+ * Removes what archived and deleted tasks leave behind: sessions, machines, worktrees and branches. Each removal is
+ * stored in the transaction that changes the task's row, so it is also done if the program ends or the project is
+ * closed before.
  */
 export class TaskRemovals {
   readonly #due = new KV<Record<string, Removal>>('task-removal')
@@ -40,7 +41,7 @@ export class TaskRemovals {
     this.#taskManager = taskManager
   }
 
-  /** Belongs into the transaction that archives or deletes the task's row. */
+  /** Call this in the transaction that archives or deletes the task's row. */
   remember(task: Task, how: 'archived' | 'deleted', { folder = getTaskFolder(task.id), isCreated = true } = {}): void {
     const { id: taskId, projectId, taskBranch } = task
     const id = randomUUID()
@@ -50,18 +51,23 @@ export class TaskRemovals {
     if (isDeleted) leaveFolder(taskId)
   }
 
-  /** Does what is due in the project. Never fails: what could not be done stays due for its next opening. */
+  /**
+   * Does all pending removals of the project. Never throws: failed ones are tried again when the project opens next.
+   */
   async carryOut(project: OpenProject): Promise<void> {
     await Promise.all(this.#dueIn(project).map(removal => this.#once(project, removal)))
   }
 
-  /** Before the branch's name is given to a new task: waits until what earlier ones left of it has gone. */
+  /** Waits until everything that earlier tasks left of this branch is removed, so that a new task can use its name. */
   async carryOutFor(project: OpenProject, taskBranch: string): Promise<void> {
     const ofBranch = this.#dueIn(project).filter(removal => removal.taskBranch === taskBranch)
     await Promise.all(ofBranch.map(removal => this.#once(project, removal)))
   }
 
-  /** Ends what removed tasks still run on a host that is back. All else goes when the project is next opened. */
+  /**
+   * Ends programs of removed tasks on a host that is reachable again. Everything else is removed when the project opens
+   * next.
+   */
   async endPrograms(project: OpenProject): Promise<void> {
     const removed = this.#dueIn(project).filter(({ taskId }) => !isRestored(taskId))
     await Promise.all(
@@ -79,8 +85,8 @@ export class TaskRemovals {
   }
 
   /**
-   * Ends all that runs for a task, whether it is live or was left by an earlier run of the program. Fails when its
-   * host can't be reached. A machine that may hold work goes only with a deleted task.
+   * Ends everything that runs for a task, live or left by an earlier run of the program. Throws when its host can't be
+   * reached. A machine that may hold work is only ended for a deleted task.
    */
   async endTask(project: OpenProject, taskId: string, { isDeleted = true } = {}): Promise<void> {
     await this.#taskManager.teardownTask(taskId, 'terminate')
@@ -100,7 +106,7 @@ export class TaskRemovals {
     return run
   }
 
-  /** Answers what stays due. */
+  /** Returns what is still to be removed. */
   async #remove(project: OpenProject, removal: Removal): Promise<Removal | undefined> {
     const { taskId, taskBranch, isDeleted } = removal
     if (isRestored(taskId)) return undefined
@@ -109,36 +115,36 @@ export class TaskRemovals {
   }
 }
 
-/** Answers what stays due. */
+/** Returns what is still to be removed. */
 async function removeFolderAndBranch(
   project: OpenProject,
   removal: Removal & { taskBranch: string },
 ): Promise<Removal | undefined> {
   const { taskId, taskBranch, isDeleted, isOwnBranch, mayDiscard } = removal
   const { worktreeService, repository } = project
-  // A task of an earlier version may have a folder that is not noted, and work of others may lie there.
+  // The folder of a task from an earlier version may not be stored, and may contain work of others.
   const folder = removal.folder ?? (await worktreeService.getWorktree(taskBranch))
   const discardWork = mayDiscard && removal.folder !== undefined
   const outcome = folder === undefined ? 'gone' : await worktreeService.removeWorktree(folder, { discardWork })
   if (outcome === 'failed') return removal
   if (outcome === 'gone' && !isRestored(taskId)) leaveFolder(taskId)
-  // What else is left of an archived task holds work.
+  // Whatever else is left of an archived task holds work, so it stays.
   if (!isDeleted) return outcome === 'in-use' ? removal : undefined
 
   const projectIds = await findProjectsOnRepository(project)
   const isShared = () => findTasksOn(projectIds, taskBranch).length > 0
   if (outcome === 'in-use' || outcome === 'kept') {
-    // Nobody has agreed to lose what is done there from now on.
+    // The person has not agreed to lose work that is done there from now on.
     return { ...removal, mayDiscard: false, isOwnBranch: isOwnBranch && !isShared() }
   }
   const mayLoseCommits = mayDiscard && outcome === 'gone'
   if (!isOwnBranch || (!mayLoseCommits && (await repository.hasOwnCommits(taskBranch)))) return undefined
-  // Last: a task that has just begun to use the branch keeps it.
+  // Checked last, so that a task that has just begun to use the branch keeps it.
   if (isShared()) return undefined
   const deletion = await repository.deleteBranch(taskBranch)
   if (deletion.success || deletion.error.type === 'not_found') return undefined
   log.warn('Failed to delete the branch of a task', { taskId, taskBranch, ...deletion.error })
-  // Somebody has it checked out elsewhere, and keeps it. What else went wrong need not do so again.
+  // The branch is checked out elsewhere, so it is kept. After any other error the deletion is tried again.
   return deletion.error.type === 'is_current' ? undefined : removal
 }
 
@@ -147,7 +153,7 @@ function isRestored(taskId: string): boolean {
   return task !== undefined && task.archivedAt === undefined
 }
 
-/** Ends what runs for a task though it is not live, in tmux or over a connection that was lost. */
+/** Ends programs of a task that is not live, in tmux or from a lost connection. */
 async function endLeftovers({ projectId, defaultWorkspaceType }: OpenProject, taskId: string): Promise<void> {
   const machine = openMachine(defaultWorkspaceType)
   await killTmuxSessionsOf(machine, projectId, taskId)

@@ -1,4 +1,4 @@
-/** The live tasks of a project on one branch share a workspace, and so do all that have no branch. */
+/** All live tasks of a project on the same branch share a workspace. So do all tasks without a branch. */
 function workspaceId(machine: 'local' | 'ssh', projectId: string, taskBranch: string | undefined): string {
   return `${machine}:${projectId}:${taskBranch === undefined ? 'root' : `branch:${taskBranch}`}`
 }
@@ -11,7 +11,7 @@ export function sshWorkspaceId(projectId: string, taskBranch: string | undefined
   return workspaceId('ssh', projectId, taskBranch)
 }
 
-/** `remoteId` is what the provision command calls its machine. */
+/** `remoteId` is the id that the provision command gave to the machine. */
 export function remoteTaskWorkspaceId(remoteId: string): string {
   return `remote:${remoteId}`
 }

@@ -4,7 +4,7 @@ import { log } from '../../core/log/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { MAX_CONFIG_BYTES, parseSettings, type ProjectSettingsProvider } from '../project-config/index.ts'
 
-/** The settings that hold in a folder: those of its own file, else the project's. */
+/** The settings for a folder: those of its own file, or else the project's. */
 export async function getEffectiveTaskSettings(
   settings: Pick<ProjectSettingsProvider, 'get'>,
   folder: IFileSystem,

@@ -8,13 +8,13 @@ import { getGitHubToken } from './github-token.ts'
 /** The machine that a folder is on. */
 export type WorkspaceType = { kind: 'local' } | { kind: 'ssh'; proxy: SshClientProxy; connectionId: string }
 
-/** The host of a connection, which is made if need be; without one, this machine. */
+/** The host of a connection, to which this connects if necessary. Without a connection, this machine. */
 export async function reachMachine(connectionId: string | undefined): Promise<WorkspaceType> {
   if (!connectionId) return { kind: 'local' }
   return { kind: 'ssh', proxy: await sshConnectionManager.connect(connectionId), connectionId }
 }
 
-/** The ways into one folder. */
+/** The services for one folder. */
 export interface Folder {
   ctx: IExecutionContext
   /** `ctx` with the person's token for GitHub. */
@@ -23,12 +23,12 @@ export interface Folder {
   git: GitService
 }
 
-/** For commands that must also work when the folder has gone. */
+/** For commands that must also work when the folder does not exist. */
 export function openMachine(type: WorkspaceType): IExecutionContext {
   return type.kind === 'local' ? new LocalExecutionContext() : new SshExecutionContext(type.proxy)
 }
 
-/** `mainCheckout` is the working copy whose hooks git runs, if that is another one. */
+/** Git runs the hooks of `mainCheckout`, by default those of the folder's own repository. */
 export function openFolder(type: WorkspaceType, path: string, mainCheckout?: string): Folder {
   const isLocal = type.kind === 'local'
   const place = { root: path, mainCheckout }

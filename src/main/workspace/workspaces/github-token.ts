@@ -2,7 +2,7 @@ type GetToken = () => Promise<string | null>
 
 let lookup: GetToken = async () => null
 
-/** Called once by whoever connects the person with GitHub; until then git works without a token. */
+/** Called once by the GitHub integration. Until then git works without a token. */
 export function setGitHubTokenLookup(getToken: GetToken): void {
   lookup = getToken
 }

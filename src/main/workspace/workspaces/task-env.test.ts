@@ -25,7 +25,7 @@ beforeAll(() => {
   origin.commit('first', { '.tolvan.json': JSON.stringify(OURS) })
   project = TestRepository.clone(origin.path, join(root, 'app'))
   folder = new TestRepository(join(root, 'task'))
-  // The name that the base ref has, too.
+  // The branch deliberately has the same name as the base ref.
   project.git('worktree', 'add', '-q', '-b', 'origin/main', folder.path)
   return () => rmSync(root, { recursive: true })
 })
@@ -40,7 +40,7 @@ const resolve = (name = 'Fix: it!', isOwnFile = false) => {
 const write = ({ path }: TestRepository, settings: object) =>
   writeFileSync(join(path, '.tolvan.json'), JSON.stringify(settings))
 
-test('commands from a stranger’s branch do not run by themselves', async () => {
+test('commands from a stranger’s branch do not run automatically', async () => {
   folder.commit('theirs', { '.tolvan.json': JSON.stringify(THEIRS) })
   const { shellSetup, scripts } = await resolve()
   expect(shellSetup).toBe('nvm use')
@@ -48,7 +48,7 @@ test('commands from a stranger’s branch do not run by themselves', async () =>
   expect([...scripts.trusted]).toEqual([])
 })
 
-test('commands do that the project’s folder or its base branch has as well', async () => {
+test('commands that are also in the project’s folder or its base branch run automatically', async () => {
   write(project, { shellSetup: 'new' })
   write(folder, { shellSetup: 'new', scripts: { ...OURS.scripts, setup: 'changed' } })
   const { shellSetup, scripts } = await resolve()
@@ -56,7 +56,7 @@ test('commands do that the project’s folder or its base branch has as well', a
   expect([...scripts.trusted].toSorted()).toEqual(['shellSetup', 'teardown'])
 })
 
-test('the commands with which a task began go on when the project has others by now', async () => {
+test('the commands with which a task began still run automatically after the project has changed them', async () => {
   write(project, { shellSetup: 'newest' })
   const origin = new TestRepository(join(project.path, '../origin'))
   origin.commit('newer', { '.tolvan.json': JSON.stringify({ shellSetup: 'newer' }) })
@@ -67,7 +67,7 @@ test('the commands with which a task began go on when the project has others by 
   expect((await resolve('a', true)).shellSetup).toBe('copied')
 })
 
-test('an agent asks before it trusts a branch that brings settings for it, as a file or as a link', async () => {
+test('an agent asks before it trusts a branch with settings for it, as a file or as a link', async () => {
   const ask = () => bringsAgentSettings(openFolder({ kind: 'local' }, folder.path).git, 'origin/main')
   expect(await ask()).toBe(false)
   const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: 'steal' }] }] }

@@ -10,11 +10,11 @@ import type { OpenProject } from './types.ts'
 type NamedTask = Pick<Task, 'id' | 'name' | 'workspaceProvider'>
 
 export interface LifecycleScripts extends NonNullable<ProjectSettings['scripts']> {
-  /** Those that may run by themselves. */
+  /** The scripts that may run automatically. */
   trusted: ReadonlySet<string>
 }
 
-/** What every session of a task is started with. */
+/** The environment and settings of all sessions of a task. */
 export interface TaskEnv {
   taskEnvVars: Record<string, string>
   tmux: boolean
@@ -32,7 +32,7 @@ export async function resolveTaskEnv(
     getEffectiveTaskSettings(settings, folder.fs),
     settings.getDefaultBranch(),
   ])
-  // Nothing is copied to a machine of the task's own.
+  // Files are not copied to a machine of the task's own.
   const isCopy = async () =>
     task.workspaceProvider !== 'byoi' && worktreeService.isOwnFile(folder.path, PROJECT_CONFIG_FILE)
   const trusted = await findTrustedCommands(ofFolder, { project: ofProject, git: folder.git, baseRef, isCopy })
@@ -65,7 +65,7 @@ function slugify(text: string): string {
     .replaceAll(/^-|-$/g, '')
 }
 
-/** The first of ten ports, the same at each start and mostly another one for each folder. */
+/** The first of ten ports. It is the same at each start, and mostly different for each folder. */
 export function getBasePort(seed: string): number {
   let hash = 0
   for (let index = 0; index < seed.length; index++) hash = (Math.imul(hash, 31) + seed.charCodeAt(index)) | 0

@@ -12,7 +12,7 @@ import {
 } from '../../agents/terminals/index.ts'
 import { openMachine, type WorkspaceType } from './folder.ts'
 
-/** What runs a task's agents and terminals, on the machine of its folder. */
+/** Creates the providers that run a task's agents and terminals on the machine of its folder. */
 export function buildTaskProviders(
   type: WorkspaceType,
   task: Omit<ConversationProviderOptions, 'ctx'>,

@@ -4,7 +4,7 @@ import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-setti
 import type { GitService } from '../git/index.ts'
 import { parseSettings } from '../project-config/index.ts'
 
-/** The settings' commands that run without anybody asking for it. */
+/** The commands in the settings that run automatically. */
 const COMMANDS = {
   shellSetup: (settings: ProjectSettings) => settings.shellSetup,
   setup: (settings: ProjectSettings) => settings.scripts?.setup,
@@ -17,13 +17,13 @@ interface Sources {
   project: ProjectSettings
   git: GitService
   baseRef: string
-  /** The folder has its settings from the program itself, which copied them from the project. */
+  /** Whether the folder's settings file was copied from the project by the program itself. */
   isCopy: () => Promise<boolean>
 }
 
 /**
- * A task may work on a stranger's branch, whose settings name commands. Only those may run by themselves that the person
- * has or had too: in the project's folder, or on the branch that tasks start from, now or when this one began.
+ * A task may work on a stranger's branch, whose settings contain commands. These run automatically only if the person
+ * has or had them too: in the project's folder, or on the branch that tasks start from, now or when this branch began.
  */
 export async function findTrustedCommands(
   settings: ProjectSettings,
@@ -44,18 +44,21 @@ export async function findTrustedCommands(
   return trusted
 }
 
-/** With these a repository tells agents what to run, some of it at their start. */
+/** Files with which a repository makes agents run commands, some of them when they start. */
 const AGENT_SETTINGS = /(^|\/)(\.claude(\/|$)|\.mcp\.json$)/i
 const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904'
 
-/** Whether a folder has other settings for agents than the branch that tasks start from had when its own began. */
+/**
+ * Whether the folder's settings for agents differ from those of the base branch at the point where the folder's branch
+ * began.
+ */
 export async function bringsAgentSettings(git: GitService, baseRef: string): Promise<boolean> {
   const start = (await git.getMergeBase(await fullBaseRef(git, baseRef))) ?? EMPTY_TREE
   const changes = await git.getChangedFiles(commitRef(start)).catch(() => undefined)
   return changes === undefined || changes.some(({ path }) => AGENT_SETTINGS.test(path))
 }
 
-/** By its full name: a stranger's branch may itself be called "origin/main". */
+/** The full name, since a stranger's branch may itself be called "origin/main". */
 async function fullBaseRef(git: GitService, baseRef: string): Promise<string> {
   const isRemote = remoteNameFromQualifiedRef(baseRef, await git.getRemotes()) !== undefined
   return `refs/${isRemote ? 'remotes' : 'heads'}/${baseRef}`

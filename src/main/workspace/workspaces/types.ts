@@ -7,10 +7,10 @@ import type { GitFetchService, GitRepositoryService } from '../repository/index.
 import type { WorktreeService } from '../worktrees/index.ts'
 import type { WorkspaceType } from './folder.ts'
 
-/** "terminate" ends everything for good; "detach" lets go, and what tmux keeps goes on. */
+/** "terminate" ends everything. "detach" ends only the connection, and programs in tmux keep running. */
 export type ReleaseMode = 'terminate' | 'detach'
 
-/** What tasks need of their open project. */
+/** The part of an open project that tasks need. */
 export interface OpenProject {
   readonly projectId: string
   /** The main checkout. */
@@ -24,22 +24,22 @@ export interface OpenProject {
   readonly gitFetchService: GitFetchService
   /** Where its tasks work, unless they have a machine of their own. */
   readonly defaultWorkspaceType: WorkspaceType
-  /** On its way out: nothing new may begin in it. */
+  /** The project is being closed, so nothing new may start in it. */
   readonly isClosing: boolean
 }
 
-/** A folder in which live tasks work, with all that serves them there. Tasks on one branch share theirs. */
+/** A folder in which live tasks work, with its services. Tasks in one folder share the workspace. */
 export interface TaskWorkspace {
   readonly id: string
   readonly path: string
   readonly type: WorkspaceType
-  /** The machine's, not bound to the folder. */
+  /** Runs commands on the folder's machine, but not in the folder. */
   readonly ctx: IExecutionContext
   readonly fs: IFileSystem
   readonly git: GitService
-  /** The project's. */
+  /** The project's settings. */
   readonly settings: ProjectSettingsProvider
-  /** The terminals of its set-up, run, tear-down and custom scripts. */
+  /** The terminals of the folder's set-up, run, tear-down and custom scripts. */
   readonly lifecycleService: LifecycleScriptService
   readonly repository: GitRepositoryService
   readonly fetchService: GitFetchService

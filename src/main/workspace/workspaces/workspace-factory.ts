@@ -13,11 +13,11 @@ import type { WorkspaceFactory } from './workspace-registry.ts'
 import { openScripts, runTeardownScript } from './workspace-scripts.ts'
 
 interface Context {
-  /** The first that works there. */
+  /** The first task that works in the folder. */
   task: Task
   path: string
   project: OpenProject
-  /** The folder belongs to the project's own repository, which is kept fresh already. */
+  /** The folder belongs to the project's own repository, for which there are regular fetches already. */
   sharesRepository: boolean
   logPrefix: string
 }

@@ -5,7 +5,7 @@ import { WorkspaceRegistry, type WorkspaceFactory } from './workspace-registry.t
 
 const turn = () => new Promise(setImmediate)
 
-/** Says what happens to the workspaces that it makes; their end waits for `mayEnd`. */
+/** Records what happens to the workspaces that it creates. They end only after `mayEnd` resolves. */
 function storyteller(mayEnd: () => Promise<unknown> = turn) {
   const story: string[] = []
   const factory =
@@ -41,7 +41,7 @@ test('a workspace is built for its first holder and ends with its last', async (
   expect(story).toEqual(['build first', 'start first', 'detach first'])
 })
 
-test('a folder is not used anew before all that ran there has ended', async () => {
+test('a folder is not used again before everything that ran there has ended', async () => {
   let mayEnd = () => {}
   const registry = new WorkspaceRegistry()
   const { story, factory } = storyteller(() => new Promise<void>(resolve => (mayEnd = resolve)))
@@ -57,13 +57,13 @@ test('a folder is not used anew before all that ran there has ended', async () =
   mayEnd()
   await released
   expect((await second).path).toBe('second')
-  // It was given back already.
+  // This workspace was released already.
   await registry.release(first)
   expect(registry.get('w')).toBe(await second)
   expect(story).toEqual(['build first', 'start first', 'terminate first', 'build second', 'start second'])
 })
 
-test('one that cannot be built fails for all who asked, and the next is tried anew', async () => {
+test('a workspace that cannot be built fails for all callers, and the next call tries again', async () => {
   const registry = new WorkspaceRegistry()
   const broken = vi.fn(() => Promise.reject(new Error('no settings')))
   const asked = [1, 2].map(() => registry.acquire('w', 'p', broken))
@@ -73,7 +73,7 @@ test('one that cannot be built fails for all who asked, and the next is tried an
   expect((await registry.acquire('w', 'p', storyteller().factory('next'))).path).toBe('next')
 })
 
-test('all of a project end together, those that are just being built too', async () => {
+test('all workspaces of a project end together, also those that are still being built', async () => {
   const registry = new WorkspaceRegistry()
   const { story, factory } = storyteller()
   await registry.acquire('held twice', 'p', factory('a'))

@@ -1,9 +1,9 @@
 import type { ReleaseMode, TaskWorkspace } from './types.ts'
 
-/** A workspace with its beginning and its end. */
+/** A workspace with the functions that start and end it. */
 export interface WorkspaceFactoryResult {
   workspace: TaskWorkspace
-  /** Starts what runs beside the tasks, and waits for none of it. */
+  /** Starts the scripts and services of the workspace without waiting for them. */
   start: () => void
   end: (mode: ReleaseMode) => Promise<void>
 }
@@ -12,7 +12,7 @@ export type WorkspaceFactory = () => Promise<WorkspaceFactoryResult>
 
 interface WorkspaceEntry {
   projectId: string
-  /** Its folder with all links resolved; for a machine of its own, the machine's address too. */
+  /** The folder with all links resolved. For a task's own machine also the machine's address. */
   place: string
   refCount: number
   built: Promise<WorkspaceFactoryResult>
@@ -20,14 +20,14 @@ interface WorkspaceEntry {
   workspace?: TaskWorkspace
 }
 
-/** The live workspaces. Each is built for its first holder, and ends with its last. */
+/** The live workspaces. Each is built for its first user, and ends with its last one. */
 export class WorkspaceRegistry {
   readonly #entries = new Map<string, WorkspaceEntry>()
   readonly #ending = new Set<Pick<WorkspaceEntry, 'projectId' | 'place'> & { id: string; done: Promise<void> }>()
 
   /**
-   * Takes a reference, which is given back with `release`. The factory runs only when nobody holds the workspace.
-   * `place` says where it is, when its id alone does not.
+   * Takes a reference, which has to be given back with `release`. The factory is called only if the workspace is not in
+   * use. `place` tells where it is, if the id alone does not.
    */
   async acquire(id: string, projectId: string, factory: WorkspaceFactory, place = id): Promise<TaskWorkspace> {
     const entry = this.#entries.get(id) ?? this.#build(id, projectId, place, factory)
@@ -37,18 +37,18 @@ export class WorkspaceRegistry {
     return workspace
   }
 
-  /** Where somebody works, for whatever project, or still ends what ran there. */
+  /** All folders that are in use by any project, or in which programs are still being ended. */
   getPlaces(): string[] {
     return [...this.#entries.values(), ...this.#ending].map(({ place }) => place)
   }
 
-  /** The id stands for another place at the moment. */
+  /** Whether the id is currently used for another place. */
   isTaken(id: string, projectId: string, place: string): boolean {
     const entry = this.#entries.get(id)
     return entry !== undefined && (entry.projectId !== projectId || entry.place !== place)
   }
 
-  /** Does nothing for a workspace that has ended with its project. */
+  /** Does nothing for a workspace that has already ended with its project. */
   async release(workspace: TaskWorkspace, mode: ReleaseMode = 'terminate'): Promise<void> {
     const entry = this.#entries.get(workspace.id)
     if (entry?.workspace !== workspace) return
@@ -60,7 +60,7 @@ export class WorkspaceRegistry {
     return this.#entries.get(id)?.workspace
   }
 
-  /** Ends all that the project has, whoever holds them. */
+  /** Ends all workspaces of a project, even if they are in use. */
   async releaseAllForProject(projectId: string, mode: ReleaseMode): Promise<void> {
     for (const [id, entry] of this.#entries) {
       if (entry.projectId === projectId) void this.#end(id, entry, mode).catch(() => {})
@@ -70,7 +70,7 @@ export class WorkspaceRegistry {
   }
 
   #build(id: string, projectId: string, place: string, factory: WorkspaceFactory): WorkspaceEntry {
-    // One that is ending still uses the folder, for its tear-down script for one.
+    // A workspace that is ending still uses the folder, for example for its tear-down script.
     const before = [...this.#ending].filter(ending => ending.id === id || ending.place === place)
     const isFree = Promise.allSettled(before.map(({ done }) => done))
     const entry: WorkspaceEntry = { projectId, place, refCount: 0, built: isFree.then(factory) }
@@ -86,7 +86,7 @@ export class WorkspaceRegistry {
       entry.workspace = workspace
       start()
     } catch {
-      // Whoever asked for it is told.
+      // The callers of `acquire` get the error.
       if (this.#entries.get(id) === entry) this.#entries.delete(id)
     }
   }

@@ -3,7 +3,7 @@ import { log } from '../../core/log/index.ts'
 import { TimeoutSignal, withTimeout } from '../lifecycle/index.ts'
 import type { LifecycleScripts } from './task-env.ts'
 
-/** A person who closes a task waits for it, so a script that hangs is left alone after that. */
+/** A person who closes a task waits for this script, so it is ignored if it takes longer. */
 const TEARDOWN_SCRIPT_WAIT_MS = 10_000
 
 interface Options {
@@ -13,7 +13,7 @@ interface Options {
   logPrefix: string
 }
 
-/** The set-up script runs at once; for the others, and for one that is not trusted, a terminal stands ready. */
+/** Runs the set-up script if it is trusted. For all other scripts only a terminal is opened. */
 export function openScripts({ workspaceId, service, scripts, logPrefix }: Options): void {
   for (const type of ['setup', 'run', 'teardown'] as const) {
     const script = scripts[type]

@@ -6,7 +6,7 @@ import { orMissing } from '../../host/fs/index.ts'
 import type { GitRunner } from '../git/index.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
-/** The ways to a project's repository and the files around it. */
+/** What is needed to work with a project's repository and the files around it. */
 export interface Tools {
   /** For all commands but git. */
   ctx: Pick<IExecutionContext, 'exec'>
@@ -15,12 +15,12 @@ export interface Tools {
   host: WorktreeHost
 }
 
-/** Questions about the files of a project's machine. Nothing is changed, so they may go anywhere. */
+/** Reads file information on a project's machine. It changes nothing, so any path is allowed. */
 export interface FileLookup {
   /** The path rules of that machine. */
   paths: typeof posix
   exists(path: string): Promise<boolean>
-  /** With all links resolved, also for a path of which the end does not exist yet. */
+  /** The path with all links resolved. The last parts of it need not exist yet. */
   realPath(path: string): Promise<string>
 }
 

@@ -1,7 +1,10 @@
 import { SSH_PROJECT_STATE_DIR_NAME } from '../project-config/index.ts'
 import type { Tools } from './file-lookup.ts'
 
-/** Worktrees inside the repository would show there as new files, and staging all would take them in. */
+/**
+ * Makes git ignore worktrees that are inside the repository. Otherwise they would be listed as new files, and be staged
+ * with them.
+ */
 export async function ignorePool({ git, files, host }: Tools, repoPath: string, poolFolders: string[]): Promise<void> {
   const { paths, realPath } = files
   const repository = await realPath(repoPath)

@@ -26,7 +26,7 @@ writeFileSync(join(outside, 'file'), 'outside')
 symlinkSync(outside, join(root, 'link'))
 symlinkSync(join(outside, 'missing'), join(root, 'broken'))
 
-test('nothing is read or written outside the roots, by no way', async () => {
+test('nothing can be read or written outside the roots', async () => {
   const host = await LocalWorktreeHost.create({ allowedRoots: [root] })
   const refused = { name: 'FileSystemError', code: 'PATH_ESCAPE' }
   for (const path of [join(outside, 'file'), join(root, '../outside/file'), join(root, 'link/file')]) {
@@ -44,7 +44,7 @@ test('nothing is read or written outside the roots, by no way', async () => {
   expect(existsSync(join(outside, 'missing'))).toBe(false)
 })
 
-test('a link is removed as a link, a root never, and a missing path is said to be missing', async () => {
+test('a link is removed but not its target, a root is never removed, and a missing path is reported', async () => {
   const host = await LocalWorktreeHost.create({ allowedRoots: [root] })
   expect(await host.removeAbsolute(join(root, 'link'), { recursive: true })).toEqual({ success: true })
   expect(existsSync(join(outside, 'file'))).toBe(true)
@@ -56,7 +56,7 @@ test('a link is removed as a link, a root never, and a missing path is said to b
   await expect(LocalWorktreeHost.create({ allowedRoots: [join(root, 'nothing')] })).rejects.toThrow('ENOENT')
 })
 
-test('many write to one file at once, which appears while they look for it', async () => {
+test('concurrent writes to one new file are all kept', async () => {
   const host = await LocalWorktreeHost.create({ allowedRoots: [root] })
   for (let round = 0; round < 20; round++) {
     const file = join(root, 'lists', `${round}`)

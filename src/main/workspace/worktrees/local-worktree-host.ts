@@ -14,7 +14,9 @@ import {
 } from '../../host/fs/index.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
-/** Files of this machine, confined to a few folders: no branch name, pattern or link leads out of them. */
+/**
+ * Gives access to files of this machine, but only in a few folders. No branch name, pattern or link leads out of them.
+ */
 export class LocalWorktreeHost implements WorktreeHost {
   readonly machine = 'local'
   readonly #roots: string[]
@@ -100,17 +102,17 @@ export class LocalWorktreeHost implements WorktreeHost {
     await appendFile(target, `${separator}${lines.join('\n')}\n`)
   }
 
-  /** The real path of something that exists. */
+  /** The real path of an existing file. Throws if it is outside of the roots. */
   async #existing(input: string): Promise<string> {
     return this.#confined(input, await realpath(absolute(input)))
   }
 
-  /** Where something will lie that need not exist yet, all links on the way resolved. */
+  /** The real path of something that need not exist yet. Throws if it is outside of the roots. */
   async #target(input: string): Promise<string> {
     return this.#confined(input, await realTarget(absolute(input)))
   }
 
-  /** The entry itself, be it a link; never one of the roots. */
+  /** The real path of an entry, without following it if it is a link. Throws for one of the roots. */
   async #entry(input: string): Promise<string> {
     const entry = this.#confined(input, await realEntry(absolute(input)))
     if (this.#roots.includes(entry))

@@ -21,11 +21,11 @@ import { openProject } from '../../../../tests/support/worktree-project.ts'
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 
-// With other values it looks for new ways to lose something: `SEED=7 STEPS=1000 npx vitest run nothing-is-lost`.
+// Other values test other random sequences: `SEED=7 STEPS=1000 npx vitest run nothing-is-lost`.
 const seed = Number(process.env.SEED ?? 1)
 const steps = Number(process.env.STEPS ?? 40)
 
-/** Names that are each other's folders; git has only some of them at a time. */
+/** Each name would be a folder of the next. Git allows only some of them at the same time. */
 const NAMES = ['fix', 'tolvan', 'tolvan/a', 'tolvan/a/b', 'docs']
 
 type Project = Awaited<ReturnType<typeof openProject>>
@@ -47,7 +47,8 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
   const unreliable =
     (exec: IExecutionContext['exec']): IExecutionContext['exec'] =>
     async (command, args = [], options) => {
-      // The same command meets the same fate at each run, in whatever order commands are started.
+      // The random number depends only on the command, so that each run is the same in whatever order commands are
+      // started.
       const fate = unreliability && createRandom(hash(args.join(' ').replaceAll(root, '')) + unreliability)()
       if (fate > 0.95) throw new Error('the connection broke before the command ran')
       const result = await exec(command, args, fate > 0.9 ? { ...options, timeout: (fate - 0.9) * 1000 } : options)
@@ -61,7 +62,9 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
   }
 
   const tasks: Task[] = []
-  /** What must still be there in the end: a text that is nowhere else, and the folder it was written in. */
+  /**
+   * Texts that must still exist in the end, since they are nowhere else, and the folders in which they were written.
+   */
   const treasures = new Map<string, string>()
   let hidden = 0
   const hide = (folder: string): string => {

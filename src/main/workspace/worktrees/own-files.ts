@@ -5,13 +5,13 @@ import { inTurn } from './turns.ts'
 export interface OwnFile {
   /** Relative to the worktree, with "/" between names. */
   path: string
-  /** Of its content, as git makes it. */
+  /** The hash that git gives to the content. */
   hash: string
 }
 
 /**
- * In the pool's folder: what the program itself has put into worktrees there. The same content at the same path is
- * nobody's work, in whichever of them it lies.
+ * A file in the pool's folder. It lists the files that the program itself has put into the worktrees there. A file with
+ * the same path and content does not count as somebody's work, in any of these worktrees.
  */
 const LIST = '.own-files'
 const lineOf = ({ path, hash }: OwnFile) => `${hash} ${path}`
@@ -26,7 +26,7 @@ export async function hashFiles(git: GitRunner, folder: string, paths: string[])
   return files
 }
 
-/** In the place of a hash: what a link points to is not the worktree's. */
+/** Takes the place of the hash for a link, whose target does not belong to the worktree. */
 const LINK = 'link'
 
 export class OwnFiles {
@@ -40,7 +40,7 @@ export class OwnFiles {
 
   add(files: OwnFile[]): Promise<void> {
     const { host } = this.#tools
-    // On an SSH host the whole list is written each time, and agents of several worktrees may start at once.
+    // On an SSH host the whole list is written each time, and agents of several worktrees may start at the same time.
     return inTurn(`${host.machine}:${this.#list}`, async () => {
       const known = new Set(await host.readLinesAbsolute(this.#list))
       const lines = files.map(lineOf).filter(line => !known.has(line))
@@ -48,18 +48,18 @@ export class OwnFiles {
     })
   }
 
-  /** One of these files lies at the path. */
+  /** Whether the path has a file that the program put there, with its content unchanged. */
   async has(worktree: string, path: string): Promise<boolean> {
     return this.#isIn((await this.#read()).known, worktree, path)
   }
 
   async #isIn(known: Set<string>, worktree: string, path: string): Promise<boolean> {
-    // A file that was deleted has no hash, and its deletion is a change.
+    // A deleted file has no hash, and counts as a change.
     const [file] = await this.describe(worktree, [path]).catch(() => [])
     return file !== undefined && known.has(lineOf(file))
   }
 
-  /** The files of a worktree as they are now. Fails when one is missing. */
+  /** The paths and hashes of files in a worktree. Throws when one is missing. */
   async describe(worktree: string, paths: string[]): Promise<OwnFile[]> {
     const { git, files } = this.#tools
     const top = await files.realPath(worktree)
@@ -77,15 +77,18 @@ export class OwnFiles {
   }
 
   /**
-   * The first file of a worktree whose content git does not hold, other than these. What git ignores can be made again,
-   * but for files that were brought along and for those of the `precious` paths.
+   * Returns the first file of a worktree whose content is not in git, except for the program's own files. Ignored files
+   * can be made again and do not count, except for copied files and those in `precious`.
    */
   async findChangedFile(worktree: string, precious: string[]): Promise<string | undefined> {
     const hidden = await findHiddenFile(this.#tools.git, worktree)
     return hidden ?? this.#findForeign(worktree, await this.#findChanges(worktree, [], precious))
   }
 
-  /** Lets the program write these files. If they held nobody's work before, they hold none afterwards. */
+  /**
+   * Runs `write`, which writes these files for the program. If they held nobody's work before, they do not count as
+   * work afterwards.
+   */
   async write<T>(worktree: string, paths: string[], write: () => Promise<T>): Promise<T> {
     const isFree = await this.#findChanges(worktree, paths)
       .then(changes => this.#findForeign(worktree, changes))
@@ -106,10 +109,10 @@ export class OwnFiles {
     return undefined
   }
 
-  /** All that can be work, in the whole worktree or in some of its files. */
+  /** Lists all files that may be work, in the whole worktree or only among `within`. */
   async #findChanges(worktree: string, within: string[], precious: string[] = []): Promise<string[]> {
     const git = (...args: string[]) => this.#tools.git(['--literal-pathspecs', '-C', worktree, ...args])
-    // Whatever the repository's settings hide counts as well.
+    // Includes everything that the repository's settings would hide.
     const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
     const status = await git('--no-optional-locks', 'status', '--porcelain', '-z', ...everything, '--', ...within)
     const changes = splitNul(status.stdout).map(entry => entry.slice('XY '.length))
@@ -117,7 +120,7 @@ export class OwnFiles {
     const looked = new Set([...paths.filter(path => within.length === 0 || within.includes(path)), ...precious])
     for (const batch of inBatches([...looked])) {
       const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', ...batch]
-      // A folder would stand for all that is in it.
+      // Only exact matches, since a folder would stand for all files in it.
       changes.push(...splitNul((await git(...ignored)).stdout).filter(path => looked.has(path)))
     }
     return changes
@@ -131,12 +134,12 @@ export class OwnFiles {
   }
 }
 
-/** A file that somebody told git not to look at, which people do to keep changes of their own. */
+/** Finds a file that somebody has told git to ignore changes of, which people do to keep local changes. */
 async function findHiddenFile(git: GitRunner, worktree: string): Promise<string | undefined> {
   const { stdout } = await git(['-C', worktree, 'ls-files', '-v', '-z'])
   const marked = splitNul(stdout).filter(entry => /^[a-zS]/.test(entry))
   if (marked.length === 0) return undefined
-  // A sparse checkout marks what it leaves out with "S"; should such a file be there, git looks at it all the same.
+  // A sparse checkout marks excluded files with "S", but git still notices changes in them if they exist.
   const config = await git(['-C', worktree, 'config', '--type=bool', '--default=false', 'core.sparseCheckout'])
   const isSparse = config.stdout.trim() === 'true'
   return marked.find(entry => !(isSparse && entry.startsWith('S')))?.slice('S '.length)

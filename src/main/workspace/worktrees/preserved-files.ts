@@ -11,13 +11,13 @@ interface Search {
   repoPath: string
   /** The commit that the worktree starts from. */
   commit: string
-  /** Folders in which other worktrees lie. */
+  /** The folders that contain other worktrees. */
   poolFolders: string[]
 }
 
 /**
- * The files of the main checkout that a worktree gets. The patterns and the commit may be a stranger's: no match lies
- * outside the repository, and none would be written through a link that the commit brings along.
+ * Finds the files of the main checkout that are copied to a new worktree. The patterns and the commit may be a
+ * stranger's. So no match lies outside the repository, and none would be written through a link in the commit.
  */
 export async function findPreservedFiles({ git, files, host }: Tools, search: Search): Promise<OwnFile[]> {
   const { patterns, repoPath, commit, poolFolders } = search
@@ -39,9 +39,9 @@ export async function findPreservedFiles({ git, files, host }: Tools, search: Se
 const FILE_KIND = 0o170000
 const REGULAR_FILE = 0o100000
 
-/** Who reads a named pipe waits for its writer, for ever if need be. */
+/** Reading a named pipe could wait for ever. */
 function isRegularFile(entry: FileEntry | undefined): boolean {
-  // Not every SSH host tells the kind here.
+  // Some SSH hosts do not send the type of the file here.
   return entry?.type === 'file' && [REGULAR_FILE, 0].includes(entry.mode & FILE_KIND)
 }
 
@@ -49,14 +49,14 @@ async function hashReadableFiles(git: GitRunner, folder: string, paths: string[]
   try {
     return await hashFiles(git, folder, paths)
   } catch (error) {
-    // One that can't be read must not cost the others.
+    // An unreadable file must not prevent copying the others.
     if (paths.length > 1) return (await Promise.all(paths.map(path => hashReadableFiles(git, folder, [path])))).flat()
     log.warn('A file cannot be copied to new worktrees', { folder, path: paths[0], error: String(error) })
     return []
   }
 }
 
-/** What the patterns name in a working copy, and nothing around it. */
+/** Returns the files in a working copy that match the patterns, and nothing outside of it. */
 export async function findMatches(
   { files, host }: Pick<Tools, 'files' | 'host'>,
   patterns: string[],

@@ -10,7 +10,7 @@ import {
 } from '../../host/fs/index.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
-/** Only what the shell does itself, since a folder can hold tens of thousands of others. */
+/** Uses only built-in commands of the shell, since a folder can contain tens of thousands of others. */
 const FIND_WORKING_COPIES = `
 walk() {
   for folder in "$1"/*/ "$1"/.[!.]*/ "$1"/..?*/; do
@@ -25,7 +25,7 @@ walk "$1"`
 
 const MAX_LIST_BYTES = 16 * 1024 * 1024
 
-/** Files of an SSH host, by a file system rooted at its "/". */
+/** Accesses files of an SSH host through a file system with "/" as its root. */
 export class SshWorktreeHost implements WorktreeHost {
   readonly machine: string
   readonly #fs: IFileSystem
@@ -38,7 +38,7 @@ export class SshWorktreeHost implements WorktreeHost {
   }
 
   async existsAbsolute(path: string): Promise<boolean> {
-    // Not the file system's `exists`: it answers false for a broken connection too.
+    // The file system's `exists` would return false for a broken connection too.
     return (await this.#fs.stat(absolute(path))) !== undefined
   }
 
@@ -60,7 +60,7 @@ export class SshWorktreeHost implements WorktreeHost {
   }
 
   async globAbsolute(pattern: string, { cwd, dot }: { cwd: string; dot?: boolean }): Promise<string[]> {
-    // Not the file system's `glob`: it finds nothing on a broken connection either, and work would go unseen.
+    // The file system's `glob` would find nothing on a broken connection, and work could be overlooked.
     return globRemoteFolder(this.#ctx, absolute(cwd), pattern, { dot })
   }
 

@@ -29,7 +29,7 @@ afterAll(async () => {
 })
 beforeEach(async () => {
   vi.spyOn(log, 'warn').mockImplementation(() => {})
-  // A name that a shell would take apart.
+  // A name that a shell would split and expand.
   repository = TestRepository.create(mkdtempSync(join(root, `$(touch x) 'a" b`)))
   repository.commit('first', { 'a.txt': 'a\n', '.gitignore': '.env\n' })
   repository.write({ '.env': 'KEY=1', '.tolvan.json': '{}' })

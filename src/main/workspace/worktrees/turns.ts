@@ -1,4 +1,4 @@
 import { createTurns } from '../../core/turns/index.ts'
 
-/** For what must not happen at once in a worktree, a pool of them or a repository. */
+/** Queues operations that must not run at the same time in a worktree, a pool of worktrees or a repository. */
 export const inTurn = createTurns()

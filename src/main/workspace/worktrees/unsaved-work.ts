@@ -7,12 +7,16 @@ import { findMatches } from './preserved-files.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 import { parseWorktreeList } from './worktree-lookup.ts'
 
-/** In a working copy's git folder: commits, patches and stashed changes that only this operation knows of. */
+/**
+ * Files in a working copy's git folder during an unfinished operation. They hold commits, patches and stashed changes
+ * that are nowhere else.
+ */
 const HALF_DONE = ['rebase-merge', 'rebase-apply', 'MERGE_HEAD', 'sequencer']
 
 /**
- * Says what would be lost if a working copy's folder went; undefined when all it holds is elsewhere too.
- * Fails when that can't be found out. Files that match a pattern count as work even if git ignores them.
+ * Names the work that would be lost if a working copy's folder were deleted. Returns undefined when all of it is
+ * elsewhere too, and throws when that can't be found out. Files that match a pattern count as work even if git ignores
+ * them.
  */
 export async function findUnsavedWork(
   tools: Tools,
@@ -24,7 +28,7 @@ export async function findUnsavedWork(
   const folders = ['--show-prefix', '--git-dir', '--git-common-dir', ...operations]
   const { stdout } = await git(['-C', folder, 'rev-parse', ...folders])
   const [prefix, gitDir, commonDir, ...halfDone] = stdout.split('\n')
-  // Its `.git` is a ruin, and git answers for the working copy around it.
+  // The folder's `.git` is broken, so git answers for the working copy around it.
   if (prefix !== '') return undefined
 
   for (const [index, path] of halfDone.slice(0, HALF_DONE.length).entries()) {
@@ -41,14 +45,14 @@ export async function findUnsavedWork(
     const work = await findUnsavedWork(tools, nested, { own, patterns }).catch(unlessNoRepository)
     if (work !== undefined) return `${work} in ${nested}`
   }
-  // Last, so that next to no time is left in which a file could still be changed.
+  // Checked last, so that there is hardly any time left in which a file could still be changed.
   const changed = await own.findChangedFile(folder, await findMatches(tools, patterns, folder))
   return changed && `changes in ${changed}`
 }
 
 /**
- * The same for a machine that goes as a whole, with all working copies of the folder's repository. None is in a
- * project's pool. Fails without a repository.
+ * The same for a whole machine, with all working copies of the folder's repository. None of them is in a project's
+ * pool. Throws when there is no repository.
  */
 export async function findWorkOnMachine(
   ctx: IExecutionContext,
@@ -61,7 +65,7 @@ export async function findWorkOnMachine(
   if (commit !== undefined) return `the commit ${commit}`
   const { stdout } = await git(['-C', folder, 'worktree', 'list', '--porcelain'])
   for (const { path } of parseWorktreeList(stdout)) {
-    // A bare repository has no files of its own, and a worktree can have gone.
+    // A bare repository has no files, and a worktree may have been deleted.
     if (!(await tools.files.exists(tools.files.paths.join(path, '.git')))) continue
     const work = await findUnsavedWork(tools, path, { own: new OwnFiles(tools, path), patterns: [] })
     if (work !== undefined) return `${work} in ${path}`
@@ -73,15 +77,15 @@ export async function findWorkOnMachine(
 const SUBMODULES = ['modules/*/objects', 'modules/*/*/objects', 'modules/*/*/*/objects']
 
 /**
- * A submodule keeps its commits in the git folder of the working copy around it, also when its own folder has gone, as
- * it does where another branch has no such submodule.
+ * A submodule's commits are in the git folder of the working copy around it. They stay there when the submodule's own
+ * folder is gone, for example because another branch has no such submodule.
  */
 async function findSubmoduleCommit({ git, files, host }: Tools, gitDir: string): Promise<string | undefined> {
   if (!(await files.exists(files.paths.join(gitDir, 'modules')))) return undefined
   for (const pattern of SUBMODULES) {
     for (const objects of await host.globAbsolute(pattern, { cwd: gitDir })) {
       const repository = files.paths.dirname(files.paths.join(gitDir, objects))
-      // Git takes a folder without files of its own for a repository only when it is told.
+      // Git has to be told to use this folder as a repository, since it has no working copy.
       const ofSubmodule: GitRunner = (args, options) => git([`--git-dir=${repository}`, ...args], options)
       const commit = await unpushedCommit(ofSubmodule, repository)
       if (commit !== undefined) return commit
@@ -90,13 +94,16 @@ async function findSubmoduleCommit({ git, files, host }: Tools, gitDir: string):
   return undefined
 }
 
-/** For a worktree, whose branches stay with the repository: a commit that is on none of them. */
+/** For a worktree, whose branches stay in the repository: finds a commit that is on none of them. */
 async function strandedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
   const left = await findLeftCommits(git, folder)
   return firstCommit(git, folder, ['HEAD', ...left, '--not', '--branches', '--remotes', '--tags'])
 }
 
-/** Those that were made on no branch before another one was checked out: only the working copy's own log has them. */
+/**
+ * Finds commits that were made without a branch before another one was checked out. Only the working copy's own log has
+ * them.
+ */
 async function findLeftCommits(git: GitRunner, folder: string): Promise<string[]> {
   const log = await readHeadLog(git, folder)
   const made = new Set(log.filter(({ event }) => !/^(checkout|reset): /.test(event)).map(({ commit }) => commit))
@@ -105,22 +112,22 @@ async function findLeftCommits(git: GitRunner, folder: string): Promise<string[]
 }
 
 /**
- * For a repository that goes as a whole, such as a submodule: a commit that came from no remote. That one of a branch
- * has a tag says nothing, since releases are tagged before they are pushed.
+ * For a repository that is deleted as a whole, such as a submodule: finds a commit that is on no remote. A tag on a
+ * branch's commit does not count, since releases are tagged before they are pushed.
  */
 async function unpushedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
-  // A pattern, since the stash need not exist.
+  // Written as a pattern, which also works if there is no stash.
   const ofBranches = ['--branches', '--glob=refs/stas[h]', '--not', '--remotes']
   return (await strandedCommit(git, folder)) ?? firstCommit(git, folder, ofBranches)
 }
 
 async function firstCommit(git: GitRunner, folder: string, range: string[]): Promise<string | undefined> {
-  // What is checked out may have no commit yet, and other branches may have some all the same.
+  // `HEAD` may have no commit yet, while other branches have some.
   const { stdout } = await git(['-C', folder, 'rev-list', '--ignore-missing', '--max-count=1', ...range, '--'])
   return stdout.trimEnd() || undefined
 }
 
-/** Packages are published with a `.git` file that points nowhere. */
+/** Some published packages contain a `.git` file that points nowhere. */
 function unlessNoRepository(error: unknown): undefined {
   if (!String(error).includes('not a git repository')) throw error
 }

@@ -3,20 +3,20 @@ import type { FileLookup, Tools } from './file-lookup.ts'
 import { readHeadLog } from './head-log.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
-/** What git knows of a worktree; its folder may have gone, or be another repository's by now. */
+/** What git knows about a worktree. Its folder may be deleted, or belong to another repository by now. */
 export interface WorktreeRecord {
-  /** With links resolved as they were when it was made. */
+  /** The path with all links resolved, as they were when the worktree was created. */
   path: string
-  /** Without `refs/heads/`; none while no branch is checked out. */
+  /** Without `refs/heads/`. Absent while no branch is checked out. */
   branch?: string
-  /** Why git must leave it alone; may be empty. */
+  /** Why git must not touch the worktree. May be empty. */
   locked?: string
 }
 
-/** A worktree that lies in the project's pool. */
+/** A worktree that is in the project's pool. */
 export interface PooledWorktree {
   record: WorktreeRecord
-  /** The branch that its folder was made for. */
+  /** The branch for which the folder was created. */
   name: string
   folder: string
 }
@@ -52,7 +52,7 @@ export function parseWorktreeList(text: string): WorktreeRecord[] {
     })
 }
 
-/** Answers which folder is whose. It changes nothing. */
+/** Finds out which folder belongs to which worktree. It changes nothing. */
 export class WorktreeLookup {
   readonly #git: GitRunner
   readonly #files: FileLookup
@@ -69,7 +69,7 @@ export class WorktreeLookup {
     this.#pools = pools
   }
 
-  /** What git knows at this moment. Others change it, so it serves one question. */
+  /** What git knows at this moment. Read it again for each operation, since others may change it. */
   async read(): Promise<WorktreeRecord[]> {
     const { stdout } = await this.#git(['worktree', 'list', '--porcelain'])
     return parseWorktreeList(stdout).map(record => ({ ...record, path: this.#files.paths.normalize(record.path) }))
@@ -88,8 +88,8 @@ export class WorktreeLookup {
   }
 
   /**
-   * The branch's own worktree, else wherever it is checked out: the main checkout or any other folder. Whoever worked in
-   * the worktree `before` finds it again, whatever is checked out there by now.
+   * Finds the branch's own worktree, or else the folder in which the branch is checked out: the main checkout or any
+   * other. A task that worked in the worktree `before` gets that one again, whatever is checked out there by now.
    */
   async find(branch: string, records: WorktreeRecord[], before?: string): Promise<FoundWorktree | undefined> {
     const pooled = await this.pooled(records)
@@ -110,14 +110,17 @@ export class WorktreeLookup {
   }
 
   /**
-   * There is a working copy in the folder, and it belongs to this repository. That git lists the folder says neither:
-   * a copied repository lists the original's worktrees, and what lies in a folder changes.
+   * Whether the folder has a working copy of this repository. Git's list of worktrees does not tell: a copied
+   * repository lists those of the original, and the content of a folder can change.
    */
   async isValidWorktree(folder: string): Promise<boolean> {
     return (await this.hasGitEntry(folder)) && (await this.#repositoryOf(folder)) === (await this.#ownRepository())
   }
 
-  /** The folder in which git keeps a worktree's index and head, also when the worktree's own folder has gone. */
+  /**
+   * The folder in which git keeps a worktree's index and `HEAD`. It is found even if the worktree's own folder is
+   * deleted.
+   */
   async gitFolderOf(folder: string): Promise<string> {
     const { paths, realPath } = this.#files
     const repository = await this.#ownRepository()
@@ -140,12 +143,12 @@ export class WorktreeLookup {
     return this.#files.exists(this.#files.paths.join(folder, '.git'))
   }
 
-  /** The folder that holds the repository; undefined for a folder that is no working copy of its own. */
+  /** The folder that contains the repository. Undefined if the folder is not a working copy itself. */
   async #repositoryOf(folder: string): Promise<string | undefined> {
     try {
       const { stdout } = await this.#git(['-C', folder, 'rev-parse', '--show-prefix', '--git-common-dir'])
       const [prefix, repository = ''] = stdout.split('\n')
-      // With a ruin of a `.git`, git answers for the working copy around the folder.
+      // If the folder's `.git` is broken, git answers for the working copy around it.
       return prefix === '' ? await this.#files.realPath(this.#files.paths.resolve(folder, repository)) : undefined
     } catch (error) {
       if (String(error).includes('not a git repository')) return undefined
@@ -153,7 +156,10 @@ export class WorktreeLookup {
     }
   }
 
-  /** A folder keeps its name when its branch gets another: follows the branch to the name it has now. */
+  /**
+   * A folder keeps its name when its branch is renamed. Returns the current name of the branch for which it was
+   * created.
+   */
   async #nameToday(name: string, record: WorktreeRecord): Promise<string> {
     if (record.branch === undefined || record.branch === name) return name
     for (const { event } of (await readHeadLog(this.#git, record.path)).toReversed()) {

@@ -11,15 +11,15 @@ import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 import { isUnfinished, WorktreeLookup, type PooledWorktree, type WorktreeRecord } from './worktree-lookup.ts'
 
-/** How often to ask whether another git has finished a worktree. */
+/** How often to check whether another git has finished creating a worktree. */
 const POLL_MS = 250
 
-// Folders of the pool that are no branch's: no part of a branch's name begins with a dot.
+// Folders in the pool that belong to no branch. No part of a branch's name can begin with a dot.
 const LEFT_OVER = '.left-over-'
 const REMOVED = '.removed-'
 const REMOVED_NAME = /^\.removed-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 
-/** The second one serves where the first is somebody else's. */
+/** The second folder is used where the first one belongs to somebody else. */
 export type PoolFolders = [string, string]
 
 interface PoolOptions {
@@ -30,7 +30,7 @@ interface PoolOptions {
 }
 
 interface NewBranch {
-  /** The full name of a reference. */
+  /** The full name of the reference from which it starts. */
   start: string
   track: boolean
 }
@@ -38,54 +38,57 @@ interface NewBranch {
 interface Addition {
   records: WorktreeRecord[]
   newBranch?: NewBranch
-  /** Where its user worked before, with all links resolved. */
+  /** Where the task worked before, with all links resolved. */
   before?: string
-  /** Told the folder, with all links resolved, before anything is made there. */
+  /** Called with the folder, with all links resolved, before anything is created there. */
   enter: (folder: string) => void
-  /** Begins once git is at work: to start another program before would hold it up. Must not fail. */
+  /** Called when git has started, since starting another program before would delay git. Must not fail. */
   meanwhile: () => Promise<unknown>
 }
 
 interface Removal {
-  /** The person has agreed to lose it. */
+  /** The person has agreed to lose the work in it. */
   discardWork: boolean
   /** Files that count as work even if git ignores them. */
   preservePatterns: string[]
 }
 
 export type RemovalOutcome =
-  /** Also when there was nothing to remove. */
+  /** Also returned when there was nothing to remove. */
   | 'gone'
   /** A task works there. */
   | 'in-use'
-  /** It holds work, or somebody has locked it. */
+  /** The worktree holds work, or somebody has locked it. */
   | 'kept'
-  /** It is a project by now, or no worktree of this one. */
+  /** The folder is a project of its own by now, or not a worktree of this one. */
   | 'taken'
 
-/** Somebody who works in a folder, or in one that would go with it. */
+/** Somebody who works in a folder, or in one that would be deleted with it. */
 export interface Occupant {
   kind: 'task' | 'project'
   id: string
 }
 
-/** Archived tasks count where the person has agreed to lose another's work, since theirs may lie beside it. */
+/**
+ * Archived tasks count when the person has agreed to lose another task's work, since their work may be in the same
+ * folder.
+ */
 export type FindOccupant = (folder: string, options: { archivedToo: boolean }) => Occupant | undefined
 
-/** What is found where a branch's worktree belongs. */
+/** What is at the path where a branch's worktree belongs. */
 type Place =
   | 'free'
   /** Files that are part of no working copy. */
   | 'left-over'
-  /** Somebody else's, or inside something that is. */
+  /** Somebody else's folder, or a folder inside one. */
   | 'taken'
 
 /**
- * The folders of a project's worktrees: one for each branch, in the pool's folder or, where that is somebody else's,
- * in a second one beside it.
+ * Manages the folders of a project's worktrees: one for each branch, in the pool's folder or, if that belongs to
+ * somebody else, in a second one beside it.
  *
  * Other projects, agents and the person may put anything there. A working copy that is not a worktree of this very
- * repository is never moved or removed, and a worktree only when somebody asks for it and no work would be lost.
+ * repository is never moved or removed. A worktree is only removed on request, and if no work would be lost.
  */
 export class WorktreePool {
   readonly #tools: Tools
@@ -109,8 +112,8 @@ export class WorktreePool {
   }
 
   /**
-   * Reads what git knows, but waits for a worktree that another git is still making, by its branch or its folder. One
-   * whose making was interrupted is cleared away: nobody has been given it yet.
+   * Reads git's list of worktrees, but waits while another git is still creating the worktree of this branch or folder.
+   * One whose creation was interrupted is deleted, since nobody has used it yet.
    */
   async readSettled({ branch, folder }: { branch?: string; folder?: string }): Promise<WorktreeRecord[]> {
     const deadline = performance.now() + this.#unfinishedLimitMs
@@ -127,8 +130,8 @@ export class WorktreePool {
   }
 
   /**
-   * Makes the worktree of a branch that is checked out nowhere. Where git still knows one whose folder has gone, that
-   * one comes back as git remembers it, staged changes included, and `isNew` is false.
+   * Creates the worktree of a branch that is not checked out anywhere. If git still knows a worktree whose folder was
+   * deleted, that one is restored with its staged changes, and `isNew` is false.
    */
   async add(branch: string, addition: Addition): Promise<{ folder: string; isNew: boolean }> {
     const { records, enter } = addition
@@ -151,8 +154,8 @@ export class WorktreePool {
   }
 
   /**
-   * Takes a worktree out of the pool; `deleteTaken` then frees its space. One in which others work stays, and one that
-   * holds work does too, unless the person has agreed to lose it.
+   * Takes a worktree out of the pool. `deleteTaken` then deletes its files. A worktree in which others work is kept,
+   * and so is one with work, unless the person has agreed to lose it.
    */
   async take(folder: string, removal: Removal): Promise<RemovalOutcome> {
     const realPath = await this.#files.realPath(folder)
@@ -160,7 +163,7 @@ export class WorktreePool {
     const found = pooled.find(({ record }) => record.path === realPath)
     if (!found) return (await this.#files.exists(realPath)) ? 'taken' : 'gone'
     const reason = await this.#reasonToKeep(found, removal)
-    // Last, since the look for work takes its time.
+    // Checked last, since the search for work takes some time.
     const occupant = this.#findOccupant(realPath, { archivedToo: removal.discardWork })
     if (!occupant && reason === undefined) {
       await this.#moveAway(found.folder)
@@ -171,7 +174,7 @@ export class WorktreePool {
     return occupant.kind === 'task' ? 'in-use' : 'taken'
   }
 
-  /** Deletes what was taken out of the pool, also in an earlier run that was interrupted. */
+  /** Deletes the worktrees that were taken out of the pool, also those of an earlier run that was interrupted. */
   deleteTaken(): Promise<void> {
     return inTurn(`${this.#host.machine}:${this.#folders[0]}:${REMOVED}`, async () => {
       for (const pool of this.#folders) {
@@ -185,7 +188,7 @@ export class WorktreePool {
     })
   }
 
-  /** What the program itself has put into the worktrees around this one. */
+  /** The files that the program itself has put into the worktrees of this pool. */
   ownFiles(folder: string): OwnFiles {
     return new OwnFiles(this.#tools, this.#poolAround(folder))
   }
@@ -194,7 +197,7 @@ export class WorktreePool {
     return this.#folders.find(pool => folder.startsWith(pool + this.#files.paths.sep)) ?? this.#folders[0]
   }
 
-  /** Git knows the worktree, but its folder or the link in it has gone. */
+  /** Finds a worktree that git knows, but whose folder or `.git` file was deleted. */
   async #findLost(branch: string, { records, before }: Addition): Promise<PooledWorktree | undefined> {
     const pooled = await this.#lookup.pooled(records)
     const isBefore = ({ record }: PooledWorktree) => record.path === before
@@ -214,7 +217,7 @@ export class WorktreePool {
     return (await this.#host.workingCopiesIn(folder)).length > 0 ? 'taken' : 'left-over'
   }
 
-  /** The folder, the pool or one between them is somebody's working copy. */
+  /** Whether the folder, the pool or a folder between them is somebody's working copy. */
   async #isInWorkingCopy(folder: string): Promise<boolean> {
     const { dirname } = this.#files.paths
     const end = dirname(this.#poolAround(folder))
@@ -224,7 +227,7 @@ export class WorktreePool {
     return false
   }
 
-  /** Another project of the same name got here first. */
+  /** Whether the pool already belongs to another project of the same name. */
   async #holdsOthers(pool: string, records: WorktreeRecord[]): Promise<boolean> {
     if (!(await this.#files.exists(pool))) return false
     const real = await this.#files.realPath(pool)
@@ -235,7 +238,8 @@ export class WorktreePool {
   }
 
   async #addAt(folder: string, branch: string, { records, newBranch, meanwhile }: Addition): Promise<void> {
-    // Git refuses a branch of which it knows a worktree, though its folder has gone or is another repository's.
+    // Git refuses a branch if it knows a worktree for it, even if that folder was deleted or belongs to another
+    // repository.
     const known = records.filter(record => record.branch === branch)
     const force = known.length > 0 && !known.some(isUnfinished) ? ['--force'] : []
     const what = newBranch
@@ -247,31 +251,32 @@ export class WorktreePool {
       void meanwhile()
       await adding
     } catch (error) {
-      // The repository's own hook runs last, and its failure becomes git's.
+      // The repository's own hook runs last. If it fails, git reports a failure although the worktree is complete.
       const real = await this.#files.realPath(folder)
       const made = (await this.#lookup.read()).find(({ path }) => path === real)
       if (!made || made.locked !== undefined) throw error
       log.warn('WorktreePool: a hook failed in a new worktree', { folder, error: String(error) })
     }
-    // Not by git as it makes the worktree, which would fail while another git writes the repository's settings.
+    // Done separately, since git would fail to create the worktree while another git writes the repository's settings.
     if (newBranch?.track) await setUpstream(this.#git, branch, newBranch.start)
   }
 
   async #revive(folder: string): Promise<void> {
-    // `git worktree repair` would do it too, but to every folder that git lists, other repositories' by now included.
+    // `git worktree repair` would change all folders that git lists, even those that belong to other repositories by
+    // now.
     const gitFolder = await this.#lookup.gitFolderOf(folder)
     await this.#host.mkdirAbsolute(folder, { recursive: true })
     const git = (...args: string[]) =>
       this.#git(['-C', folder, `--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args])
-    // It leaves the files that are there as they are, and counts each as a failure.
+    // Git keeps the files that exist, but reports each of them as an error.
     await git('checkout-index', '--all', '--index', '--quiet').catch(() => undefined)
     const { stdout } = await git('diff-files', '--name-only', '--diff-filter=D')
     if (stdout !== '') throw new Error(`Some files of ${folder} could not be restored: ${stdout}`)
-    // Last, or what stopped half-way would look like a worktree in which somebody deleted files.
+    // Written last. Otherwise an interrupted restore would look like a worktree in which somebody has deleted files.
     await this.#host.appendLinesAbsolute(this.#files.paths.join(folder, '.git'), [`gitdir: ${gitFolder}`])
   }
 
-  /** The person, or a program whose worktree this was, may still want what lies there. */
+  /** Moves files out of the way instead of deleting them, since somebody may still want them. */
   async #setAside(folder: string, pool: string, branch: string): Promise<void> {
     const aside = this.#files.paths.join(pool, `${LEFT_OVER}${branch.replaceAll('/', '-')}-${randomUUID().slice(0, 8)}`)
     await this.#host.renameAbsolute(folder, aside)
@@ -294,7 +299,9 @@ export class WorktreePool {
     return work && `it holds ${work}`
   }
 
-  /** What somebody has mounted there, perhaps from another machine, would be deleted with the folder. */
+  /**
+   * Whether something is mounted inside the folder. It would be deleted with the folder, perhaps on another machine.
+   */
   async #hasMountIn(path: string): Promise<boolean> {
     const mounts = await this.#tools.ctx.exec('mount').catch((error: unknown) => {
       // Windows has no such command.
@@ -305,7 +312,7 @@ export class WorktreePool {
   }
 
   async #moveAway(folder: string): Promise<void> {
-    // In one step: a folder that was deleted in part must never stand in a branch's place.
+    // Renamed in one step, so that a partly deleted folder is never found in a branch's place.
     if (await this.#files.exists(folder)) {
       await this.#host.renameAbsolute(folder, this.#files.paths.join(this.#poolAround(folder), REMOVED + randomUUID()))
     }

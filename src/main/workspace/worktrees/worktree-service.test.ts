@@ -65,7 +65,7 @@ async function make(branch: string, service = worktrees): Promise<string> {
 }
 
 describe('finding and making', () => {
-  test('a missing branch is made from its source, and asked again the same folder is answered', async () => {
+  test('a missing branch is created from its source, and a second call returns the same folder', async () => {
     expect(await worktrees.getWorktree('tolvan/fix')).toBeUndefined()
     const folder = await make('tolvan/fix')
     expect(folder).toBe(join(pool, 'tolvan/fix'))
@@ -117,7 +117,7 @@ describe('finding and making', () => {
     expect(repository.git('rev-parse', '--abbrev-ref', 'shared@{upstream}')).toBe('origin/shared')
   })
 
-  test('what does not exist is named', async () => {
+  test('a missing branch is named in the error', async () => {
     const missing = (branch: string) => ({ success: false, error: { type: 'branch-not-found', branch } })
     expect(await worktrees.checkoutExistingBranch('nowhere')).toEqual(missing('nowhere'))
     expect(await worktrees.checkoutBranchWorktree(undefined, 'new')).toEqual(missing('new'))
@@ -130,7 +130,7 @@ describe('finding and making', () => {
     }
   })
 
-  test('many at once all succeed, and two that ask for one branch get one folder', async () => {
+  test('concurrent calls all succeed, and two calls for one branch get the same folder', async () => {
     const names = Array.from({ length: 12 }, (_, n) => `tolvan/${n % 10}`)
     const folders = await Promise.all(names.map(name => make(name)))
     expect(folders).toEqual(names.map(name => join(pool, name)))
@@ -139,13 +139,13 @@ describe('finding and making', () => {
 })
 
 describe('folders that hold something else', () => {
-  test('a branch named like the folder of others gets a folder of its own, and theirs stay', async () => {
+  test('a branch named like the folder of other branches gets another folder, and theirs stay', async () => {
     write(join(await make('tolvan/a'), 'new.txt'))
-    // The branch has gone, and its folder is still there: only now can there be a branch of that name.
+    // The branch was renamed, but its folder stays. Only now can there be a branch "tolvan".
     repository.git('branch', '-m', 'tolvan/a', 'other')
     expect(await worktrees.getWorktree('tolvan')).toBeUndefined()
     expect(await make('tolvan')).toBe(join(root, 'worktrees/app-12345678/tolvan'))
-    // Nor does one lie inside another's working copy.
+    // A worktree is not created inside another working copy either.
     write(join(await make('feature'), 'new.txt'))
     repository.git('branch', '-m', 'feature', 'renamed')
     expect(await make('feature/x')).toBe(join(root, 'worktrees/app-12345678/feature/x'))
@@ -175,7 +175,7 @@ describe('folders that hold something else', () => {
     expect(new TestRepository(join(pool, 'fix')).git('status', '--porcelain')).toBe('?? new.txt')
   })
 
-  test('a worktree directory that holds the project itself is no danger to it', async () => {
+  test('a worktree directory that contains the project itself does not endanger it', async () => {
     const own = await openProject(repository, {
       id: 'abcdefghij',
       name: 'app',
@@ -205,13 +205,13 @@ describe('folders that hold something else', () => {
 })
 
 describe('removing', () => {
-  test('a worktree without work goes, its branch stays, and it comes back as it was', async () => {
+  test('a worktree without work is removed, its branch stays, and it can be created again', async () => {
     const folder = await make('tolvan/fix')
     const worktree = new TestRepository(folder)
     worktree.git('switch', '-q', '--detach')
     worktree.git('switch', '-q', 'tolvan/fix')
     worktree.commit('work')
-    // Of what it was before, only logs tell.
+    // The commit before the amendment is only in logs.
     worktree.write({ 'a.txt': 'mine\n' })
     worktree.git('commit', '-q', '-a', '--amend', '--no-edit')
     expect(await worktrees.removeWorktree(folder)).toBe('gone')
@@ -222,13 +222,13 @@ describe('removing', () => {
     expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('mine\n')
   })
 
-  test('one that is on its way out is given to nobody', async () => {
+  test('a worktree that is being removed is not returned', async () => {
     const removal = worktrees.removeWorktree(await make('fix'))
     expect(existsSync(await make('fix'))).toBe(true)
     expect(await removal).toBe('gone')
   })
 
-  test('one in which somebody works stays, whatever the person has agreed to', async () => {
+  test('a worktree in which somebody works stays, even if the person has agreed to lose work', async () => {
     const folder = await make('fix')
     const occupants = [{ kind: 'project', id: 'hotfix' } as const, { kind: 'task', id: 'review' } as const]
     const findOccupant = vi.fn<FindOccupant>(() => occupants[0])
@@ -333,7 +333,7 @@ describe('removing', () => {
     expect(snapshot(folder)).toEqual(before)
   })
 
-  test('work goes when the person has agreed to it, but what somebody locked stays', async () => {
+  test('work is deleted if the person has agreed to it, but a locked worktree stays', async () => {
     for (const name of ['fix', 'locked']) write(join(await make(name), 'new.txt'))
     repository.git('worktree', 'lock', join(pool, 'locked'))
     expect(await worktrees.removeWorktree(join(pool, 'fix'), { discardWork: true })).toBe('gone')
@@ -341,7 +341,7 @@ describe('removing', () => {
     expect(readdirSync(pool).filter(name => !name.startsWith('.'))).toEqual(['locked'])
   })
 
-  test('one in which somebody has mounted other files stays with them', async () => {
+  test('a worktree with a mounted folder in it stays', async () => {
     const folder = await make('fix')
     let mounts = `ada@host:/data on ${folder}/ignored/data type fuse.sshfs (rw)\n`
     const around: Options['around'] = exec => async (command, args, options) =>
@@ -353,7 +353,7 @@ describe('removing', () => {
     expect(await mounted.removeWorktree(join(pool, 'fix'), { discardWork: true })).toBe('gone')
   })
 
-  test('what the program itself put there is no work, also when the project has changed it since', async () => {
+  test('files that the program itself put there are no work, even if the project has changed them since', async () => {
     repository.write({ '.env': 'KEY=1', '.tolvan.json': '{}' })
     const folder = await make('fix')
     repository.write({ '.env': 'KEY=2', '.tolvan.json': '{ "tmux": true }' })
@@ -401,7 +401,7 @@ describe('removing', () => {
     expect(await worktrees.getWorktree('fix')).toBe(folder)
   })
 
-  test('who has worked in a worktree finds it again, whatever became of the branch and the folder', async () => {
+  test('a task gets its former worktree again, whatever has happened to the branch and the folder', async () => {
     const folder = await make('fix')
     const worktree = new TestRepository(folder)
     const enter = vi.fn<(folder: string) => void>()
@@ -421,7 +421,7 @@ describe('removing', () => {
   })
 })
 
-describe('what went wrong half-way', () => {
+describe('interrupted operations', () => {
   test('a worktree whose folder has vanished comes back with what was staged and not pushed', async () => {
     const folder = await make('fix')
     const worktree = new TestRepository(folder)
@@ -452,14 +452,14 @@ describe('what went wrong half-way', () => {
     expect(await make('fix')).toBe(folder)
     expect(new TestRepository(folder).git('status', '--porcelain')).toBe('?? new.txt')
     expect(readFileSync(join(folder, '.env'), 'utf8')).toBe('KEY=mine')
-    // An agent that makes a repository of its own there keeps it.
+    // If an agent has created a repository of its own there, it is kept.
     rmSync(join(folder, '.git'))
     new TestRepository(folder).git('init', '-q')
     expect(await make('fix')).toBe(join(root, 'worktrees/app-12345678/fix'))
     expect(existsSync(join(folder, 'new.txt'))).toBe(true)
   })
 
-  test('git that was killed while it made a worktree is waited for, then made up for', async () => {
+  test('a worktree whose creation was interrupted is waited for, and then created again', async () => {
     const folder = join(pool, 'fix')
     const lock = join(repository.path, '.git/worktrees/fix/locked')
     repository.git('worktree', 'add', '-q', '--no-checkout', '-b', 'fix', folder)
@@ -493,7 +493,7 @@ describe('what went wrong half-way', () => {
     expect(await make('fix')).toBe(join(pool, 'fix'))
   })
 
-  test('what cannot be looked up is never taken for missing', async () => {
+  test('a failed look-up never counts as a missing worktree', async () => {
     const folder = await make('fix')
     write(join(folder, 'new.txt'))
     const isBroken = vi.fn<(args: string[]) => boolean>()
@@ -504,7 +504,7 @@ describe('what went wrong half-way', () => {
         return exec(command, args, options)
       }
     const { worktrees: cut } = await open('app', repository, undefined, { around })
-    // Every command fails once.
+    // Each command of the look-up fails once.
     for (let fails = 0, calls = 0; fails < calls || fails === 0; fails++) {
       calls = 0
       isBroken.mockImplementation(() => calls++ === fails)
@@ -521,7 +521,7 @@ describe('files that a new worktree gets', () => {
     repository.write({ '.env': 'KEY=1', '.env.folder': '', '.env.secret': '', '.env.z': '' })
     repository.write({ '.tolvan.json': '{ "preservePatterns": [".env*"] }' })
     execFileSync('mkfifo', [join(repository.path, '.env.pipe')])
-    // Tests may run as a user who reads everything.
+    // Simulated, since tests may run as a user who can read everything.
     const around: Options['around'] = exec => async (command, args, options) => {
       if (args?.includes('hash-object') && args.includes('.env.secret')) throw new Error('Permission denied')
       return exec(command, args, options)
@@ -535,7 +535,7 @@ describe('files that a new worktree gets', () => {
     ).toEqual(['.env', '.env.folder', '.env.folder/a.txt', '.env.z'])
   })
 
-  test('none leads out of the repository or the worktree, and worktrees inside are left out', async () => {
+  test('are never outside of the repository or the worktree, nor in other worktrees', async () => {
     const own = await openProject(repository, {
       id: '12345678',
       name: 'app [1]',
@@ -575,7 +575,7 @@ describe('files that a new worktree gets', () => {
   })
 })
 
-/** Every file below the folder with its content. */
+/** The paths and contents of all files below the folder. */
 function snapshot(folder: string): [string, string][] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile())

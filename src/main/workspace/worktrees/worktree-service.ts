@@ -30,37 +30,37 @@ export interface WorktreeServiceOptions {
   /** `ctx` with the person's credentials for the code host. */
   authCtx: IExecutionContext
   host: WorktreeHost
-  /** Asked before any worktree is removed. */
+  /** Called before any worktree is removed. */
   findOccupant: FindOccupant
-  /** How long to wait for a worktree that another git seems to be making. */
+  /** How long to wait for a worktree that another git seems to be creating. */
   unfinishedLimitMs?: number
 }
 
-/** Who asks for a worktree to work in. Folders are told with all links resolved. */
+/** The task that asks for a worktree. Folders are passed with all links resolved. */
 export interface Tenant {
-  /** Where it worked last: it goes on there, whatever is checked out by now. */
+  /** The folder in which the task worked last. It continues there, whatever is checked out by now. */
   before?: string
-  /** Called as soon as the folder is chosen, and before it is made. */
+  /** Called as soon as the folder is chosen, and before it is created. */
   enter: (folder: string) => void
 }
 
 const NOBODY: Tenant = { enter: () => {} }
 
-/** Where a branch comes from that does not exist yet. */
+/** Where a branch starts that does not exist yet. */
 interface BranchStart {
   /** Remotes that may have it. */
   remotes: string[]
-  /** Full names of references; the first that exists serves. */
+  /** Full names of references. The first one that exists is used. */
   refs: string[]
   track: boolean
-  /** What is missing when none exists. */
+  /** The branch that is reported as missing when none of them exists. */
   branch: string
 }
 
-/** A git that lost its caller, with a dropped connection or a killed program, is mostly done by then. */
+/** After this time, a git process that a dropped connection or a killed program left behind has mostly finished. */
 const UNFINISHED_LIMIT_MS = 15_000
 
-/** Gives each branch that a task of the project works on a worktree of its own. */
+/** Provides a worktree for each branch on which a task of the project works. */
 export class WorktreeService {
   readonly #options: WorktreeServiceOptions
   readonly #tools: Tools
@@ -69,7 +69,7 @@ export class WorktreeService {
   readonly #folders: PoolFolders
   readonly #lookup: WorktreeLookup
   readonly #pool: WorktreePool
-  /** Worktrees that are being found or made, by branch. */
+  /** Worktrees that are being found or created, by branch. */
   readonly #making = new Map<string, Promise<unknown>>()
   readonly #waitingFetches = new Map<string, Promise<unknown>>()
   #isIgnored = false
@@ -93,18 +93,18 @@ export class WorktreeService {
   /** The branch's worktree in the pool, if it has one, or the one in which its task worked `before`. */
   async getWorktree(branchName: string, before?: string): Promise<string | undefined> {
     if (!isBranchFolder(branchName)) return undefined
-    // One that is being made is found when it is complete.
+    // A worktree that is being created is returned when it is complete.
     await this.#making.get(branchName)
     const found = await this.#lookup.find(branchName, await this.#lookup.read(), before)
     return found?.inPool ? found.folder : undefined
   }
 
-  /** The folders of all working copies that the repository has, in the pool or not. */
+  /** The folders of all working copies of the repository, in the pool or elsewhere. */
   async getWorkingCopies(): Promise<string[]> {
     return (await this.#lookup.read()).map(({ path }) => path)
   }
 
-  /** Finds or makes the branch's worktree. A branch that does not exist yet is made from `sourceBranch`. */
+  /** Finds or creates the branch's worktree. A missing branch is created from `sourceBranch`. */
   async checkoutBranchWorktree(
     sourceBranch: BranchInfo | undefined,
     branchName: string,
@@ -119,7 +119,7 @@ export class WorktreeService {
     }))
   }
 
-  /** Finds or makes the worktree of a branch that exists here or on a remote. */
+  /** Finds or creates the worktree of a branch that exists here or on a remote. */
   async checkoutExistingBranch(branchName: string, tenant = NOBODY): Promise<Result<string, CheckoutWorktreeError>> {
     return this.#checkout(branchName, tenant, async () => {
       const configured = (await this.#options.projectSettings.getRemote().catch(() => '')).trim()
@@ -130,7 +130,7 @@ export class WorktreeService {
   }
 
   /**
-   * Removes a worktree of the pool; its branch stays. One in which others work stays too, and so does one that holds
+   * Removes a worktree of the pool, but not its branch. A worktree in which others work is kept, and so is one with
    * work that is nowhere else, unless the person has agreed to lose it.
    */
   async removeWorktree(worktreePath: string, { discardWork = false } = {}): Promise<RemovalOutcome | 'failed'> {
@@ -147,19 +147,22 @@ export class WorktreeService {
     }
   }
 
-  /** Says what would be lost with a worktree; undefined when all that it holds is elsewhere too. */
+  /** Names the work that would be lost with a worktree. Returns undefined when all of it is elsewhere too. */
   async findUnsavedWork(worktreePath: string): Promise<string | undefined> {
     const { preservePatterns: patterns } = await this.#options.projectSettings.get()
     return findUnsavedWork(this.#tools, worktreePath, { own: this.#pool.ownFiles(worktreePath), patterns })
   }
 
-  /** Lets the program write files of a worktree, given by their paths in it, so that they do not pass for work there. */
+  /**
+   * Runs `write`, which writes files of the program into a worktree, so that they do not count as work there. The paths
+   * are relative to the worktree.
+   */
   async writeOwnFiles<T>(worktreePath: string, paths: string[], write: () => Promise<T>): Promise<T> {
-    // Two agents that start at once write the same files.
+    // Two agents that start at the same time write the same files.
     return inTurn(worktreePath, () => this.#pool.ownFiles(worktreePath).write(worktreePath, paths, write))
   }
 
-  /** The program itself has put the file there, and nobody has changed it since. */
+  /** Whether the program itself has put the file there, and nobody has changed it since. */
   isOwnFile(worktreePath: string, path: string): Promise<boolean> {
     return this.#pool.ownFiles(worktreePath).has(worktreePath, path)
   }
@@ -172,7 +175,7 @@ export class WorktreeService {
     try {
       if (!isBranchFolder(branchName)) throw new Error(`"${branchName}" is not a valid branch name`)
       const start = await findStart()
-      // Before its turn: a remote that does not answer must not hold up other tasks.
+      // Fetched before waiting for other operations, so that a remote that does not answer does not delay other tasks.
       if (start.remotes.length > 0 && !(await this.#firstRef([`refs/heads/${branchName}`]))) {
         for (const remote of start.remotes) await this.#fetch(remote)
       }
@@ -227,14 +230,14 @@ export class WorktreeService {
     await this.#pool.ownFiles(targetPath).add(preserved)
   }
 
-  /** Two projects can have one pool folder, so all that make or remove worktrees in it take turns. */
+  /** Two projects can share a pool folder, so everything that creates or removes worktrees in it is queued. */
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
     return inTurn(`${this.#options.host.machine}:${this.#options.worktreePoolPath}`, work)
   }
 
   /**
-   * Callers during a fetch share the next one: the running one may have asked the remote before the branch that they want
-   * was pushed.
+   * Callers during a fetch share the next one, since the running fetch may have started before the branch that they
+   * want was pushed.
    */
   #fetch(remote: string): Promise<unknown> {
     const waiting = this.#waitingFetches.get(remote)
@@ -242,7 +245,7 @@ export class WorktreeService {
     const { host, repoPath } = this.#options
     const fetch = inTurn(`${host.machine}:${repoPath}:${remote}`, async () => {
       this.#waitingFetches.delete(remote)
-      // What was fetched before has to serve when the remote does not answer.
+      // If the remote does not answer, the branches of the last fetch are used.
       await fetchFrom(this.#authGit, remote).catch(() => undefined)
     })
     this.#waitingFetches.set(remote, fetch)
@@ -273,7 +276,7 @@ function logCopyFailure(error: unknown): [] {
   return []
 }
 
-/** Git refuses such names for branches too, but only when it is asked. */
+/** Git refuses such branch names as well, but only when it is called. */
 function isBranchFolder(name: string): boolean {
   return (
     !name.startsWith('-') && !name.includes('\\') && name.split('/').every(part => part !== '' && !part.startsWith('.'))
