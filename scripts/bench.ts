@@ -1,4 +1,5 @@
-// `npm run bench [-- words]`: measures the rows whose names hold all words, and ends with 1 when one is over its limit.
+// `npm run bench [-- words]`: runs the measurements whose names contain all words. Exits with 1 when a limit is
+// exceeded.
 import { globSync } from 'node:fs'
 import { join } from 'node:path'
 

@@ -12,7 +12,7 @@ const builds = join(root, 'dist')
 /** A window that is still open needs the files of its own build, so older ones stay for a while. */
 const KEPT_BUILDS = 8
 
-/** Every file below a folder. Listing them so takes a fifth of the time of a pattern. */
+/** Every file below a folder. This takes a fifth of the time of a glob pattern. */
 function filesOf(folder: string): string[] {
   return readdirSync(join(root, folder), { recursive: true, withFileTypes: true }).flatMap(entry =>
     entry.isFile() && !entry.name.startsWith('.') ? relative(root, join(entry.parentPath, entry.name)) : [],
@@ -38,18 +38,21 @@ function fingerprint(windowPart?: string): string {
   return hash.digest('hex').slice(0, 16)
 }
 
-/** By `windowPart`: whoever starts the program several times starts the same one, also when a file changes meanwhile. */
+/**
+ * Remembered by `windowPart`, so that a caller that starts the program several times gets the same build, even if a
+ * file changes meanwhile.
+ */
 const targets = new Map<string | undefined, string>()
 
 /**
- * Builds the program unless this very state is built already, and returns the build's folder. `windowPart` is a file
- * that runs in the window before its start, for tests that bring views or dialogs of their own.
+ * Builds the program unless the current source is already built, and returns the build's folder. `windowPart` is a file
+ * that runs in the window before it starts, for tests that add views or dialogs.
  */
 export async function ensureBuilt(windowPart?: string): Promise<string> {
   const known = targets.get(windowPart)
   const target = known && existsSync(known) ? known : join(builds, fingerprint(windowPart))
   targets.set(windowPart, target)
-  // The bundler leaves "production" behind, which would make React refuse to be tested.
+  // The bundler sets `NODE_ENV` to "production", with which React could not be tested.
   const { NODE_ENV } = process.env
   await makeOnce(target, async folder => {
     await buildInto(folder, windowPart)
@@ -64,7 +67,7 @@ export async function ensureBuilt(windowPart?: string): Promise<string> {
 
 /** Starts the program from the folder that `ensureBuilt` gave. */
 export function runBuild(folder: string, args: string[], options: SpawnOptions): ChildProcess {
-  // Terminals use a part of the runtime that calls itself experimental, and says so to whoever started the program.
+  // Terminals use an experimental part of Node.js, which would print a warning.
   const quiet = '--disable-warning=ExperimentalWarning'
   return spawn(process.execPath, [quiet, join(folder, 'main/index.mjs'), ...args], options)
 }
@@ -78,7 +81,7 @@ function addToWindow(windowPart: string): Plugin {
 }
 
 async function buildInto(folder: string, windowPart?: string): Promise<void> {
-  // Takes longer to load than all else of a start that finds everything built.
+  // Imported only when needed, since this takes longer than everything else when the build exists already.
   const { build } = await import('vite')
   const config = (file: string) => ({ configFile: join(root, file), logLevel: 'warn' }) as const
   await Promise.all([

@@ -1,5 +1,5 @@
-// Names classes that the style sheet does not make. Tailwind passes over an unknown class in silence, and colours and
-// text sizes have names of our own here: `text-small` and not `text-sm`.
+// Reports classes that are missing in the style sheet. Tailwind silently ignores unknown classes, and our colours and
+// text sizes have names of their own: `text-small` instead of `text-sm`.
 import { globSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join, resolve } from 'node:path'
@@ -18,7 +18,7 @@ const designSystem = await loadDesignSystem(readFileSync(sheet, 'utf8'), {
   },
 })
 
-/** The texts inside the brackets that open at `start`. */
+/** The string literals inside the brackets that open at `start`. */
 function textsOfCall(source: string, start: number): string[] {
   let depth = 0
   let end = start

@@ -1,10 +1,10 @@
-// Says which imports cross the house in a direction that is not allowed. See ARCHITECTURE.md.
+// Reports imports that are not allowed between these folders. See ARCHITECTURE.md.
 import { globSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 
 const root = resolve(import.meta.dirname, '..')
 
-/** What a room may import besides itself. `main` stands for the router's type alone in the window. */
+/** What a folder may import besides itself. For the window, `main` means only the type of the router. */
 const ROOMS: Record<string, string[]> = {
   shared: [],
   shell: ['shared'],
@@ -16,7 +16,7 @@ const ROOMS: Record<string, string[]> = {
 /** The main process is built in this order: a subsystem imports itself and those before it. */
 const SUBSYSTEMS = ['core', 'host', 'agents', 'workspace', 'integrations', 'library', 'legacy-port']
 
-/** `main/workspace/git` → 3. The files that start the program stand above all subsystems. */
+/** `main/workspace/git` → 3. The files that start the program rank above all subsystems. */
 function rank(capability: string | undefined): number {
   const [room, subsystem = ''] = capability?.split('/') ?? []
   return room === 'main' ? SUBSYSTEMS.indexOf(subsystem) : SUBSYSTEMS.length
@@ -31,7 +31,7 @@ function place(file: string) {
   return { room: parts[0] ?? '', capability }
 }
 
-/** What `#shared` in `package.json` stands for, as a path from the importing file. */
+/** The folder that `#shared` in `package.json` stands for, as a path from the importing file. */
 function relativeToShared(file: string): string {
   const path = relative(dirname(file), join(root, 'src/shared'))
   return path.startsWith('.') ? path : `./${path}`

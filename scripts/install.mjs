@@ -1,4 +1,4 @@
-// Plain JavaScript: runs on the machine's own Node.js, before the program's runtime is there.
+// Plain JavaScript, since it runs on the machine's own Node.js before the program's runtime is installed.
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 
-/** Whether the installed packages are those of the lock file; npm keeps a list of them beside them. */
+/** Whether the installed packages match the lock file. Npm keeps a list of them in `node_modules`. */
 function isUpToDate() {
   /** @typedef {{ packages: Record<string, { version?: string, optional?: boolean }> }} Lock */
   const read = (/** @type {string} */ file) =>
@@ -14,7 +14,7 @@ function isUpToDate() {
   try {
     const installed = read('node_modules/.package-lock.json')
     return Object.entries(read('package-lock.json')).every(
-      // Optional ones may be made for another system.
+      // Optional packages may be for another system.
       ([name, { version, optional }]) =>
         name === '' || installed[name]?.version === version || (optional && !installed[name]),
     )
@@ -38,7 +38,7 @@ export function installPackages() {
   }
 }
 
-/** The runtime that the program brings along. */
+/** The path of the Node.js that comes with the program. */
 export function runtime() {
   const names = [
     `node-${process.platform === 'win32' ? 'win' : process.platform}-${process.arch}`,

@@ -1,4 +1,5 @@
-// The second half of `npm start`, on the program's own runtime: builds what is stale and starts the program.
+// The second half of `npm start`, which runs on the program's own runtime: builds the program if necessary, and starts
+// it.
 import { whyNoWindow } from '../src/shell/index.ts'
 import { ensureBuilt, runBuild } from './build.ts'
 import { personsEnvironment } from './persons-environment.ts'

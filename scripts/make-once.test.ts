@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 
 import { makeOnce } from './make-once.ts'
 
-test('several who want the same folder make it once, also after one that was ended in the middle', async () => {
+test('concurrent callers create the same folder once, also after an interrupted one', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-make-once-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const target = join(folder, 'build')

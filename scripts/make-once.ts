@@ -2,12 +2,12 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writ
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** Making takes seconds. */
+/** Creating a folder only takes seconds, so an older lock is abandoned. */
 const STALE_MS = 180_000
 
 /**
- * Makes a folder unless it is there. `make` fills a work folder that gets its name when it is whole; whoever
- * wants the same meanwhile waits for it.
+ * Creates a folder unless it exists. `make` fills a temporary folder, which is renamed when it is complete. Other
+ * callers for the same folder wait for that.
  */
 export async function makeOnce(target: string, make: (workFolder: string) => Promise<void>): Promise<void> {
   const workFolder = `${target}.new`
@@ -22,7 +22,7 @@ export async function makeOnce(target: string, make: (workFolder: string) => Pro
       continue
     }
     try {
-      // Somebody else may have finished it just now.
+      // Another process may have finished it just now.
       if (existsSync(target)) return
       rmSync(workFolder, { recursive: true, force: true })
       mkdirSync(workFolder)
@@ -35,13 +35,13 @@ export async function makeOnce(target: string, make: (workFolder: string) => Pro
   }
 }
 
-/** Whoever holds the lock was ended in the middle of it, as by Ctrl+C. */
+/** Whether the owner of the lock has ended without removing it, for example by Ctrl+C. */
 function isAbandoned(lock: string): boolean {
   try {
-    // Another program may have the owner's number by now.
+    // Another program may have the owner's process id by now.
     if (Date.now() - statSync(lock).mtimeMs > STALE_MS) return true
     const owner = Number(readFileSync(lock, 'utf8'))
-    // Nothing stands in it yet while it is being written.
+    // The file is empty until the owner has written its process id.
     if (owner) process.kill(owner, 0)
     return false
   } catch (error) {

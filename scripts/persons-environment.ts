@@ -1,8 +1,8 @@
 import { delimiter, join } from 'node:path'
 
 /**
- * The environment without what npm adds to it. Agents and shells that the program starts must find the
- * person's own `node`, and must not take themselves for a package's script.
+ * The environment without the variables that npm adds. Agents and shells that the program starts have to find the
+ * person's own `node`, and must not seem to run in an npm script.
  */
 export function personsEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const cleaned: NodeJS.ProcessEnv = {}

@@ -1,4 +1,4 @@
-// `npm start`: sets up all that is needed and opens the program. Runs on the machine's own Node.js.
+// `npm start`: installs what is missing and opens the program. Runs on the machine's own Node.js.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 
@@ -7,7 +7,7 @@ import { installPackages, root, runtime } from './install.mjs'
 
 const args = process.argv.slice(2)
 
-// A window that is open comes to the front at once, whatever has changed in this folder since.
+// If the program is running already, its window comes to the front at once, even if the source has changed.
 const userData = args.find(arg => arg.startsWith('--user-data='))?.slice('--user-data='.length)
 if ((await handOver(userData ?? userDataFolder(), args)) === 'taken') process.exit(0)
 

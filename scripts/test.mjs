@@ -1,10 +1,10 @@
-// `npm test`: sets up all that the tests need and runs them. Runs on the machine's own Node.js.
+// `npm test`: installs everything that the tests need and runs them. Runs on the machine's own Node.js.
 import { spawnSync } from 'node:child_process'
 import { delimiter, join } from 'node:path'
 
 import { installPackages, root, runtime } from './install.mjs'
 
-/** What the tests use of the system: programs of which one must be there, and the Debian package that brings one. */
+/** System programs that the tests use. One name of each is enough, and `debian` is the package that contains it. */
 const PROGRAMS = [
   { names: ['git'], debian: 'git' },
   { names: ['tmux'], debian: 'tmux' },

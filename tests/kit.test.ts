@@ -28,7 +28,7 @@ const picker = (page: Page, name: string) => page.getByRole('combobox', { name, 
 const hasFocus = (locator: Locator) =>
   expect.poll(() => locator.evaluate(e => e === document.activeElement), WAIT).toBe(true)
 
-/** What opens each popup, and where it then is. */
+/** How to open each popup, and the selector by which it is found. */
 const POPUPS: Array<[open: (page: Page) => Promise<void>, popup: string]> = [
   [page => button(page, 'Sort and filter').click(), '[data-slot=dropdown-menu-content]'],
   [page => page.getByText('Press the right button').click({ button: 'right' }), '[data-slot=context-menu-content]'],
@@ -80,7 +80,7 @@ test('whatever took the focus gives it back when it closes', async () => {
     picker(page, 'Terminal font'),
     picker(page, 'Agent'),
   ]) {
-    // By its element: a dialog hides the rest of the page from look-ups by role.
+    // Found by its element, since a dialog hides the rest of the page from look-ups by role.
     const element = await opener.elementHandle()
     const isFocused = () => element?.evaluate(e => e === document.activeElement)
     await opener.focus()
@@ -111,7 +111,7 @@ test('the confirm shortcut presses the button of the open dialog once, and no ot
   await page.close()
 })
 
-test('a dialog that fades out can not be confirmed a second time, nor what lies below it', async () => {
+test('a dialog that fades out can not be confirmed a second time, nor the dialog below it', async () => {
   const page = await openPage()
   await page.emulateMedia({ reducedMotion: 'no-preference' })
   await page.addStyleTag({ content: ':root { --motion-popup: 60s }' })
@@ -251,7 +251,7 @@ test('a branch is picked by its whole name, or among thousands by the arrow keys
   await isHighlighted('origin/fix-1')
   await page.keyboard.press('ArrowUp')
   await isHighlighted('origin/fix-0')
-  // Up from the first one leads to the last, which is not drawn yet.
+  // The arrow key leads from the first option to the last one, which is not rendered yet.
   await page.keyboard.press('ArrowUp')
   await isHighlighted('origin/main')
   await page.keyboard.press('Enter')

@@ -21,12 +21,15 @@ const { values: flags } = parseArgs({
   },
 })
 
-/** The folder that holds the window's built files and the migrations: above the bundle, or that of `npm run dev`. */
+/**
+ * The folder with the window's built files and the migrations: the parent folder of a build, or that of `npm run dev`.
+ */
 const home = resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../dist/dev' : '..')
 
-// Agents work on for days: what one part forgot to handle must not end them all.
+// Agents run for days, so an unhandled error in one part must not end the whole program.
 process.on('uncaughtException', error => log.error('Unhandled failure:', error))
-// Nobody may read what it says any more, as in "npm start | head". Each failed message would bring about the next.
+// The reader of the output may be gone, as in "npm start | head". Without a listener, each failed message would cause
+// another one.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
 async function main(): Promise<void> {
@@ -63,7 +66,7 @@ async function main(): Promise<void> {
     return
   }
 
-  // The browser takes longest, so the rest of the program is read while it starts.
+  // The browser takes longest to start, so the rest of the program is loaded meanwhile.
   const program = shell.startBrowser(options).then(() => import('./start.ts'))
 
   const quit = (code = 0) => {
@@ -80,10 +83,10 @@ async function main(): Promise<void> {
   shell.onQuit(quit)
   shell.on('closed', () => {
     forgetPage()
-    // Elsewhere than on macOS a program ends with its window.
+    // Except on macOS, the program ends when its window is closed.
     if (process.platform !== 'darwin') quit()
   })
-  // A test that was ended must not leave its program behind.
+  // The program must not outlive a test that was killed.
   if (options.drivable) process.stdin.on('close', () => quit()).resume()
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit())
 

@@ -32,13 +32,13 @@ import { resolveTask, taskManager } from './workspace/tasks/index.ts'
 import { resolveWorkspace, setGitHubTokenLookup } from './workspace/workspaces/index.ts'
 
 export interface StartOptions extends ShellOptions {
-  /** The ordered SQL files of the database. */
+  /** The folder with the SQL migrations. */
   migrations: string
-  /** The script that starts the program, for links that the system hands over. */
+  /** The script with which the system starts the program to open a link. */
   startScript: string
 }
 
-/** Ends the start: the person reads `title` and the message, then the program quits. */
+/** Thrown to end the start. The person reads `title` and the message, then the program quits. */
 export class StartFailure extends Error {
   readonly title: string
 
@@ -54,7 +54,7 @@ export class StartFailure extends Error {
 }
 
 const { version } = packageJson
-/** A developer runs the source itself, everybody else what was built of it. */
+/** Developers run the source itself, everybody else runs a build. */
 const isPackaged = !import.meta.filename.endsWith('.ts')
 const APP_DETAILS = { version, shellVersion: version, isPackaged }
 
@@ -62,13 +62,13 @@ interface Step {
   run: (options: StartOptions) => unknown
   /** Goes on in the background while the next steps run. */
   background?: true
-  /** What the log says when the step fails; the start goes on. A step without it ends the start. */
+  /** Logged when the step fails, and the start continues. A failed step without a warning ends the start. */
   warning?: string
 }
 
 /**
- * What happens between the claim of the single instance and a window that answers. The browser starts ahead
- * of these steps and loads the page meanwhile; its requests wait for the router.
+ * The steps between the claim of the single instance and a window that responds. The browser starts before them and
+ * loads the page meanwhile. Its requests wait until the router is registered.
  */
 const START: Step[] = [
   { run: () => resolveUserEnv() },
@@ -92,7 +92,7 @@ const START: Step[] = [
   { run: () => shell.bridge.open() },
 ]
 
-/** What happens when the window is open, since it would only slow that down. */
+/** The steps after the window has opened, which would only have delayed it. */
 const ONCE_OPEN: Step[] = [
   { run: () => localDependencyManager.probeAll(), background: true, warning: 'Failed to probe dependencies:' },
 ]
@@ -100,7 +100,7 @@ const ONCE_OPEN: Step[] = [
 /** Long enough for the tear-down scripts of tasks, which have 10 s. */
 const QUIT_PATIENCE_MS = 15_000
 
-/** What happens before the program ends. Each must be harmless for a service that never started. */
+/** The steps before the program ends. Each must also work for a service that was never started. */
 const STOP: Step[] = [
   { run: () => telemetryService.capture('app_closed') },
   { run: () => telemetryService.dispose(), warning: 'telemetry dispose failed:' },
@@ -123,7 +123,7 @@ function reportFocus(): void {
   shell.on('blur', () => telemetryService.capture('app_window_unfocused'))
 }
 
-/** Some services work in tasks' folders. Tasks are built upon these services, which so cannot import them. */
+/** Some services need to know the live tasks. They can't import the tasks module, because it imports them. */
 function lendTasks(): void {
   setTaskResolver(resolveTask)
   setWorkspaceLookup({
@@ -133,7 +133,7 @@ function lendTasks(): void {
   })
 }
 
-/** A program without a screen is a test's: the person's links are none of its business. */
+/** A headless program belongs to a test, and must not open the person's links. */
 async function claimLinks({ headless, startScript }: StartOptions): Promise<void> {
   if (!headless) await registerUrlScheme([process.execPath, startScript])
 }
@@ -149,12 +149,12 @@ function initializeStore({ userData, migrations }: StartOptions): void {
   }
 }
 
-/** A person who quits during the start ends it: nothing may start behind what stops. */
+/** Aborted when the person quits during the start, so that nothing starts after the services were stopped. */
 const stopping = new AbortController()
 
 export async function start(options: StartOptions): Promise<void> {
   const window = shell.openWindow(options)
-  // Its failure is reported below, once; until then it must not count as unhandled.
+  // The second `await` below throws the error. Until then it must not count as an unhandled rejection.
   window.catch(() => {})
   await runSteps(START, options, stopping.signal)
   await window
@@ -163,9 +163,9 @@ export async function start(options: StartOptions): Promise<void> {
 
 export async function stop(options: StartOptions): Promise<void> {
   stopping.abort()
-  // The person sees the window go at once; what fails to end must not keep the rest from ending.
+  // If one service fails to stop, the others must still be stopped.
   const steps = STOP.map(step => ({ warning: 'Failed to stop a service:', ...step }))
-  // The page stores what was done and typed in the last moment, also when all else has long ended.
+  // While it closes, the page stores the latest changes, so the database is closed last.
   await Promise.all([shell.close(), runSteps(steps, options)]).finally(closeDatabase)
 }
 

@@ -15,12 +15,12 @@ declare const task: ProvisionedTask
 declare const showFile: (name: string) => Promise<void>
 declare const showDiff: (before: string, after: string) => Promise<void>
 
-/** The first ones load the editor and its workers. */
+/** The first rounds load the editor and its workers. */
 const WARM_UP_ROUNDS = 2
 
 interface Sample {
   name: string
-  /** Nothing for a file by itself. */
+  /** Absent for a file without a diff. */
   before?: string
   text: string
 }
@@ -30,7 +30,7 @@ export const rows: BenchRow[] = [
     name: 'a file of 200 KB until its text is on screen, against a bare page with the same editor',
     limit: 1.3,
     unit: 'times',
-    // It takes few frames, so that one more or less counts.
+    // Many rounds, since this takes only a few frames, and a single frame makes a difference.
     run: () => compareWithPlainEditor(31, name => ({ name, text: makeProgram(name, 'value', 200 * 1024) })),
   },
   {
@@ -47,7 +47,7 @@ export const rows: BenchRow[] = [
   },
 ]
 
-/** Its first line has the name, by which it is known on the screen. */
+/** The first line contains the name, by which the text is recognised on the screen. */
 function makeProgram(name: string, word: string, bytes: number): string {
   let text = `# ${name}\n`
   for (let line = 0; text.length < bytes; line++) text += `${word}_${line} = call(${line})\n`
@@ -103,7 +103,7 @@ async function timeInWindow(page: Page, { name, before }: Sample): Promise<numbe
   const shown = whenShown(page, name, before !== undefined)
   await page.evaluate(
     ([path, isDiff]) => {
-      // The list from which a person opens it keeps the keyboard.
+      // The focus stays in the list from which a person opens the file.
       document.querySelector<HTMLElement>('aside [role=treeitem]')?.focus()
       Object.assign(globalThis, { openedAt: performance.now() })
       const { tabManager } = task.taskView
@@ -128,7 +128,7 @@ async function timeInPlainPage(page: Page, { name, before }: Sample): Promise<nu
   return shown
 }
 
-/** From its opening to the frame in which a text stands there, in a diff with its changes marked. */
+/** The time from opening a file to the frame that shows its text, in a diff with its changes marked. */
 function whenShown(page: Page, name: string, isDiff: boolean): Promise<number> {
   return page.evaluate(
     ([wanted, mark]) =>

@@ -10,9 +10,9 @@ import { connectTestHost } from '../../src/main/host/ssh/testing.ts'
 import { median, type BenchRow } from '../support/bench.ts'
 import { startSshd } from '../support/sshd.ts'
 
-/** Memory that lay idle is slow to come back, which would count against whoever holds more of it. */
+/** Idle memory is slow at first, which would be unfair to the side that uses more of it. */
 const WARM = { turns: 2, runsInARow: 4 }
-/** As many as the window asks for at a time when it opens several files. */
+/** The number of files that the window requests at a time when it opens several. */
 const READS_AT_ONCE = 16
 
 export const rows: BenchRow[] = [
@@ -93,7 +93,7 @@ export const rows: BenchRow[] = [
   },
 ]
 
-/** How many times as long the first takes. In turns, as both share the machine with whatever else runs. */
+/** How many times as long the first function takes. They run in turns, since other programs also use the machine. */
 async function compare(
   ours: () => Promise<unknown>,
   theirs: () => Promise<unknown>,
@@ -112,7 +112,7 @@ async function compare(
   return median(times[0]) / median(times[1])
 }
 
-/** Runs a program to its end and reads its output, as whoever needs that would. */
+/** Runs a program to its end and reads its output, as a caller would. */
 async function run(command: string, args: string[], { cwd = '.', input = '' } = {}): Promise<void> {
   const program = spawn(command, args, { cwd, stdio: ['pipe', 'pipe', 'ignore'] })
   program.stdout.resume()
@@ -129,7 +129,7 @@ async function withTree(work: (fs: LocalFileSystem, root: string) => Promise<num
       await mkdir(path, { recursive: true })
       for (let file = 0; file < 20; file++) {
         const text = `const value${file} = compute(${folder})\n`.repeat(10 + ((folder * 7 + file * 13) % 90))
-        // Synchronous, as 100,000 files otherwise take a minute.
+        // Synchronous, since 100,000 files would otherwise take a minute.
         writeFileSync(join(path, `file${file}.ts`), folder % 50 === 0 && file === 0 ? `${text}// the needle\n` : text)
       }
     }

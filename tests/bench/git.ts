@@ -65,7 +65,7 @@ async function withRepository(
   }
 }
 
-/** As after an agent's long day: most files are changed, some of them staged, and a tenth is new. */
+/** The repository after a long day of an agent: most files are changed, some of them are staged, and a tenth is new. */
 function changeFiles(repository: TestRepository, count: number): void {
   const line = 'a line of code of the usual length\n'
   const files = (from: number, to: number, text: string) => {

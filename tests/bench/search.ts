@@ -45,7 +45,10 @@ async function measure(): Promise<number> {
   }
 }
 
-/** Texts of so many words, some common and most of them rare, as in any language. The same at every run. */
+/**
+ * Returns texts with the given number of words, a few common and most of them rare, as in any language. They are the
+ * same in every run.
+ */
 function randomText(): (length: number) => string {
   let state = 1
   const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647

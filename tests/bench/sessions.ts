@@ -18,7 +18,7 @@ const PROJECTS = 20
 const TASKS_EACH = 10
 const SECONDS = 20
 
-/** Draws as agents do: ten times a second it goes up a few lines, and writes them anew. */
+/** Draws as agents do: ten times a second it moves up a few lines and writes them again. */
 const AGENT = String.raw`#!/bin/bash
 exec 3<> <(:)
 line=$(printf '─%.0s' {1..78})
@@ -27,7 +27,7 @@ for ((frame = 0; ; frame++)); do
   read -r -t 0.1 -u 3
 done`
 
-/** The page's share of a core, with one agent in each of 20 projects, and one of them on screen. */
+/** The share of a core that the page uses, with one agent in each of 20 projects and one of them on screen. */
 async function watchAgents(): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-bench-sessions-'))
   const home = join(folder, 'home')
@@ -69,7 +69,7 @@ async function watchAgents(): Promise<number> {
         return true
       }, PROJECTS),
     )
-    // What drives a window has the page copy each of its messages, which costs more than all terminals together.
+    // A connected Playwright gets a copy of each message, which costs more than all terminals together.
     await tolvan.page.context().browser()!.close()
     await sleep(5000)
     const pages = processesOf(tolvan.userData, '--type=renderer')
@@ -84,15 +84,15 @@ async function watchAgents(): Promise<number> {
   }
 }
 
-/** As Linux counts it, in hundredths of a second. */
+/** The CPU time of a process. Linux counts it in hundredths of a second. */
 function readCpuSeconds(pid: number): number {
-  // The program's own name stands in brackets, and can hold anything.
+  // The program's name is in brackets, and can contain any character.
   const [, fields = ''] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(/\) (?!.*\) )/)
   const [user, system] = fields.split(' ').slice(11, 13).map(Number)
   return (user! + system!) / 100
 }
 
-/** Those that nobody works in at the moment. They need no folders. */
+/** Stores tasks that are not live, so they need no folders. */
 function storeRestingTasks(userData: string, projectIds: string[]): void {
   const name = readdirSync(userData).find(file => file.endsWith('.db'))!
   const database = new DatabaseSync(join(userData, name))

@@ -34,7 +34,7 @@ async function measure(): Promise<number> {
     }
     await ssh(['-o', 'ControlMaster=yes', '-o', 'ControlPersist=60', 'true'])
 
-    // In turns, as both share the machine with whatever else runs.
+    // Run in turns, since other programs also use the machine.
     const [ours, theirs]: [number[], number[]] = [[], []]
     for (let i = 0; i < RUNS; i++) {
       ours.push(await time(() => host.exec('true')))

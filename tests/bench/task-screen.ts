@@ -17,8 +17,8 @@ const LINES = 10_000
 const POURING_AGENTS = 9
 
 /**
- * Plays an agent that prints so many lines at its start, and so many more again and again, as its prompt says: "100 2"
- * prints 100 lines and then two every 20 ms, "0 all" whatever its terminal takes. It answers each key with a new title.
+ * Replaces an agent. Its prompt says how many lines it prints at first, and how many more every 20 ms: "100 2" prints
+ * 100 lines and then two at a time, and "0 all" as much as its terminal accepts. It answers each key with a new title.
  */
 const AGENT = String.raw`
 if (process.argv.includes('--version')) {
@@ -38,7 +38,7 @@ const pour = () => print(50, () => setImmediate(pour))
 print(Number(first), () => (more === 'all' ? pour() : setInterval(() => print(Number(more)), 20)))
 `
 
-/** The program with a project, where agents print as their prompts say. */
+/** Runs the program with a project in which agents print as their prompts say. */
 async function withAgents<T>(measure: (tolvan: Tolvan, projectId: string) => Promise<T>): Promise<T> {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-bench-task-screen-'))
   const home = join(folder, 'home')
@@ -53,7 +53,7 @@ async function withAgents<T>(measure: (tolvan: Tolvan, projectId: string) => Pro
   })
   try {
     const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
-    // What a driven window keeps for tests is no part of the program.
+    // The events that a tested window records are not part of the program.
     await tolvan.page.evaluate(() => void setInterval(() => (tolvanEvents.length = 0), 100))
     return await measure(tolvan, projectId)
   } finally {

@@ -86,7 +86,7 @@ async function textToScreen(): Promise<number> {
     { length: 100_000 },
     (_, i) => `\x1b[32m✓\x1b[39m src/file-${i}.ts \x1b[2m(${i % 97} tests)\x1b[22m\n`,
   )
-  // The title is noticed when all that comes before it has been taken in.
+  // The title is reported after all text before it was processed.
   writeFileSync(file, `${lines.join('')}\x1b]0;done\x07`)
   const script = `stty -echo; while read -r; do cat '${file}'; done`
   const plain = await openPlainTerminal(script)
@@ -96,7 +96,7 @@ async function textToScreen(): Promise<number> {
       const { tolvan, openTerminal } = globalThis as unknown as TerminalPage
       const terminal = await openTerminal('p:t:text')
       const type = (text: string) => {
-        // What a driven window keeps for tests is no part of the program.
+        // The events that a tested window records are not part of the program.
         tolvanEvents.length = 0
         tolvan.eventSend('pty:input.p:t:text', text)
       }

@@ -14,10 +14,10 @@ declare const tolvan: {
 
 declare const tolvanEvents: unknown[]
 
-/** Interleaved, so that a busy moment of the machine meets both. */
+/** Both are measured in turns, so that a busy moment of the machine affects both. */
 const ROUNDS = 5
 
-/** When the page had drawn what there is to see, by its own clock: the test learns of it later. */
+/** When the page had finished drawing, by its own clock, since the test is told later. */
 const whenDrawn = () =>
   new Promise<number>(resolve => {
     new PerformanceObserver(list => resolve(performance.timeOrigin + list.getEntries().at(-1)!.startTime)).observe({
@@ -44,7 +44,7 @@ async function timeBareBrowser(): Promise<number> {
   return taken
 }
 
-/** Three sessions that pour out text, as much as 19 MB/s in all. */
+/** Three sessions that print up to 19 MB/s in total. */
 async function keysUnderLoad(seconds: number): Promise<{ key: number; growth: number }> {
   const { shell, page, userData, close } = await openShell()
   shell.bridge.handle('key', () => null)
@@ -66,7 +66,7 @@ async function keysUnderLoad(seconds: number): Promise<{ key: number; growth: nu
   let sent = 0
   const timer = setInterval(() => {
     for (const id of sessions) {
-      // A session that the page is behind with is not read further, as with a terminal.
+      // As with a terminal, a session is not read further while the page is behind.
       if (shell.bridge.backlog(id) > 1e6) continue
       const text = `${sent}:`.padEnd(100_000, `${Math.random()}\r\n`)
       shell.bridge.send('pty:data', text, id)
@@ -79,7 +79,7 @@ async function keysUnderLoad(seconds: number): Promise<{ key: number; growth: nu
       const pressed = performance.now()
       await tolvan.invoke('key')
       times.push(performance.now() - pressed)
-      // What a driven window keeps for tests is no part of the program.
+      // The events that a tested window records are not part of the program.
       tolvanEvents.length = 0
       await new Promise(resolve => setTimeout(resolve, 20))
     }
@@ -92,7 +92,7 @@ async function keysUnderLoad(seconds: number): Promise<{ key: number; growth: nu
   return { key: median(keys), growth }
 }
 
-/** From each key in the palette to the frame that shows it, over 10,000 entries. */
+/** The times from each key in the palette to the frame that shows it, with 10,000 entries. */
 async function typeInPalette(): Promise<number[]> {
   const program = await launchTolvan({ windowPart: join(import.meta.dirname, '../support/window-part.tsx') })
   const { page } = program

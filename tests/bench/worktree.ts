@@ -37,7 +37,7 @@ async function run(): Promise<number> {
 
     const ours: number[] = []
     const gits: number[] = []
-    // In turns, so that a busy moment of the machine meets both.
+    // Run in turns, so that a busy moment of the machine affects both.
     for (let round = 0; round < ROUNDS; round++) {
       ours.push(
         await timeOf(async () => {

@@ -42,7 +42,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** As after a start: nothing of the last one is known but what the main process has kept. */
+/** Resets everything as after a restart, except for what the main process has stored. */
 function startWindow(): void {
   vi.clearAllTimers()
   for (const model of monaco.editor.getModels()) model.dispose()
@@ -53,7 +53,7 @@ function startWindow(): void {
 const write = (path: string, text: string) => writeFileSync(join(folder, path), text)
 const read = (path: string) => readFileSync(join(folder, path), 'utf8')
 const kept = () => editorBufferService.listBuffers('p', 'w').map(({ filePath, content }) => [filePath, content])
-/** Long enough for what was typed to be kept. */
+/** Long enough for typed text to be stored. */
 const pause = () => vi.advanceTimersByTime(300)
 
 async function open(filePath: string) {
@@ -83,13 +83,13 @@ async function open(filePath: string) {
   }
 }
 
-test('a save writes what was typed, and asks before it writes over what others wrote', async () => {
+test('a save writes the typed text, and asks before it overwrites changes by others', async () => {
   write('f', 'one')
   const file = await open('f')
   file.type('X')
   expect(await file.save()).toBe('saved')
   file.type('Y')
-  // The event of the save comes late.
+  // The event of the save arrives late.
   await file.changed()
   expect([file.text, file.isDirty]).toEqual(['YXone', true])
   expect(await file.save()).toBe('saved')
@@ -117,7 +117,7 @@ test('a save writes what was typed, and asks before it writes over what others w
   expect(kept()).toEqual([])
 })
 
-test('text of others appears where nothing was typed, as one step that can be undone', async () => {
+test('changes by others appear in files without typed text, and can be undone in one step', async () => {
   write('f', '\uFEFFa\r\nb\r\nc\r\n')
   const file = await open('f')
   expect(file.text).toBe('a\nb\nc\n')
@@ -134,7 +134,7 @@ test('text of others appears where nothing was typed, as one step that can be un
   await file.save()
   expect(read('f')).toBe('\uFEFFa\r\nb\r\nc\r\n')
 
-  // One's own changes that were undone stand in nobody's way.
+  // Changes that were undone do not count as typed text.
   file.type('x')
   write('f', 'new')
   await file.changed()
@@ -143,7 +143,7 @@ test('text of others appears where nothing was typed, as one step that can be un
   expect([file.text, file.isDirty]).toEqual(['new', false])
 })
 
-test('a file that is gone is written anew, and one that cannot be written keeps its text here', async () => {
+test('a deleted file is created again by a save, and text that cannot be written is kept', async () => {
   write('f', 'one')
   const file = await open('f')
   rmSync(join(folder, 'f'))
@@ -189,7 +189,7 @@ test('unsaved text is there again after a start, and asks when the file has chan
   expect(kept()).toEqual([['changed', 'mine one\n']])
 })
 
-test('a closed file is forgotten in time, unless something in it is not saved', async () => {
+test('a closed file is unloaded after a while, unless it has unsaved text', async () => {
   write('f', 'one')
   const [first, second] = [await open('f'), await open('f')]
   first.release()
@@ -224,7 +224,7 @@ test('unsaved text goes along with a renamed folder', async () => {
   await moved.undo()
   expect(moved.text).toBe('one')
 
-  // Another file can take the old name.
+  // Another file can use the old name.
   mkdirSync(join(folder, 'old'))
   write('old/f', 'two')
   expect((await open('old/f')).text).toBe('two')
@@ -246,7 +246,7 @@ test('text that the person gives up is gone, open or not, and the file is as it 
   expect([file.text, gone.text, kept(), modelStates.dirtyUris.size]).toEqual(['one', undefined, [], 0])
 })
 
-test('what is no text, too long or elsewhere is told apart', async () => {
+test('binary, too long and linked files are distinguished', async () => {
   const limit = 200 * 1024
   write('fits', 'a'.repeat(limit))
   write('long', 'a'.repeat(limit + 1))
@@ -262,7 +262,7 @@ test('what is no text, too long or elsewhere is told apart', async () => {
     expect.stringContaining('/etc/hosts') as string,
   ])
 
-  // A person's own text may grow beyond it.
+  // A person may type more than the limit.
   const [fits] = files
   fits?.type('more')
   expect(await fits?.save()).toBe('saved')
@@ -280,7 +280,9 @@ const FIRST_SEED = Number(process.env.SEED ?? 1)
 test.each(Array.from({ length: 4 }, (_, i) => FIRST_SEED + i))('whatever happens, nothing is lost (%i)', async seed => {
   const random = createRandom(seed)
   const names = ['a', 'b']
-  /** What was typed and neither saved nor given up, and what an agent wrote and nobody chose to replace. */
+  /**
+   * Texts that were typed and neither saved nor discarded, and texts that an agent wrote and nobody chose to replace.
+   */
   const typed = new Map(names.map(name => [name, new Set<string>()]))
   const written = new Map<string, string>()
   const tabs = new Map<string, Awaited<ReturnType<typeof open>>>()
@@ -304,7 +306,7 @@ test.each(Array.from({ length: 4 }, (_, i) => FIRST_SEED + i))('whatever happens
       const before = tab.text
       await tab.undo()
       const text = tab.text ?? ''
-      // Whatever is there now counts as typed, and what an agent wrote can be taken back as well.
+      // All text that is there now counts as typed, and text of an agent may have been undone.
       typed.set(name, new Set(tab.isDirty ? text.match(/<mine \d+>/g) : []))
       const word = written.get(name)
       if (word && before?.includes(word) && !text.includes(word)) written.delete(name)

@@ -11,7 +11,7 @@ import { addProject, createTask, showTask, STORES_PART } from '../support/window
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-changes-'))
 let tolvan: Tolvan
-/** Where the task works. */
+/** The working copy of the task. */
 let work: TestRepository
 
 beforeAll(async () => {

@@ -34,7 +34,7 @@ afterAll(async () => {
 
 const button = (name: string) => tolvan.page.getByRole('button', { name, exact: true })
 
-test('a person connects GitHub where a repository is made, and hears each time how it ended', async () => {
+test('a person connects GitHub where a repository is made, and is told each time how it ended', async () => {
   const { page } = tolvan
   const token = github.addUser('eve')
   const nextCode = async () => (await tolvan.nextEvent('github:auth:device-code')).userCode as string
@@ -49,7 +49,7 @@ test('a person connects GitHub where a repository is made, and hears each time h
   await button('Try again').click()
   github.answerSignIn(await nextCode(), { error: 'expired_token' })
   await page.getByText('The code has expired.').waitFor()
-  // What the dialog says is said nowhere else.
+  // The error in the dialog is not repeated in a toast.
   expect(await page.locator('[data-slot=toast]').count()).toBe(0)
 
   await button('Try again').click()
@@ -61,7 +61,7 @@ test('a person connects GitHub where a repository is made, and hears each time h
   await button('Connect GitHub').click()
   github.answerSignIn(await nextCode(), { access_token: token })
   await page.getByText("You're connected to GitHub").waitFor()
-  // The dialog that was left for it is there again, and goes on.
+  // The dialog from which the person went to connect is open again.
   await page.getByLabel('Repository Name').waitFor()
   await page.keyboard.press('Escape')
 })
@@ -91,7 +91,7 @@ test('a person connects a tracker from a task, and links the issue that the type
   await page.getByRole('combobox', { name: 'Link an issue' }).click()
   await page.getByText('Issue 2').waitFor()
   expect(await accessibilityFaults(page, '[data-slot=combobox-content]')).toEqual([])
-  // Enter comes before the search has begun.
+  // Enter is pressed before the search has begun.
   await page.keyboard.type('It breaks')
   await page.keyboard.press('Enter')
   await page.getByRole('combobox', { name: 'Linked issue: #1 Issue 1' }).waitFor()
@@ -126,7 +126,7 @@ test('a person describes an SSH host, finds a repository there and works on it',
   await directory.press('Enter')
   await page.getByRole('option', { name: 'kettle' }).click()
   await page.getByRole('option', { name: '.git' }).waitFor()
-  // It closes the list and not the dialog.
+  // Escape closes the list and not the dialog.
   await keyboard.press('Escape')
   await page.getByRole('option').first().waitFor({ state: 'hidden' })
   expect(await directory.inputValue()).toBe(repository.path)

@@ -74,7 +74,7 @@ test('a file is written as it was typed, and never over what an agent wrote mean
   write('f', 'agent')
   await press('Control+S')
   await page.getByText('File Modified Externally').waitFor()
-  // Whoever goes on typing has not chosen.
+  // Typing on does not count as a choice.
   await press('Enter')
   await press('Space')
   expect(read('f')).toBe('agent')
@@ -111,20 +111,20 @@ test('what was typed is there again after a crash, marked as not saved', async (
   expect(read('crash.txt')).toBe('typed one')
 })
 
-test('changes are reviewed and mended in place, with comments that stay', async () => {
+test('changes are reviewed and edited in place, with comments that stay', async () => {
   const text = Array.from({ length: 30 }, (_, i) => `line ${i + 1}`)
   for (const name of ['a.txt', 'b.txt', 'gone.txt']) write(name, `${text.join('\n')}\n`)
   copy.commit('before')
   for (const name of ['a.txt', 'b.txt']) write(name, `${text.with(9, 'changed').join('\n')}\n`)
   rmSync(join(copy.path, 'gone.txt'))
-  // A tab of a file without changes closes.
+  // The tab of a file without changes closes.
   await page.waitForFunction(() => task.workspace.git.unstagedFileChanges.length >= 3)
 
   await openDiff('a.txt')
   await soon(() => lines(CHANGED_SIDE)).toContain('changed')
   await page.locator(CHANGED_SIDE).getByText('changed').click()
   const field = page.getByRole('textbox', { name: 'Add comment' })
-  // The editor learns of that key a moment after it shows the text.
+  // The editor enables this key a moment after it shows the text.
   await soon(async () => {
     await press('F9')
     return field.count()

@@ -9,7 +9,7 @@ import { writeAgent } from '../support/agent.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan } from '../support/tolvan.ts'
 
-test('a person who has just come adds a folder and puts an agent to work there, by keyboard alone', async () => {
+test('a new user adds a folder and puts an agent to work there, by keyboard alone', async () => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-first-task-')))
   const home = join(folder, 'home')
   mkdirSync(home)
@@ -46,7 +46,7 @@ test('a person who has just come adds a folder and puts an agent to work there, 
   await createTask.locator('button:enabled', { hasText: /^Create/ }).waitFor()
   await keyboard.press('Control+Enter')
 
-  // The agent has the keyboard as soon as it is there.
+  // The agent's terminal gets the focus as soon as it is shown.
   await page.getByText('Do you allow me to go on?').waitFor()
   await keyboard.type('yes')
   await keyboard.press('Enter')

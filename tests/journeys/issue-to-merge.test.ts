@@ -20,7 +20,7 @@ const BRANCH = 'ada/eng-7-drafts'
 let github: GitHubServer
 let linear: Awaited<ReturnType<typeof startLinear>>
 let checks: ReturnType<typeof servePullRequests>['checks']
-/** The repository on GitHub, as git finds it. */
+/** The repository on GitHub, as git sees it. */
 let remote: TestRepository
 let tolvan: Tolvan
 let pictureCount = 0

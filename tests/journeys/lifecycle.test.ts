@@ -27,20 +27,21 @@ async function launch(...options: Parameters<typeof launchTolvan>): Promise<Tolv
 }
 
 test('the program ends with its window, and with its browser', async () => {
-  // A login shell that takes too long, on a busy machine, would be told of below.
+  // Without a login shell, since one that is slow on a busy machine would print a warning and fail the check below.
   const tolvan = await launch({ env: { SHELL: 'true' } })
   await tolvan.page.close()
   await nothingIsLeft(tolvan.userData)
 
   await tolvan.restart()
-  // Only the browser itself has this flag. It need not have the lowest number: the system starts again at 1 now and then.
+  // Only the browser's main process has this flag. It may not have the lowest process id, since these start again at 1
+  // now and then.
   const [browser] = processesOf('--no-startup-window', tolvan.userData)
   process.kill(browser!, 'SIGKILL')
   await nothingIsLeft(tolvan.userData)
   expect(tolvan.output).toBe('')
 })
 
-test('after a sudden end nothing is left, and the next start works', async () => {
+test('after a crash no process is left, and the next start works', async () => {
   const tolvan = await launch()
   for (let round = 0; round < 2; round++) {
     await tolvan.kill()
@@ -68,7 +69,7 @@ test('a program that is ended while its browser starts leaves nothing behind, an
   rmSync(userData, { recursive: true, maxRetries: 5 })
 })
 
-test('a program whose messages nobody reads works on, and ends when it is told to', async () => {
+test('a program whose output was closed continues to work, and ends when it is told to', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'tolvan-unread-'))
   const flags = [`--user-data=${userData}`, '--headless', '--drivable']
   const program = runBuild(await ensureBuilt(), flags, { env: { ...process.env, HOME: userData }, stdio: 'pipe' })
@@ -78,7 +79,7 @@ test('a program whose messages nobody reads works on, and ends when it is told t
   await driven.page.waitForFunction(() => 'tolvan' in globalThis)
   await driven.page.evaluate(async () => {
     const { tolvan } = globalThis as unknown as { tolvan: { invoke(...args: string[]): Promise<unknown> } }
-    // Each brings about a warning.
+    // Each request causes a warning.
     for (const id of ['a', 'b', 'c']) await tolvan.invoke('ssh.disconnect', id)
   })
   program.kill('SIGTERM')
@@ -88,13 +89,13 @@ test('a program whose messages nobody reads works on, and ends when it is told t
   rmSync(userData, { recursive: true, maxRetries: 5 })
 })
 
-test('a database that cannot be used is told in a dialog, and the program ends', async () => {
+test('a database that cannot be used is reported in a dialog, and the program ends', async () => {
   const file = join(mkdtempSync(join(tmpdir(), 'tolvan-broken-')), 'broken.db')
   writeFileSync(file, 'this is no database, but it is long enough to look like one'.repeat(50))
   const tolvan = await launch({ env: { TOLVAN_DB_FILE: file } })
   const dialog = tolvan.page.getByRole('dialog', { name: 'Database Initialization Failed' })
   await dialog.getByText('Tolvan could not start because the database failed to initialize.').waitFor()
-  // The window may be gone before the click is told to have worked.
+  // The window may close before Playwright has finished the click.
   await dialog
     .getByRole('button', { name: 'OK' })
     .click()

@@ -34,7 +34,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-test('tasks that nobody uses come to rest, and no other', async () => {
+test('only tasks that nobody uses are ended', async () => {
   const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
   const commands: Record<string, string> = {
     shown: '',
@@ -55,7 +55,7 @@ test('tasks that nobody uses come to rest, and no other', async () => {
       [projectId, id] as const,
     )
     const session = `${projectId}:${id}:${id}`
-    // A shell that is just starting throws away what was typed before.
+    // A shell that is just starting discards text that was typed before.
     await waitFor(`the shell of ${id}`, async () => {
       await tolvan.invoke('pty.sendInput', session, 'echo is"" there\r')
       const { data } = await tolvan.invoke('pty.subscribe', session)
@@ -93,7 +93,7 @@ test('tasks that nobody uses come to rest, and no other', async () => {
   const left = ['asking', 'printing', 'shown', 'sleeping', 'typed']
   expect(await live()).toEqual([left, left])
 
-  // One that rests comes back when it is asked for.
+  // A task that was ended can be provisioned again.
   await tolvan.page.evaluate(
     id => appState.projects.projects.get(id)!.mountedProject!.taskManager.provisionTask('quiet'),
     projectId,
@@ -113,7 +113,7 @@ test('nothing is left of a task that is deleted while it is created', async () =
     id => appState.projects.projects.get(id)!.mountedProject!.taskManager.deleteTask('brief'),
     projectId,
   )
-  // No failure for the person, who wanted it gone.
+  // The person wanted the task to be deleted, so this does not fail.
   await creating
   await expect
     .poll(

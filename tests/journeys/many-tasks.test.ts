@@ -17,7 +17,7 @@ import { PATIENCE_MS } from '../support/wait-for.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-many-tasks-'))
 const home = join(folder, 'home')
-/** All that tasks run is started from here, and known by it. */
+/** All programs of tasks are started from this folder, by which they are recognised. */
 const bin = join(home, 'bin')
 let tolvan: Tolvan
 
@@ -25,9 +25,9 @@ beforeAll(async () => {
   writeAgent(join(bin, 'claude'))
   writeFileSync(join(bin, 'wait'), 'sleep 1000')
   writeFileSync(join(home, '.profile'), 'PATH="$HOME/bin:$PATH"\n')
-  // In its own path too: a busy machine may not answer in time what the login shell says.
+  // Also set in the program's own path, since on a busy machine the login shell may not answer in time.
   tolvan = await launchTolvan({ home, env: { PATH: `${bin}:${process.env.PATH}`, TMUX_TMPDIR: folder } })
-  // Otherwise the window soon ends some of so many tasks.
+  // Otherwise the window would soon end some of so many tasks.
   await tolvan.invoke('appSettings.update', 'resources', { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 0 })
 })
 afterAll(async () => {
@@ -55,7 +55,7 @@ async function openProject(name: string, settings: object = {}) {
 const create = (projectId: string, taskId: string, params?: Partial<CreateTaskParams>) =>
   tolvan.invoke('tasks.createTask', taskForAgent(projectId, taskId, params))
 
-/** All that tells of a project's tasks outside the database. */
+/** Everything that exists of a project's tasks outside of the database. */
 function traces(repository: TestRepository): string[] {
   const pool = join(home, 'tolvan/worktrees', basename(repository.path))
   const branches = repository.git('for-each-ref', '--format=%(refname:short)', 'refs/heads')
@@ -90,7 +90,7 @@ test('a task can be deleted at any moment of its creation', async () => {
 
   const createAndDelete = async (id: string) => {
     const creation = create(projectId, id).catch(() => {})
-    // So many at once take longer than one.
+    // So many creations at once take longer than a single one.
     await sleep(Math.random() * 4 * duration)
     await tolvan.invoke('tasks.deleteTask', projectId, id)
     await creation
@@ -100,7 +100,7 @@ test('a task can be deleted at any moment of its creation', async () => {
   await expectNothingLeft(repository)
 })
 
-test('agents inside tmux outlive the program, which then knows again what each is doing', async () => {
+test('agents inside tmux outlive the program, which then shows again what each is doing', async () => {
   const { id: projectId, repository } = await openProject('lasting', { tmux: true })
   const ids = ['a', 'b', 'c', 'd', 'e']
   const told = (id: string, type: string) =>
@@ -113,7 +113,7 @@ test('agents inside tmux outlive the program, which then knows again what each i
   const findAgents = () => ids.map(id => processesOf(`${bin}/claude.cjs --session-id talk-${id}`))
   const agents = findAgents()
 
-  // In the midst of other work.
+  // The program is killed while it creates other tasks.
   const interrupted = ['f', 'g', 'h'].map(id => create(projectId, id).catch(() => {}))
   await sleep(Math.random() * 1000)
   await tolvan.kill()

@@ -11,7 +11,7 @@ const MIGRATIONS = join(import.meta.dirname, '../../migrations')
 const userData = mkdtempSync(join(tmpdir(), 'tolvan-memory-'))
 let tolvan: Tolvan
 
-/** A file as the second version of the program left it. */
+/** Creates a database as the second version of the program left it. */
 function makeOldDatabase(): void {
   const database = new DatabaseSync(join(userData, 'tolvan4.db'))
   database.exec('CREATE TABLE __drizzle_migrations (id INTEGER PRIMARY KEY, hash TEXT NOT NULL, created_at NUMERIC)')

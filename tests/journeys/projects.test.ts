@@ -31,7 +31,7 @@ test('a project follows what is done to its repository elsewhere, outlives a res
   repository.git('branch', 'by-hand')
   await told('local-refs', 'by-hand')
   const fetch = () => tolvan.invoke('repository.fetch', id)
-  // Perhaps the one that began when the project opened.
+  // This may be the fetch that began when the project opened.
   await fetch()
   remote.git('branch', 'by-colleague')
   expect(await fetch()).toMatchObject({ success: true })
@@ -79,6 +79,6 @@ test('a task shows what its agent, a terminal or another program does in its fol
 
   await tolvan.invoke('projects.deleteProject', projectId)
   expect(await tolvan.invoke('git.getStatus', projectId, workspaceId)).toMatchObject({ error: { type: 'not_found' } })
-  // The person's work stays.
+  // The person's commits stay.
   expect(repository.git('log', '--branches', '--format=%s')).toContain('second')
 })

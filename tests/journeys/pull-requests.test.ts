@@ -62,7 +62,7 @@ test("a project's pull requests are read from GitHub, searched, filtered and tak
   await page.getByText('Sync complete').waitFor({ state: 'detached' })
   expect(await accessibilityFaults(page, 'main')).toEqual([])
 
-  // Past the first page.
+  // Scrolls past the first page.
   await rows.last().scrollIntoViewIfNeeded()
   while (!(await row('Change 1').isVisible())) {
     await rows.first().hover()

@@ -33,17 +33,17 @@ afterAll(async () => {
   try {
     execFileSync('tmux', ['kill-server'], { env: { ...process.env, TMUX: '', TMUX_TMPDIR: folder }, stdio: 'ignore' })
   } catch {
-    // None runs, as it should be.
+    // As expected, no tmux server is running.
   }
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** A project with one task, made by the window itself. */
+/** Adds a project with one task through the window. */
 async function openTask(name: string, settings?: object): Promise<TaskPlace> {
   return createTask(tolvan, await addProject(tolvan, join(folder, name), name, settings), name)
 }
 
-/** What the task's agents are known to do, once the window has the task. */
+/** The states of the task's agents in the window, once it has loaded the task. */
 const statuses = ({ projectId, taskId }: TaskPlace) =>
   tolvan.page.evaluate(
     ([project, task]) => {
@@ -55,7 +55,7 @@ const statuses = ({ projectId, taskId }: TaskPlace) =>
     [projectId, taskId] as const,
   )
 
-/** The lines of a terminal, also of one that no pane shows. */
+/** The lines of a terminal, also if no pane shows it. */
 const lines = ({ projectId, taskId }: TaskPlace) =>
   tolvan.page.evaluate(
     ([project, task]) => {
@@ -69,7 +69,7 @@ const lines = ({ projectId, taskId }: TaskPlace) =>
     [projectId, taskId] as const,
   )
 
-/** What is typed before the prompt is there stands before it on the screen. */
+/** Waits for the prompt, since text that is typed earlier appears before it on the screen. */
 async function openTerminal(place: { projectId: string; taskId: string }): Promise<void> {
   await tolvan.page.evaluate(
     async ([project, task]) => {
@@ -82,10 +82,10 @@ async function openTerminal(place: { projectId: string; taskId: string }): Promi
   await waitFor('the prompt', async () => /^[#$]$/.test((await lines(place))?.at(-1) ?? ''))
 }
 
-test('a terminal that nobody sees answers its program, and keeps its text over a reload amid output', async () => {
+test('a hidden terminal answers its program, and keeps its text when the page reloads during output', async () => {
   const place = await openTask('counting')
   await openTerminal(place)
-  // It asks for the terminal's name, and the answer ends with a "c".
+  // The program asks for the terminal's name, and the answer ends with a "c".
   const script = join(folder, 'count')
   writeFileSync(
     script,
@@ -103,19 +103,19 @@ test('a terminal that nobody sees answers its program, and keeps its text over a
   })
   const numbers = seen.filter(line => /^\d+$/.test(line)).map(Number)
   expect(numbers).toEqual(Array.from({ length: 3000 }, (_, index) => index + 1))
-  // Nothing was typed there.
+  // The terminal's answers do not appear as typed text.
   expect(seen.at(-1)).toMatch(/^[#$]$/)
 })
 
-test('a window that stood still says where output is missing, and cuts no line', async () => {
+test('a window that was blocked shows where output is missing, and cuts no line', async () => {
   const place = await openTask('frozen')
   await openTerminal(place)
-  // So long that the terminal keeps all lines that it gets.
+  // The lines are so long that the terminal can keep all that it gets.
   const count = 'seq -f %070.0f 1 40000\n'
   await tolvan.page.evaluate(
     ([channel, line]) => {
       ;(globalThis as unknown as { tolvan: Bridge }).tolvan.eventSend(channel, line)
-      // Nothing else can happen in the page meanwhile. The message goes out before.
+      // Blocks the page. The message above is sent before.
       setTimeout(() => {
         for (const end = Date.now() + 9000; Date.now() < end;);
       }, 100)
@@ -134,18 +134,18 @@ test('a window that stood still says where output is missing, and cuts no line',
   expect(before).toEqual(run(1, before.length))
   expect(after).toEqual(run(40_001 - after.length, after.length))
   expect(after[0]).toBeGreaterThan(before.at(-1)!)
-  // The rest is the command, the notice and the prompts: no piece of a number is left.
+  // The other lines are the command, the notice and the prompts, so no number was cut.
   expect(seen.filter(line => /^\d+$/.test(line))).toHaveLength(before.length + after.length)
 })
 
-test('after a reload and after a restart, the window hears agents that go on', async () => {
+test('after a reload and after a restart, the window shows the state of agents that are still running', async () => {
   const place = await openTask('asking', { tmux: true })
   const asks = (how: string, session: string) =>
     waitFor(`the agent's question ${how}`, async () => {
       const [agent] = (await statuses(place)) ?? []
       return agent?.[0] === 'awaiting-input' && agent[1] === session
     })
-  // Nobody has looked at it yet.
+  // Nobody has opened the agent's conversation yet.
   await asks('in a new task', 'disconnected')
   await tolvan.page.reload()
   await asks('after a reload', 'ready')

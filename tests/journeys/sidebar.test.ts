@@ -63,13 +63,13 @@ test('a project that is dragged between two others stays there after a restart',
   const after = [first, last, before[1]!]
   await become(after)
   await mouse.up()
-  // It was no click.
+  // The drag does not count as a click, so the home screen stays.
   await tolvan.page.getByText('Agentic Development Environment').waitFor()
   await tolvan.restart()
   await become(after)
 })
 
-test('tasks are opened, pinned and deleted by keyboard, and what would be lost is told before', async () => {
+test('tasks are opened, pinned and deleted by keyboard, and a warning shows what would be lost', async () => {
   const { keyboard } = tolvan.page
   await row('anchor').focus()
   await keyboard.press('ArrowRight')
@@ -88,9 +88,9 @@ test('tasks are opened, pinned and deleted by keyboard, and what would be lost i
   await tolvan.page.getByRole('dialog').getByText('changes in draft.txt').waitFor()
   await keyboard.press('Control+Enter')
   await become((await names()).filter(name => name !== 'paint'))
-  // The keyboard goes on from there.
+  // The focus moves to the next task.
   await sidebar().locator('[data-row-name]:focus').waitFor()
-  // There is nothing more to see of the task.
+  // The deleted task's screen is closed.
   await main().getByRole('heading', { name: 'Tasks' }).waitFor()
   expect(await accessibilityFaults(tolvan.page)).toEqual([])
 })

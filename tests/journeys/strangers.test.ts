@@ -17,9 +17,9 @@ import { waitFor } from '../support/wait-for.ts'
 let tolvan: Tolvan
 let site: Server
 let siteUrl: string
-/** The page server's own address, which its neighbours on this machine can find by trying ports. */
+/** The page server's port, which other programs on this machine can find by trying all ports. */
 let port: number
-/** What only a program that may read the person's files can know. */
+/** The random host name, which only programs that can read the person's files know. */
 let host: string
 
 beforeAll(async () => {
@@ -31,7 +31,7 @@ beforeAll(async () => {
   tolvan = await launchTolvan()
   host = (JSON.parse(readFileSync(join(tolvan.userData, 'browser/tolvan-window.json'), 'utf8')) as { host: string })
     .host
-  // The program may close a file while its list of them is read.
+  // Retries, since the program may close a file while the list of its files is read.
   port = await waitFor('the page server', () => listeningPort(tolvan.pid))
 })
 afterAll(async () => {
@@ -39,7 +39,7 @@ afterAll(async () => {
   site.close()
 })
 
-/** The loopback port of the main process that answers like the page server. */
+/** The port on which the main process answers like the page server. */
 async function listeningPort(pid: number): Promise<number | undefined> {
   for (const found of listeningPorts(pid)) if ((await fetchStatus(found, 'localhost')) === 403) return found
   return undefined
@@ -69,7 +69,7 @@ function fetchStatus(to: number, hostHeader: string): Promise<number> {
   })
 }
 
-/** How a socket with these headers ends: "open", or the refusal's status. */
+/** The result of connecting with these headers: "open", or the status of the refusal. */
 function knock(headers: { host: string; origin?: string }, protocol?: string): Promise<string> {
   return new Promise(resolve => {
     const socket = new WebSocket(`ws://127.0.0.1:${port}/`, protocol === undefined ? [] : [protocol], { headers })
@@ -97,7 +97,7 @@ test.runIf(process.platform === 'linux')(
     ] as const) {
       expect(await knock(headers, protocol)).toBe('403')
     }
-    // No part of it stands on a command line, where everybody can read it.
+    // The secret must not be in a command line, which everybody can read.
     const lines = await import('node:fs').then(({ globSync }) =>
       globSync('/proc/[0-9]*/cmdline').flatMap(file => {
         try {
@@ -162,7 +162,7 @@ test('a page that our window is led to gets no bridge, and the window keeps its 
   }
 })
 
-test('a caller that cuts its line in the middle does no harm', async () => {
+test('a connection that is closed in the middle of a request does no harm', async () => {
   const socket = connect(port, '127.0.0.1')
   await new Promise(resolve => socket.once('connect', resolve))
   socket.write('GET / HTTP/1.1\r\nHost: ')
@@ -170,18 +170,18 @@ test('a caller that cuts its line in the middle does no harm', async () => {
   expect(await tolvan.invoke('app.consumePendingDeepLink')).toBeNull()
 })
 
-test.runIf(process.platform === 'linux')('idle connections leave the program the files that it needs', async () => {
+test.runIf(process.platform === 'linux')('idle connections leave the program its file descriptors', async () => {
   const repository = TestRepository.create(join(tolvan.home, 'shop'))
   execFileSync('prlimit', ['--pid', String(tolvan.pid), '--nofile=1000:'])
   const ports = listeningPorts(tolvan.pid)
-  // The second one is where agents report.
+  // The second port is the one to which agents report.
   expect(ports.length).toBeGreaterThan(1)
   const idle = Array.from({ length: 1500 }, (_, index) => connect(ports[index % ports.length]!).on('error', () => {}))
   await Promise.all(idle.map(socket => once(socket, 'connect')))
   try {
     const status = await tolvan.invoke('projects.getLocalProjectPathStatus', repository.path)
     expect(status).toMatchObject({ isGitRepo: true })
-    // The window can still be opened anew, once the silent ones have been turned out.
+    // The window can still be opened again, after the idle connections were closed.
     await waitFor('the page server to answer', async () => (await fetchStatus(port, 'localhost')) === 403)
   } finally {
     for (const socket of idle) socket.destroy()

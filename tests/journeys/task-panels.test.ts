@@ -18,7 +18,7 @@ const folder = mkdtempSync(join(tmpdir(), 'tolvan-task-panels-'))
 const pictures = join(import.meta.dirname, '../output')
 let tolvan: Tolvan
 let task: TaskPlace
-/** How often the page was asked for. */
+/** How often the page was requested. */
 let visits = 0
 const server = createServer(({ url }, response) => {
   if (url === '/') visits++
@@ -44,7 +44,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-test("a person's own shells lie in a drawer below the agents", async () => {
+test("a person's own shells are in a drawer below the agents", async () => {
   const { page } = tolvan
   await page.keyboard.press('Control+Shift+T')
   const drawer = page.getByRole('region', { name: 'Terminal drawer' })
@@ -67,7 +67,7 @@ test("a person's own shells lie in a drawer below the agents", async () => {
   await drawer.getByRole('button', { name: 'Logs' }).waitFor({ state: 'detached' })
 })
 
-test("the title bar tells of the task's branch", async () => {
+test('the title bar shows the state of the task’s branch', async () => {
   const { page } = tolvan
   await page
     .getByRole('button', { name: /app.*fix/ })
@@ -83,7 +83,7 @@ test("the title bar tells of the task's branch", async () => {
   await page.keyboard.press('Escape')
 })
 
-test('a page goes on while another part or another task is shown', async () => {
+test('a page keeps running while another panel or another task is shown', async () => {
   const { page } = tolvan
   const { port } = server.address() as AddressInfo
   await page.evaluate(({ projectId, taskId }) => {

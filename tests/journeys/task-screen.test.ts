@@ -19,7 +19,7 @@ const folder = mkdtempSync(join(tmpdir(), 'tolvan-task-screen-'))
 const home = join(folder, 'home')
 let tolvan: Tolvan
 let task: TaskPlace
-/** Where the agents work. */
+/** The folder in which the agents work. */
 let path: string
 let takeHeard: () => string
 
@@ -47,7 +47,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** Waits until the shown agent takes keys, and has heard all that were pressed for it. */
+/** Waits until the shown agent receives keys, and has received all that were pressed here. */
 async function pressUntilHeard(): Promise<void> {
   const { keyboard } = tolvan.page
   await waitFor('the terminal to take keys', async () => {
@@ -58,7 +58,7 @@ async function pressUntilHeard(): Promise<void> {
   await waitFor('the last key', () => takeHeard().endsWith('b'))
 }
 
-/** Waits until the shown agent has heard that, and nothing else. */
+/** Waits until the shown agent has received exactly this text. */
 async function expectHeard(text: string): Promise<void> {
   let heard = ''
   await waitFor(`the agent to hear ${JSON.stringify(text)}`, () => (heard += takeHeard()).length >= text.length)
@@ -68,7 +68,7 @@ async function expectHeard(text: string): Promise<void> {
 test('a person talks to agents in tabs, and gives them files and comments', async () => {
   const { page } = tolvan
   await page.getByText('Listening').first().waitFor()
-  // The terminal has the focus as soon as it is there.
+  // The terminal gets the focus as soon as it is shown.
   await pressUntilHeard()
   for (const key of ['Shift+Enter', 'Escape', 'Control+c', 'Control+w']) await page.keyboard.press(key)
   await expectHeard('\n\u001B\u0003\u0017')

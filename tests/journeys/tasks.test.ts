@@ -23,7 +23,7 @@ let sshd: Sshd
 let tolvan: Tolvan
 
 beforeAll(async () => {
-  // In the paths of their own too: a busy machine may not answer in time what its login shell says.
+  // Also set in their own paths, since on a busy machine the login shell may not answer in time.
   sshd = await startSshd({ env: { PATH: `${bins.there}:${process.env.PATH}` } })
   for (const bin of Object.values(bins)) writeAgent(join(bin, 'claude'))
   writeFileSync(join(home, '.profile'), `PATH="${bins.here}:$PATH"\n`)
@@ -45,7 +45,7 @@ const git = async (request: string, place: { projectId: string; workspaceId: str
   return answer.data
 }
 
-/** A repository whose path a careless shell would run, with a remote beside it. */
+/** A repository with a path that would run a command if a shell expanded it, and a remote beside it. */
 function makeRepository(name: string) {
   const remote = TestRepository.create(join(folder, name, 'remote'), '--bare')
   const repository = TestRepository.create(join(folder, name, `$(touch hacked) 'a" b`))
@@ -55,7 +55,7 @@ function makeRepository(name: string) {
   return { remote, repository }
 }
 
-/** From a new task over its agent's question to a commit on the remote. */
+/** Goes from a new task through its agent's question to a commit on the remote. */
 async function work(projectId: string, taskId: string, params: Partial<CreateTaskParams> = {}) {
   const strategy = { kind: 'new-branch', taskBranch: 'fix', pushBranch: true } as const
   const task = taskForAgent(projectId, taskId, { strategy, ...params })
@@ -83,10 +83,10 @@ async function work(projectId: string, taskId: string, params: Partial<CreateTas
 }
 
 const gone = (what: string, isThere: () => boolean) => waitFor(`${what} to go`, () => !isThere() || undefined)
-/** One test comes after the other, so it is its agent. */
+/** Tests run one after the other, so a running agent belongs to the current one. */
 const isAgentRunning = () => Object.values(bins).some(bin => processesOf(join(bin, 'claude')).length > 0)
 
-/** Archives the task, brings it back and deletes it. */
+/** Archives the task, restores it and deletes it. */
 async function end(
   projectId: string,
   taskId: string,
@@ -108,7 +108,7 @@ async function end(
   await gone('the agent', isAgentRunning)
   expect(existsSync(path)).toBe(false)
   expect(execFileSync('find', [folder, sshd.folder, '-name', 'hacked'], { encoding: 'utf8' })).toBe('')
-  // Where sessions on the host begin.
+  // Sessions on the host start in this folder.
   expect(existsSync(join(userInfo().homedir, 'hacked'))).toBe(false)
 }
 
@@ -132,7 +132,7 @@ test('a task on an SSH host', async () => {
   await end(id, 'there', task, repository)
 })
 
-test('a task on a machine of its own, which is given back once', async () => {
+test('a task on a machine of its own, which is ended once', async () => {
   const { remote, repository } = makeRepository('machines')
   const machines = join(folder, 'machines')
   const provisionCommand = `

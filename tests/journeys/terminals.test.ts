@@ -22,7 +22,7 @@ beforeAll(async () => {
   mkdirSync(join(home, 'bin'))
   writeFileSync(join(home, 'bin/claude'), '#!/bin/sh\necho "working on $1"; exec cat\n', { mode: 0o755 })
   writeFileSync(join(home, '.profile'), `PATH="${home}/bin:$PATH"`)
-  // In its own path too: a busy machine may not answer in time what the login shell says.
+  // Also set in the program's own path, since on a busy machine the login shell may not answer in time.
   tolvan = await launchTolvan({ home, env: { PATH: `${home}/bin:${process.env.PATH}`, SHELL: '/bin/sh' } })
 })
 afterAll(async () => {

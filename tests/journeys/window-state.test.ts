@@ -7,7 +7,7 @@ import { waitFor } from '../support/wait-for.ts'
 
 declare const tolvanLook: { theme: string; bar: string; frame: string }
 
-test('the window opens where the link leads that started it, and after a sudden end on its last view', async () => {
+test('the window opens at the link with which it was started, and after a crash at its last view', async () => {
   const windowPart = join(import.meta.dirname, '../support/window-part.tsx')
   const tolvan = await launchTolvan({ windowPart, link: 'tolvan://view/library' })
   onTestFinished(() => tolvan.close())
@@ -28,12 +28,12 @@ test('the window opens where the link leads that started it, and after a sudden 
   await prompts().waitFor()
   expect((await saved())[0]).toEqual({ currentViewId: 'library', viewParams: { library: { tab: 'prompts' } } })
 
-  // From its first frame in its theme.
+  // The theme has to be set from the first frame on.
   await tolvan.page.addInitScript(() =>
     requestAnimationFrame(() => {
       const root = document.documentElement
       const theme = root.className
-      // The page names the colour of the window's bar in the same frame, but later.
+      // The page sets the colour of the window's bar in the same frame, but later.
       requestAnimationFrame(() => {
         const bar = document.querySelector<HTMLMetaElement>('meta[name=theme-color]')!.content
         const frame = getComputedStyle(root).getPropertyValue('--background')

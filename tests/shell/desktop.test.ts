@@ -12,7 +12,7 @@ declare const tolvan: { getPathForFile(file: unknown): Promise<string> }
 
 let open: OpenShell
 beforeAll(async () => {
-  // As on a machine on which nobody has set a language.
+  // As on a machine without a language setting.
   vi.stubEnv('LC_ALL', 'C')
   open = await openShell()
 })
@@ -36,7 +36,7 @@ test('a message box takes its answer from the keyboard and gives the focus back'
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('field')
 })
 
-test('a question asked while the page loads anew is asked again', async () => {
+test('a question that was asked during a reload of the page is asked again', async () => {
   const { shell, page } = open
   const answer = shell.showMessage({ title: 'Still there?', text: '' })
   await page.getByRole('dialog').waitFor()
@@ -55,7 +55,7 @@ test('a folder is chosen from a list where the system has no dialog', async () =
   await page.getByRole('button', { name: 'Choose' }).click()
   expect(await picked).toBe(join(start, 'für später'))
 
-  // Typed before the first list is there, which leaves it alone.
+  // The text is typed before the first list arrives, which must not change it.
   await page.evaluate(
     typed => {
       const type = new MutationObserver(() => {
@@ -76,11 +76,11 @@ test('a folder is chosen from a list where the system has no dialog', async () =
   expect(await cancelled).toBeNull()
 })
 
-test('the path of a chosen file is known, and of nothing else', async () => {
+test('the path is known only for a chosen file', async () => {
   const { page, userData } = open
   const file = join(userData, 'notes ä.txt')
   writeFileSync(file, 'x')
-  // Playwright would hand over a copy of the content, which has no path.
+  // Playwright would pass a copy of the content, which has no path.
   const devTools = await page.context().newCDPSession(page)
   const { result } = await devTools.send('Runtime.evaluate', { expression: "document.querySelector('#files')" })
   await devTools.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId })
@@ -189,7 +189,7 @@ test.each([true, false])(
   },
 )
 
-/** Takes the place of the browser once, and ends as soon as it is to show a window. */
+/** Replaces the browser for its first start, and ends as soon as it has to show a window. */
 const ENDING_BROWSER = `#!/bin/sh
 [ -e "$0.ended" ] && exec "$REAL_BROWSER" "$@"
 exec "$NODE" -e "
@@ -205,7 +205,7 @@ fs.createReadStream('', { fd: 3 }).on('data', data => {
   }
 })"`
 
-test('a browser that ends before its window is there is started once more, as it was', async () => {
+test('a browser that ends before its window is open is started again with the same options', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-ending-browser-'))
   const program = join(folder, 'browser')
   writeFileSync(program, ENDING_BROWSER, { mode: 0o755 })
@@ -220,11 +220,11 @@ test('a browser that ends before its window is there is started once more, as it
   removeFolder(folder)
 })
 
-test('a damaged browser profile is made anew, with what the pages had stored', async () => {
+test('a damaged browser profile is created again, with the data that the pages had stored', async () => {
   const damaged = await openShell()
   await damaged.page.evaluate(() => localStorage.setItem('kept', 'yes'))
   await damaged.close()
-  // The browser's list of installed windows. It waits for ever for one that it cannot read.
+  // The browser's list of installed windows. If the browser cannot read it, it waits for ever.
   const list = join(damaged.userData, 'browser/Default/Sync Data')
   removeFolder(list)
   writeFileSync(list, '')

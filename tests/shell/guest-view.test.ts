@@ -20,7 +20,7 @@ beforeAll(async () => {
   server = createServer((request, response) => {
     response.writeHead(200, {
       'content-type': 'text/html',
-      // A site that forbids framing and keeps a session, as most do.
+      // Like most sites, this one forbids framing and uses a session.
       'x-frame-options': 'DENY',
       'set-cookie': 'session=kept; Max-Age=3600; SameSite=Strict',
     })
@@ -54,7 +54,7 @@ async function show(url: string): Promise<Page> {
   return guest.page
 }
 
-test('an embedded page has its own history and storage, tells what it does, and never gets the bridge', async () => {
+test('an embedded page has its own history and storage, reports what it does, and never gets the bridge', async () => {
   const embedded = await show(site)
   await embedded.getByText('cookie: none').waitFor()
   expect(await embedded.evaluate(() => ['tolvan' in globalThis, window === top])).toEqual([false, true])
@@ -109,7 +109,7 @@ test('the keys by which the browser closes its window do nothing in an embedded 
   expect(left).toEqual([false, false, true, true])
 })
 
-test('a page cannot stop the window by what it tells of itself', async () => {
+test('a page cannot block the window with its events', async () => {
   const embedded = await show(`${site}/flood`)
   await embedded.evaluate(() => {
     history.pushState(null, '', `?${'x'.repeat(1e6)}`)
@@ -129,7 +129,7 @@ test('a page cannot stop the window by what it tells of itself', async () => {
   expect(await open.page.evaluate(() => view.url)).toBe('about:blank')
 })
 
-test('the session of embedded pages outlives the program', async () => {
+test('the session of embedded pages is kept after a restart', async () => {
   await guest?.close()
   await open.close()
   open = await openShell({ userData: open.userData })

@@ -13,7 +13,10 @@ beforeAll(async () => {
 })
 afterAll(() => window.close())
 
-/** Follows a session as a terminal does: the latest output, then what comes. `taking` is how long each piece takes. */
+/**
+ * Follows a session like a terminal: gets the latest output, then all that follows. `taking` is how many milliseconds
+ * each piece takes.
+ */
 function follow(id: string, taking = 0): Promise<void> {
   return window.page.evaluate(
     async ([session, ms]) => {
@@ -28,7 +31,7 @@ function follow(id: string, taking = 0): Promise<void> {
   )
 }
 
-/** The numbers that the page has got, one a line: the last one, and those around the first gap. */
+/** The numbers that the page has received, one per line: how many, the last one, and those around the first gap. */
 function seen(): Promise<{ count: number; last: number; gap: number[] }> {
   return window.page.evaluate(() => {
     const text = (globalThis as unknown as ReadingPage).seen
@@ -51,8 +54,8 @@ test('a page that loads while a program prints gets every line once', async () =
   counter.kill()
 })
 
-test('a page that is slow gets every line of a flood once', async () => {
-  // What the last program still prints is not for this test.
+test('a slow page gets every line of a large output once', async () => {
+  // Output that the last program still prints must not reach this test.
   await window.page.reload()
   await follow('p:t:flood', 20)
   window.run('p:t:flood', 'seq 0 400000')

@@ -44,7 +44,7 @@ let root: string
 let project: Project
 let repository: TestRepository
 let release: () => void
-/** The toasts. */
+/** The toasts that were shown. */
 let told: unknown[][]
 
 connectWindow()
@@ -59,7 +59,7 @@ beforeEach(async () => {
   const close = freshDatabase()
   root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-workspace-stores-')))
   for (const [name, value] of Object.entries(prepareHome(root))) vi.stubEnv(name, value)
-  // The one of an earlier test names that one's home folder.
+  // The cached setting contains the home folder of an earlier test.
   appSettingsService.reset('localProject')
   told = []
   vi.spyOn(toastManager, 'add').mockImplementation(({ title, description }) => {
@@ -85,7 +85,7 @@ function addRemote(): TestRepository {
   return remote
 }
 
-/** A live task as the window has it, on screen. Gives its folder too. */
+/** Opens a live task as the window does, and shows it on screen. Also returns its folder. */
 async function openTask(id: string) {
   await open(project)
   storeTask(project.id, id)
@@ -103,7 +103,7 @@ async function openTask(id: string) {
   return { task, workspace, workspaceId, folder: new TestRepository(path) }
 }
 
-test('the way to and from the remote is counted, whoever commits, fetches and pushes', async () => {
+test('the commits ahead of and behind the remote are counted, whoever commits, fetches and pushes', async () => {
   const remote = addRemote()
   repository.git('push', '-q', 'origin', 'main:fix')
   repository.git('branch', 'fix')
@@ -132,7 +132,7 @@ test('the way to and from the remote is counted, whoever commits, fetches and pu
   stop()
 })
 
-test('changes are shown before git has answered, and a refusal takes them back and says why', async () => {
+test('changes are shown before git has answered, and a refusal restores them and gives the reason', async () => {
   const { workspace, folder } = await openTask('fix')
   const { git } = workspace
   const lists = () => [git.unstagedFileChanges, git.stagedFileChanges].map(list => list.map(({ path }) => path).join())
@@ -144,7 +144,7 @@ test('changes are shown before git has answered, and a refusal takes them back a
   expect(lists()).toEqual(['.gitignore', 'a.txt'])
   expect(git).toMatchObject({ totalLinesAdded: 2, totalLinesDeleted: 1 })
   await request
-  // Nothing that was read before comes back in between.
+  // No older state may appear in between.
   const seen = new Set<string>()
   const stop = autorun(() => seen.add(lists().join(' | ')))
   await git.unstageAllFiles()
@@ -158,7 +158,7 @@ test('changes are shown before git has answered, and a refusal takes them back a
   expect(told).toEqual([['Failed to commit changes: hook_failed', expect.stringContaining('Not on a Friday')]])
 })
 
-test('a renamed file is taken out of the next commit under both its names', async () => {
+test('a renamed file is unstaged under both its names', async () => {
   const { workspace, folder } = await openTask('fix')
   const { git } = workspace
   folder.git('mv', 'a.txt', 'b.txt')
@@ -167,7 +167,7 @@ test('a renamed file is taken out of the next commit under both its names', asyn
   expect(folder.git('diff', '--cached', '--name-only')).toBe('')
 })
 
-/** All that lies in a folder, as the file tree names it. */
+/** Everything in a folder, as the file tree shows it. */
 function listed(folder: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .map(entry => `${join(relative(folder, entry.parentPath), entry.name)}${entry.isDirectory() ? '/' : ''}`)
@@ -175,7 +175,7 @@ function listed(folder: string): string[] {
     .toSorted()
 }
 
-test('the file tree is that of the disk, whatever happens there', async () => {
+test('the file tree always matches the disk', async () => {
   const random = createRandom(Number(process.env.SEED ?? 1))
   const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)]!
   const { workspace, folder } = await openTask('fix')
@@ -196,7 +196,7 @@ test('the file tree is that of the disk, whatever happens there', async () => {
         else if (action < 0.75) rmSync(path, { recursive: true })
         else renameSync(path, other)
       } catch {
-        // There was nothing to move, or something in the way.
+        // The file does not exist, or something is in the way.
       }
       if (random() < 0.2) await new Promise(resolve => setTimeout(resolve, random() * 300))
     }
@@ -205,12 +205,13 @@ test('the file tree is that of the disk, whatever happens there', async () => {
 })
 
 test('a pull request’s files are shown as soon as its commits and its base are here, and no branch is made of it', async () => {
-  // That it does not know the commits yet.
+  // Hides the error that the commits are not known yet.
   vi.spyOn(log, 'error').mockImplementation(() => {})
   const remote = addRemote()
   const colleague = TestRepository.clone(remote.path, join(root, 'projects/colleague'))
   const { workspace, task } = await openTask('fix')
-  // The base goes on, and the request starts from there: from here it seems to change all of that.
+  // The base branch gets commits from which the pull request starts. Compared with the local base, it would seem to
+  // contain them.
   colleague.commit('others', { 'b.txt': 'b\n', 'c.txt': 'c\n', 'd.txt': 'd\n' })
   colleague.git('push', '-q')
   colleague.commit('proposed', { 'a.txt': 'new\n' })
@@ -233,7 +234,7 @@ test('a pull request’s files are shown as soon as its commits and its base are
   await vi.waitFor(() => expect(files().data).toHaveLength(2))
 })
 
-test('the scripts of a workspace have their terminals and say which of them run, whoever began it', async () => {
+test('the scripts of a workspace have their terminals and show which of them run, whoever started them', async () => {
   const settings = (scripts: object) => {
     const customScripts = [{ name: 'lint', command: 'true' }]
     repository.commit('scripts', { '.tolvan.json': JSON.stringify({ scripts, customScripts }) })
@@ -253,7 +254,7 @@ test('the scripts of a workspace have their terminals and say which of them run,
   run!.markRunning(request)
   await request
   await soon('Setup true', 'Run true', 'lint false')
-  // Ctrl+C leaves its shell as it is, and Ctrl+D ends it.
+  // Ctrl+C leaves the shell open, and Ctrl+D ends it.
   ptySessionRegistry.get(setup!.session.sessionId)!.write('\x03')
   ptySessionRegistry.get(run!.session.sessionId)!.write('\x04')
   await soon('Setup false', 'Run false', 'lint false')

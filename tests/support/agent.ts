@@ -7,8 +7,8 @@ import type { CreateTaskParams } from '#shared/tasks.ts'
 export const EDITED_FILE = 'agent.txt'
 
 /**
- * Plays Claude Code: it changes a file, asks whether it may go on, by its hook as well as on its screen, writes the
- * answer into the file, says that it is done, and waits. It stays until it is ended.
+ * Replaces Claude Code: it changes a file, asks for permission by its hook and on its screen, writes the answer into
+ * the file, reports that it is done, and waits until it is ended.
  */
 const PROGRAM = String.raw`
 const { execSync } = require('node:child_process')
@@ -36,14 +36,16 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', an
 })
 `
 
-/** Puts the program there, as a command that runs with the tests' own Node. */
+/** Installs the program at this path, as a command that runs with the Node.js of the tests. */
 export function writeAgent(path: string): void {
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(`${path}.cjs`, PROGRAM)
   writeFileSync(path, `#!/bin/sh\nexec '${process.execPath}' '${path}.cjs' "$@"\n`, { mode: 0o755 })
 }
 
-/** What the window asks for when a person creates a task for the agent; its conversation is `talk-<task id>`. */
+/**
+ * The request that the window sends when a person creates a task for the agent. Its conversation is `talk-<task id>`.
+ */
 export function taskForAgent(projectId: string, id: string, params: Partial<CreateTaskParams> = {}): CreateTaskParams {
   const talk = { id: `talk-${id}`, projectId, taskId: id, provider: 'claude', title: 'Talk', initialPrompt: 'Fix it' }
   return {

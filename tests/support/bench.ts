@@ -1,10 +1,10 @@
-/** A row of `npm run bench`. */
+/** A measurement of `npm run bench`. */
 export interface BenchRow {
-  /** What is measured, and against what. */
+  /** What is measured, and what it is compared with. */
   name: string
-  /** The value may not be larger. */
+  /** The largest allowed value. */
   limit: number
-  /** "times" for a ratio against what a person would use instead, measured in the same run. */
+  /** "times" means a ratio to what a person would use instead, measured in the same run. */
   unit: 'times' | 'ms' | '%'
   run(): Promise<number>
 }
@@ -13,7 +13,7 @@ export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN
 }
 
-/** Times two ways in turns, so that both meet the same machine; gives the medians in milliseconds. */
+/** Measures two functions in turns, so that both run under the same conditions. Returns the medians in milliseconds. */
 export async function compareTimes(
   ours: () => Promise<unknown>,
   theirs: () => Promise<unknown>,

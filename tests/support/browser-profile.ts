@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { makeOnce } from '../../scripts/make-once.ts'
 import { createShell } from '../../src/shell/index.ts'
 
-/** The profile holds the window's manifest, so it serves only as long as that stays the same. */
+/** The profile contains the window's manifest, so it can only be used while that stays the same. */
 const manifest = createHash('sha256').update(readFileSync(join(import.meta.dirname, '../../src/shell/page-server.ts')))
 const cache = join(
   import.meta.dirname,
@@ -14,8 +14,8 @@ const cache = join(
 )
 
 /**
- * Gives a user-data folder a browser profile in which the window is installed already: the browser takes
- * seconds for that, once in a person's life, but in every test.
+ * Copies a browser profile in which the window is installed into a user-data folder. The browser needs seconds for the
+ * installation, which a person does only once, but every test would.
  */
 export async function prepareBrowserProfile(userData: string, rendererRoot: string): Promise<void> {
   await makeOnce(cache, async folder => {

@@ -8,8 +8,8 @@ import { WebSocket, WebSocketServer } from 'ws'
 import { PATIENCE_MS, waitFor } from './wait-for.ts'
 
 /**
- * Lets Playwright see the window: it overlooks installed applications and embedded views, whose targets are
- * of kinds of their own, so those are renamed on the way.
+ * Makes the window visible to Playwright, which ignores the target types of installed applications and embedded views.
+ * So this relay renames these types.
  */
 async function renameTargets(target: string): Promise<{ url: string; close(): void }> {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
@@ -55,7 +55,7 @@ export async function driveWindow(userData: string, isWanted = isOurPage): Promi
       await browser.close()
       relay.close()
     }
-    // A connection may never learn of an embedded page that came after it, so a new one is made now and then.
+    // A connection may miss an embedded page that was opened later, so a new connection is made every few seconds.
     for (const end = Date.now() + 3000; Date.now() < end; await sleep(20)) {
       const pages = browser.contexts().flatMap(context => context.pages())
       const page = pages.find(each => isWanted(each.url()))

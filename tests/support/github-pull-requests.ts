@@ -1,23 +1,23 @@
 import type { CheckNode, PullRequestNode } from '../../src/main/integrations/pull-requests/queries.ts'
 import type { GitHubServer } from './github-server.ts'
 
-/** How many a query gives at once, as it says itself. */
+/** The page sizes of the queries. */
 const PAGE_SIZES = { syncPullRequests: 25, incrementalSyncPullRequests: 50 }
 
 type Details = Partial<PullRequestNode>
 
 /**
- * The pull requests of one repository on the stand-in for GitHub: lists, merges and all the rest. Where git has that
- * repository too, those that are open follow its branches, and a merge is made there.
+ * Adds the pull requests of one repository to the GitHub test server, with lists, merges and everything else. If the
+ * server also has the git repository, open pull requests follow its branches, and merges are made in it.
  */
 export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
   const requests = new Map<number, PullRequestNode>()
   const checks = new Map<number, CheckNode[]>()
   const pages = { url: `https://github.com/${nameWithOwner}` }
   const repository = github.gitRepositories.get(nameWithOwner)
-  // Since yesterday, a second for each change.
+  // Starts yesterday, and moves on by a second with each change.
   let clock = Date.now() - 86_400_000
-  /** GitHub's times have no parts of seconds. */
+  /** GitHub's times have no fractions of seconds. */
   const tick = () => new Date((clock += 1000)).toISOString().replace(/\.\d+/, '')
 
   const add = (details: Details = {}): PullRequestNode => {
@@ -54,7 +54,7 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
     return request
   }
 
-  /** Takes over what was pushed since. */
+  /** Updates the pull request with commits that were pushed meanwhile. */
   const follow = (request: PullRequestNode) => {
     const { headRefName: head, baseRefName: base } = request
     if (request.state !== 'OPEN' || !repository?.git('branch', '--list', head)) return request
@@ -71,7 +71,7 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
     })
   }
 
-  /** Changes one as its author or a reviewer would. */
+  /** Changes a pull request as its author or a reviewer would. */
   const change = (number: number, details: Details = {}) => {
     const request = requests.get(number)
     if (!request) throw new Error(`There is no pull request #${number}`)
@@ -92,7 +92,7 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
   github.graphql('getPullRequestByNumber', ({ number }: { number: number }) => {
     const found = requests.get(number)
     const pullRequest = found ? { ...follow(found) } : null
-    // GitHub works this out once somebody asks.
+    // GitHub only computes this state when it is requested.
     if (found?.mergeStateStatus === 'UNKNOWN') found.mergeStateStatus = 'CLEAN'
     const message = `Could not resolve to a PullRequest with the number of ${number}.`
     return { data: { repository: { pullRequest } }, ...(!pullRequest && { errors: [{ type: 'NOT_FOUND', message }] }) }

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { TestRepository } from './repositories.ts'
 
 /**
- * Bare repositories that git reaches at their addresses on github.com, over SSH and HTTPS, with a token and without.
- * Programs get there through the variables in `env`.
+ * Bare repositories that git finds at their addresses on github.com, over SSH and HTTPS, with and without a token.
+ * Programs need the variables in `env` for this.
  */
 export class GitHubRemotes {
   readonly env: { GIT_CONFIG_GLOBAL: string; GIT_CONFIG_NOSYSTEM: string }
@@ -27,7 +27,7 @@ export class GitHubRemotes {
   add(owner: string, name: string, defaultBranch = 'main'): TestRepository {
     if (!this.#owners.has(owner)) {
       this.#owners.add(owner)
-      // The longest rule wins, also over the one with which the program prefers HTTPS.
+      // The longest rule takes precedence, also over the one by which the program prefers HTTPS.
       const [ssh, https] = [`git@github.com:${owner}/`, `https://github.com/${owner}/`]
       const rule = `[url "${ssh}"]\n\tinsteadOf = ${ssh}\n\tinsteadOf = ${https}\n`
       appendFileSync(this.env.GIT_CONFIG_GLOBAL, rule)

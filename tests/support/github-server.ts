@@ -7,10 +7,10 @@ import { startHttpService, type ServiceAnswer, type ServiceReply, type ServiceRe
 import type { TestRepository } from './repositories.ts'
 
 export interface GitHubRequest extends ServiceRequest {
-  /** What stands in the path for the names that begin with ":". */
+  /** The parts of the path that match the names beginning with ":". */
   params: Record<string, string>
   query: URLSearchParams
-  /** Whose token came along. */
+  /** The owner of the request's token. */
   user: GitHubUser
 }
 type Handler = (request: GitHubRequest) => ServiceAnswer
@@ -22,7 +22,7 @@ export interface GraphqlAnswer {
 /** Gets the variables of the query. */
 type Resolver = (variables: any, request: GitHubRequest) => GraphqlAnswer | Promise<GraphqlAnswer>
 
-/** Something else in place of an answer; "as usual" answers in the end. A promise keeps the caller waiting. */
+/** Replaces an answer. "as usual" sends the normal one. A promise makes the caller wait. */
 type Disturbance = ServiceReply | 'cut' | 'as usual'
 
 export interface Repository {
@@ -44,9 +44,9 @@ export interface Repository {
 export type GitHubServer = Awaited<ReturnType<typeof startGitHubServer>>
 
 /**
- * Stands in for GitHub: REST, GraphQL and the sign-in by device. Programs find it through the variables in `env`.
- * What a capability asks for beyond this, its tests add by `rest` and `graphql`. With a folder, each repository is
- * also one of git's, in there, and git reaches it at its address on github.com.
+ * Replaces GitHub: REST, GraphQL and the device sign-in. Programs find it through the variables in `env`. Tests add
+ * further requests by `rest` and `graphql`. With a folder, each repository is also a git repository there, which git
+ * finds at its address on github.com.
  */
 export async function startGitHubServer({ folder }: { folder?: string } = {}) {
   const remotes = folder ? new GitHubRemotes(folder) : undefined
@@ -74,7 +74,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     return refuse(404, 'Not Found')
   }
 
-  /** `POST /login/device/code` gives a code, and the other address a token once somebody agreed. */
+  /** `POST /login/device/code` returns a code. The other address returns a token once the person has accepted. */
   const signIn = (path: string, fields: Record<string, string>): ServiceReply => {
     if (path !== '/login/device/code') return { body: signIns.get(fields.device_code!) ?? { error: 'expired_token' } }
     const code = `device-${signIns.size}`
@@ -96,10 +96,10 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     },
     organisations,
     repositories,
-    /** What git finds at such an address. */
+    /** The git repositories by name. */
     gitRepositories: gitRepositories as ReadonlyMap<string, TestRepository>,
 
-    /** Gives the person's token. */
+    /** Adds a person and returns their token. */
     addUser(login: string, details: Partial<GitHubUser> = {}): string {
       const token = `gho_${randomUUID()}`
       const avatar_url = `${service.url}/${login}.png`
@@ -108,12 +108,12 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     },
     revoke: (token: string) => void users.delete(token),
 
-    /** What the person does on the page where the code is typed. */
+    /** Answers a sign-in, as the person does on the page for the code. */
     answerSignIn(userCode: string, answer: TokenAnswer) {
       signIns.set(userCode.slice('CODE-'.length), answer)
     },
 
-    /** Answers a route such as "GET /repos/:owner/:repo"; the latest that matches counts. */
+    /** Answers a route such as "GET /repos/:owner/:repo". The latest matching route is used. */
     rest(route: string, handler: Handler) {
       const [method = '', path = ''] = route.split(' ')
       routes.unshift({ method, path: new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`), handler })
@@ -122,7 +122,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     /** Answers the query or mutation of that name: `query Name(…)`. */
     graphql: (name: string, resolver: Resolver) => void resolvers.set(name, resolver),
 
-    /** What the next requests of a path such as "POST /graphql" meet, in that order. */
+    /** Replaces the answers to the next requests of a route such as "POST /graphql", in this order. */
     disturb(route: string, ...next: (Disturbance | Promise<Disturbance>)[]) {
       disturbances.set(route, [...(disturbances.get(route) ?? []), ...next])
     },
@@ -183,7 +183,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
   return server
 }
 
-/** As GitHub's sign-in answers the program that waits. */
+/** GitHub's answers to a program that waits for a sign-in. */
 type TokenAnswer = { access_token: string } | { error: string; error_description?: string; interval?: number }
 
 function refuse(status: number, message: string): ServiceReply {

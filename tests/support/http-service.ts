@@ -6,11 +6,11 @@ import { text } from 'node:stream/consumers'
 
 export interface ServiceRequest {
   method: string
-  /** With its query. */
+  /** The path with its query. */
   path: string
   headers: IncomingHttpHeaders
   body: unknown
-  /** Fulfils when the caller gives up before it has its answer. */
+  /** Resolves when the caller gives up before it has its answer. */
   abandoned: Promise<void>
 }
 
@@ -19,16 +19,15 @@ export interface ServiceReply {
   headers?: Record<string, string>
   /** Sent as JSON. */
   body?: unknown
-  /** Sent as it is, in place of a body. */
+  /** Sent as it is, instead of `body`. */
   text?: string
 }
-/** "cut" ends the line without a reply. A promise keeps the caller waiting, for ever if it never settles. */
+/** "cut" closes the connection without a reply. A promise makes the caller wait, for ever if it never settles. */
 export type ServiceAnswer = ServiceReply | 'cut' | Promise<ServiceReply | 'cut'>
 
 /**
- * Stands in for an outside service that speaks JSON over HTTP: it keeps what it is sent and answers as it is told. A
- * service with a life of its own answers by `respond` wherever a test says nothing else. With a certificate it speaks
- * HTTPS.
+ * Replaces an outside service that uses JSON over HTTP. It records all requests, and answers as the test says, or else
+ * by `respond`. With a certificate it uses HTTPS.
  */
 export async function startHttpService(
   respond?: (request: ServiceRequest) => ServiceAnswer,
@@ -63,13 +62,13 @@ export async function startHttpService(
 
   return {
     url: `http${certificate ? 's' : ''}://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    /** All that came, in that order. */
+    /** All requests, in the order in which they arrived. */
     requests: requests as readonly ServiceRequest[],
-    /** What a path answers from now on; until then it is 200 and an empty object. */
+    /** Sets the answer for a path. The default is status 200 with an empty object. */
     answer(path: string, answer: (request: ServiceRequest) => ServiceAnswer) {
       answers.set(path, answer)
     },
-    /** The first request that matches, as soon as it is there. */
+    /** Waits for a matching request and returns the first one. */
     async request(matches: (request: ServiceRequest) => boolean): Promise<ServiceRequest> {
       for (;;) {
         const found = requests.find(matches)

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 /**
- * Plays an agent that only listens: it keeps all that it is sent, and each size that its terminal gets, and prints what
- * lies in its file "print".
+ * Replaces an agent. It records all its input and each size of its terminal, and prints the content of its file
+ * "print".
  */
 const PROGRAM = String.raw`
 const { appendFileSync, existsSync, readFileSync } = require('node:fs')
@@ -20,14 +20,14 @@ process.on('SIGWINCH', () => appendFileSync('sizes-' + process.pid, process.stdo
 console.log('Listening')
 `
 
-/** Puts the program there, as a command that runs with the tests' own Node. */
+/** Installs the program at this path, as a command that runs with the Node.js of the tests. */
 export function writeListeningAgent(path: string): void {
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(`${path}.cjs`, PROGRAM)
   writeFileSync(path, `#!/bin/sh\nexec '${process.execPath}' '${path}.cjs' "$@"\n`, { mode: 0o755 })
 }
 
-/** Gives what the agents in that folder have heard since it was last called. */
+/** Returns a function that returns what the agents in that folder have received since its last call. */
 export function listenIn(folder: string): () => string {
   let known = 0
   return () => {

@@ -16,7 +16,7 @@ import { type GitHubServer, startGitHubServer } from './github-server.ts'
 
 export type Mirror = Awaited<ReturnType<typeof openMirror>>
 
-/** An empty database, connected to a stand-in for GitHub that has the repository acme/app. */
+/** Creates an empty database, connected to a GitHub test server with the repository acme/app. */
 export async function openMirror() {
   const closeDatabase = freshDatabase()
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-mirror-'))
@@ -38,16 +38,16 @@ export async function openMirror() {
   return {
     github,
     app: servePullRequests(github, 'acme/app'),
-    /** The pull requests of which the window was told. */
+    /** The pull requests that were sent to the window. */
     updated,
-    /** Waits for the end of a sync, and gives what was told of it: "25/60" while it ran, then how it ended. */
+    /** Waits for the end of a sync and returns its progress events: "25/60" while it ran, then how it ended. */
     async told(): Promise<string[]> {
       await vi.waitFor(() => {
         if (!/^[a-z]/.test(progress.at(-1) ?? '')) throw new Error(`The sync goes on: ${progress.join(', ')}`)
       })
       return progress.splice(0)
     },
-    /** How often a query of that name was sent. */
+    /** How often the query with this name was sent. */
     asked: (query: string) =>
       github.requests.filter(({ body }) => (body as { query?: string })?.query?.includes(`query ${query}(`)).length,
 

@@ -15,11 +15,11 @@ export interface OpenShell extends DrivenWindow {
 
 interface OpenShellOptions {
   userData?: string
-  /** Without its icon the page cannot be installed as an application, so it opens in a plain window. */
+  /** If false, the page has no icon. It then cannot be installed as an application, and opens in a plain window. */
   installable?: boolean
 }
 
-/** The desktop layer by itself, with a small page that offers what it brings into the window. */
+/** Opens the desktop layer alone, with a small page for trying what it adds to the window. */
 export async function openShell({
   userData = mkdtempSync(join(tmpdir(), 'tolvan-shell-')),
   installable = true,

@@ -6,11 +6,11 @@ import { openShell, type OpenShell, removeFolder } from './open-shell.ts'
 
 export interface OpenTerminals extends OpenShell {
   registry: PtySessionRegistry
-  /** Runs a line of bash in a terminal that the page can follow. */
+  /** Runs a line of bash in a terminal that the page can show. */
   run(id: string, script: string): IPtySession
 }
 
-/** A real window with real terminals behind it, and nothing else of the program. */
+/** Opens a real window with real terminals, without the rest of the program. */
 export async function openTerminals(): Promise<OpenTerminals> {
   const open = await openShell()
   const { bridge } = open.shell

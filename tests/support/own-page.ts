@@ -11,13 +11,13 @@ import { findBrowser } from '../../src/shell/index.ts'
 
 export interface OwnPage {
   url: string
-  /** What is served. Files may be added. */
+  /** The served folder. Files may be added. */
   folder: string
   browser: Browser
   close: () => Promise<void>
 }
 
-/** Builds and serves a page of the tests' own, and starts a browser without a window to look at it. */
+/** Builds and serves a page for tests, and starts a headless browser for it. */
 export async function openOwnPage(root: string): Promise<OwnPage> {
   const folder = await mkdtemp(join(tmpdir(), 'tolvan-page-'))
   const config: InlineConfig = { configFile: false, root, logLevel: 'warn' }

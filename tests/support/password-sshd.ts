@@ -7,13 +7,13 @@ import ssh2, { type Connection } from 'ssh2'
 
 interface Options {
   password: string
-  /** Ask for the password in a dialogue, as hosts with PAM do. */
+  /** Whether the password is asked for in a dialogue, as hosts with PAM do. */
   interactive?: boolean
 }
 
 /**
- * A small SSH server that checks a password of its own, which the system's server cannot for a test. It runs plain
- * commands; all else is proved with `startSshd`.
+ * A small SSH server with a password of its own, which the system's server does not support for tests. It only runs
+ * plain commands. Use `startSshd` for everything else.
  */
 export async function startPasswordSshd({ password, interactive = false }: Options) {
   const connections = new Set<Connection>()
@@ -49,7 +49,7 @@ export async function startPasswordSshd({ password, interactive = false }: Optio
     host: '127.0.0.1',
     port: (server.address() as AddressInfo).port,
     username: 'someone',
-    /** Ends all connections too. */
+    /** Also closes all connections. */
     changePassword(next: string) {
       password = next
       for (const connection of connections) connection.end()

@@ -2,7 +2,7 @@ import { vi } from 'vitest'
 
 import { PATIENCE_MS } from './wait-for.ts'
 
-// All who wait for something give up after one second, unless they are told otherwise.
+// Raises the default time limit of `vi.waitFor`, which is one second.
 const { waitFor } = vi
 vi.waitFor = (check, options = {}) =>
   waitFor(check, typeof options === 'number' ? options : { timeout: PATIENCE_MS, ...options })

@@ -10,7 +10,7 @@ import { findBrowser } from '../../src/shell/index.ts'
 
 const xterm = join(import.meta.dirname, '../../node_modules/@xterm/xterm')
 
-/** What people build with xterm in an afternoon: a program's output goes to the page as it comes, and nothing more. */
+/** A minimal terminal to compare the window with: xterm shows a program's output as it arrives. */
 export async function openPlainTerminal(script: string): Promise<{ page: Page; close(): Promise<void> }> {
   const program = spawn('/bin/bash', ['-c', script], { cols: 80, rows: 24, env: { PATH: process.env.PATH ?? '' } })
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })

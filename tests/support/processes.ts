@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 
-/** The running processes whose command line holds all these texts, such as the folder they work in. */
+/** The running processes whose command line contains all these texts, such as their folder. */
 export function processesOf(...texts: string[]): number[] {
   return execFileSync('ps', ['-A', '-ww', '-o', 'pid=,stat=,args='], { encoding: 'utf8', maxBuffer: 1 << 26 })
     .split('\n')

@@ -19,15 +19,15 @@ const MIGRATIONS = join(import.meta.dirname, '../../migrations')
 interface Life {
   seed: number
   steps: number
-  /** Lets agents and people work in the tasks' folders meanwhile. */
+  /** Simulates agents and people who work in the tasks' folders meanwhile. */
   work?: RandomWork
-  /** Told each step before it is done. */
+  /** Called before each step with its description. */
   tell: (what: string) => void
 }
 
 /**
- * Asks for one thing after the other around a project's tasks, and mostly does not wait for it: tasks are created,
- * closed, archived, restored and deleted, and the project is closed and opened.
+ * Sends random requests for a project's tasks, mostly without waiting for the result: tasks are created, closed,
+ * archived, restored and deleted, and the project is closed and opened.
  */
 export async function liveAtRandom(project: Project, { seed, steps, work, tell }: Life): Promise<void> {
   const random = createRandom(seed)
@@ -46,7 +46,7 @@ export async function liveAtRandom(project: Project, { seed, steps, work, tell }
     if (action) ask(action.what, action.done)
     else if (!provider && dice < 0.5) ask('open the project', open(project))
     else if (!task || (dice < 0.3 && tasks.length < 5)) {
-      // Some share a branch.
+      // Some tasks share a branch.
       const id = `task-${seed}-${step}`
       const branch = pick([id, 'shared'], random)
       if (provider) ask(`create ${id} on ${branch}`, create(provider, storeTask(project.id, id, { branch })))
@@ -65,7 +65,7 @@ export async function liveAtRandom(project: Project, { seed, steps, work, tell }
   await Promise.all(running)
 }
 
-// As a program of its own, which ends at the given command as a power cut would end it.
+// Runs as a program of its own, which is killed at the given command, as by a power cut.
 if (import.meta.main) {
   const [root = '', seed, steps, commands, isWorking] = process.argv.slice(2)
   const exec = LocalExecutionContext.prototype.exec

@@ -17,8 +17,9 @@ import { create, storeTask } from './tasks.ts'
 type Action = (worktree: TestRepository, name: string, project: ProjectProvider) => unknown
 
 /**
- * What agents and people do in the worktrees of a project, and beside it. Each text that they leave there is noted, and
- * so is what the person agrees to lose with a task. No other text may ever be missing, whenever the program is killed.
+ * Simulates what agents and people do in and beside the worktrees of a project. Each text that they write there is
+ * recorded, and so is the work that the person agrees to lose with a task. No other text may ever be missing, whenever
+ * the program is killed.
  */
 export class RandomWork {
   readonly #notes: string
@@ -46,7 +47,7 @@ export class RandomWork {
     'begin a rebase': worktree => worktree.tryGit('rebase', '-q', '--exec', 'false', 'HEAD~1'),
     'go on with a rebase': worktree => worktree.tryGit('rebase', '--continue'),
     lock: worktree => this.#main.tryGit('worktree', 'lock', worktree.path),
-    // What was due while it was locked has been tried by then.
+    // Removals that failed because of the lock have been tried by then.
     unlock: async (worktree, _, project) => {
       await taskRemovals.carryOut(project)
       this.#main.tryGit('worktree', 'unlock', worktree.path)
@@ -80,7 +81,7 @@ export class RandomWork {
     },
   }
 
-  /** Leaves some work in one worktree, does one thing there, and says what. */
+  /** Writes some text in a worktree, does one random action there, and returns its description. */
   begin(project: ProjectProvider, random: () => number): { what: string; done: Promise<unknown> } | undefined {
     const worktree = pick(this.#worktrees(), random)
     const action = pick(Object.keys(this.#actions), random)
@@ -88,13 +89,13 @@ export class RandomWork {
     const name = `${action.replaceAll(' ', '-')}-${process.pid}-${this.#count++}`
     const actions = [...['write a file', 'commit'].filter(() => random() < 0.3), action]
     const act = async () => {
-      // Git may be at work in the same folder, and refuses a second one then.
+      // Another git may be running in the same folder, and then this one fails.
       for (const each of actions) await this.#actions[each]?.(worktree, name, project)
     }
     return { what: `${actions.join(', ')} in ${worktree.path} (${name})`, done: act() }
   }
 
-  /** Before a task is deleted: its folder and its branch are named to the person, unless others work there. */
+  /** Call this before a task is deleted. Records that its folder and branch may be lost, unless others work there. */
   agreeToLose(task: Task): void {
     const others = getTasks().filter(({ id }) => id !== task.id)
     const folder = getTaskFolder(task.id)
@@ -114,7 +115,9 @@ export class RandomWork {
     this.#giveUp(this.#main.log(`refs/heads/${taskBranch}`, ...elsewhere))
   }
 
-  /** What nobody agreed to lose, and is neither in a file nor in a commit that git still finds. */
+  /**
+   * Returns the texts that nobody agreed to lose, but that are neither in a file nor in a commit that git still finds.
+   */
   findLost(): string[] {
     const notes = existsSync(this.#notes) ? readFileSync(this.#notes, 'utf8').split('\n') : []
     const found = this.#main.log('--all', '--reflog') + this.#places.map(textsBelow).join('\n')
@@ -122,7 +125,7 @@ export class RandomWork {
     return left.filter(text => !notes.includes(`-${text}`) && !found.includes(text))
   }
 
-  /** Those in which somebody works: no other may have changed while the program looks at it. */
+  /** The worktrees in which somebody works. Others must not change while the program checks them. */
   #worktrees(): TestRepository[] {
     const folders = getTasks().flatMap(({ id, archivedAt }) => (archivedAt ? [] : (getTaskFolder(id) ?? [])))
     const projects = getProjects().map(({ path }) => path)
@@ -130,13 +133,13 @@ export class RandomWork {
     return list.flatMap(block => {
       const path = /^worktree (.*)$/m.exec(block)?.[1] ?? ''
       const isInUse = /^locked/m.test(block) || folders.includes(path) || projects.includes(path)
-      // Git is still making it.
+      // Git is still creating the worktree.
       const isThere = existsSync(join(path, '.git')) && !block.includes('locked initializing')
       return isInUse && isThere ? [new TestRepository(path)] : []
     })
   }
 
-  /** Noted afterwards: the program may be killed in between. */
+  /** Recorded only after the text was written, since the program may be killed in between. */
   #leave(put: (text: string) => void): void {
     const text = `work-${process.pid}-${this.#count++}!`
     put(text)
@@ -152,7 +155,7 @@ export function pick<T>(list: readonly T[], random: () => number): T | undefined
   return list[Math.floor(random() * list.length)]
 }
 
-/** Commits that only a worktree's own log still has. */
+/** The commits that are only in a worktree's own log. */
 function strandedWork(worktree: TestRepository): string {
   try {
     const commits = worktree.git('reflog', 'show', '--format=%H', 'HEAD', '--').split('\n')
@@ -166,7 +169,7 @@ function textsBelow(folder: string): string {
   return readdirSync(folder, { withFileTypes: true })
     .map(entry => {
       const path = join(folder, entry.name)
-      // What the program has taken away is only not deleted yet.
+      // Files that were taken out of the pool are only waiting to be deleted.
       if (entry.isDirectory())
         return entry.name === '.git' || entry.name.startsWith('.removed-') ? '' : textsBelow(path)
       return entry.isFile() ? readFileSync(path, 'utf8') : ''

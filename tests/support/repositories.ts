@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 
 type Files = Record<string, string | Buffer>
 
-/** A real repository, the same on every machine: the person's own git settings don't reach it. */
+/** A real repository that is the same on every machine, since the person's own git settings are ignored. */
 export class TestRepository {
   readonly path: string
 
@@ -23,10 +23,10 @@ export class TestRepository {
   #prepare(...command: string[]): this {
     mkdirSync(this.path, { recursive: true })
     this.git(...command, '--template=')
-    // Written into the repository, since the code under test runs git with the machine's settings.
+    // Written into the repository, since the tested code runs git with the machine's settings.
     const file = existsSync(join(this.path, '.git')) ? '.git/config' : 'config'
     const settings = readFileSync(join(this.path, file), 'utf8')
-      // So that a folder of repositories can be copied.
+      // A relative path, so that a folder of repositories can be copied.
       .replace(`url = ${dirname(this.path)}/`, 'url = ../')
       .concat('[user]\n\tname = Ada\n\temail = ada@example.com\n[commit]\n\tgpgSign = false\n')
     this.write({ [file]: settings })
@@ -58,7 +58,7 @@ export class TestRepository {
     try {
       this.git(...args)
     } catch {
-      // What it left behind is what the test is about.
+      // The state after the failure is what the test needs.
     }
   }
 
@@ -69,20 +69,20 @@ export class TestRepository {
     }
   }
 
-  /** Empty for a file that is missing. */
+  /** Returns an empty text for a missing file. */
   read(name: string): string {
     const file = join(this.path, name)
     return existsSync(file) ? readFileSync(file, 'utf8') : ''
   }
 
-  /** Makes git run a shell script at that point. */
+  /** Adds a shell script as a git hook. */
   hook(name: string, script: string): void {
     const file = join(this.git('rev-parse', '--git-dir'), 'hooks', name)
     this.write({ [file]: `#!/bin/sh\n${script}\n` })
     chmodSync(join(this.path, file), 0o755)
   }
 
-  /** Commits all there is. */
+  /** Commits all changes. */
   commit(message: string, files: Files = {}): void {
     this.write(files)
     this.git('add', '-A')
@@ -99,7 +99,7 @@ export class TestRepository {
   }
 }
 
-/** Names that quoting, patterns, options or separators could spoil. */
+/** Names that could be broken by quoting, patterns, options or separators. */
 export const ODD_NAMES = [
   'für später.md',
   '日本語/ファイル.txt',
@@ -128,8 +128,8 @@ function diverged(path: string): TestRepository {
 }
 
 /**
- * States in which people and agents leave their working copies, each made in a folder of its own, together with the
- * repositories that it needs. All but the first hold "kept.txt" with "one".
+ * States in which people and agents leave their working copies. Each is created in a folder of its own, together with
+ * the other repositories that it needs. All but the first contain "kept.txt" with the text "one".
  */
 const STATES = {
   'without commits': path => {
@@ -146,7 +146,7 @@ const STATES = {
   },
   'amid a merge': path => diverged(path).tryGit('merge', 'other'),
   'amid a rebase': path => diverged(path).tryGit('rebase', 'other'),
-  // With two commits that its "remote" lacks, and without one that a "colleague" has pushed there.
+  // Two commits ahead of its "remote", and one behind, which a "colleague" has pushed there.
   'apart from its remote': path => {
     const remote = TestRepository.create(join(path, '../remote'), '--bare')
     const colleague = TestRepository.clone(remote.path, join(path, '../colleague'))
@@ -201,11 +201,14 @@ const STATES = {
 export type RepositoryState = keyof typeof STATES
 export const REPOSITORY_STATES = Object.keys(STATES) as RepositoryState[]
 
-/** A repository in that state. It is made once for each folder of tests and then copied: git commands take their time. */
+/**
+ * Returns a repository in this state. It is created once for each folder of tests and then copied, since git commands
+ * are slow.
+ */
 export function openRepository(state: RepositoryState, folder: string): TestRepository {
   const original = join(folder, state.replaceAll(' ', '-'))
   if (!existsSync(original)) STATES[state](join(original, 'repository'))
-  // A worktree knows its place, and so can't be copied.
+  // A worktree contains its own path, so it can't be copied.
   if (state === 'in a second worktree') return new TestRepository(join(original, 'repository'))
   const copy = mkdtempSync(join(folder, 'copy-'))
   cpSync(original, copy, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })

@@ -1,4 +1,4 @@
-// Lets a test look into the window's stores, which show on no screen yet.
+// Gives tests access to the window's stores.
 import { appState } from '../../src/renderer/core/app-state/index.ts'
 import { taskReaper } from '../../src/renderer/stores/task-reaper/index.ts'
 

@@ -1,7 +1,7 @@
 import { afterEach, expect } from 'vitest'
 
-// A timer that outlives its test fires in another one, or where the page is gone already: in the program, it would
-// outlive its component or store. Each test therefore fails that leaves one behind.
+// Makes each test fail that leaves a timer running. Such a timer would fire in another test, or after the page is gone.
+// In the program, it would outlive its component or store.
 
 const OUR_CODE = /\/src\/(?:renderer|shell\/page)\/(?!.*\.test\.)/
 const waiting = new Map<unknown, string>()
@@ -12,9 +12,9 @@ const {
   clearInterval: stopInterval,
 } = globalThis
 
-/** The place in our own code that sets the timer itself, not by way of a library. */
+/** The line in our own code that set the timer, or undefined if a library did. */
 function placeInOurCode(): string | undefined {
-  // Behind the message stand this function, `note` and the wrapped function that was called.
+  // The first lines of the stack are the message, this function, `note` and the wrapped function.
   const caller = new Error().stack?.split('\n')[4] ?? ''
   return OUR_CODE.test(caller) && !caller.includes('node_modules') ? caller.trim() : undefined
 }
@@ -46,7 +46,7 @@ globalThis.clearInterval = timer => {
   stopInterval(timer)
 }
 
-// The page of the window tests lacks it. There is nothing that could come first.
+// The page of the window tests has no scheduler. A timer is enough here, since there are no other priorities.
 globalThis.scheduler = {
   postTask: run => new Promise(resolve => startTimer(() => resolve(run()))),
   yield: () => Promise.resolve(),

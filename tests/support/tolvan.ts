@@ -12,30 +12,30 @@ import { driveWindow, type DrivenWindow } from './drive-window.ts'
 import { waitFor } from './wait-for.ts'
 
 interface LaunchOptions {
-  /** The person's home folder; a new one by default, removed at the end. */
+  /** The person's home folder. By default a new one, which is removed at the end. */
   home?: string
-  /** Where the program keeps what it remembers; a new folder by default, removed at the end. */
+  /** The program's user-data folder. By default a new one, which is removed at the end. */
   userData?: string
-  /** Laid over a small environment of the test's own. */
+  /** Added to a small default environment. */
   env?: Record<string, string | undefined>
-  /** A file with views, dialogs or commands of the test's own, built into the window. */
+  /** A file with views, dialogs or commands for this test, which is built into the window. */
   windowPart?: string
-  /** Starts the program the first time. */
+  /** The link with which the program is first started. */
   link?: string
-  /** Leaves the window to itself for so long: whoever drives it holds its page up while that loads. */
+  /** Waits this long before connecting to the window, since the connection delays a page that is loading. */
   driveAfterMs?: number
 }
 
 interface EventOptions {
   topic?: string
-  /** Takes only such an event. */
+  /** Only accepts events for which this returns true. */
   where?: (data: any) => boolean
-  /** Takes only events from this moment on, in milliseconds since 1970 as `Date.now()` tells them. */
+  /** Only accepts events after this time, in milliseconds since 1970. */
   since?: number
   timeoutMs?: number
 }
 
-/** What the bridge keeps in the page of a program that is driven by a test. */
+/** The events that the bridge records in the page of a tested program. */
 interface SeenEvent {
   channel: string
   data: unknown
@@ -45,26 +45,26 @@ interface SeenEvent {
 declare const tolvanEvents: SeenEvent[]
 declare const tolvan: { invoke(channel: string, ...args: unknown[]): Promise<any> }
 
-/** The built program, running without a screen in folders of its own. */
+/** The built program, running headless with its own folders. */
 export interface Tolvan {
   readonly page: Page
   readonly home: string
   readonly userData: string
-  /** What the program has written so far. */
+  /** Everything that the program has printed so far. */
   readonly output: string
   readonly pid: number
   /** Sends a request through the page's bridge, as the window does. */
   invoke(channel: string, ...args: unknown[]): Promise<any>
   /**
-   * The data of such an event at the page. One that came before it was asked for can still be had; without
-   * `since`, each event is given only once.
+   * Returns the data of the next such event in the page, or of one that has already arrived. Without `since`, each
+   * event is returned only once.
    */
   nextEvent(name: string, options?: EventOptions): Promise<any>
-  /** Ends the program as a person would, and starts it again. */
+  /** Quits the program as a person would, and starts it again. */
   restart(): Promise<void>
-  /** Ends the program at once, as a power cut would. `restart` starts it again. */
+  /** Kills the program, as a power cut would. `restart` starts it again. */
   kill(): Promise<void>
-  /** Ends the program and removes the folders that were made for it. */
+  /** Ends the program and removes the folders that were created for it. */
   close(): Promise<void>
 }
 
@@ -99,7 +99,7 @@ export async function launchTolvan(options: LaunchOptions = {}): Promise<Tolvan>
       LANG: 'C.UTF-8',
       SHELL: process.env.SHELL ?? '/bin/sh',
       TMPDIR: process.env.TMPDIR,
-      // No keyring serves a test, so the secrets' key lies in a file.
+      // Tests have no keyring, so the key for secrets is in a file.
       TOLVAN_KEY_FILE: join(userData, 'test-key'),
       ...options.env,
     }

@@ -1,9 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** Much longer than anything takes: on a busy machine the window alone needs half a minute to open. */
+/** Much longer than anything should take. On a busy machine the window alone needs half a minute to open. */
 export const PATIENCE_MS = 90_000
 
-/** Tries until there is an answer; a failure counts as none. Says what it waited for when there is none in time. */
+/**
+ * Retries until `attempt` returns a value, and ignores its errors. After the time limit it throws an error that names
+ * `what`.
+ */
 export async function waitFor<T>(
   what: string,
   attempt: () => T | undefined | Promise<T | undefined>,
@@ -19,7 +22,8 @@ export async function waitFor<T>(
     } catch (error) {
       last = error
     }
-    // A look may hold this process up, by a command for instance. What it waits for then needs as much time to go on.
+    // An attempt may block this process, for example by a command. The thing it waits for then needs as much time to
+    // continue.
     await sleep(Math.max(20, performance.now() - began))
   }
   throw new Error(`Waited ${timeoutMs / 1000} s for ${what}`, { cause: last })

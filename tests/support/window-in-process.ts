@@ -6,10 +6,13 @@ import { rpcRouter } from '../../src/main/router.ts'
 type Listener = (data: unknown) => unknown
 type Handlers = Record<string, Record<string, (...args: unknown[]) => unknown> | undefined>
 
-/** What crosses between the processes is text on the way. */
+/** Data between the processes is sent as JSON. */
 const cross = (value: unknown): unknown => (value === undefined ? undefined : JSON.parse(JSON.stringify(value)))
 
-/** Has the window's stores run in this process, on the main process's own requests and events, for a whole test file. */
+/**
+ * Runs the window's stores in this process for a whole test file, connected to the main process's own requests and
+ * events.
+ */
 export function connectWindow(): void {
   const listeners = new Map<string, Set<Listener>>()
   shell.bridge.send = (event, data, topic) => {

@@ -12,7 +12,7 @@ import { waitFor } from './wait-for.ts'
 declare const appState: AppState
 declare const task: ProvisionedTask
 
-/** To be built into the window that is driven by the functions below. */
+/** The file to build into the window for the functions below. */
 export const STORES_PART = join(import.meta.dirname, 'stores-part.ts')
 
 export interface TaskPlace {
@@ -20,7 +20,7 @@ export interface TaskPlace {
   taskId: string
 }
 
-/** A project that the window itself adds, for a new repository. */
+/** Adds a project with a new repository through the window. Returns the project's id. */
 export async function addProject({ page }: Tolvan, path: string, name: string, settings: object = {}): Promise<string> {
   const repository = TestRepository.create(path)
   repository.commit('first', { '.tolvan.json': JSON.stringify(settings) })
@@ -34,7 +34,7 @@ export async function addProject({ page }: Tolvan, path: string, name: string, s
   return projectId
 }
 
-/** Done when the task is live. */
+/** Resolves when the task is live. */
 export async function createTask(
   { page }: Tolvan,
   projectId: string,
@@ -48,7 +48,7 @@ export async function createTask(
   return { projectId, taskId }
 }
 
-/** Shows a live task, which the window then knows as `task`. Gives the folder in which it works. */
+/** Shows a live task, which the window then has in the variable `task`. Returns the task's folder. */
 export async function showTask({ page }: Tolvan, place: TaskPlace): Promise<string> {
   await page.evaluate(to => appState.navigation.navigate('task', to), place)
   const find = ({ projectId, taskId }: TaskPlace) => {

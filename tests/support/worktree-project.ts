@@ -21,16 +21,16 @@ type Exec = LocalExecutionContext['exec']
 interface Options {
   id: string
   name: string
-  /** Where all projects have their worktrees. */
+  /** The folder for the worktrees of all projects. */
   worktreeDirectory: string
-  /** Lets a test stand between the service and git. */
+  /** Lets a test intercept the git commands of the service. */
   around?: (exec: Exec) => Exec
   findOccupant?: FindOccupant
-  /** How long another git may take for a worktree; short, as most tests have none. */
+  /** How long to wait for another git that creates a worktree. Short, since most tests have none. */
   unfinishedLimitMs?: number
 }
 
-/** The worktrees of a project on this machine, put together as the program does it. */
+/** Opens the worktrees of a project on this machine, as the program does. */
 export async function openProject(repository: TestRepository, options: Options) {
   const {
     id: projectId,
@@ -58,7 +58,7 @@ export async function openProject(repository: TestRepository, options: Options) 
   return { repository, worktrees }
 }
 
-/** The same for a project on an SSH host, whose worktrees lie in its own folder. */
+/** The same for a project on an SSH host, whose worktrees are in its own folder. */
 export async function openSshProject(repository: TestRepository, proxy: SshClientProxy, name: string) {
   const repoPath = repository.path
   const ctx = new SshExecutionContext(proxy, { root: repoPath })

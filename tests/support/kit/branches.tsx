@@ -18,7 +18,7 @@ const BRANCHES: BranchInfo[] = [
     type: 'local' as const,
     branch,
   })),
-  // As many as a repository of many years has.
+  // As many as an old repository has.
   ...Array.from({ length: 5000 }, (_, index) => ({ type: 'remote' as const, branch: `fix-${index}`, remote: origin })),
   { type: 'remote', branch: 'main', remote: origin },
 ]

@@ -1,4 +1,4 @@
-// Stands in for the main process: what the pieces on this page ask it.
+// Replaces the main process for the components on this page.
 import type { Bridge } from '#shared/bridge.ts'
 import type { DependencyState } from '#shared/dependencies.ts'
 

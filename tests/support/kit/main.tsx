@@ -19,7 +19,7 @@ import { Dialogs, Menus, Popups } from './overlays.tsx'
 import { ProjectMeta } from './project-meta.tsx'
 import { Questions } from './questions.tsx'
 
-/** The whole kit on one page, for people to look at and for tests to try. `#volight` or `#vodark` picks the theme. */
+/** All components of the kit on one page, for people and for tests. `#volight` or `#vodark` selects the theme. */
 function Kit() {
   return (
     <QueryClientProvider client={queryClient}>

@@ -89,7 +89,7 @@ export function Changes() {
   )
 }
 
-/** The little of a live task that its marks look at. */
+/** The part of a live task that its marks use. */
 const TASK = {
   provisionedTask: { workspace: { git: { totalLinesAdded: 212, totalLinesDeleted: 1040 } } },
 } as unknown as TaskStore

@@ -1,4 +1,4 @@
-// Pictures of the kit in both themes, for whoever changes the look: `node tests/support/kit/photograph.ts`.
+// Takes pictures of the kit in both themes, for changes of the look: `node tests/support/kit/photograph.ts`.
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 
@@ -22,7 +22,7 @@ for (const theme of ['volight', 'vodark']) {
     const press = (name: string, role: 'button' | 'combobox' = 'button') =>
       page.getByRole(role, { name, exact: true }).click()
     const close = async () => {
-      // Once for a sub-menu, once for the menu.
+      // The first key closes the sub-menu, the second one the menu.
       for (let layer = 0; layer < 2; layer++) {
         await page.keyboard.press('Escape')
         await page.waitForTimeout(150)

@@ -1,4 +1,4 @@
-// The window's code editor with the window's settings, and nothing else: what people build with it in an afternoon.
+// The window's code editor with the window's settings, and nothing else, to compare the window with.
 import '../../../src/renderer/styles.css'
 import type { Bridge } from '#shared/bridge.ts'
 
@@ -11,7 +11,7 @@ Object.assign(globalThis, { tolvan: bridge })
 
 const code = await codeEditors.lease()
 const diff = await diffEditors.lease()
-// As the window shows a diff at first.
+// The window shows diffs like this by default.
 diff.editor.updateOptions({ renderSideBySide: false })
 diff.editor.getOriginalEditor().updateOptions({ wordWrapOverride2: 'off' })
 const { editor } = code.monaco

@@ -14,7 +14,7 @@ async function openTerminal(sessionId: string): Promise<Terminal> {
   terminal.write((await window.tolvan.invoke('pty.subscribe', sessionId)) as string)
   window.tolvan.eventOn(
     `pty:data.${sessionId}`,
-    // The program waits when the terminal is behind.
+    // The program is paused when the terminal is behind.
     text => new Promise<void>(resolve => terminal.write(text as string, resolve)),
   )
   return terminal

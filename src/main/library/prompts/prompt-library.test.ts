@@ -18,7 +18,7 @@ const own = { id: 'tests', title: 'Tests', prompt: 'Write tests' }
 const store = (value: unknown) =>
   run(db.insertInto('kv').values({ key: 'prompt-library:prompts', value: JSON.stringify(value) }))
 
-test('everybody is given a review prompt once, with the text of their earlier setting', () => {
+test('everybody gets a review prompt once, with the text of their earlier setting', () => {
   expect(library.get()).toEqual([review])
   library.update([])
   expect(library.get()).toEqual([])
@@ -41,7 +41,7 @@ test('a prompt that cannot be read hides no other, and none is stored', () => {
   expect(library.get()).toEqual([own])
 })
 
-test('a list that was not stored does not pass for stored, nor does the first one', () => {
+test('a failure to store a list is reported, also for the first one', () => {
   sqlite().exec(`CREATE TRIGGER full BEFORE INSERT ON kv WHEN NEW.key LIKE '%seedVersion'
     BEGIN SELECT RAISE(ABORT, 'disk full'); END`)
   expect(() => library.get()).toThrow('disk full')

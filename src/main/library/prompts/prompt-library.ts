@@ -7,10 +7,10 @@ import { appSettingsService, validate } from '../../core/settings/index.ts'
 
 const library = new KV<{ prompts: PromptLibraryPrompt[]; seedVersion: number }>('prompt-library')
 
-/** Raised when prompts are added to those that everybody is given once. */
+/** Increase it when prompts are added to the default ones. */
 const SEED_VERSION = 1
 
-/** In the person's order. */
+/** Returns the prompts in the person's order. */
 export function getPrompts(): PromptLibraryPrompt[] {
   if ((library.get('seedVersion') ?? 0) >= SEED_VERSION) return readPrompts()
   return transaction(() => {
@@ -22,19 +22,19 @@ export function getPrompts(): PromptLibraryPrompt[] {
   })
 }
 
-/** Takes the whole list. */
+/** Replaces the whole list. */
 export function updatePrompts(prompts: PromptLibraryPrompt[]): void {
   library.setOrThrow('prompts', validate(promptLibraryPromptSchema.array(), prompts, 'The prompt library'))
 }
 
-/** One that cannot be read must not hide the others. */
+/** Skips invalid prompts, so that they do not hide the others. */
 function readPrompts(): PromptLibraryPrompt[] {
   const stored: unknown = library.get('prompts')
   return Array.isArray(stored) ? stored.flatMap(item => promptLibraryPromptSchema.safeParse(item).data ?? []) : []
 }
 
 function defaultPrompts(): PromptLibraryPrompt[] {
-  // It was a setting before there was a library.
+  // The review prompt was a setting before there was a library.
   const reviewPrompt: unknown = appSettingsService.get('reviewPrompt')
   const prompt = typeof reviewPrompt === 'string' && reviewPrompt ? reviewPrompt : DEFAULT_REVIEW_PROMPT
   return [{ id: 'review-prompt', title: 'Review prompt', prompt }]
