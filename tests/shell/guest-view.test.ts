@@ -98,15 +98,16 @@ test('an embedded page of this machine gets what it wishes for unasked, but not 
   expect(outcomes).toEqual([expect.stringContaining('found'), 'denied'])
 })
 
-test('the keys by which the browser closes its window do nothing in an embedded page', async () => {
+test('keys that are pressed in an embedded page neither close our window nor load it anew', async () => {
   const embedded = await show(`${site}/keys`)
   await embedded.getByText('cookie').waitFor()
   const left = await embedded.evaluate(() => {
     const press = (key: string, ctrlKey = true) =>
       dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, cancelable: true }))
-    return [press('w'), press('W'), press('s'), press('w', false)]
+    return [press('w'), press('W'), press('s'), press('w', false), press('r')]
   })
-  expect(left).toEqual([false, false, true, true])
+  expect(left).toEqual([false, false, true, true, false])
+  await open.page.waitForFunction(() => heard.filter(([name]) => name === 'navigated').length === 2)
 })
 
 test('a page cannot block the window with its events', async () => {

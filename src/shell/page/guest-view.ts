@@ -101,17 +101,26 @@ const MANY_MESSAGES = 5000
 const FLOOD_MS = 5000
 const FLOOD = 'It wrote so much to its console that the window stood still, so it was stopped.'
 
+/** Printed to the console in the same way, when the person presses the key that reloads a page. */
+const RELOAD_MARK = 'tolvan:reload'
+
 /**
  * Keys pressed in an embedded page do not reach our page, and the browser handles those that the embedded page ignores.
- * These would close our window, and the program with it, or open other windows. In any browser they are reserved, so no
- * page misses them.
+ * These would close our window, and the program with it, open other windows, or reload our page instead of that one.
  */
 const KEEP_KEYS_FROM_BROWSER: Omit<ContentScript, 'name'> = {
   urlPatterns: ['http://*/*', 'https://*/*'],
   js: {
-    code: `addEventListener('keydown', event => {
-      if (event.${isMac ? 'metaKey' : 'ctrlKey'} && /^[wnt]$/i.test(event.key)) event.preventDefault()
-    }, true)`,
+    code: `const isPressed = (event, keys) => event.${isMac ? 'metaKey' : 'ctrlKey'} && keys.includes(event.key.toLowerCase())
+    // In any browser these are reserved, so no page misses them.
+    addEventListener('keydown', event => {
+      if (isPressed(event, ['w', 'n', 't'])) event.preventDefault()
+    }, true)
+    addEventListener('keydown', event => {
+      if (event.defaultPrevented || !(event.key === 'F5' || isPressed(event, ['r']))) return
+      event.preventDefault()
+      console.debug(${JSON.stringify(RELOAD_MARK)})
+    })`,
   },
   allFrames: true,
   matchAboutBlank: true,
@@ -218,6 +227,7 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   })
   listen('consolemessage', ({ message }) => {
     if (message === TITLE_MARK) void readTitle()
+    if (message === RELOAD_MARK) frame.reload()
     if (++messages < MANY_MESSAGES) return
     isFlood ||= performance.now() - countedFrom < FLOOD_MS
     if (isFlood) frame.src = 'about:blank'
