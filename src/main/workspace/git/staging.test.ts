@@ -88,16 +88,17 @@ test('discarding one file does not delete new files in its place', async () => {
   repository.commit('first', { '.gitignore': 'data\n', ...Object.fromEntries(names.map(name => [name, 'a\n'])) })
   for (const name of names) rmSync(join(repository.path, name))
   rmSync(join(repository.path, 'folder'), { recursive: true })
-  repository.write({ 'file/data': 'new', folder: 'new' })
+  repository.write({ 'file/data': 'new', 'file/new': 'new', folder: 'new' })
   TestRepository.create(join(repository.path, 'repository')).commit('new')
   mkdirSync(join(repository.path, 'empty'))
 
   const refusal = /in the place of these, which stay as they are: file, folder\/inside\.txt, repository$/
   await expect(revertFiles(git, names)).rejects.toThrow(refusal)
-  expect([read('file/data'), read('folder'), read('free'), read('empty')]).toEqual(['new', 'new', 'a\n', 'a\n'])
+  for (const name of ['file/data', 'file/new', 'folder']) expect(read(name)).toBe('new')
+  expect([read('free'), read('empty')]).toEqual(['a\n', 'a\n'])
   expect(exists('repository/.git')).toBe(true)
   await revertFiles(git, ['folder', 'folder/inside.txt'])
-  expect(status()).toEqual([' D file', ' T repository'])
+  expect(status()).toEqual([' D file', ' T repository', '?? file/new'])
 })
 
 test('discarding a conflict restores the own side, and the merge stays in progress', async () => {

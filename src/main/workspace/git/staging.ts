@@ -24,7 +24,11 @@ export async function unstageAllFiles(git: GitRunner): Promise<void> {
 /** Restores files from the index, or from `HEAD` if they are not staged. Staged changes stay. */
 export async function revertFiles(git: GitRunner, paths: string[]): Promise<void> {
   const entries: StatusEntry[] = []
-  for (const batch of inBatches(paths)) entries.push(...(await readChanges(git, batch)))
+  // Git also tells of what is new in a folder that has taken the place of a file.
+  const isMeant = new Set(paths)
+  for (const batch of inBatches(paths)) {
+    entries.push(...(await readChanges(git, batch)).filter(({ path }) => isMeant.has(path)))
+  }
   await onPaths(git, ['clean', '-f', '-q'], pathsOf(entries, isUntracked))
   await restoreTracked(git, entries)
 }
