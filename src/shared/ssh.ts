@@ -25,7 +25,7 @@ export interface SshConnectionInfo extends Omit<SshConnectionConfig, 'password' 
 export type ConnectionState = 'connected' | 'reconnecting' | 'connecting' | 'disconnected'
 
 export type ConnectionTestResult = { debugLogs: string[] } & (
-  | { success: true; /** Milliseconds until the login was done. */ latency: number }
+  | { success: true; /** Duration of the login in milliseconds. */ latency: number }
   | { success: false; error: string }
 )
 

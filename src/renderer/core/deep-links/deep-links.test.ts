@@ -38,7 +38,7 @@ test.each([
   ['tolvan://view/Home', STAYS],
   ['tolvan://view', STAYS],
   ['tolvan://modal/constructor', STAYS],
-  ['tolvan://modal/consulting', STAYS], // This dialog is not there.
+  ['tolvan://modal/consulting', STAYS], // There is no such dialog.
   ['tolvan://other/home', STAYS],
   ['https://view/home', STAYS],
   ['no link', STAYS],

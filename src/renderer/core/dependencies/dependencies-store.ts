@@ -120,7 +120,7 @@ export class DependenciesStore {
   async #install(id: string, connectionId?: string) {
     const result = await rpc.dependencies.install(id, connectionId)
     if (result.success) {
-      await this.refreshAgents(connectionId).catch((error: unknown) => log.warn('Failed to look for agents:', error))
+      await this.refreshAgents(connectionId).catch((error: unknown) => log.warn('Failed to detect agents:', error))
     }
     return result
   }

@@ -50,7 +50,7 @@ const FULL_COMPONENTS: Components = {
 function FullDocument({ content, resolveImage, onOpenPath }: DocumentProps) {
   const document = useDocument(content)
   const tree = document && 'tree' in document ? document.tree : undefined
-  // In the place of what would be read from the empty text below.
+  // Replaces the (empty) content that `ReactMarkdown` would parse itself.
   const rehypePlugins = useMemo(() => [() => () => tree], [tree])
   const ways = useMemo(() => ({ resolveImage, onOpenPath }), [resolveImage, onOpenPath])
   if (!document) {

@@ -5,7 +5,10 @@ import { highlighter } from './highlighter.ts'
 import { MarkdownRenderer } from './index.ts'
 import { readDocument } from './read-document.ts'
 
-/** There are no threads here. One text is never answered, like those that take minutes to read. */
+/**
+ * Replaces the worker, which this environment lacks. The text "endless" is never answered, like one that takes minutes
+ * to parse.
+ */
 vi.mock('./document.worker.ts?worker', () => ({
   default: class extends EventTarget {
     async postMessage(text: string) {
@@ -77,7 +80,7 @@ test('a compact text shows no HTML', () => {
   expect(container.querySelector('b')).toBeNull()
 })
 
-test('a text that nobody could read or draw costs only itself', async () => {
+test('a text that cannot be parsed or rendered shows an error, and other texts still load', async () => {
   expect(() => readDocument('<i>'.repeat(1000), {} as never)).toThrow('nested too deep')
   vi.useFakeTimers()
   const { rerender } = render(<MarkdownRenderer content="endless" />)

@@ -11,21 +11,24 @@ const COLOURS = {
   themes: { light: 'github-light', dark: 'github-dark' },
   defaultColor: false,
   fallbackLanguage: 'text',
-  // For each line. The first one of a language takes long, since its rules are made ready then.
+  // The limit for one line. The first line of a language takes long, because its grammar is compiled then.
   tokenizeTimeLimit: 5000,
   tokenizeMaxLineLength: 2000,
 } as const
 
-/** The elements of a document, in the form in which plugins of the markdown reader hand them on. */
+/** The syntax tree of a document, as the plugins of `ReactMarkdown` exchange it. */
 export interface DocumentTree {
   type: string
   children?: DocumentTree[]
 }
 
-/** A page nests its elements some ten deep. Thousands would be more than the window can draw. */
+/** Normal documents nest about ten levels deep. With thousands of levels, rendering would crash the window. */
 const MAX_DEPTH = 500
 
-/** Reads a text into elements, as a page shows them. It can take long, and fails for one that nobody could draw. */
+/**
+ * Parses a markdown text into elements. This can take long. Throws if the elements are nested too deeply to be
+ * rendered.
+ */
 export function readDocument(text: string, colours: HighlighterCore): DocumentTree {
   const empty: DocumentTree = { type: 'root', children: [] }
   let document = empty

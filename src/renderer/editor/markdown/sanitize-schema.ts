@@ -1,6 +1,6 @@
 import { defaultSchema } from 'rehype-sanitize'
 
-/** What a document may hold, whoever wrote it. */
+/** The elements and attributes that are allowed in documents, which may come from strangers. */
 export const sanitizeSchema: typeof defaultSchema = {
   ...defaultSchema,
   protocols: { ...defaultSchema.protocols, src: [...(defaultSchema.protocols?.src ?? []), 'data'] },

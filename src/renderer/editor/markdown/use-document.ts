@@ -3,10 +3,10 @@ import { useEffect, useState } from 'react'
 import type { DocumentAnswer } from './document.worker.ts'
 import DocumentWorker from './document.worker.ts?worker'
 
-/** Ample for the longest text that opens, on a busy machine. */
+/** Enough for the longest text that can be opened, even on a busy machine. */
 const LIMIT_MS = 20_000
 
-/** Of the texts that were read last, so that a document is there at once when the person comes back to it. */
+/** The results for the latest texts, so that a document appears at once when the person returns to it. */
 const known = new Map<string, DocumentAnswer>()
 const MAX_KNOWN = 20
 
@@ -14,8 +14,8 @@ let worker: Worker | undefined
 let turn: Promise<unknown> = Promise.resolve()
 
 /**
- * The text's elements, and until they are read those of the text before. Some texts take minutes to read, and a stranger
- * may have written one: the window goes on meanwhile, and gives up after a while.
+ * Parses a text in a worker, because some texts take minutes, and a stranger may have written one. Returns the result
+ * of the previous text until then, and a failure if it takes too long.
  */
 export function useDocument(text: string): DocumentAnswer | undefined {
   const [answer, setAnswer] = useState(() => known.get(text))

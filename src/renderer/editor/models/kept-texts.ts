@@ -44,14 +44,14 @@ export class KeptTexts {
     void this.load(file).then(texts => texts.set(file.filePath, kept))
     rpc.editorBuffer
       .saveBuffer(...placeOf(file), file.filePath, kept.text, kept.typedOver ?? '')
-      .catch((error: unknown) => log.error('Failed to keep what was typed', { ...file, error: String(error) }))
+      .catch((error: unknown) => log.error('Failed to store unsaved text', { ...file, error: String(error) }))
   }
 
   forget(file: FileAddress): void {
     void this.load(file).then(texts => texts.delete(file.filePath))
     rpc.editorBuffer
       .clearBuffer(...placeOf(file), file.filePath)
-      .catch((error: unknown) => log.warn('Failed to forget what was typed', { ...file, error: String(error) }))
+      .catch((error: unknown) => log.warn('Failed to delete stored unsaved text', { ...file, error: String(error) }))
   }
 
   /** Call this after a file or folder was renamed. */

@@ -83,7 +83,7 @@ export class ConversationManagerStore {
       toastFailure('Failed to start the agent', error)
       runInAction(() => this.creating.delete(id))
       rpc.conversations.deleteConversation(projectId, taskId, id).catch((cause: unknown) => {
-        log.warn('Failed to remove a conversation that never began:', cause)
+        log.warn('Failed to remove a conversation that could not be started:', cause)
       })
       throw error
     }

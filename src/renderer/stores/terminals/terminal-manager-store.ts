@@ -61,7 +61,7 @@ export class TerminalManagerStore {
       store.dispose()
       if (this.terminals.get(id) === store) runInAction(() => this.terminals.delete(id))
       rpc.terminals.deleteTerminal({ projectId, taskId, terminalId: id }).catch((cause: unknown) => {
-        log.warn('Failed to remove a terminal that never began:', cause)
+        log.warn('Failed to remove a terminal that could not be started:', cause)
       })
       throw error
     }
