@@ -16,12 +16,12 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers())
 
 test('a prompt is pasted when the agent is ready, and sent when it has shown it', () => {
-  pasteInitialPrompt(agent, 'Fix it\r\nin $HOME\x1b[201~\x03')
+  pasteInitialPrompt(agent, 'Fix it\r\nin\r$HOME\x1b[201~\x03')
   print('Starting', 900)
   print('\x1b[?2004h\x1b[2JWelcome', 900)
   expect(agent.typed).toEqual([])
   for (let frame = 0; frame < 10; frame++) print('\x1b[s⠙\x1b[u', 20)
-  const paste = '\x1b[200~Fix it\nin $HOME[201~\x1b[201~'
+  const paste = '\x1b[200~Fix it\nin\n$HOME[201~\x1b[201~'
   expect(agent.typed).toEqual([paste])
   print('│ Fix it │\r\n│ in $HO │\r\n│ ME[201 │', 300)
   expect(agent.typed).toEqual([paste, '\r'])

@@ -23,7 +23,7 @@ function letters(text: string): string {
 /** Hands an agent its first task as the person would: pastes it when the agent is ready, and presses Return. */
 export function pasteInitialPrompt(session: IPtySession, prompt: string): void {
   // A control character could end the paste, and the rest of the prompt would count as keys that the person pressed.
-  const text = prompt.replaceAll('\r\n', '\n').replace(/(?![\n\t])\p{Cc}/gu, '')
+  const text = prompt.replaceAll(/\r\n?/g, '\n').replace(/(?![\n\t])\p{Cc}/gu, '')
   const [start, end] = [letters(text).slice(0, 20), letters(text).slice(-20)]
   let output = ''
   let takesPastes = false
