@@ -18,7 +18,7 @@ export class ModalStore {
     return this.activeModalId !== null
   }
 
-  /** The store for a dialog on top of this one, which waits and keeps its typed text. */
+  /** The store for a dialog on top of this one. Meanwhile the dialog here waits and keeps its typed text. */
   get above(): ModalStore {
     return (this.#above ??= new ModalStore())
   }

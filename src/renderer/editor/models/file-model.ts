@@ -147,7 +147,7 @@ export class FileModel {
     }
   }
 
-  /** Call this after the file was renamed. The undo history is kept. */
+  /** Call this after the file was renamed. Unsaved text is kept and can still be undone. */
   moveTo(filePath: string): void {
     const { text } = this
     this.#forgetStates()

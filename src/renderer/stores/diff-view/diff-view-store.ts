@@ -36,7 +36,7 @@ export class DiffViewStore {
    * The position of the chosen file in its list. If the file leaves the list, the one that takes its place is shown.
    */
   #overrideIndex = -1
-  /** True while the restored tab still belongs to the first pull request that loads. */
+  /** True if `prTab` was restored and must not be reset when the first pull request loads. */
   #isPrTabRestored = false
   readonly #stops: (() => void)[]
 

@@ -6,7 +6,7 @@ export interface ReapCandidate {
 
 export interface ReapPolicy {
   now: number
-  /** 0 disables both limits. */
+  /** 0 disables this limit. The same holds for `maxProvisionedTasks`. */
   idleTaskTimeoutMinutes: number
   maxProvisionedTasks: number
   /** Whether there is a current task, which counts towards the maximum but is never torn down. */
