@@ -71,7 +71,7 @@ test('an accessibility check of the page and of each popup finds nothing in eith
   await page.close()
 })
 
-test('whatever took the focus gives it back when it closes', async () => {
+test('every popup returns the focus when it closes', async () => {
   const page = await openPage()
   for (const opener of [
     button(page, 'Sort and filter'),

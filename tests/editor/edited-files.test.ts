@@ -209,7 +209,7 @@ test('a closed file is unloaded after a while, unless it has unsaved text', asyn
   expect([third.text, kept()]).toEqual([undefined, []])
 })
 
-test('unsaved text goes along with a renamed folder', async () => {
+test('unsaved text is kept when its folder is renamed', async () => {
   mkdirSync(join(folder, 'old'))
   write('old/f', 'one')
   const file = await open('old/f')
@@ -230,7 +230,7 @@ test('unsaved text goes along with a renamed folder', async () => {
   expect((await open('old/f')).text).toBe('two')
 })
 
-test('text that the person gives up is gone, open or not, and the file is as it was', async () => {
+test('discarded text is gone, whether the file is open or not, and the file is unchanged', async () => {
   for (const name of ['open', 'closed', 'gone']) {
     write(name, 'one')
     const file = await open(name)

@@ -83,7 +83,7 @@ test('files are made, renamed, copied, moved and deleted, and none is ever repla
   await soon(() => page.evaluate(() => task.taskView.tabManager.openFilePaths)).toEqual([])
 })
 
-test('the tree is walked by keys, and a search finds what is folded away', async () => {
+test('the tree can be used by keyboard, and a search finds entries in closed folders', async () => {
   await row('docs').focus()
   await press('ArrowRight')
   await soon(names).toContain('guide.md')
@@ -116,7 +116,7 @@ test('files go to another project, and replace nothing there', async () => {
   await press('Escape')
 })
 
-test('text that was never saved is found also when its file is gone, until it is discarded', async () => {
+test('unsaved text can be found even when its file is deleted, until it is discarded', async () => {
   write('gone.txt', 'one')
   await row('gone.txt').click()
   await page.getByRole('textbox', { name: 'gone.txt' }).focus()

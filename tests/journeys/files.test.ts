@@ -58,7 +58,7 @@ const lines = (editor = '.monaco-editor') =>
 const CHANGED_SIDE = '.editor.modified'
 const card = (name: string) => page.getByRole('region', { name })
 
-test('a file is written as it was typed, and never over what an agent wrote meanwhile', async () => {
+test('a file is saved as it was typed, and never over an agent’s later changes', async () => {
   write('f', 'one')
   await openFile('f')
   await soon(lines).toEqual(['one'])

@@ -51,7 +51,7 @@ test('after a crash no process is left, and the next start works', async () => {
   expect(await tolvan.invoke('app.consumePendingDeepLink')).toBeNull()
 })
 
-test('a program that is ended while its browser starts leaves nothing behind, and says nothing', async () => {
+test('a program that is ended while its browser starts leaves nothing behind, and prints nothing', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'tolvan-early-end-'))
   const flags = [`--user-data=${userData}`, '--headless', '--drivable']
   const program = runBuild(await ensureBuilt(), flags, {

@@ -139,7 +139,7 @@ test('menu items work by click and by key, but keys of a field stay with the fie
   await vi.waitFor(() => expect(undo).toHaveBeenCalledTimes(1))
 })
 
-test('keys that would open other windows of the browser do nothing, and those of fields stay', async () => {
+test('keys that would open other browser windows do nothing, and those of fields still work', async () => {
   const left = await open.page.evaluate(() => {
     const isLeftToBrowser = (key: string) =>
       document.body.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }))

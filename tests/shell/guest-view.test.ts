@@ -82,7 +82,7 @@ test('an embedded page has its own history and storage, reports what it does, an
   expect(events).toContainEqual(['titled', 'changed'])
 })
 
-test('an embedded page of this machine gets what it wishes for unasked, but not everything', async () => {
+test('an embedded page of this machine gets some permissions without a question, but not all', async () => {
   const embedded = await show(`${site}/wishes`)
   const outcomes = await embedded.evaluate(() => {
     const locate = new Promise<number | string>(resolve =>

@@ -27,7 +27,7 @@ export function writeListeningAgent(path: string): void {
   writeFileSync(path, `#!/bin/sh\nexec '${process.execPath}' '${path}.cjs' "$@"\n`, { mode: 0o755 })
 }
 
-/** Returns a function that returns what the agents in that folder have received since its last call. */
+/** The returned function reads what the agents in that folder have received since the last call. */
 export function listenIn(folder: string): () => string {
   let known = 0
   return () => {

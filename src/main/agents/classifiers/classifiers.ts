@@ -218,7 +218,7 @@ export const createRovoClassifier = classifierOf(
   ERROR,
 )
 
-/** For agents that mostly report by themselves, and for those that nobody has looked at yet. */
+/** For agents that mostly report by hooks, and for those without a classifier of their own. */
 export const createGenericClassifier = classifierOf(
   permission(/\[y\/n\]|Continue\?/i),
   // Claude Code and Codex.

@@ -87,7 +87,7 @@ test('a question during the cooldown is reported when the cooldown ends', async 
 test.each([
   ['itself', ['\x1b[H\x1b[8B●\x1b[30;1H', '\x1b[H\x1b[8B \x1b[30;1H', '\x1b[?2026h\x1b[?2026l']],
   ['tmux', ['\x1b[5d\x1b[34m●\x1b[10;1H\x1b(B\x1b[m', '\x1b[5d\x1b[34m \x1b[10;1H\x1b(B\x1b[m', '\x1b7\x1b8']],
-])('what blinks, and what cannot be seen, is no output when %s draws it', async (_, blink) => {
+])('blinking and invisible output does not count when %s draws it', async (_, blink) => {
   const agent = start('claude')
   agent.print('\x1b[2J\x1b[1;1HDo\x1b[1Cyou\x1b[1Cwant to allow this?')
   for (let i = 0; i < 3000; i++) await agent.say(blink[i % 3]!, 10)

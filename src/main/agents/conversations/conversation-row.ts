@@ -2,7 +2,7 @@ import type { Conversation } from '#shared/conversations.ts'
 
 import type { Row } from '../../core/db/index.ts'
 
-/** What a conversation is started with, as its row holds it. */
+/** The options of a conversation that are stored as JSON in its row. */
 type ConversationConfig = Pick<Conversation, 'autoApprove' | 'cwd'>
 
 export function mapConversationRowToConversation(row: Row<'conversations'>, resume = false): Conversation {

@@ -121,7 +121,7 @@ test.each<[string, () => string[] | Promise<string[]>, string, object[]]>([
       { type: 'error', body: { title: 'OpenCode error' } },
     ],
   ],
-])('%s reports, and does no harm where nobody listens', async (_, command, input, expected) => {
+])('%s reports, and does no harm when the server is not running', async (_, command, input, expected) => {
   const quiet = { status: 0, errors: '' }
   expect(await run(await command(), { input })).toEqual(quiet)
   expect(heard).toEqual(expected)

@@ -73,7 +73,7 @@ test.each([
   ['shell', { notification_type: null, notificationType: 'auth_success' }, { notificationType: 'auth_success' }],
   ['claude', undefined, {}],
   ['claude', ['a list'], {}],
-])('of what %s posts, %o counts as %o', async (agent, body, payload) => {
+])('%s posting %o is read as %o', async (agent, body, payload) => {
   expect(await post(`${agent}-conv-c`, 'notification', body)).toBe(200)
   expect(JSON.parse(JSON.stringify(lastEvent().event.payload))).toEqual(payload)
 })

@@ -77,7 +77,7 @@ test('a thousand hooks at once are all answered', async () => {
   expect(handler).toHaveBeenCalledTimes(1000)
 })
 
-test('it can be started again, with another token, and answers what it began before it stopped', async () => {
+test('it can be restarted with another token, and still answers requests from before it stopped', async () => {
   const [port, token] = [server.getPort(), server.getToken()]
   await server.start(handler)
   expect(server.getPort()).toBe(port)

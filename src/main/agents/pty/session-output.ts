@@ -7,7 +7,7 @@ import type { IPtySession } from './types.ts'
 
 /** The window's event bus, which tells when the window is behind. */
 export interface WindowEvents extends Pick<EventEmitter, 'emit' | 'on'> {
-  /** How much of a topic still waits on this side because the window has not taken what came before it. */
+  /** How much of a topic still waits here because the window has not received the messages before it. */
   backlog(topic: string): number
   /** Calls back once when nothing of the topic waits any more, also when there is no window left. */
   whenDrained(topic: string, callback: () => void): void
@@ -73,20 +73,20 @@ export class SessionOutput {
     session.onData(chunk => this.#take(chunk))
   }
 
-  /** The latest output that the window has been sent. All later output will still come to it. */
+  /** The latest output that was sent to the window. All later output will follow as events. */
   snapshot(): string {
     this.#deliver()
     return this.#gap ? '' : this.#replay.text(this.#held + this.#pending.length)
   }
 
-  /** Whether a pane shows it. If not, its output is gathered for longer, since each message costs the window something. */
+  /** Whether a pane shows the session. Hidden output is sent less often, since each message costs the window time. */
   setShown(isShown: boolean): void {
     if (isShown === this.#isShown) return
     this.#isShown = isShown
     if (isShown) this.#flushNow()
   }
 
-  /** The program has ended: sends what is left, then the notice of it. */
+  /** Called when the program has ended. Sends the remaining output, then the exit event. */
   end(info: PtyExitInfo): void {
     // The connection was lost, so the program could not reset its terminal.
     if (info.exitCode === undefined && info.signal === undefined) this.#take(this.#replay.ending())

@@ -26,7 +26,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-test('output goes out at once after a quiet frame, and then once a frame', () => {
+test('output is sent at once after a quiet frame, and then once a frame', () => {
   const program = run()
   program.print('a')
   expect(data()).toEqual(['a'])
@@ -42,7 +42,7 @@ test('output goes out at once after a quiet frame, and then once a frame', () =>
   expect(data()).toEqual(['a', 'bc', 'd'])
 })
 
-test('a view that comes late gets the latest output, and nothing of it again', () => {
+test('a view that opens late gets the latest output, and nothing twice', () => {
   expect(replay()).toBe('')
   const program = run()
   program.print('first ')
@@ -58,7 +58,7 @@ test('a view that comes late gets the latest output, and nothing of it again', (
   expect([lines.length > CAP / 6 - 2, Number(lines[0]), lines.at(-2)]).toEqual([true, 20_001 - lines.length, '19999'])
 })
 
-test('a view that comes late is told how the program has set up its terminal, and nothing is cut', () => {
+test('a view that opens late gets the terminal modes of the program, and no cut sequence', () => {
   const program = run()
   program.print('\x1b[?1049h\x1b[?2004;1000;1002h\x1b[?2026h\x1b=\x1b[?25l\x1b[?1000l')
   for (let frame = 0; frame < 3000; frame++) program.print(`\x1b[1;1H\x1b[38;5;${frame}mß${frame}😀`)
@@ -74,7 +74,7 @@ test('a view that comes late is told how the program has set up its terminal, an
   expect(replay()).not.toMatch(/^\x1b\[\?/)
 })
 
-test('what no pane shows comes once a second, unless the program waits for an answer or prints very much', () => {
+test('hidden output is sent once a second, unless the program waits for an answer or prints very much', () => {
   registry.setShown(ID, false)
   const program = run()
   const other = new TestProgram('p:t:other')
@@ -122,7 +122,7 @@ test('only the first view of a run has to answer the program’s questions', () 
   expect(isFirstLook()).toBe(true)
 })
 
-test('the rest of the output comes before the exit, and stays only where that is wished', () => {
+test('the remaining output is sent before the exit, and kept only if requested', () => {
   const program = run()
   program.print('a')
   program.print('b')

@@ -39,7 +39,7 @@ export interface SessionStart {
   size?: TerminalSize
 }
 
-/** All sessions that the window can see. Whoever started a session decides on what follows its end. */
+/** All sessions that the window can show. The service that started a session decides what happens after its end. */
 export class PtySessionRegistry {
   readonly #events: WindowEvents
   readonly #entries = new Map<string, Entry>()

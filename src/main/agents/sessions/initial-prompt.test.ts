@@ -54,7 +54,7 @@ test('an agent that prints much, or without a pause, costs little', () => {
   expect(agent.typed).toEqual(['\x1b[200~one\x1b[201~'])
 })
 
-test('what an agent drops is pasted again, but not for ever', () => {
+test('a prompt that an agent drops is pasted again, but not for ever', () => {
   pasteInitialPrompt(agent, 'one\ntwo')
   for (let times = 0; times < 9; times++) print('loading')
   expect(agent.typed).toEqual(['one two', 'one two', 'one two'])

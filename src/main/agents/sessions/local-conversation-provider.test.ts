@@ -105,7 +105,7 @@ describe('agents on this machine', () => {
     await other.destroyAll()
   })
 
-  test('come back a few times when they end, and never once they are stopped', async () => {
+  test('are restarted a few times when they end, but not after they were stopped', async () => {
     agentDoes('exit 3')
     await provider.startSession(testConversation('c'), undefined, false, 'P')
     await eventually(() => expect(exits()).toHaveLength(3))
@@ -115,13 +115,13 @@ describe('agents on this machine', () => {
     await provider.startSession(testConversation('gone'))
     await eventually(() => expect(exits()).toHaveLength(4))
     await provider.stopSession('gone')
-    // By the time this one has come back, the other would have, too.
+    // When this one has been restarted, the other one would have been restarted too.
     await provider.startSession(testConversation('other'))
     await eventually(() => expect(runs().filter(run => run.includes('other')).length).toBeGreaterThan(1))
     expect(runs().filter(run => run.includes('gone'))).toHaveLength(1)
   })
 
-  test('come back in the size that the window has by then', async () => {
+  test('are restarted in the size that the window has by then', async () => {
     agentDoes('stty size; read go; exit 3')
     await provider.startSession(testConversation('c'))
     await eventually(() => expect(output('c')).toContain('24 80'))
@@ -171,7 +171,7 @@ describe('agents on this machine', () => {
   ])('get a prompt however long it is: %o', async ({ length, tmux }) => {
     const prompt = `a\0b${`'"`.repeat(length / 2)} end`
     const file = join(folder, 'prompt')
-    // It shows when it is ready, and what it was given; long prompts are typed in.
+    // The agent shows when it is ready, and writes the prompt into a file. Long prompts are typed.
     const take = `stty raw -echo; printf '\\033[?2004hready' >/dev/tty; head -c ${length + 18}`
     agentDoes(`for last; do :; done; case $last in *end) printf %s "$last";; *) ${take};; esac >'${file}'; exec cat`)
     provider = makeProvider({ tmux })

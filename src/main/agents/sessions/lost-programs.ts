@@ -29,7 +29,7 @@ export function endProgramsNamed(name: string): string {
   return `/bin/sh -c ${quoteShellArg(script.join(' '))} 2>/dev/null`
 }
 
-/** Ends what a task's lost connections have left on its host. Fails when that can't be reached. */
+/** Ends the programs that a task's lost connections have left on its host. Fails when the host can't be reached. */
 export async function endLostPrograms(ctx: IExecutionContext, projectId: string, scopeId: string): Promise<void> {
   if (ctx.supportsLocalSpawn) return
   const name = NAME_START + encodeURIComponent(makePtySessionId(projectId, scopeId, ''))

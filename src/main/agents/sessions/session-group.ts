@@ -29,9 +29,9 @@ interface Options<Run> {
   tmux?: IExecutionContext
   /** Keeps the last output of a run for views that come later. */
   preserveBufferOnExit?: (run: Run) => boolean
-  /** Starts the program. Returns undefined when there is none to be had, or when the signal says that nobody wants it any more. */
+  /** Starts the program. Returns undefined when it cannot be started now, or when the signal was aborted. */
   open: (sessionId: string, run: Run, signal: AbortSignal) => Promise<IPtySession | undefined>
-  /** Called at each end, before the window is told. */
+  /** Called each time a program ends, before the window is told. */
   onEnd?: (ended: EndedRun<Run>) => void
   /** Returns the next run after a program ended by itself, or undefined if it is not started again. */
   nextRun: (ended: EndedRun<Run>) => Run | undefined

@@ -5,7 +5,7 @@ import { describe, expect, test } from 'vitest'
 import { argvToPosixShellLine, quoteForCmdExe } from './shell-quoting.ts'
 import { resolveLocalPtySpawn, type LocalPtySpawnIntent, type SpawnCommand } from './spawn.ts'
 
-test('arguments reach the program as they were, whatever the shell makes of them', () => {
+test('arguments reach the program unchanged, whatever they mean to a shell', () => {
   const args = [
     '',
     `$HOME "q" 'x'`,

@@ -152,7 +152,7 @@ test('agents that the host kept after a lost connection end before they are resu
   between.close()
 })
 
-test('a start that cannot succeed says so', async () => {
+test('a failed start gives its reason', async () => {
   agentDoes('exec cat')
   const full = await startSshd({ config: ['MaxSessions 0'] })
   const lost = proxy

@@ -41,7 +41,7 @@ function attach(name: string, commandLine: string, env: Record<string, string>, 
   return { client, seen, ended, says: (text: string) => eventually(() => expect(seen.output).toContain(text)) }
 }
 
-test('a session name can be told from all others', () => {
+test('a session name has a prefix and is encoded', () => {
   expect(makeTmuxSessionName('p:t:c')).toBe('tolvan-cDp0OmM')
 })
 
@@ -85,7 +85,7 @@ test('a session that is ended while it starts leaves no file with its variables'
   expect(readdirSync(folder).filter(name => name.startsWith('tolvan.'))).toEqual([])
 })
 
-test('what a program writes at its end is there when its session has ended', async () => {
+test('a file that a program writes at its end is there when its session has ended', async () => {
   const script = `trap 'sleep 0.3; echo >written; exit' HUP; echo ready; while :; do sleep 0.1; done`
   await attach('tolvan-c', script, {}).says('ready')
   // A second pane of the person's, whose program ends at once.

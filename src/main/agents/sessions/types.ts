@@ -16,7 +16,7 @@ export interface IConversationProvider {
   stopSession(conversationId: string): Promise<void>
   /** Ends all agents, also those that tmux keeps. */
   destroyAll(): Promise<void>
-  /** Ends the terminals; agents inside tmux go on and are joined by the next start. */
+  /** Ends the terminals. Agents inside tmux keep running, and the next start joins them. */
   detachAll(): Promise<void>
 }
 

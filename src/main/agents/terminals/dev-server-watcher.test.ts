@@ -39,7 +39,7 @@ test.each([
   expect(news()).toEqual(addresses.map(url))
 })
 
-test('an address at the very end of the output is taken after a while, and gone with the program', async () => {
+test('an address at the very end of the output is found after a while, and closed with the program', async () => {
   const { pty, news } = watched()
   pty.print('http://localhost:3000')
   expect(news()).toEqual([])
@@ -48,7 +48,7 @@ test('an address at the very end of the output is taken after a while, and gone 
   expect(news()).toEqual([url('http://localhost:3000'), EXIT])
 })
 
-test('a server that stops while its terminal stays is missed, and found when it starts again', async () => {
+test('a server that stops in an open terminal is noticed, and found when it starts again', async () => {
   const server = createServer(socket => socket.destroy())
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   const address = `http://localhost:${(server.address() as AddressInfo).port}/`

@@ -55,13 +55,13 @@ test('a shell in the task’s folder is restarted twice, and then no more', asyn
   expect(registry.get('p:t:a')).toBeUndefined()
 })
 
-test('a terminal that is closed stays away, and one without a folder says so', async () => {
+test('a closed terminal is not restarted, and one without a folder fails with the reason', async () => {
   await provider.spawnTerminal(terminal('a'))
   type('a', 'exit\n')
   await eventually(() => expect(exits('a')).toHaveLength(1))
   await provider.killTerminal('a')
   await provider.spawnTerminal(terminal('b'), undefined, { command: 'printf', args: ['<%s>', `it's "$HOME"`] })
-  // By the time this one has come back, the other would have, too.
+  // When this one has been restarted, the other one would have been restarted too.
   await eventually(() => expect(output('b')).toContain(`<it's "$HOME">`.repeat(2)))
   expect(exits('a')).toHaveLength(1)
   expect(registry.get('p:t:a')).toBeUndefined()
@@ -70,7 +70,7 @@ test('a terminal that is closed stays away, and one without a folder says so', a
   await expect(lost.spawnTerminal(terminal('c'))).rejects.toThrow('gone does not exist')
 })
 
-test('a script’s terminal ends once, and its output stays until the workspace goes', async () => {
+test('a script’s terminal ends once, and its output is kept until the workspace ends', async () => {
   await provider.spawnLifecycleScript({ terminal: terminal('s'), command: 'echo "$TASK"; exit 3' })
   await eventually(() => expect(exits('s')).toEqual([{ exitCode: 3 }]))
   expect(registry.get('p:t:s')).toBeUndefined()

@@ -80,7 +80,7 @@ test.each([{ tmux: false }, { tmux: true }])('a person’s terminal comes back w
   expect(registry.get('p:t:script')).toBeUndefined()
 })
 
-test('terminals of a closed task stay away', async () => {
+test('terminals of a closed task are not restarted', async () => {
   await provider.spawnTerminal(terminal('a'))
   await provider.spawnTerminal(terminal('b'))
   await provider.killTerminal('b')
@@ -89,7 +89,7 @@ test('terminals of a closed task stay away', async () => {
   expect(sshConnectionManager.listenerCount('connection-event')).toBe(0)
 })
 
-test('a terminal without a connection says so, and comes with it', async () => {
+test('a terminal without a connection fails, and starts when the connection is back', async () => {
   proxy.client.end()
   await eventually(() => expect(proxy.isConnected).toBe(false))
   await expect(provider.spawnTerminal(terminal('a'))).rejects.toThrow('SSH connection is not available')

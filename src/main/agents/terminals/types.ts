@@ -40,7 +40,7 @@ export interface ITerminalProvider {
   killTerminal(terminalId: string): Promise<void>
   /** Ends all terminals, also those that tmux keeps. */
   destroyAll(): Promise<void>
-  /** Ends the terminals; what runs inside tmux goes on and is joined by the next start. */
+  /** Ends the terminals. Programs inside tmux keep running, and the next start joins them. */
   detachAll(): Promise<void>
 }
 

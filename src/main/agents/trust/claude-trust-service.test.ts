@@ -133,7 +133,7 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     expect(Object.keys(JSON.parse(read()).projects)).toEqual([join(home, 'real')])
   })
 
-  test('nothing happens for other agents, or if the person wants to be asked or has to be', async () => {
+  test('nothing is trusted for other agents, or if the person wants to be asked or has to be', async () => {
     await trust('/a', 'codex')
     await trust('/a', 'claude', async () => true)
     settings.autoTrustWorktrees = false
@@ -142,7 +142,7 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
   })
 })
 
-test('what an agent writes meanwhile is not lost', async () => {
+test('changes that an agent writes meanwhile are not lost', async () => {
   home = mkdtempSync(join(tmpdir(), 'tolvan-trust-'))
   config = join(home, '.claude.json')
   vi.stubEnv('HOME', home)

@@ -21,7 +21,7 @@ interface Session {
   bringsSettings?: () => Promise<boolean>
 }
 
-/** Spares the person Claude Code's questions about each new worktree, unless they want to be asked. */
+/** Marks new worktrees as trusted in Claude Code's configuration, unless the person wants to be asked. */
 export class ClaudeTrustService {
   readonly #getTaskSettings: () => AppSettings['tasks']
 

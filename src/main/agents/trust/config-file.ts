@@ -4,7 +4,7 @@ import type { IExecutionContext } from '../../host/exec/index.ts'
 import { FileSystemError, orMissing, type IFileSystem } from '../../host/fs/index.ts'
 import { replaceFile } from '../config-files/index.ts'
 
-/** A configuration file, wherever it lies. */
+/** A configuration file on this machine or on a host. */
 export interface ConfigFile {
   /** Returns undefined when there is no such file. */
   read(): Promise<string | undefined>

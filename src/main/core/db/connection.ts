@@ -72,7 +72,7 @@ export function first<T>(query: Query<T>): T | undefined {
   return statement.get(...values) as T | undefined
 }
 
-/** Runs an insert, update or delete and says how many rows it changed. */
+/** Runs an insert, update or delete and returns how many rows it changed. */
 export function run(query: Query<unknown>): number {
   const { statement, values } = prepare(query)
   return Number(statement.run(...values).changes)

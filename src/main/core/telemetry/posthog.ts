@@ -16,7 +16,7 @@ export function normalizeHost(host: string): string {
   return address === '' || /^https?:\/\//i.test(address) ? address : `https://${address}`
 }
 
-/** Sends one event. Nobody waits for analytics, so a failure ends here. */
+/** Sends one event, and ignores failures. */
 export async function sendEvent(project: PostHogProject, event: string, properties: EventProperties): Promise<void> {
   try {
     await post(project, '/capture/', { event, properties }, CAPTURE_TIMEOUT_MS)

@@ -14,7 +14,7 @@ export const viewStateService = {
   del: (key: string): void => snapshots.del(key),
   reset: (): void => snapshots.clear(),
 
-  /** Forgets the views of tasks and projects that are gone. */
+  /** Deletes the views of tasks and projects that no longer exist. */
   pruneOrphans(): void {
     for (const [kind, table] of [
       ['task', 'tasks'],

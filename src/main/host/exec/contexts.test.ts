@@ -97,7 +97,7 @@ describe.each([
     await context.execStreaming('false', [], () => {})
   })
 
-  test('cancelling ends the call, whoever does it', async () => {
+  test('cancelling ends the call, by the caller or by the context', async () => {
     const reason = new Error('closed by the person')
     await expect(context.exec('sleep', ['100'], { signal: AbortSignal.abort(reason) })).rejects.toBe(reason)
 

@@ -2,7 +2,7 @@ import { ExecError, type IExecutionContext } from './types.ts'
 
 const WHICH_TIMEOUT_MS = 5000
 
-/** Where a program is found on the search path of a machine; undefined when it is not. Fails when the machine cannot be asked. */
+/** The path of a program on a machine, or undefined if it is not installed. Fails when the machine can't be reached. */
 export async function resolveCommandPath(command: string, ctx: IExecutionContext): Promise<string | undefined> {
   const finder = ctx.supportsLocalSpawn && process.platform === 'win32' ? 'where' : 'which'
   try {

@@ -39,7 +39,7 @@ export class ExecError extends Error {
   readonly stderr: string
   /** The exit status, or the system's error name when the program could not be started. Local commands only. */
   readonly code?: number | string
-  /** The context ended the command itself: it ran too long or said too much. */
+  /** Whether the context ended the command, because it ran too long or printed too much. */
   readonly killed: boolean
 
   constructor(

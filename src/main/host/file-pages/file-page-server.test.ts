@@ -43,7 +43,7 @@ function ask(address: string, options: { host?: string; path?: string; range?: s
   })
 }
 
-test('who knows the name of a working copy sees its files, and nothing else', async () => {
+test('the name of a working copy gives access to its files, and to nothing else', async () => {
   const address = await server.getAddress(folder, 'für 50%.txt')
   expect(await ask(address)).toEqual([200, 'found'])
   expect(await ask(address, { range: 'bytes=1-2' })).toEqual([206, 'ou'])

@@ -227,7 +227,7 @@ describe.each([
     expect(await readFile(join(root, 'to/link'), 'utf8')).toBe('new')
   })
 
-  test('a link is removed, not what it leads to', async () => {
+  test('a link is removed, but not its target', async () => {
     await put({ 'folder/file': '' })
     for (const [name, target] of Object.entries({ 'to-folder': 'folder', dangling: 'nowhere' })) {
       await symlink(target, join(root, name))
@@ -236,7 +236,7 @@ describe.each([
     expect(await readdir(root, { recursive: true })).toEqual(['folder', 'folder/file'])
   })
 
-  test('a listing tells kind, size and time, and hidden names only when asked', async () => {
+  test('a listing has types, sizes and times, and hidden names only on request', async () => {
     await put({ 'src/a.ts': 'abc', 'src/.env': '', 'src/in/b.ts': '' })
     await symlink('in', join(root, 'src/link'))
     const { entries, total, truncated } = await fs.list('src')
@@ -284,7 +284,7 @@ describe.each([
     expect(await fs.search('hit', { maxResults: 5 })).toMatchObject({ total: 5, truncated: true })
   })
 
-  test('patterns stand for names and nothing else', async () => {
+  test('patterns match names and are never run by a shell', async () => {
     await put({ '.env': '', '.env.local': '', 'a.txt': '', 'b c.txt': '', 'in/d.txt': '', $HOME: '' })
     const globbed = async (...args: Parameters<IFileSystem['glob']>) => (await fs.glob(...args)).toSorted()
     for (const pattern of ['*.txt', './*.txt']) expect(await globbed(pattern)).toEqual(['a.txt', 'b c.txt'])
@@ -314,7 +314,7 @@ describe.each([
     })
   })
 
-  test('a missing project configuration is made, and only JSON is saved', async () => {
+  test('a missing project configuration is created, and only JSON is saved', async () => {
     const first = await fs.getProjectConfig!()
     expect(first).toEqual({ success: true, content: await readFile(join(root, '.tolvan.json'), 'utf8') })
     expect(await fs.saveProjectConfig!('{ "tmux": ')).toEqual({ success: false, error: 'Invalid JSON format' })

@@ -24,7 +24,7 @@ async function put(...paths: string[]) {
   }
 }
 
-test('a recursive listing goes depth first, leaves out what tools produce and keeps to its limits', async () => {
+test('a recursive listing is depth first, skips the output of tools and keeps to its limits', async () => {
   await put('a/b/c', 'a/d', 'node_modules/lib/index.js', '.git/HEAD', 'dist', 'e')
   const { entries } = await fs.list('', { recursive: true, includeHidden: true })
   const paths = entries.map(entry => entry.path)

@@ -32,7 +32,7 @@ beforeEach(async () => {
   fs = new SshFileSystem(proxy, root)
 })
 
-test('a file comes whole from a host that answers with less than was asked for', async () => {
+test('a file is read completely from a host that sends less than was requested', async () => {
   const text = Array.from({ length: 15_000 }, (_, i) => String(i).padStart(9, '0')).join('\n')
   await writeFile(join(root, 'file.svg'), text)
   const sftp = await proxy.getSftp()

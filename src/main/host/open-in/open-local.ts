@@ -9,7 +9,7 @@ import { firstThatWorks, startProgram } from './run-program.ts'
 /** Passes the folder's path to cmd.exe in a variable, since no quoting would be safe there. */
 const PATH_VARIABLE = 'TOLVAN_OPEN_PATH'
 
-/** Puts the folder into a command line, as one word whatever its name holds. */
+/** Puts the folder into a command line, as one word whatever characters its name contains. */
 export function fillCommand(template: string, path: string, platform: NodeJS.Platform): string {
   const word = platform === 'win32' ? `"%${PATH_VARIABLE}%"` : quoteShellArg(path)
   return template.replace('{{path}}', () => word)

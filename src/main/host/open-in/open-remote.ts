@@ -18,7 +18,7 @@ export function buildRemoteSshAuthority(host: string, user: string): string {
 export function buildRemoteTerminalShellCommand(path: string): string {
   return [
     `cd ${quoteShellArg(path)}`,
-    // Not in parentheses, or the variable would be gone again.
+    // In braces, since a variable that is set inside parentheses is lost.
     '{ infocmp "$TERM" >/dev/null 2>&1 || export TERM=xterm-256color; }',
     // Looked up first: `exec` of a missing program ends the shell.
     'for shell in "$SHELL" /bin/bash /bin/sh; do command -v "$shell" >/dev/null && exec "$shell"; done',

@@ -32,7 +32,7 @@ test('the paths of the shell come first', () => {
   expect(mergePath('/opt/bin::/usr/bin', '/usr/bin:/app/bin')).toBe('/opt/bin:/usr/bin:/app/bin')
 })
 
-test('this process gets the variables of the login shell, but for those of its own start', async () => {
+test('this process gets the variables of the login shell, except for those of its own start', async () => {
   vi.stubEnv('PATH', '/usr/bin:/bin:/own')
   vi.stubEnv('NODE_ENV', 'test')
   vi.stubEnv('KEPT', 'yes')
@@ -84,7 +84,7 @@ test('other programs see nothing of the AppImage', () => {
   expect(env.APPDIR).toBe('/apps/mine')
 })
 
-test('a folder that an installer made joins the path once', () => {
+test('a folder that an installer created is added to the path once', () => {
   vi.stubEnv('PATH', '/usr/bin')
   const bin = join(home, 'bin')
   expect(ensureUserBinDirsInPath([bin])).toEqual([])

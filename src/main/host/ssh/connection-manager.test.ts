@@ -70,7 +70,7 @@ const eventually = (check: () => void) => vi.waitFor(check, 30_000)
 const until = (type: SshConnectionEvent['type']) => eventually(() => expect(told.at(-1)?.type).toBe(type))
 const types = () => told.map(event => event.type)
 
-test('all who ask share one attempt and one handle', async () => {
+test('concurrent callers share one attempt and one proxy', async () => {
   save()
   const first = manager.connect('box')
   expect(manager.getConnectionState('box')).toBe('connecting')
@@ -217,7 +217,7 @@ test('a host that hangs up before the login fails the attempt', async () => {
   await expect(manager.connect('gone')).rejects.toThrow("SSH connection 'gone' not found")
 })
 
-test('before the program ends it gives up hosts that do not answer, and no others', async () => {
+test('before the program ends it closes connections to hosts that do not answer, and no others', async () => {
   const sockets: Socket[] = []
   const between = createServer(socket => {
     const host = connect(sshd.port, '127.0.0.1')

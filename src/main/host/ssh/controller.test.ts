@@ -85,7 +85,7 @@ test.each([
   expect(await ssh.probeCoreDeps(config)).toEqual({ node, git: { status: 'ok' } })
 })
 
-test('a stored password is used where it was left blank, and goes to no other host', async () => {
+test('a stored password is used where it was left blank, and never sent to another host', async () => {
   const [own, other] = await Promise.all([1, 2].map(() => startPasswordSshd({ password: 'secret' })))
   try {
     const login = { ...config, authType: 'password', username: 'ada', host: '127.0.0.1' } as const

@@ -92,7 +92,7 @@ test('a text is run whole or not at all', async () => {
   expect(await proxy.exec('echo one\necho two')).toMatchObject(refused)
 })
 
-test('the person’s programs are found on a host that did not tell its environment in time', async () => {
+test('the person’s programs are found on a host that did not send its environment in time', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   // Only the shell that is asked for the environment is interactive.
   changeLogin('case $- in *i*) exit 1;; esac; PATH=~/bin:$PATH')
@@ -125,7 +125,7 @@ test('characters survive when the output is split inside them', async () => {
   expect((await proxy.exec(command)).stdout).toBe(streamed)
 })
 
-test('a command ends when its time is up, the caller has enough or nobody waits any more', async () => {
+test('a command ends after its time limit, when the caller has enough output or cancels it', async () => {
   const late = { name: 'SshTimeoutError', message: 'Remote command timed out after 500ms' }
   await expect(proxy.exec('exec sleep 100', { timeout: 500 })).rejects.toMatchObject(late)
   await proxy.exec('yes', { onStdout: () => false })

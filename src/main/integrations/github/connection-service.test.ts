@@ -159,7 +159,7 @@ describe('the sign-in by a code', () => {
     expect(await service.resolveTokenRecord()).toEqual({ token, source: 'secure_storage' })
   })
 
-  test('ends when the person cancels, starts anew or says no', async () => {
+  test('ends when the person cancels, starts again or refuses', async () => {
     ghSays('exit 1')
     const first = service.startDeviceFlowAuth()
     const { userCode } = await codeShown()
@@ -199,7 +199,7 @@ describe('the sign-in by a code', () => {
     expect(emitted.at(-1)).toMatchObject(['github:auth:success', { user: { login: 'ada' } }])
   })
 
-  test('replaces a token that was stored with a key that is gone', async () => {
+  test('replaces a token whose encryption key is lost', async () => {
     vi.stubEnv('TOLVAN_GITHUB_CLIENT_ID', '')
     vi.spyOn(console, 'warn').mockReturnValue()
     encryptedAppSecretsStore.setEncryptedSecret('tolvan-github-token', Buffer.alloc(50).toString('base64'))

@@ -147,7 +147,7 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
     })
   })
 
-  test('sends the token to nobody else, and stores it with its address or not at all', async () => {
+  test('sends the token to no other server, and stores it together with its address', async () => {
     const stranger = await startHttpService()
     const userPath = `${new URL(server.instanceUrl).pathname}/api/${name === 'GitLab' ? 'v4' : 'v1'}/user`
     server.answer(userPath, () => ({ status: 302, headers: { Location: `${stranger.url}/user` } }))

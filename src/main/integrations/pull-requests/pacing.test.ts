@@ -5,7 +5,7 @@ import { RateLimiter, withRetry } from './pacing.ts'
 
 const clock = vi.hoisted(() => ({ now: 0, onSleep: () => {} }))
 
-// A clock that goes on only while somebody waits.
+// A clock that only advances while somebody waits.
 vi.mock('node:timers/promises', () => ({
   async setTimeout(ms: number, _value?: unknown, { signal }: { signal?: AbortSignal } = {}) {
     clock.onSleep()

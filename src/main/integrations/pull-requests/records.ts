@@ -72,7 +72,7 @@ export function assemblePullRequest(
   }
 }
 
-/** Reads what belongs to the pull requests, in a few queries however many they are. */
+/** Reads the labels, checks and people of the pull requests, in a few queries however many there are. */
 export function fetchRelated(rows: Row<'pull_requests'>[]): PullRequest[] {
   if (rows.length === 0) return []
   const urls = rows.map(row => row.url)

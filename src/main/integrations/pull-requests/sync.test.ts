@@ -56,7 +56,7 @@ test('of a large repository the newest are read, and the open ones that are stor
   expect([asked('syncPullRequests'), stored().length]).toEqual([12, 300])
   expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
 
-  // While nobody looked, one went, two were merged, and then all others changed.
+  // Between the syncs one was deleted, two were merged, and then all others changed.
   vi.spyOn(log, 'warn').mockImplementation(() => {})
   app.requests.delete(398)
   for (const number of [399, 400]) app.change(number, { state: 'MERGED' })
@@ -105,7 +105,7 @@ test('a sync that was interrupted goes on where it was', async () => {
   expect(new Set(stored().map(({ status }) => status))).toEqual(new Set(['closed']))
 })
 
-test('what is opened in an empty repository is found', async () => {
+test('pull requests that are opened in an empty repository are found', async () => {
   expect(await sync()).toEqual(['0', '0/0', 'full done 0'])
   app.add()
   expect(await sync()).toEqual(['0', '1', 'incremental done 1'])

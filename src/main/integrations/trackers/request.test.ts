@@ -14,7 +14,7 @@ async function start(...options: Parameters<typeof startHttpService>) {
   return service
 }
 
-test('an answer of any size is read, and what is no answer is explained', async () => {
+test('an answer of any size is read, and an invalid one is explained', async () => {
   const large = 'x'.repeat(5_000_000)
   const elsewhere = await start()
   const server = await start(({ path, body }): ServiceReply => {
@@ -44,7 +44,7 @@ test('an answer of any size is read, and what is no answer is explained', async 
   expect(elsewhere.requests).toEqual([])
 })
 
-test('no token goes to a server whose certificate nobody trusts', async () => {
+test('no token is sent to a server with an untrusted certificate', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-certificate-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const server = await start(undefined, makeCertificate(folder))

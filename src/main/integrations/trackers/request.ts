@@ -44,7 +44,7 @@ export async function requestJson<T>(address: string, { headers, body, ...reques
   const location = response.headers.get('location')
   if (status >= 300 && status < 400 && location) {
     const target = new URL(location, address)
-    // Most servers that are asked over HTTP send everybody on to HTTPS, which has the same host.
+    // Most servers redirect HTTP to HTTPS on the same host, so the message names the whole new origin.
     const place = target.origin === origin ? target.pathname : target.origin
     throw new TrackerRequestError(`${host} sends requests on to ${place}. Check the address.`)
   }

@@ -10,7 +10,7 @@ import { readSetting, splitNul, type GitRunner } from './runner.ts'
 
 type Output = { output: string }
 
-/** A remote that never answers must not block others for ever, who wait for the fetch. */
+/** Others wait for a fetch, so a remote that never answers must not block it for ever. */
 const FETCH_LIMIT_MS = 5 * 60_000
 
 /**

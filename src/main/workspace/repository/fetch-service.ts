@@ -64,7 +64,7 @@ export class GitFetchService {
     return this.#inFlight
   }
 
-  /** Whether a background fetch can't ask for the password of a key. With a token, GitHub is reached without a key. */
+  /** Whether a background fetch works without asking for a key's password. With a token, GitHub needs no key. */
   async #asksNothing(): Promise<boolean> {
     const overSsh = (await this.#git.getRemotes()).filter(({ url }) => isSshRemoteUrl(url))
     if (overSsh.length === 0) return true

@@ -30,7 +30,7 @@ const find = (query: string, context?: SearchRequest['context']) =>
     .map(hit => hit.id)
     .toSorted()
 
-test('words find what begins with them, whatever characters surround them', () => {
+test('words find entries that begin with them, whatever characters surround them', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   projectEvents._emit('project:created', project('p', 'shop'))
   taskEvents._emit('task:created', task('login', 'login form fix', { taskBranch: 'tolvan/login-form' }))

@@ -60,7 +60,7 @@ const story = () =>
     .filter(line => line !== '')
 const byoi = (projectId: string, id: string) => storeTask(projectId, id, { branch: null, workspaceProvider: 'byoi' })
 
-test('a machine is given back once, by its own name, when the last of its tasks has gone', async () => {
+test('a machine is ended once, by its own id, when the last of its tasks has ended', async () => {
   const { project, provider } = await openProject()
   offer({})
   const tasks = ['one', 'two'].map(id => byoi(project.id, id))
@@ -79,7 +79,7 @@ test('a machine is given back once, by its own name, when the last of its tasks 
   expect(sshConnectionManager.isConnected('task:one')).toBe(false)
 })
 
-test('machines that are called the same are not taken for one another', async () => {
+test('machines with the same id are not confused', async () => {
   const { project, provider } = await openProject()
   const ids: string[] = []
   for (const folder of ['first', 'second']) {
@@ -99,7 +99,7 @@ test.each([
   ['a commit', machine => machine.commit('work')],
   ['a commit in a worktree', machine => machine.commit('work'), 'worktree'],
 ] as [string, (machine: TestRepository) => void, 'worktree'?][])(
-  'a machine with %s goes only with its task',
+  'a machine with %s is ended only with its task',
   async (_, work, kind) => {
     vi.spyOn(log, 'warn').mockImplementation(() => {})
     const { project, provider } = await openProject()
@@ -135,7 +135,7 @@ test.each([
   },
 )
 
-test('a machine that cannot be reached is given back too', async () => {
+test('a machine that cannot be reached is ended too', async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
   const { project, provider } = await openProject()
   offer({ id: 'deaf', port: 1 })
@@ -145,7 +145,7 @@ test('a machine that cannot be reached is given back too', async () => {
   expect(story()).toEqual(['made', 'ended deaf'])
 })
 
-test('one that outlives the program is given back when its task is deleted', async () => {
+test('a machine that outlives the program is ended when its task is deleted', async () => {
   const { project, provider } = await openProject({ tmux: true })
   offer({ id: 'old' })
   const task = byoi(project.id, 'task')

@@ -134,7 +134,7 @@ export class OwnFiles {
   }
 }
 
-/** Finds a file that somebody has told git to ignore changes of, which people do to keep local changes. */
+/** Finds a file that somebody has marked so that git ignores its changes, which people do to keep local changes. */
 async function findHiddenFile(git: GitRunner, worktree: string): Promise<string | undefined> {
   const { stdout } = await git(['-C', worktree, 'ls-files', '-v', '-z'])
   const marked = splitNul(stdout).filter(entry => /^[a-zS]/.test(entry))

@@ -37,7 +37,7 @@ beforeEach(async () => {
 })
 const main = { type: 'local', branch: 'main' } as const
 
-test('worktrees are made, found and removed, and the repository does not see them', async () => {
+test('worktrees are created, found and removed, and ignored by the repository', async () => {
   const { worktrees, pool } = project
   const folder = join(pool, 'tolvan/fix')
   expect(await worktrees.checkoutBranchWorktree(main, 'tolvan/fix')).toEqual({ success: true, data: folder })

@@ -515,7 +515,7 @@ describe('interrupted operations', () => {
 })
 
 describe('files that a new worktree gets', () => {
-  test('are those that can be read and have a place', async () => {
+  test('are only those that can be read and have a free path', async () => {
     repository.commit('folder', { '.gitignore': '', '.env.folder/a.txt': '' })
     rmSync(join(repository.path, '.env.folder'), { recursive: true })
     repository.write({ '.env': 'KEY=1', '.env.folder': '', '.env.secret': '', '.env.z': '' })
