@@ -7,6 +7,7 @@ import type { TerminalSize } from '#shared/terminals.ts'
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import { onThemeApplied } from '../../core/theme/index.ts'
+import { refuseEndlessCounts } from './counts.ts'
 import {
   all,
   applyThemeToAll,
@@ -19,6 +20,7 @@ import {
 } from './emulators.ts'
 import { drawWithGpu } from './gpu-drawing.ts'
 import { normalizeExternalHttpUrl } from './links.ts'
+import { withoutExcessMarks } from './marks.ts'
 import { watchQuestions } from './questions.ts'
 import { writeAtOnce, writeUnseen } from './unseen-writes.ts'
 
@@ -64,6 +66,7 @@ export class FrontendPty {
         rpc.app.openExternal(url).catch(() => {})
       }),
     )
+    refuseEndlessCounts(this.terminal)
     this.#passOnInput()
 
     this.ownedContainer.style.cssText = 'width: 100%; height: 100%'
@@ -142,7 +145,7 @@ export class FrontendPty {
 
   #write(text: string): Promise<void> {
     return new Promise(resolve => {
-      this.terminal.write(text, () => {
+      this.terminal.write(withoutExcessMarks(text), () => {
         this.#isReplaying = false
         resolve()
       })
@@ -150,8 +153,9 @@ export class FrontendPty {
   }
 
   /** Resolves when the emulator has processed the text. If it is slow, the program has to wait. */
-  #follow(text: string): Promise<void> {
+  #follow(output: string): Promise<void> {
     const { terminal } = this
+    const text = withoutExcessMarks(output)
     return new Promise(onTaken => {
       if (this.#stopDrawing) terminal.write(text, onTaken)
       else writeUnseen({ terminal, text, onTaken })

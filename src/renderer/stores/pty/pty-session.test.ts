@@ -95,6 +95,17 @@ test.each([true, false])(
   },
 )
 
+test('a stranger’s file does not keep the window busy for hours when it is printed', async () => {
+  const { pty } = await connect()
+  await print(
+    'p:t:a',
+    ['I', 'L', 'M', 'S', 'T', 'Z', 'b'].map(final => `a\x1b[2000000000${final}`).join('') + 'b\x1b[3b',
+  )
+  expect(screen(pty)).toBe('aaaaaaabbbb')
+  await print('p:t:a', `\r\ne${'\u0301'.repeat(1000)}! 👩🏽‍🚀`)
+  expect(screen(pty)).toBe(`aaaaaaabbbb\ne${'\u0301'.repeat(16)}! 👩🏽‍🚀`)
+})
+
 test('a program that cannot be started sets the error, and can be retried', async () => {
   const ensure = vi.fn(() => Promise.resolve()).mockRejectedValueOnce(new Error('no such agent'))
   const session = new PtySession('p:t:a', ensure)
