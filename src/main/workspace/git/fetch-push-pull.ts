@@ -3,7 +3,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 
 import { ExecError, type ExecResult } from '../../host/exec/index.ts'
 import { failureText, includesAny, networkFailure } from './failure.ts'
-import { findBarred } from './in-the-way.ts'
+import { findBarred, findReplaced } from './in-the-way.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
 import { readSetting, splitNul, type GitRunner } from './runner.ts'
@@ -134,11 +134,18 @@ function pushFailure(error: unknown): Result<Output, PushError> {
 }
 
 export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<Output, PullError>> {
+  const refuse = (message: string) => err({ type: 'error', message } as const)
   try {
     const overwritten = await findOverwritten(git, authGit)
     if (overwritten.length > 0) {
-      const message = `These files are ignored here and would be overwritten: ${overwritten.join(', ')}. Move them away first.`
-      return err({ type: 'error', message })
+      return refuse(
+        `These files are ignored here and would be overwritten: ${overwritten.join(', ')}. Move them away first.`,
+      )
+    }
+    // A merge that fails and a rebase with "autostash" reset all files, and git deletes what is in the way of that.
+    const replaced = await findReplaced(git)
+    if (replaced.length > 0) {
+      return refuse(`New files are in the place of these, and would be lost: ${replaced.join(', ')}. Stage them first.`)
     }
     const { stdout } = await despiteOtherGits(() => authGit(['pull']))
     return ok({ output: stdout.trim() })

@@ -17,6 +17,18 @@ export async function findBarred(git: GitRunner, paths: string[], which: string[
   return paths.filter(path => places.has(path) || foldersAround(path).some(folder => files.has(folder)))
 }
 
+/**
+ * Finds the tracked files that were replaced by a repository or a folder with untracked files, or whose folder was
+ * replaced by an untracked file. `among` limits the search to some paths.
+ */
+export async function findReplaced(git: GitRunner, among?: string[]): Promise<string[]> {
+  const command = ['diff-files', '--raw', '-z', '--diff-filter=DT']
+  const items = splitNul(among ? await onPaths(git, command, among) : (await git(command)).stdout)
+  const pathsOf = (kind: RegExp) => items.filter((_, index) => kind.test(items[index - 1] ?? ''))
+  const repositories = pathsOf(/^:\d+ 160000 .* T$/)
+  return [...(await findBarred(git, pathsOf(/^:.* D$/))), ...repositories]
+}
+
 /** `a/b/c` → `a/b`, `a` */
 function foldersAround(path: string): string[] {
   const parts = path.split('/')

@@ -1,5 +1,5 @@
 import { mapStatus } from './changes.ts'
-import { findBarred } from './in-the-way.ts'
+import { findReplaced } from './in-the-way.ts'
 import { inBatches, LITERAL, onPaths, splitNul, type GitRunner } from './runner.ts'
 import { isUntracked, StatusParser, TooManyFilesChangedError, type StatusEntry } from './status.ts'
 
@@ -60,7 +60,8 @@ async function readChanges(git: GitRunner, paths: string[]): Promise<StatusEntry
 
 /** Restores tracked files, except those that new files have replaced. For these it throws after all others are done. */
 async function restoreTracked(git: GitRunner, changes: StatusEntry[]): Promise<void> {
-  const replaced = await findReplaced(git, changes)
+  const gone = pathsOf(changes, ({ y }) => y === 'D' || y === 'T')
+  const replaced = new Set(await findReplaced(git, gone))
   const entries = changes.filter(({ path }) => !replaced.has(path))
   await onPaths(git, ['checkout', '-q'], pathsOf(entries, isChanged))
 
@@ -72,14 +73,4 @@ async function restoreTracked(git: GitRunner, changes: StatusEntry[]): Promise<v
   if (replaced.size > 0) {
     throw new Error(`New files are in the place of these, which stay as they are: ${[...replaced].join(', ')}`)
   }
-}
-
-/** The files that were replaced by a folder with new files, or whose folder was replaced by a new file. */
-async function findReplaced(git: GitRunner, entries: StatusEntry[]): Promise<Set<string>> {
-  const gone = pathsOf(entries, ({ y }) => y === 'D')
-  const changed = pathsOf(entries, ({ y }) => y === 'T')
-  const [barred, raw] = await Promise.all([findBarred(git, gone), onPaths(git, ['diff-files', '--raw', '-z'], changed)])
-  // The path now contains another repository.
-  const repositories = splitNul(raw).filter((_, index, items) => /^:\d+ 160000 /.test(items[index - 1] ?? ''))
-  return new Set([...barred, ...repositories])
 }
