@@ -21,13 +21,16 @@ function open(state?: RepositoryState) {
 test('a page has authors, tags, and which commits are not pushed yet', async () => {
   const { repository, git } = open('apart from its remote')
   repository.git('tag', 'v1')
-  repository.git('commit', '-q', '--allow-empty', '-m', 'für später\n\n---FIELD_SEP--- and\na second line\n')
+  // The window would be busy with them for minutes.
+  const accents = '\u0301'.repeat(1000)
+  const message = `für später${accents}\n\n---FIELD_SEP--- and\na second line\n`
+  repository.git('commit', '-q', '--allow-empty', '-m', message)
   const { commits, aheadCount } = await readLog(git)
   expect(aheadCount).toBe(3)
   expect(commits.map(entry => entry.isPushed)).toEqual([false, false, false, true])
   expect(commits[0]).toMatchObject({
     hash: repository.head,
-    subject: 'für später',
+    subject: `für später${accents.slice(0, 16)}`,
     body: '---FIELD_SEP--- and\na second line',
     author: 'Ada',
     date: expect.stringMatching(/^\d{4}-\d\d-\d\dT[\d:]+([+-]\d\d:\d\d|Z)$/),

@@ -1,3 +1,4 @@
+import { withoutExcessMarks } from '#shared/excess-marks.ts'
 import {
   DEFAULT_REMOTE_NAME,
   toRangeString,
@@ -48,7 +49,7 @@ export async function readMergeBase(git: GitRunner, ref: string, other = 'HEAD')
 }
 
 function parseLog(text: string): Omit<CommitEntry, 'isPushed'>[] {
-  const values = text.split('\0')
+  const values = withoutExcessMarks(text).split('\0')
   const commits = []
   for (let i = 0; i + FIELDS.length <= values.length; i += FIELDS.length) {
     const [hash = '', subject = '', author = '', date = '', refs = '', body = ''] = values.slice(i, i + FIELDS.length)

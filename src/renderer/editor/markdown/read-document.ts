@@ -5,6 +5,8 @@ import rehypeSanitize from 'rehype-sanitize'
 import remarkGfm from 'remark-gfm'
 import type { HighlighterCore } from 'shiki/core'
 
+import { withoutExcessMarks } from '#shared/excess-marks.ts'
+
 import { sanitizeSchema } from './sanitize-schema.ts'
 
 const COLOURS = {
@@ -37,7 +39,7 @@ export function readDocument(text: string, colours: HighlighterCore): DocumentTr
     return empty
   }
   ReactMarkdown({
-    children: text,
+    children: withoutExcessMarks(text),
     remarkPlugins: [remarkGfm],
     rehypePlugins: [rehypeRaw, [rehypeSanitize, sanitizeSchema], [rehypeShiki, colours, COLOURS], take],
   })

@@ -2,6 +2,7 @@ import { WebLinksAddon } from '@xterm/addon-web-links'
 import { Terminal, type IDisposable } from '@xterm/xterm'
 
 import { ptyDataChannel, ptyInputChannel } from '#shared/events.ts'
+import { withoutExcessMarks } from '#shared/excess-marks.ts'
 import type { TerminalSize } from '#shared/terminals.ts'
 
 import { log } from '../../core/log/index.ts'
@@ -20,7 +21,6 @@ import {
 } from './emulators.ts'
 import { drawWithGpu } from './gpu-drawing.ts'
 import { normalizeExternalHttpUrl } from './links.ts'
-import { withoutExcessMarks } from './marks.ts'
 import { watchQuestions } from './questions.ts'
 import { writeAtOnce, writeUnseen } from './unseen-writes.ts'
 
