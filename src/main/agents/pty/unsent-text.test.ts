@@ -16,3 +16,10 @@ test.each([
 ])('%s', (_, sent, count) => {
   expect(countUnsent(0, typedText(sent))).toBe(count)
 })
+
+test('a long text with beginnings of answers does not block the program', () => {
+  const before = process.threadCpuUsage()
+  for (const start of ['\x1b]', '\x1bP', '\x1b[200~']) typedText(start.repeat(200_000))
+  // CPU time in microseconds, which does not depend on how busy the machine is.
+  expect(process.threadCpuUsage(before).user).toBeLessThan(3_000_000)
+})

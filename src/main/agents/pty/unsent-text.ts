@@ -1,8 +1,9 @@
 /* oxlint-disable no-control-regex -- terminals speak in these */
 
-const PASTE = /\x1b\[200~([\s\S]*?)\x1b\[201~/g
+const PASTE_START = '\x1b[200~'
+const PASTE_END = '\x1b[201~'
 /** Keys without text, and what a terminal sends by itself: answers, mouse events and changes of focus. */
-const NO_TEXT = /\x1b(?:\[M[\s\S]{3}|\[[<=>?]?[\d;:]*[ -/]*[@-~]|O.|[P\]_^X][\s\S]*?(?:\x07|\x1b\\)|[\s\S])/g
+const NO_TEXT = /\x1b(?:\[M[\s\S]{3}|\[[<=>?]?[\d;:]*[ -/]*[@-~]|O.|[P\]_^X][^\x07\x1b]*(?:\x07|\x1b\\)|[\s\S])/g
 
 const ENTER = '\r'
 const CTRL_C = '\x03'
@@ -14,7 +15,14 @@ const BACKSPACES = ['\x7f', '\b']
  * it.
  */
 export function typedText(sent: string): string {
-  return sent.replaceAll(PASTE, (_, pasted: string) => 'x'.repeat(pasted.length)).replaceAll(NO_TEXT, '')
+  const [typed, ...pastes] = sent.split(PASTE_START)
+  return [typed, ...pastes.map(maskPaste)].join('').replaceAll(NO_TEXT, '')
+}
+
+/** Replaces the pasted part, with which `text` begins, by as many "x". */
+function maskPaste(text: string): string {
+  const end = text.indexOf(PASTE_END)
+  return end === -1 ? text : 'x'.repeat(end) + text.slice(end + PASTE_END.length)
 }
 
 /** Estimates how many typed characters stand in the program's input line, not sent yet, after `text` was typed. */
