@@ -21,6 +21,13 @@ export function withGitIgnoreEntries(text: string, files: string[]): string {
   const missing = files.filter(file => !isGitIgnored(patterns, file))
   if (missing.length === 0) return text
   const lineBreak = text.includes('\r\n') ? '\r\n' : '\n'
-  const kept = text.trim() ? [text.replace(/[\r\n]\s*$/, '')] : []
+  const kept = text.trim() ? [withoutEmptyLastLines(text)] : []
   return [...kept, ...missing, ''].join(lineBreak)
+}
+
+/** The file may be a stranger's, and a pattern such as `\n\s*$` takes minutes for one with very many empty lines. */
+function withoutEmptyLastLines(text: string): string {
+  const end = text.trimEnd().length
+  const lineEnd = text.slice(end).search(/[\r\n]/)
+  return lineEnd === -1 ? text : text.slice(0, end + lineEnd)
 }

@@ -124,6 +124,17 @@ describe('Codex', () => {
   })
 })
 
+test("a stranger's files do not block the program, whatever they hold", async () => {
+  put('.gitignore', `${'\n'.repeat(1_000_000)}dist`)
+  put(CODEX, `text = """\n${'notify = 1\n'.repeat(20_000)}"""\nnotify = 1\n`)
+  const before = process.threadCpuUsage()
+  await writer.writeForProvider('claude')
+  await expect(writer.writeForProvider('codex')).rejects.toThrow('Cannot find notify')
+  // CPU time in microseconds, which does not depend on how busy the machine is.
+  expect(process.threadCpuUsage(before).user).toBeLessThan(10_000_000)
+  expect(read('.gitignore').endsWith(`dist\n${CLAUDE}\n`)).toBe(true)
+})
+
 test('permissions and symbolic links of the files stay', async () => {
   put('elsewhere.json', '{}')
   chmodSync(join(folder, 'elsewhere.json'), 0o600)

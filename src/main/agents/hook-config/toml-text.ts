@@ -35,11 +35,17 @@ function findTop(text: string): [start: number, end: number] {
   return [length, length]
 }
 
+/** How many characters may be parsed in the search below. A stranger's file can have thousands of such lines. */
+const MAX_PARSED = 10_000_000
+
 /** The start and end of the lines that set a top-level key. */
 function findStatement(text: string, key: string): [start: number, end: number] {
+  let parsed = 0
   for (const { index } of text.matchAll(new RegExp(`^[ \\t]*(${key}|"${key}"|'${key}')[ \\t]*=`, 'gm'))) {
     for (let end = index; end < text.length;) {
       end = text.indexOf('\n', end) + 1 || text.length
+      parsed += end
+      if (parsed > MAX_PARSED) throw new Error(`Cannot find ${key}`)
       const upToHere = tryRead(text.slice(0, end))
       // The text parses only once the statement is complete. The match may also lie inside another statement.
       if (upToHere && Object.hasOwn(upToHere, key)) return [index, end]
