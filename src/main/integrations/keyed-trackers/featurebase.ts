@@ -84,6 +84,9 @@ const ENTITIES: [RegExp, string][] = [
 
 /** The text as a person reads it on the page. */
 function stripHtml(html: string): string {
-  const text = html.replace(/<br\s*\/?>|<\/p>/gi, '\n').replace(/<[^>]*>/g, '')
+  const lines = html.replace(/<br\s*\/?>|<\/p>/gi, '\n')
+  // After the last ">" there is no tag. To search for its end from each "<" there could take minutes.
+  const end = lines.lastIndexOf('>') + 1
+  const text = lines.slice(0, end).replace(/<[^>]*>/g, '') + lines.slice(end)
   return ENTITIES.reduce((rest, [entity, character]) => rest.replace(entity, character), text).trim()
 }
