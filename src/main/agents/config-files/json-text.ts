@@ -71,7 +71,7 @@ class JsonText {
       end = child.offset + child.length
       const source = kept.get(child)
       if (source === undefined) continue
-      space = /\s*$/.exec(between)![0]
+      space = between.slice(between.trimEnd().length)
       result += (result === open ? space : between) + source
     }
     let closing = this.#text.slice(end, node.offset + node.length)

@@ -126,6 +126,7 @@ describe('Codex', () => {
 
 test("a stranger's files do not block the program, whatever they hold", async () => {
   put('.gitignore', `${'\n'.repeat(1_000_000)}dist`)
+  put(CLAUDE, `{ "a": 1${' '.repeat(1_000_000)}, "b": 2 }`)
   put(CODEX, `text = """\n${'notify = 1\n'.repeat(20_000)}"""\nnotify = 1\n`)
   const before = process.threadCpuUsage()
   await writer.writeForProvider('claude')
