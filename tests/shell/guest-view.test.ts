@@ -100,7 +100,7 @@ test('an embedded page of this machine gets some permissions without a question,
 
 test('keys that are pressed in an embedded page neither close our window nor load it anew', async () => {
   const embedded = await show(`${site}/keys`)
-  await embedded.getByText('cookie').waitFor()
+  await open.page.waitForFunction(() => heard.some(([name]) => name === 'stopped'))
   const left = await embedded.evaluate(() => {
     const press = (key: string, ctrlKey = true) =>
       dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, cancelable: true }))
@@ -110,7 +110,7 @@ test('keys that are pressed in an embedded page neither close our window nor loa
   await open.page.waitForFunction(() => heard.filter(([name]) => name === 'navigated').length === 2)
 })
 
-test('a page cannot block the window with its events', async () => {
+test('a page cannot block the window with a very long title or address', async () => {
   const embedded = await show(`${site}/flood`)
   await embedded.evaluate(() => {
     history.pushState(null, '', `?${'x'.repeat(1e6)}`)
@@ -118,16 +118,6 @@ test('a page cannot block the window with its events', async () => {
   })
   await open.page.waitForFunction(() => view.title.startsWith('title'))
   expect(await open.page.evaluate(() => [view.title.length < 1000, view.url.length < 20_000])).toEqual([true, true])
-  await embedded.evaluate(
-    () =>
-      void setInterval(() => {
-        for (let n = 0; n < 500; n++) console.log(n)
-      }, 10),
-  )
-  await open.page.waitForFunction(() =>
-    heard.some(([name, , reason]) => name === 'failed' && /console/.test(String(reason))),
-  )
-  expect(await open.page.evaluate(() => view.url)).toBe('about:blank')
 })
 
 test('the session of embedded pages is kept after a restart', async () => {

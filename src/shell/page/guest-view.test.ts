@@ -55,3 +55,24 @@ test('a page can open a window in the browser only after a press in it', async (
   await vi.waitFor(() => expect(presses).toEqual([]))
   expect(open.mock.calls).toEqual([['/wanted']])
 })
+
+test.each([
+  ['stopped', 4, true],
+  ['left alone', 6, false],
+])('a page that writes 5000 messages to its console is %s after %i s', async (_, seconds, isStopped) => {
+  const now = vi.spyOn(performance, 'now').mockReturnValue(0)
+  const view = createGuestView('https://embedded.example')
+  const frame = Object.assign(view.element as HTMLIFrameElement, {
+    executeScript: async () => [],
+    canGoForward: async () => false,
+  })
+  const failed = vi.fn<(code: number, reason: string) => void>()
+  view.on('failed', failed)
+  now.mockReturnValue(seconds * 1000)
+  for (let n = 0; n < 5000; n++) frame.dispatchEvent(Object.assign(new Event('consolemessage'), { message: 'x' }))
+  expect(frame.src).toBe(isStopped ? 'about:blank' : 'https://embedded.example')
+  const stopped = new Promise<void>(resolve => view.on('stopped', resolve))
+  frame.dispatchEvent(new Event('loadstop'))
+  await stopped
+  expect(failed.mock.calls).toEqual(isStopped ? [[0, expect.stringContaining('console')]] : [])
+})

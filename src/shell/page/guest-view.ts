@@ -108,20 +108,21 @@ const RELOAD_MARK = 'tolvan:reload'
  * Keys pressed in an embedded page do not reach our page, and the browser handles those that the embedded page ignores.
  * These would close our window, and the program with it, open other windows, or reload our page instead of that one.
  */
-const KEEP_KEYS_FROM_BROWSER: Omit<ContentScript, 'name'> = {
+const KEEP_KEYS_FROM_BROWSER = `{
+  const isPressed = (event, keys) => event.${isMac ? 'metaKey' : 'ctrlKey'} && keys.includes(event.key.toLowerCase())
+  // In any browser these are reserved, so no page misses them.
+  addEventListener('keydown', event => {
+    if (isPressed(event, ['w', 'n', 't'])) event.preventDefault()
+  }, true)
+  addEventListener('keydown', event => {
+    if (event.defaultPrevented || !(event.key === 'F5' || isPressed(event, ['r']))) return
+    event.preventDefault()
+    console.debug(${JSON.stringify(RELOAD_MARK)})
+  })
+}`
+const KEYS_SCRIPT: Omit<ContentScript, 'name'> = {
   urlPatterns: ['http://*/*', 'https://*/*'],
-  js: {
-    code: `const isPressed = (event, keys) => event.${isMac ? 'metaKey' : 'ctrlKey'} && keys.includes(event.key.toLowerCase())
-    // In any browser these are reserved, so no page misses them.
-    addEventListener('keydown', event => {
-      if (isPressed(event, ['w', 'n', 't'])) event.preventDefault()
-    }, true)
-    addEventListener('keydown', event => {
-      if (event.defaultPrevented || !(event.key === 'F5' || isPressed(event, ['r']))) return
-      event.preventDefault()
-      console.debug(${JSON.stringify(RELOAD_MARK)})
-    })`,
-  },
+  js: { code: KEEP_KEYS_FROM_BROWSER },
   allFrames: true,
   matchAboutBlank: true,
   runAt: 'document-start',
@@ -215,7 +216,8 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
     isLoading = false
   })
   listen('contentload', () => {
-    frame.executeScript({ code: `${WATCH_TITLE};${WATCH_PRESSES}` }).catch(() => {
+    // The first page may load before the browser has accepted `KEYS_SCRIPT`. Running its code twice has no other effect.
+    frame.executeScript({ code: `${WATCH_TITLE};${WATCH_PRESSES};${KEEP_KEYS_FROM_BROWSER}` }).catch(() => {
       // The browser's own error pages accept no script, and need none.
     })
     if (!isReady) tell('ready')
@@ -248,7 +250,7 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
     void decide(permission, request.url ?? url).then(granted => (granted ? request.allow() : request.deny()))
   })
   // The browser accepts scripts only once the view exists, and ignores a second script with the same name.
-  const keepKeys = () => void frame.addContentScripts([{ ...KEEP_KEYS_FROM_BROWSER, name: crypto.randomUUID() }])
+  const keepKeys = () => void frame.addContentScripts([{ ...KEYS_SCRIPT, name: crypto.randomUUID() }])
   frame.addEventListener('loadstart', keepKeys, { once: true })
   frame.partition = partition
   frame.src = firstUrl
