@@ -140,6 +140,6 @@ function whenShown(page: Page, name: string, isDiff: boolean): Promise<number> {
         }
         requestAnimationFrame(look)
       }),
-    [name, isDiff ? '.modified .line-insert' : 'body'] as const,
+    [name, isDiff ? '.modified :is(.line-insert, .line-delete)' : 'body'] as const,
   )
 }
