@@ -35,8 +35,8 @@ interface WatchedProject {
 export class GitWatcherRegistry {
   readonly #hooks = new HookBus<GitWatcherHooks>('GitWatcherRegistry')
   readonly #projects = new Map<string, WatchedProject>()
-  /** The last known state of workspaces that are not watched. */
-  readonly #seen = new Map<string, GitState>()
+  /** The last known states of workspaces that are not watched, by project. */
+  readonly #seen = new Map<string, Map<string, GitState>>()
   readonly #surroundings: Surroundings
 
   constructor(surroundings: Surroundings) {
@@ -78,8 +78,9 @@ export class GitWatcherRegistry {
    * branches are not the project's.
    */
   compare(projectId: string, workspaceId: string, state: GitState, ownRepository: boolean): void {
-    const before = this.#seen.get(workspaceId)
-    this.#seen.set(workspaceId, state)
+    const seen = this.#seen.get(projectId) ?? new Map<string, GitState>()
+    const before = seen.get(workspaceId)
+    this.#seen.set(projectId, seen.set(workspaceId, state))
     if (!before) return
     // The same file names as a watcher would report.
     const files = new Set<string>()
@@ -127,6 +128,7 @@ export class GitWatcherRegistry {
   #stopWatching(projectId: string): void {
     this.#projects.get(projectId)?.watch?.close()
     this.#projects.delete(projectId)
+    this.#seen.delete(projectId)
   }
 
   #tell(projectId: string, { workspaces }: WatchedProject, files: ReadonlySet<string>, ownGitDir: string): void {

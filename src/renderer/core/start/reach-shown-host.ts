@@ -26,9 +26,7 @@ export function reachShownHost(): () => void {
 }
 
 function findShownHost(): string | undefined {
-  const { currentViewId: view, viewParamsStore } = navigation
-  const { projectId = '' } = (view === 'task' || view === 'project' ? viewParamsStore[view] : undefined) ?? {}
-  const project = getProjectStore(projectId)?.data
+  const project = getProjectStore(navigation.place.projectId ?? '')?.data
   return project?.type === 'ssh' ? (project.connectionId ?? undefined) : undefined
 }
 
