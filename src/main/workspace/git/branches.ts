@@ -178,11 +178,11 @@ export async function renameBranch(
   newBranch: string,
   onRenamed?: () => void,
 ): Promise<Result<{ remotePushed: boolean }, RenameBranchError>> {
-  const [remote, upstream] = await Promise.all([
-    readSetting(git, `branch.${oldBranch}.remote`),
-    readSetting(git, `branch.${oldBranch}.merge`),
-  ])
+  let remote = ''
+  let upstream = ''
   try {
+    remote = await readSetting(git, `branch.${oldBranch}.remote`)
+    upstream = await readSetting(git, `branch.${oldBranch}.merge`)
     await git(['branch', '-m', '--', oldBranch, newBranch])
   } catch (error) {
     const message = failureText(error)

@@ -7,6 +7,7 @@ import {
   type ExecResult,
   type IExecutionContext,
 } from '../../host/exec/index.ts'
+import { whenRefused } from './failure.ts'
 
 /** Runs git with these arguments in one working copy. A failed command throws an `ExecError`. */
 export type GitRunner = (args: string[], options?: ExecOptions) => Promise<ExecResult>
@@ -46,7 +47,7 @@ export function startGit(folder: string | undefined, args: string[]): ChildProce
 
 /** The value of a git setting from any of its files, or an empty text. */
 export async function readSetting(git: GitRunner, key: string): Promise<string> {
-  const { stdout } = await git(['config', '--get', key]).catch(() => ({ stdout: '' }))
+  const { stdout } = await git(['config', '--get', key]).catch(whenRefused({ stdout: '' }))
   return stdout.trim()
 }
 

@@ -53,7 +53,8 @@ function ask(text: string): Promise<DocumentAnswer> {
     }
     const timer = setTimeout(giveUp, LIMIT_MS, 'It takes too long to read')
     signal.addEventListener('abort', () => clearTimeout(timer))
-    reader.addEventListener('error', ({ message }) => giveUp(message), { signal })
+    // There is no message if the worker's own code could not be loaded.
+    reader.addEventListener('error', ({ message }) => giveUp(message || 'Its reader could not be loaded'), { signal })
     reader.addEventListener('message', ({ data }: MessageEvent<DocumentAnswer>) => resolve(data), { signal })
     reader.postMessage(text, [])
   }).finally(() => answered.abort())

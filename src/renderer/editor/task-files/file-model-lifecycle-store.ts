@@ -79,9 +79,12 @@ export class FileModelLifecycleStore {
       if (!this.hasUnsavedText(filePath)) continue
       // A diff that was not shown since the start has not loaded its file yet.
       const { loaded, release } = modelRegistry.registerModel({ ...this.#copy, filePath })
-      await loaded
-      await this.saveFile(filePath)
-      release()
+      try {
+        await loaded
+        await this.saveFile(filePath)
+      } finally {
+        release()
+      }
     }
   }
 
