@@ -13,13 +13,27 @@ const ROOMS: Record<string, string[]> = {
   renderer: ['shared', 'shell/page'],
 }
 
-/** The main process is built in this order: a subsystem imports itself and those before it. */
-const SUBSYSTEMS = ['core', 'host', 'agents', 'workspace', 'integrations', 'library', 'legacy-port']
+/** Both processes are built in an order: what is in such a folder may import itself and the folders before it. */
+const ORDERS: Record<string, string[]> = {
+  main: ['core', 'host', 'agents', 'workspace', 'integrations', 'library', 'legacy-port'],
+  renderer: [
+    'core',
+    'stores',
+    'parts',
+    'settings',
+    'library',
+    'projects',
+    'task-workspace',
+    'editor',
+    'changes',
+    'window',
+  ],
+}
 
-/** `main/workspace/git` → 3. The files that start the program rank above all subsystems. */
+/** `main/workspace/git` → 3. The files that start a process rank above all of its folders. */
 function rank(capability: string | undefined): number {
-  const [room, subsystem = ''] = capability?.split('/') ?? []
-  return room === 'main' ? SUBSYSTEMS.indexOf(subsystem) : SUBSYSTEMS.length
+  const [room = '', area = ''] = capability?.split('/') ?? []
+  return ORDERS[room]?.indexOf(area) ?? Infinity
 }
 
 /** `src/main/workspace/git/status.ts` → room `main`, capability `main/workspace/git`. */
@@ -44,7 +58,7 @@ for (const name of globSync('src/**/*.{ts,tsx}', { cwd: root })) {
   const isTest = /\.(test|bench)\.tsx?$/.test(name)
   const text = readFileSync(file, 'utf8')
   for (const match of text.matchAll(
-    /(?:^|\n)\s*(import|export)(\s+type)?\b[^'"`;]*?from\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/g,
+    /(?:^|\n)\s*(import|export)(\s+type)?\b[^'"`;]*?from\s*['"]([^'"]+)['"]|\bimport(?:\(\s*| )['"]([^'"]+)['"]/g,
   )) {
     const target = (match[3] ?? match[4] ?? '').replace(/^#shared\//, `${relativeToShared(file)}/`)
     if (!target.startsWith('.')) {
@@ -66,12 +80,9 @@ for (const name of globSync('src/**/*.{ts,tsx}', { cwd: root })) {
       faults.push(`${name}: of the shell, only its index.ts may be imported (${target})`)
     } else if (to.capability && to.capability !== from.capability && !/[\\/]index\.tsx?$|\.css$/.test(path)) {
       faults.push(`${name}: of ${to.capability}, only its index.ts may be imported (${target})`)
-    } else if (
-      from.room === 'main' &&
-      from.capability &&
-      to.room === 'main' &&
-      rank(to.capability) > rank(from.capability)
-    ) {
+    } else if (from.capability && rank(from.capability) < 0) {
+      faults.push(`${name}: ${from.capability} has no place in the order of folders`)
+    } else if (from.capability && to.room === from.room && rank(to.capability) > rank(from.capability)) {
       faults.push(`${name}: ${from.capability} is built before ${to.capability} (${target})`)
     }
   }

@@ -2,12 +2,6 @@
 import { PanelLeft } from 'lucide-react'
 
 import type { Command } from '../../src/renderer/core/commands/index.ts'
-import {
-  NavButtons,
-  Titlebar,
-  useWorkspaceLayoutContext,
-  workspaceParts,
-} from '../../src/renderer/core/layout/index.ts'
 import { useShowModal } from '../../src/renderer/core/modal-host/index.ts'
 import { createModal, modalRegistry, type ModalProps } from '../../src/renderer/core/modals/index.ts'
 import { navigation } from '../../src/renderer/core/navigation/index.ts'
@@ -25,6 +19,12 @@ import {
 } from '../../src/renderer/core/ui/index.ts'
 import { snapshotRegistry } from '../../src/renderer/core/view-state/index.ts'
 import { views } from '../../src/renderer/core/views/index.ts'
+import {
+  NavButtons,
+  Titlebar,
+  useWorkspaceLayoutContext,
+  workspaceParts,
+} from '../../src/renderer/parts/layout/index.ts'
 
 Object.assign(globalThis, { snapshotRegistry })
 

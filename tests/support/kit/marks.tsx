@@ -1,8 +1,9 @@
 import type { PullRequest } from '#shared/pull-requests.ts'
 
-import { FileIcon, GitChangeStatusIcon } from '../../../src/renderer/changes/file-icons/index.ts'
-import { PrMergeLine, StatusIcon } from '../../../src/renderer/changes/pull-request-marks/index.ts'
 import { toast } from '../../../src/renderer/core/toast/index.ts'
+import { ConnectionStatusDot } from '../../../src/renderer/parts/connection-dot/index.ts'
+import { FileIcon, GitChangeStatusIcon } from '../../../src/renderer/parts/file-icons/index.ts'
+import { PrMergeLine, StatusIcon } from '../../../src/renderer/parts/pull-request-marks/index.ts'
 import { ProjectAvatar, tagChipColor, tagDotColor } from '../../../src/renderer/projects/project-marks/index.ts'
 import {
   AgentStatusIndicator,
@@ -12,7 +13,6 @@ import {
   TaskGitDiffStats,
 } from '../../../src/renderer/projects/task-marks/index.ts'
 import type { TaskStore } from '../../../src/renderer/stores/tasks/index.ts'
-import { ConnectionStatusDot } from '../../../src/renderer/task-workspace/connection-dot/index.ts'
 import { Row, Section } from './section.tsx'
 
 const FILES = [

@@ -1,7 +1,7 @@
 import type { Project } from '#shared/projects.ts'
 
-import { appState } from '../../../src/renderer/core/app-state/index.ts'
 import { ProjectMetaCard } from '../../../src/renderer/projects/project-meta/index.ts'
+import { appState } from '../../../src/renderer/stores/app-state/index.ts'
 import { createUnmountedProject } from '../../../src/renderer/stores/projects/index.ts'
 import { Section } from './section.tsx'
 

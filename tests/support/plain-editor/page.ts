@@ -4,7 +4,7 @@ import type { Bridge } from '#shared/bridge.ts'
 
 import { diffEditors } from '../../../src/renderer/editor/diff/diff-editors.ts'
 import { codeEditors } from '../../../src/renderer/editor/editors/index.ts'
-import type { TextModel } from '../../../src/renderer/editor/models/index.ts'
+import type { TextModel } from '../../../src/renderer/stores/models/index.ts'
 
 const bridge: Pick<Bridge, 'eventOn'> = { eventOn: () => () => {} }
 Object.assign(globalThis, { tolvan: bridge })

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 
 import { HEAD_MODE, STAGED_MODE, type GitRef } from '#shared/git.ts'
 
-import { isBinaryForDiff } from '../../editor/model-addresses/index.ts'
-import { modelRegistry, type ModelHandle, type WorkingCopy } from '../../editor/models/index.ts'
 import type { DiffGroup } from '../../stores/diff-view/index.ts'
+import { isBinaryForDiff } from '../../stores/model-addresses/index.ts'
+import { modelRegistry, type ModelHandle, type WorkingCopy } from '../../stores/models/index.ts'
 
 /** Loads both sides of a file's diff before it is opened, and keeps them while the list is mounted. */
 export function usePrefetchDiffModels(

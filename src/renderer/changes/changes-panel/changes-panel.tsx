@@ -1,7 +1,6 @@
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 
-import { PanelDivider } from '../../core/layout/index.ts'
 import {
   cn,
   FailedState,
@@ -11,7 +10,8 @@ import {
   useDelayedBoolean,
 } from '../../core/ui/index.ts'
 import { useWorkMode } from '../../core/work-mode/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { PanelDivider } from '../../parts/layout/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { CommitStatusRow } from '../commit-card/index.ts'
 import { PullRequestsSection } from '../pull-request/index.ts'
 import { EverydayChangesPanel } from '../save-history/index.ts'

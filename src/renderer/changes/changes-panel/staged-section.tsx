@@ -2,7 +2,7 @@ import { Minus } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { EmptyState } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { VirtualizedChangesList } from '../changed-files/index.ts'
 import { CommitCard } from '../commit-card/index.ts'
 import { SectionBody, SectionHeader } from '../section-header/index.ts'

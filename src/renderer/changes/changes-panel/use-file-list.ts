@@ -1,6 +1,6 @@
 import type { FileChange } from '#shared/git.ts'
 
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { uncommittedTarget } from '../../stores/diff-view/index.ts'
 import { usePrefetchDiffModels } from '../changed-files/index.ts'
 

@@ -8,7 +8,7 @@ import type { PrStore } from '../../stores/pull-requests/index.ts'
 import { CommitCard } from './index.ts'
 
 const task = vi.hoisted(() => ({ taskView: {} }))
-vi.mock('../../projects/task-context/index.ts', () => ({ useProvisionedTask: () => task }))
+vi.mock('../../parts/task-context/index.ts', () => ({ useProvisionedTask: () => task }))
 
 afterEach(cleanup)
 

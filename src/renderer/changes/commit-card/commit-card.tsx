@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite'
 import { useEffect, useRef, type KeyboardEvent } from 'react'
 
 import { Input, SplitButton, Textarea } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { CommitAction } from '../../stores/diff-view/index.ts'
 import { CommitStatusRow } from './commit-status-row.tsx'
 

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { Spinner } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 
 const LABELS = {
   committing: 'Committing…',

@@ -6,7 +6,7 @@ import type { CommitEntry } from '#shared/git.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { Button, cn, EmptyState, FailedState, ListSkeleton, RelativeTime } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { usePrCommits } from './use-pr-commits.ts'
 
 const ROW_HEIGHT = 43

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite'
 
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { FileEditor } from './file-editor.tsx'
 
 /** The main area for a tab with a text file. */

@@ -2,11 +2,11 @@ import { reaction } from 'mobx'
 import { observer } from 'mobx-react-lite'
 import { useEffect, useLayoutEffect } from 'react'
 
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
+import { buildMonacoModelPath } from '../../stores/model-addresses/index.ts'
+import { modelStates } from '../../stores/model-states/index.ts'
+import { modelRegistry } from '../../stores/models/index.ts'
 import { addSaveKeys, codeEditors, EditorPlace, useEditorFocus, useLease } from '../editors/index.ts'
-import { buildMonacoModelPath } from '../model-addresses/index.ts'
-import { modelStates } from '../model-states/index.ts'
-import { modelRegistry } from '../models/index.ts'
 
 /** Edits the text of an open file. */
 export const FileEditor = observer(({ path }: { path: string }) => {

@@ -1,6 +1,6 @@
 import { HEAD_MODE, STAGED_MODE, type FileChange, type GitRef } from '#shared/git.ts'
 
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { DiffTarget } from '../../stores/diff-view/index.ts'
 import { getPrNumber } from '../../stores/pull-requests/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'

@@ -2,7 +2,7 @@ import { menuRedoChannel, menuUndoChannel } from '#shared/events.ts'
 
 import { events } from '../../core/rpc/index.ts'
 import { onThemeApplied } from '../../core/theme/index.ts'
-import type { Monaco } from '../models/index.ts'
+import type { Monaco } from '../../stores/models/index.ts'
 import { applyMonacoTheme } from './theme.ts'
 
 let loading: Promise<Monaco> | undefined

@@ -1,4 +1,4 @@
-import type { Monaco } from '../models/index.ts'
+import type { Monaco } from '../../stores/models/index.ts'
 import { loadMonaco } from './load-monaco.ts'
 
 export interface EditorAtHand<Editor> {

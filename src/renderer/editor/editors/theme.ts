@@ -1,6 +1,6 @@
 import { DARK_THEME } from '#shared/theme.ts'
 
-import type { Monaco } from '../models/index.ts'
+import type { Monaco } from '../../stores/models/index.ts'
 
 /** The style sheet's variable for each of the editor's colours. */
 const COLOURS: Record<string, string> = {

@@ -2,7 +2,7 @@ import { basenameFromAnyPath, isWithin, lastName } from '#shared/paths.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
 import { fileErrorMessage, type FileError, type FileNode } from '../../stores/files/index.ts'
-import type { WorkingCopy } from '../models/index.ts'
+import type { WorkingCopy } from '../../stores/models/index.ts'
 import { copyNames, pathIn } from './paths.ts'
 
 /**

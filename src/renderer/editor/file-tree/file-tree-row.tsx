@@ -2,10 +2,10 @@ import { ChevronRight, Folder, FolderOpen } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import { useRef, type DragEvent, type ReactNode } from 'react'
 
-import { FileIcon, GitChangeStatusIcon } from '../../changes/file-icons/index.ts'
 import { cn } from '../../core/ui/index.ts'
+import { FileIcon, GitChangeStatusIcon } from '../../parts/file-icons/index.ts'
+import { RenameField } from '../../parts/rename-field/index.tsx'
 import type { FileNode } from '../../stores/files/index.ts'
-import { RenameField } from '../../task-workspace/rename-field/index.tsx'
 import type { FileTreeView } from './file-tree-view.ts'
 import type { PendingNewItem } from './tree-rows.ts'
 

@@ -12,7 +12,7 @@ import {
   IconButton,
   SearchInput,
 } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 import { isTreeDrag } from './file-tree-row.tsx'
 import { FileTreeView } from './file-tree-view.ts'

@@ -5,9 +5,9 @@ import { useEffect, useRef, useState } from 'react'
 import { gitRefToString, type GitRef } from '#shared/git.ts'
 
 import { Separator } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
-import { formatBytes } from '../file-notices/index.ts'
-import { lookForChanges } from '../models/index.ts'
+import { formatBytes } from '../../parts/file-notices/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
+import { lookForChanges } from '../../stores/models/index.ts'
 import { loadImage, type ImageSideState } from './load-image.ts'
 
 interface Side {

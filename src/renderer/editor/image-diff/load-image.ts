@@ -1,7 +1,7 @@
 import { gitRefToString, type GitImageResult, type GitRef } from '#shared/git.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
-import type { FileAddress } from '../models/index.ts'
+import type { FileAddress } from '../../stores/models/index.ts'
 
 export type ImageSideState =
   | { status: 'ready'; dataUrl: string; size: number }

@@ -3,7 +3,7 @@ import { useQuery } from '@tanstack/react-query'
 import { commitRef, gitRefToString, type GitRef } from '#shared/git.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
-import type { WorkingCopy } from '../models/index.ts'
+import type { WorkingCopy } from '../../stores/models/index.ts'
 
 /**
  * Returns the merge base of a pull request's head and its base, so that later commits on the base are not shown as

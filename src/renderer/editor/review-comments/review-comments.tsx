@@ -2,7 +2,7 @@ import './comments.css'
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { UnfinishedComment } from '../../stores/draft-comments/index.ts'
 import type { CodeEditor, EditorAtHand } from '../editors/index.ts'
 import { CommentInput, CommentWidget } from './comment-card.tsx'

@@ -17,7 +17,7 @@ import {
   TooltipTrigger,
 } from '../../core/ui/index.ts'
 import { AgentSelector } from '../../settings/agent-selector/index.ts'
-import { buildTaskContextActions, type TaskContextAction } from '../../task-workspace/context-actions/index.ts'
+import { buildTaskContextActions, type TaskContextAction } from '../context-actions/index.ts'
 import { promptDraft } from './prompt-draft.ts'
 import { useEffectiveProvider } from './provider-selection.ts'
 import { SkipPermissionsSwitch } from './skip-permissions.tsx'

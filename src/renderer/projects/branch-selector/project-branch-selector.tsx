@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite'
 
 import { DEFAULT_REMOTE_NAME } from '#shared/git.ts'
 
-import { getRepositoryStore } from '../../core/app-state/index.ts'
+import { getRepositoryStore } from '../../stores/app-state/index.ts'
 import { BranchSelector, type BranchSelectorProps } from './branch-selector.tsx'
 
 interface ProjectBranchSelectorProps extends Omit<BranchSelectorProps, 'branches' | 'onRefresh' | 'isRefreshing'> {

@@ -4,7 +4,6 @@ import { useState } from 'react'
 
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
-import { appState, getProjectStore, getTaskStore } from '../../core/app-state/index.ts'
 import { useFeatureFlag } from '../../core/feature-flags/index.ts'
 import { log } from '../../core/log/index.ts'
 import { ModalLayout } from '../../core/modal-host/index.ts'
@@ -23,6 +22,7 @@ import {
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
 import { useWorkMode } from '../../core/work-mode/index.ts'
+import { appState, getProjectStore, getTaskStore } from '../../stores/app-state/index.ts'
 import { asMounted, isMountedProject } from '../../stores/projects/index.ts'
 import {
   InitialConversationField,

@@ -4,12 +4,12 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
-import { appState } from '../../core/app-state/index.ts'
 import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { IntegrationsProvider } from '../../settings/integrations/index.ts'
+import { appState } from '../../stores/app-state/index.ts'
 import { promptDraft } from '../agent-choice/index.ts'
 import { CreateTaskModal } from './create-task-dialog.tsx'
 

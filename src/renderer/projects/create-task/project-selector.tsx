@@ -2,8 +2,8 @@ import { ChevronDown, Folder } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import type { ReactElement } from 'react'
 
-import { appState } from '../../core/app-state/index.ts'
 import { Button } from '../../core/ui/index.ts'
+import { appState } from '../../stores/app-state/index.ts'
 import { isMountedProject, projectDisplayName } from '../../stores/projects/index.ts'
 import { ComboboxPopover } from '../pickers/index.ts'
 

@@ -1,7 +1,7 @@
-import { getProjectManagerStore, getProjectStore } from '../../core/app-state/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
+import { getProjectManagerStore, getProjectStore } from '../../stores/app-state/index.ts'
 
 /** Always asks for confirmation, because the project's tasks are deleted too. */
 export function askToRemoveProject(projectId: string): void {

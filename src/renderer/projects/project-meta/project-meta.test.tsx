@@ -5,8 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import type { Project } from '#shared/projects.ts'
 
-import { appState } from '../../core/app-state/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
+import { appState } from '../../stores/app-state/index.ts'
 import { createUnmountedProject } from '../../stores/projects/index.ts'
 import { ProjectMetaCard } from './index.ts'
 

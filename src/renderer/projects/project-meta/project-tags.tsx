@@ -1,7 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 
-import { appState } from '../../core/app-state/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import {
@@ -15,6 +14,7 @@ import {
   ComboboxList,
   useComboboxAnchor,
 } from '../../core/ui/index.ts'
+import { appState } from '../../stores/app-state/index.ts'
 import { tagChipColor } from '../project-marks/index.ts'
 
 const normalize = (tag: string) => tag.trim().toLowerCase()

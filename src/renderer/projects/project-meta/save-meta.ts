@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx'
 
-import { getProjectStore } from '../../core/app-state/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
+import { getProjectStore } from '../../stores/app-state/index.ts'
 
 interface MetaChange {
   name?: string

@@ -2,10 +2,10 @@ import { Info } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import type { ReactNode } from 'react'
 
-import { PullRequestView } from '../../changes/project-pull-requests/index.ts'
 import { cn, IconButton } from '../../core/ui/index.ts'
 import { useWorkMode } from '../../core/work-mode/index.ts'
 import type { MountedProject, ProjectView } from '../../stores/projects/index.ts'
+import { PullRequestView } from '../project-pull-requests/index.ts'
 import { SettingsPanel } from '../project-settings/index.ts'
 import { TaskList } from '../task-list/index.ts'
 

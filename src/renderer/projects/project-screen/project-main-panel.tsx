@@ -4,11 +4,11 @@ import { useState, type ReactNode } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
-import { appState, getProjectManagerStore, getProjectStore } from '../../core/app-state/index.ts'
-import { useParams } from '../../core/layout/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { Button, cn, Spinner } from '../../core/ui/index.ts'
+import { useParams } from '../../parts/layout/index.ts'
+import { appState, getProjectManagerStore, getProjectStore } from '../../stores/app-state/index.ts'
 import {
   projectViewKind,
   unmountedMountErrorMessage,

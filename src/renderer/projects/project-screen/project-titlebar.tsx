@@ -1,9 +1,7 @@
 import { ChevronDown, ExternalLink, Globe, Trash2 } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
-import { getProjectStore, getRepositoryStore } from '../../core/app-state/index.ts'
 import { GitHubMark } from '../../core/images/index.ts'
-import { Titlebar, useParams } from '../../core/layout/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import {
   Button,
@@ -13,6 +11,8 @@ import {
   DropdownMenuTrigger,
   Separator,
 } from '../../core/ui/index.ts'
+import { Titlebar, useParams } from '../../parts/layout/index.ts'
+import { getProjectStore, getRepositoryStore } from '../../stores/app-state/index.ts'
 import type { ProjectStore } from '../../stores/projects/index.ts'
 import { askToRemoveProject } from '../project-actions/index.ts'
 import { ProjectAvatar } from '../project-marks/index.ts'

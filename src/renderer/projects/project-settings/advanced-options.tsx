@@ -4,7 +4,6 @@ import type { ComponentProps } from 'react'
 
 import { DEFAULT_REMOTE_NAME, type BranchInfo } from '#shared/git.ts'
 
-import { getRepositoryStore } from '../../core/app-state/index.ts'
 import { useFeatureFlag } from '../../core/feature-flags/index.ts'
 import {
   Button,
@@ -24,6 +23,7 @@ import {
   Switch,
   Textarea,
 } from '../../core/ui/index.ts'
+import { getRepositoryStore } from '../../stores/app-state/index.ts'
 import { ProjectBranchSelector } from '../branch-selector/index.ts'
 import { withoutLogin } from '../remote-address/index.ts'
 import type { FormValues } from './form-values.ts'

@@ -1,7 +1,6 @@
 import { observer } from 'mobx-react-lite'
 import { useRef, useState } from 'react'
 
-import { getRepositoryStore } from '../../core/app-state/index.ts'
 import { ModalLayout, useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
@@ -17,6 +16,7 @@ import {
   ToggleGroup,
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
+import { getRepositoryStore } from '../../stores/app-state/index.ts'
 import { OwnerField, useGithubOwners, VisibilityField, type RepositoryVisibility } from '../pickers/index.ts'
 import { publishToRemote, type NewRemote, type Progress } from './publish-to-remote.ts'
 

@@ -4,7 +4,6 @@ import { useState } from 'react'
 
 import { DEFAULT_REMOTE_NAME, type BranchInfo } from '#shared/git.ts'
 
-import { getRegisteredTaskData, getRepositoryStore } from '../../core/app-state/index.ts'
 import { log } from '../../core/log/index.ts'
 import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
@@ -25,10 +24,11 @@ import {
   SplitButton,
   Textarea,
 } from '../../core/ui/index.ts'
+import { useTaskViewContext } from '../../parts/task-context/index.ts'
+import { getRegisteredTaskData, getRepositoryStore } from '../../stores/app-state/index.ts'
 import { gitErrorMessage } from '../../stores/git/index.ts'
 import { pullRequestErrorMessage } from '../../stores/pull-requests/index.ts'
 import { BranchDisplay, ProjectBranchSelector } from '../branch-selector/index.ts'
-import { useTaskViewContext } from '../task-context/index.ts'
 import { BranchTrigger } from '../task-fields/index.ts'
 import { resolveInitialBaseBranch } from './base-branch.ts'
 

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite'
 
-import { appState } from '../../core/app-state/index.ts'
+import { appState } from '../../stores/app-state/index.ts'
 import { SidebarTaskItem } from './task-row.tsx'
 
 /** The pinned tasks of all projects. They are also listed under their projects. */

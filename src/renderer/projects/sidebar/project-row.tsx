@@ -2,7 +2,6 @@ import { ChevronRight, Cloud, Plus, RotateCcw, Server, Trash2, TriangleAlert } f
 import { observer } from 'mobx-react-lite'
 import { useEffect } from 'react'
 
-import { appState, getProjectStore, getRepositoryStore } from '../../core/app-state/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import {
@@ -17,10 +16,11 @@ import {
   TooltipContent,
   TooltipTrigger,
 } from '../../core/ui/index.ts'
+import { ConnectionStatusDot } from '../../parts/connection-dot/index.ts'
+import { appState, getProjectStore, getRepositoryStore } from '../../stores/app-state/index.ts'
 import { mostUrgentStatus } from '../../stores/conversations/index.ts'
 import { projectViewKind, type ProjectStore } from '../../stores/projects/index.ts'
 import { taskAgentStatus } from '../../stores/tasks/index.ts'
-import { ConnectionStatusDot } from '../../task-workspace/connection-dot/index.ts'
 import { askToRemoveProject } from '../project-actions/index.ts'
 import { ProjectAvatar } from '../project-marks/index.ts'
 import { AgentStatusIndicator } from '../task-marks/index.ts'

@@ -2,7 +2,6 @@ import { ChevronsDownUp, ChevronsUpDown, ListFilter } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import { useEffect } from 'react'
 
-import { appState } from '../../core/app-state/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import {
   cn,
@@ -18,6 +17,7 @@ import {
   DropdownMenuTrigger,
   IconButton,
 } from '../../core/ui/index.ts'
+import { appState } from '../../stores/app-state/index.ts'
 import type { TaskSortBy } from '../../stores/sidebar/index.ts'
 import { SidebarItemMiniButton, TagDot } from './sidebar-parts.tsx'
 

@@ -1,4 +1,4 @@
-import { workspaceParts } from '../../core/layout/index.ts'
+import { workspaceParts } from '../../parts/layout/index.ts'
 import { LeftSidebar } from './left-sidebar.tsx'
 
 workspaceParts.LeftSidebar = LeftSidebar

@@ -1,10 +1,10 @@
 import { observer } from 'mobx-react-lite'
 import { useEffect, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
 
-import { appState, getTaskStore } from '../../core/app-state/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { cn } from '../../core/ui/index.ts'
 import { isRowKey, useVirtualRows } from '../../core/virtual-rows/index.ts'
+import { appState, getTaskStore } from '../../stores/app-state/index.ts'
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
 import { SidebarProjectItem } from './project-row.tsx'
 import { countShift, ROW_HEIGHT, rowId } from './row-order.ts'

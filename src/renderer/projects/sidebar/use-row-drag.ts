@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent, type RefObject } from 'react'
 
-import { appState } from '../../core/app-state/index.ts'
+import { appState } from '../../stores/app-state/index.ts'
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
 import { findDropTarget, moveTo, previewDrop, ROW_HEIGHT, rowId, rowsWhileDragging } from './row-order.ts'
 

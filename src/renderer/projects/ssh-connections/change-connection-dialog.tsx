@@ -1,7 +1,6 @@
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 
-import { appState, getProjectStore } from '../../core/app-state/index.ts'
 import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
@@ -15,6 +14,7 @@ import {
   FieldError,
   FieldTitle,
 } from '../../core/ui/index.ts'
+import { appState, getProjectStore } from '../../stores/app-state/index.ts'
 import { SshConnectionSelector } from '../pickers/index.ts'
 import { editSshConnection } from './edit-connection.ts'
 

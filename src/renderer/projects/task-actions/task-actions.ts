@@ -1,7 +1,7 @@
-import { getTaskManagerStore, getTaskStore } from '../../core/app-state/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
+import { getTaskManagerStore, getTaskStore } from '../../stores/app-state/index.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 
 // These functions return at once and show their effect immediately. If the request fails, the effect is undone and an

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
-import { appState, getTaskManagerStore } from '../../core/app-state/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { appState, getTaskManagerStore } from '../../stores/app-state/index.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 
 const task = (id: string) => ({ id, projectId: 'p', name: id, prs: [], conversations: {} })

@@ -1,7 +1,7 @@
 import { errorMessage } from '#shared/error-message.ts'
 
-import { getTaskStore } from '../../core/app-state/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
+import { getTaskStore } from '../../stores/app-state/index.ts'
 import { registeredTaskData } from '../../stores/tasks/index.ts'
 
 /** More names would only fill the dialog. */

@@ -4,7 +4,6 @@ import { useState } from 'react'
 
 import { lastName } from '#shared/paths.ts'
 
-import { getProjectManagerStore } from '../../core/app-state/index.ts'
 import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
@@ -27,6 +26,7 @@ import {
   SelectValue,
   Switch,
 } from '../../core/ui/index.ts'
+import { getProjectManagerStore } from '../../stores/app-state/index.ts'
 import { fileErrorMessage } from '../../stores/files/index.ts'
 
 /** Represents the project's own folder among the workspaces of its tasks. */

@@ -1,7 +1,6 @@
 import { observer } from 'mobx-react-lite'
 import { useState, type FormEvent } from 'react'
 
-import { getTaskManagerStore } from '../../core/app-state/index.ts'
 import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
@@ -16,6 +15,7 @@ import {
   FieldLabel,
   Input,
 } from '../../core/ui/index.ts'
+import { getTaskManagerStore } from '../../stores/app-state/index.ts'
 import { isRegistered } from '../../stores/tasks/index.ts'
 import { liveTransformTaskName, MAX_TASK_NAME_LENGTH, normalizeTaskName } from '../task-names/index.ts'
 

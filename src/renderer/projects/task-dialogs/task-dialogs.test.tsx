@@ -2,11 +2,11 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 
-import { appState } from '../../core/app-state/index.ts'
 import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { appState } from '../../stores/app-state/index.ts'
 import { AddRemoteModal } from '../publishing/add-remote-dialog.tsx'
 import { RenameTaskModal } from './rename-task-dialog.tsx'
 

@@ -1,4 +1,4 @@
-import { getTaskManagerStore } from '../../core/app-state/index.ts'
+import { getTaskManagerStore } from '../../stores/app-state/index.ts'
 import { registeredTaskData } from '../../stores/tasks/index.ts'
 
 export interface LinkedTask {

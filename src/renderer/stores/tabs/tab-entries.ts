@@ -1,7 +1,7 @@
 import type { ChangeStatus, GitRef, ObjectRef } from '#shared/git.ts'
 
-import { getFileKind, type FileKind } from '../../editor/model-addresses/index.ts'
 import type { DiffGroup } from '../diff-view/index.ts'
+import { getFileKind, type FileKind } from '../model-addresses/index.ts'
 
 interface TabEntry {
   readonly tabId: string

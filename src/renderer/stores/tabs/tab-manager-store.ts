@@ -5,10 +5,10 @@ import { isWithin } from '#shared/paths.ts'
 
 import { navigation } from '../../core/navigation/index.ts'
 import { setTelemetryConversationScope } from '../../core/telemetry/index.ts'
-import { buildMonacoModelPath, workspaceModelRoot } from '../../editor/model-addresses/index.ts'
-import { modelStates } from '../../editor/model-states/index.ts'
 import type { ConversationManagerStore, ConversationStore } from '../conversations/index.ts'
 import type { DiffGroup, DiffTarget } from '../diff-view/index.ts'
+import { buildMonacoModelPath, workspaceModelRoot } from '../model-addresses/index.ts'
+import { modelStates } from '../model-states/index.ts'
 import {
   fileFields,
   type AnyTabEntry,

@@ -11,11 +11,11 @@ import {
   ContextMenuTrigger,
   RelativeTime,
 } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { RenameField } from '../../parts/rename-field/index.tsx'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { AgentStatusIndicator } from '../../projects/task-marks/index.ts'
 import { formatConversationTitleForDisplay } from '../../stores/conversations/index.ts'
 import { ConversationLogo } from '../conversation-logo/index.tsx'
-import { RenameField } from '../rename-field/index.tsx'
 
 interface ConversationRowProps {
   conversationId: string

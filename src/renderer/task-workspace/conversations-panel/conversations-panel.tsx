@@ -3,7 +3,7 @@ import { useRef } from 'react'
 
 import { useIsActiveTask } from '../../core/navigation/index.ts'
 import { FailedState, Spinner } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { ConversationStore } from '../../stores/conversations/index.ts'
 import { PaneSizingProvider } from '../../stores/terminals/index.ts'
 import { PtyPane, useTerminalFocus } from '../terminal-pane/index.ts'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-import { getTaskGitStore } from '../../core/app-state/index.ts'
+import { getTaskGitStore } from '../../stores/app-state/index.ts'
 
 /** Runs a request, but never twice at the same time. The git store shows errors. */
 function useAction(run: () => Promise<unknown> | undefined): [start: () => void, isRunning: boolean] {

@@ -1,5 +1,5 @@
-import { getProjectStore, getTaskView } from '../../core/app-state/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
+import { getProjectStore, getTaskView } from '../../stores/app-state/index.ts'
 import { asMounted } from '../../stores/projects/index.ts'
 
 /** Opens the dialog for a new agent, and then shows the agent's tab. */

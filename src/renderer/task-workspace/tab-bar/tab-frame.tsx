@@ -3,7 +3,7 @@ import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 
 import { Button, cn, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { ResolvedTab } from '../../stores/tabs/index.ts'
 
 interface TabFrameProps {

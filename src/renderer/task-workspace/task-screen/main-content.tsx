@@ -2,11 +2,11 @@ import { MessageSquare } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { Button, EmptyState, ShortcutHint } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
+import { taskParts } from '../../parts/task-parts/index.ts'
 import type { FileRendererKind } from '../../stores/task-view/index.ts'
 import { startNewConversation } from '../new-conversation/index.ts'
 import { UnifiedMainTabBar } from '../tab-bar/index.ts'
-import { taskParts } from '../task-parts/index.ts'
 import { KeepAlive } from './keep-alive.tsx'
 import { OpenInBrowserOverlay } from './open-in-browser-overlay.tsx'
 

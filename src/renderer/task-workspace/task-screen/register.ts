@@ -1,7 +1,7 @@
 import { lazily, preload } from '../../core/lazy/index.ts'
 import { views } from '../../core/views/index.ts'
+import { taskParts } from '../../parts/task-parts/index.ts'
 import { createTaskCommandProvider } from '../task-commands/index.ts'
-import { taskParts } from '../task-parts/index.ts'
 import { TaskViewWrapperWithProviders } from './task-view-wrapper.tsx'
 
 /**

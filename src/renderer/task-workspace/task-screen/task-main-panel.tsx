@@ -1,12 +1,12 @@
 import { observer } from 'mobx-react-lite'
 
-import { getProjectStore, getTaskStore, taskViewKind } from '../../core/app-state/index.ts'
-import { Titlebar } from '../../core/layout/index.ts'
 import { EmptyState, Spinner } from '../../core/ui/index.ts'
-import { useTaskViewContext } from '../../projects/task-context/index.ts'
+import { Titlebar } from '../../parts/layout/index.ts'
+import { useTaskViewContext } from '../../parts/task-context/index.ts'
+import { taskParts } from '../../parts/task-parts/index.ts'
+import { getProjectStore, getTaskStore, taskViewKind } from '../../stores/app-state/index.ts'
 import { unmountedMountErrorMessage } from '../../stores/projects/index.ts'
 import { registeredTaskData, taskErrorMessage } from '../../stores/tasks/index.ts'
-import { taskParts } from '../task-parts/index.ts'
 import { ReadyTaskMainPanel } from './ready-task-main-panel.tsx'
 
 const FAILURES = {

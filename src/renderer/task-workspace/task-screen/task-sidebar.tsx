@@ -11,9 +11,9 @@ import {
   TooltipContent,
   TooltipTrigger,
 } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
+import { taskParts } from '../../parts/task-parts/index.ts'
 import type { TaskSidebarTab } from '../../stores/task-view/index.ts'
-import { taskParts } from '../task-parts/index.ts'
 import { KeepAlive } from './keep-alive.tsx'
 
 const TABS: { value: TaskSidebarTab; label: string; icon: LucideIcon; shortcut?: ShortcutKey }[] = [

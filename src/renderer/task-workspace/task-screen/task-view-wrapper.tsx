@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite'
 import { useEffect, type ReactNode } from 'react'
 
-import { getTaskManagerStore, getTaskStore, taskViewKind } from '../../core/app-state/index.ts'
 import type { ViewParams } from '../../core/navigation/index.ts'
-import { ProvisionedTaskProvider, TaskViewWrapper } from '../../projects/task-context/index.ts'
+import { ProvisionedTaskProvider, TaskViewWrapper } from '../../parts/task-context/index.ts'
+import { getTaskManagerStore, getTaskStore, taskViewKind } from '../../stores/app-state/index.ts'
 import { registeredTaskData } from '../../stores/tasks/index.ts'
 
 /** Wraps a task's screen and its dialogs. A task that is not live is provisioned when it is shown. */

@@ -15,9 +15,9 @@ import { useState, type ReactNode } from 'react'
 
 import { navigation } from '../../core/navigation/index.ts'
 import { cn, IconButton, MicroLabel } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { RenameField } from '../../parts/rename-field/index.tsx'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { LifecycleScriptStore } from '../../stores/lifecycle-scripts/index.ts'
-import { RenameField } from '../rename-field/index.tsx'
 
 interface TerminalDrawerSidebarProps {
   /** The id of the terminal or script that is shown. */

@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { Button, useDelayedBoolean } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 
 /** It can take minutes until a dead connection is detected. A git status never takes this long. */
 const SILENCE_MS = 15_000

@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite'
 
 import { rpc } from '../../core/rpc/index.ts'
 import { Button, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 
 /** The task's running development servers. Clicking one opens it in the person's own browser. */
 export const DevServerPills = observer(() => {

@@ -1,11 +1,11 @@
 import { GitBranch } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
-import { getProjectStore, getRegisteredTaskData, getTaskStore } from '../../core/app-state/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { MicroLabel } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../projects/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { IssueSelector } from '../../settings/issue-picker/index.ts'
+import { getProjectStore, getRegisteredTaskData, getTaskStore } from '../../stores/app-state/index.ts'
 import { mountedProjectData } from '../../stores/projects/index.ts'
 import { GitSyncButtons } from '../git-actions/index.ts'
 import { OpenInMenu } from '../open-in/index.ts'

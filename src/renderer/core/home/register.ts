@@ -1,4 +1,0 @@
-import { views } from '../views/index.ts'
-import { HomeMainPanel, HomeTitlebar } from './home.tsx'
-
-views.home = { TitlebarSlot: HomeTitlebar, MainPanel: HomeMainPanel }

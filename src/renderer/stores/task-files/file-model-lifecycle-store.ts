@@ -1,0 +1,195 @@
+import { autorun, compareStructural, makeAutoObservable, observable, reaction, runInAction } from 'mobx'
+
+import { rpc } from '../../core/rpc/index.ts'
+import { buildMonacoModelPath, getFileKind, toDiskUri } from '../model-addresses/index.ts'
+import { modelStates } from '../model-states/index.ts'
+import { lookForChanges, modelRegistry, type WorkingCopy } from '../models/index.ts'
+import { getDefaultRenderer, type TabManagerStore } from '../tabs/index.ts'
+import { saveAndAsk } from './save-and-ask.ts'
+
+/** The saved state of a task's editor. */
+export interface EditorViewSnapshot {
+  /** The expanded folders of the file tree. */
+  expandedPaths?: string[]
+}
+
+/** The files that are open in a task's tabs. Paths are relative to the task's folder. */
+export class FileModelLifecycleStore {
+  /** The expanded folders of the file tree, which changes this set itself. */
+  readonly expandedPaths = observable.set<string>()
+  readonly #copy: WorkingCopy
+  readonly #tabs: TabManagerStore
+  /** Functions that release the open files, by path. */
+  readonly #open = new Map<string, () => void>()
+  #stopLooking = () => {}
+  readonly #stops: (() => void)[]
+
+  constructor(tabs: TabManagerStore, copy: WorkingCopy) {
+    this.#tabs = tabs
+    this.#copy = copy
+    makeAutoObservable(this, { expandedPaths: false, hasUnsavedText: false })
+    modelRegistry.loadKeptTexts(copy)
+    this.#stops = [
+      reaction(
+        () => tabs.openFilePaths,
+        paths => this.#follow(paths),
+        { fireImmediately: true, equals: compareStructural },
+      ),
+      reaction(
+        () => this.#seenPath,
+        path => this.#lookAfter(path),
+        { fireImmediately: true },
+      ),
+      autorun(() => tabs.openFilePaths.forEach(path => this.#chooseRenderer(path))),
+    ]
+  }
+
+  get snapshot(): EditorViewSnapshot {
+    return { expandedPaths: [...this.expandedPaths] }
+  }
+
+  restoreSnapshot({ expandedPaths }: EditorViewSnapshot): void {
+    if (expandedPaths) this.expandedPaths.replace(expandedPaths)
+  }
+
+  /** Whether a file has unsaved text, even if its tab is closed. */
+  hasUnsavedText(path: string): boolean {
+    return modelStates.dirtyUris.has(this.#uriOf(path))
+  }
+
+  /** The paths of all files with unsaved text. */
+  get unsavedPaths(): string[] {
+    const root = this.#uriOf('')
+    return [...modelStates.dirtyUris].flatMap(uri =>
+      uri.startsWith(root) ? uri.slice(root.length).split('/').map(decodeURIComponent).join('/') : [],
+    )
+  }
+
+  /** Shows an error if it fails, and asks which version to keep if others have changed the file. */
+  saveFile(path: string): Promise<void> {
+    return saveAndAsk(this.#uriOf(path), path)
+  }
+
+  /** Saves the files of all tabs, including diffs that were edited. */
+  async saveAllFiles(): Promise<void> {
+    const paths = [...this.#tabs.entries.values()].flatMap(tab =>
+      tab.kind === 'file' || (tab.kind === 'diff' && tab.diffGroup === 'disk') ? [tab.path] : [],
+    )
+    for (const filePath of new Set(paths)) {
+      if (!this.hasUnsavedText(filePath)) continue
+      // A diff that was not shown since the start has not loaded its file yet.
+      const { loaded, release } = modelRegistry.registerModel({ ...this.#copy, filePath })
+      try {
+        await loaded
+        await this.saveFile(filePath)
+      } finally {
+        release()
+      }
+    }
+  }
+
+  /** Reads a file again that could not be read. */
+  async readAgain(path: string): Promise<void> {
+    if (getFileKind(path) === 'image') await this.#readImage(path)
+    else await modelRegistry.invalidateModel(this.#uriOf(path))
+  }
+
+  /** Call this after a file or folder was renamed. Updates the tabs and keeps unsaved text. */
+  async moveFiles(from: string, to: string): Promise<void> {
+    const moved = modelRegistry.moveFiles(this.#copy, from, to)
+    this.#tabs.moveFiles(from, to)
+    await moved
+  }
+
+  /** Discards the unsaved text of a file, or of all files in a folder. */
+  async discardText(path: string): Promise<void> {
+    await modelRegistry.discardText(this.#copy, path)
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops) stop()
+    this.#stopLooking()
+    for (const release of this.#open.values()) release()
+    this.#open.clear()
+  }
+
+  /** The path of the file that is currently visible. */
+  get #seenPath(): string | undefined {
+    const { isVisible, activeFilePath, activeDiffEntry } = this.#tabs
+    if (!isVisible) return undefined
+    if (activeFilePath !== null) return activeFilePath
+    return activeDiffEntry?.diffGroup === 'disk' && isText(activeDiffEntry.path) ? activeDiffEntry.path : undefined
+  }
+
+  #uriOf(path: string): string {
+    return buildMonacoModelPath(this.#tabs.modelRootPath, path)
+  }
+
+  #follow(paths: readonly string[]): void {
+    for (const [path, release] of this.#open) {
+      if (paths.includes(path)) continue
+      this.#open.delete(path)
+      release()
+    }
+    for (const path of paths) {
+      if (this.#open.has(path) || !isText(path)) continue
+      this.#open.set(path, modelRegistry.registerModel({ ...this.#copy, filePath: path }).release)
+    }
+  }
+
+  #lookAfter(path: string | undefined): void {
+    this.#stopLooking()
+    this.#stopLooking = () => {}
+    if (path === undefined) return
+    if (isText(path)) this.#stopLooking = modelRegistry.lookAfter({ ...this.#copy, filePath: path })
+    else if (getFileKind(path) === 'image') this.#stopLooking = this.#lookAfterImage(path)
+  }
+
+  #lookAfterImage(path: string): () => void {
+    let seen: string | undefined
+    return lookForChanges(
+      { ...this.#copy, filePath: path },
+      {
+        getStamp: () => seen,
+        read: stamp => {
+          seen = stamp
+          return this.#readImage(path)
+        },
+      },
+    )
+  }
+
+  /** If the image can't be read, its content is empty. */
+  async #readImage(path: string): Promise<void> {
+    const { projectId, workspaceId } = this.#copy
+    const result = await rpc.fs.readImage(projectId, workspaceId, path).catch(() => undefined)
+    const image = result?.success && result.data.success ? result.data.dataUrl : ''
+    this.#tabs.setImageContent(path, image)
+  }
+
+  /** Replaces the editor by an explanation while the file can't be shown as text. */
+  #chooseRenderer(path: string): void {
+    if (!isText(path)) return
+    const uri = this.#uriOf(path)
+    const status = modelStates.status.get(toDiskUri(uri))
+    const totalSize = modelStates.totalSizes.get(toDiskUri(uri))
+    const hasText = modelRegistry.hasText(uri)
+    runInAction(() => {
+      if (status === 'too-large') {
+        if (totalSize !== undefined) this.#tabs.setFileTotalSize(path, totalSize)
+        this.#tabs.updateRenderer(path, () => ({ kind: 'too-large' }))
+      } else if ((status === 'missing' || status === 'error') && !hasText) {
+        this.#tabs.updateRenderer(path, () => ({ kind: 'file-error' }))
+      } else if (status === 'ready') {
+        const isNotice = (kind: string) => kind === 'too-large' || kind === 'file-error'
+        this.#tabs.updateRenderer(path, renderer =>
+          isNotice(renderer.kind) ? getDefaultRenderer(getFileKind(path)) : renderer,
+        )
+      }
+    })
+  }
+}
+
+function isText(path: string): boolean {
+  return !['image', 'binary'].includes(getFileKind(path))
+}

@@ -1,0 +1,70 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { afterEach, expect, test, vi } from 'vitest'
+
+import type { SearchResult } from '#shared/search.ts'
+
+import { commandRegistry } from '../../core/commands/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import { queryClient } from '../../core/query-cache/index.ts'
+import { Dialog } from '../../core/ui/index.ts'
+import { views } from '../../core/views/index.ts'
+import { CommandPaletteModal } from './command-palette.tsx'
+
+/** The pending searches by their text, each with a function that answers it. */
+const asked = new Map<string, (results: SearchResult[]) => void>()
+vi.stubGlobal('tolvan', {
+  eventOn: () => () => {},
+  invoke: (channel: string, params: { query: string }) =>
+    new Promise(resolve => channel === 'search.commandPalette' && asked.set(params.query, resolve)),
+})
+afterEach(cleanup)
+
+const project = (id: string) => ({ kind: 'project', id, title: id, score: 1 }) as SearchResult
+
+function openPalette(onClose: () => void): HTMLElement {
+  render(
+    <QueryClientProvider client={queryClient}>
+      <Dialog open>
+        <CommandPaletteModal onClose={onClose} onSuccess={onClose} />
+      </Dialog>
+    </QueryClientProvider>,
+  )
+  return screen.getByRole('combobox', { name: 'Search' })
+}
+
+test('Enter opens the result for the typed text, not an earlier result', async () => {
+  views.project = { MainPanel: () => null }
+  const onClose = vi.fn()
+  const field = openPalette(onClose)
+  const type = async (text: string) => {
+    fireEvent.change(field, { target: { value: text } })
+    await waitFor(() => expect(asked.has(text)).toBe(true))
+  }
+  await type('t')
+  asked.get('t')!([project('tidewater')])
+  await type('to')
+  fireEvent.keyDown(field, { key: 'Enter' })
+  expect(onClose).not.toHaveBeenCalled()
+  asked.get('to')!([project('tolvan')])
+  await waitFor(() => expect(onClose).toHaveBeenCalledTimes(1))
+  expect(navigation.viewParamsStore.project).toEqual({ projectId: 'tolvan' })
+})
+
+test('Enter runs no action that does not match the typed text', async () => {
+  const texts: string[] = []
+  const execute = () => void texts.push((field as HTMLInputElement).value)
+  const command = { id: 'close', label: 'Close Tab', description: '', group: 'Tabs', execute }
+  commandRegistry.register({ scopeId: 'app', getCommands: () => [command] })
+  const field = openPalette(() => {})
+  for (const text of ['theme', 'close']) {
+    fireEvent.change(field, { target: { value: text } })
+    await waitFor(() => expect(asked.has(text)).toBe(true))
+    fireEvent.keyDown(field, { key: 'Enter' })
+    asked.get(text)!([])
+    const searches = () => queryClient.getQueriesData({ queryKey: ['commandPalette', text] })
+    await waitFor(() => expect(searches()[0]?.[1]).toEqual([]))
+  }
+  await waitFor(() => expect(texts).toEqual(['close']))
+  commandRegistry.unregister('app')
+})

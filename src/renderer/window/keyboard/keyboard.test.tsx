@@ -1,0 +1,91 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { runInAction, observable } from 'mobx'
+import { afterEach, expect, test, vi } from 'vitest'
+
+import { commandRegistry } from '../../core/commands/index.ts'
+import { modalStore } from '../../core/modals/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import { queryClient } from '../../core/query-cache/index.ts'
+import { KeyboardBindingsContext, type KeyboardBindings } from '../../core/shortcuts/index.ts'
+import { ThemeProvider } from '../../core/theme/index.ts'
+import { WorkspaceLayoutContextProvider } from '../../parts/layout/index.ts'
+import { KeyboardShortcuts } from './index.ts'
+
+vi.stubGlobal('tolvan', { invoke: () => Promise.resolve({ value: null }) })
+afterEach(cleanup)
+
+const toggleDrawer = vi.fn()
+const task = observable({ hasDrawer: true })
+const command = { id: 'task.drawer', label: 'Drawer', description: '', group: 'Task', execute: toggleDrawer }
+commandRegistry.register({
+  scopeId: 'task',
+  getCommands: () => (task.hasDrawer ? [{ ...command, shortcutKey: 'toggleTerminalDrawer' }] : []),
+})
+
+/** The class of the code editor's root element. */
+const CODE_EDITOR = 'monaco-editor'
+const inEditor = vi.fn()
+const page = (bindings?: KeyboardBindings) => (
+  <QueryClientProvider client={queryClient}>
+    <ThemeProvider>
+      <KeyboardBindingsContext value={bindings}>
+        <WorkspaceLayoutContextProvider>
+          <KeyboardShortcuts />
+          <textarea aria-label="Prompt" />
+          <div className={CODE_EDITOR}>
+            <textarea
+              aria-label="Code"
+              onKeyDown={event => {
+                inEditor(event.key)
+                event.stopPropagation()
+              }}
+            />
+          </div>
+        </WorkspaceLayoutContextProvider>
+      </KeyboardBindingsContext>
+    </ThemeProvider>
+  </QueryClientProvider>
+)
+
+/** Presses Ctrl and a key in a field. Returns how often the drawer was toggled. */
+function press(field: string, key: string): number {
+  const element = screen.getByLabelText(field)
+  element.focus()
+  toggleDrawer.mockClear()
+  fireEvent.keyDown(element, { key, ctrlKey: true })
+  return toggleDrawer.mock.calls.length
+}
+
+test('a shortcut runs its command once, wherever the focus is, and with the person’s own key', () => {
+  const { rerender } = render(page())
+  expect([press('Prompt', 'j'), press('Code', 'j')]).toEqual([1, 1])
+  expect(inEditor).not.toHaveBeenCalled()
+  press('Code', 'd')
+  expect(inEditor).toHaveBeenCalledExactlyOnceWith('d')
+
+  rerender(page({ toggleTerminalDrawer: 'Mod+Y' }))
+  expect([press('Prompt', 'j'), press('Code', 'j'), press('Prompt', 'y'), press('Code', 'y')]).toEqual([0, 0, 1, 1])
+  rerender(page({ toggleTerminalDrawer: null }))
+  expect([press('Prompt', 'j'), press('Code', 'j')]).toEqual([0, 0])
+
+  rerender(page())
+  act(() => runInAction(() => void (task.hasDrawer = false)))
+  inEditor.mockClear()
+  press('Code', 'j')
+  expect(inEditor).toHaveBeenCalledExactlyOnceWith('j')
+})
+
+test('the palette is opened with the current project and task', () => {
+  render(page())
+  const asked = () => {
+    press('Prompt', 'k')
+    const { onClose: _, onSuccess: __, ...context } = modalStore.activeModalArgs as Record<string, unknown>
+    return context
+  }
+  expect(asked()).toEqual({})
+  act(() => navigation.navigate('task', { projectId: 'p', taskId: 't' }))
+  expect(asked()).toEqual({ projectId: 'p', taskId: 't' })
+  act(() => navigation.navigate('project', { projectId: 'q' }))
+  expect(asked()).toEqual({ projectId: 'q' })
+})

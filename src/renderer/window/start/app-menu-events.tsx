@@ -1,0 +1,67 @@
+import { when } from 'mobx'
+import { useEffect, useEffectEvent } from 'react'
+
+import {
+  appRedoChannel,
+  appUndoChannel,
+  menuCloseTabChannel,
+  menuOpenSettingsChannel,
+  menuRedoChannel,
+  menuUndoChannel,
+  notificationFocusTaskChannel,
+} from '#shared/events.ts'
+
+import { commandRegistry } from '../../core/commands/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import { events } from '../../core/rpc/index.ts'
+import { views } from '../../core/views/index.ts'
+import { getTaskView } from '../../stores/app-state/index.ts'
+
+/** If setting up a task takes longer than this, its conversation's tab is not opened any more. */
+const TAB_PATIENCE_MS = 10_000
+
+/** Shows the tab of a conversation as soon as its task has one. */
+async function activateConversation(
+  { projectId, taskId }: { projectId: string; taskId: string },
+  conversationId: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const find = () => {
+    const tabs = getTaskView(projectId, taskId)?.tabManager
+    const tab = tabs?.resolvedTabs.find(each => each.kind === 'conversation' && each.conversationId === conversationId)
+    return tabs && tab && { tabs, tabId: tab.tabId }
+  }
+  await when(() => find() !== undefined, { timeout: TAB_PATIENCE_MS, signal })
+  const found = find()
+  found?.tabs.setActiveTab(found.tabId)
+}
+
+/**
+ * Handles events of the application menu and of system notifications. `onOpenSettings` prepares for showing the
+ * settings, or returns false when they can't be shown.
+ */
+export function AppMenuEvents({ onOpenSettings = () => true }: { onOpenSettings?: () => boolean }) {
+  const openSettings = useEffectEvent(() => {
+    if (!('settings' in views) || !onOpenSettings()) return
+    if (navigation.currentViewId !== 'settings') navigation.navigate('settings')
+  })
+  useEffect(() => {
+    const gone = new AbortController()
+    const stops = [
+      events.on(menuOpenSettingsChannel, () => openSettings()),
+      events.on(menuUndoChannel, () => events.emit(appUndoChannel)),
+      events.on(menuRedoChannel, () => events.emit(appRedoChannel)),
+      events.on(menuCloseTabChannel, () => void commandRegistry.dispatch('tabClose')),
+      events.on(notificationFocusTaskChannel, ({ conversationId, ...task }) => {
+        if (!('task' in views)) return
+        navigation.navigate('task', task)
+        if (conversationId) activateConversation(task, conversationId, gone.signal).catch(() => {})
+      }),
+    ]
+    return () => {
+      gone.abort()
+      for (const stop of stops) stop()
+    }
+  }, [])
+  return null
+}

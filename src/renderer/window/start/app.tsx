@@ -1,0 +1,83 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { startTransition, useEffect, useLayoutEffect, useRef, useState, type ComponentType } from 'react'
+
+import { createMenuButton } from '../../../shell/page/index.ts'
+import { useDeepLink } from '../../core/deep-links/index.ts'
+import { FeatureFlagProvider } from '../../core/feature-flags/index.ts'
+import { ModalRenderer } from '../../core/modal-host/index.ts'
+import { queryClient } from '../../core/query-cache/index.ts'
+import { KeyboardBindings } from '../../core/settings/index.ts'
+import { ThemeProvider } from '../../core/theme/index.ts'
+import { Toaster } from '../../core/toast/index.ts'
+import { TooltipProvider } from '../../core/ui/index.ts'
+import {
+  WorkspaceLayout,
+  WorkspaceLayoutContextProvider,
+  workspaceParts,
+  WorkspaceViewContent,
+} from '../../parts/layout/index.ts'
+import { GithubContextProvider } from '../../settings/github-connection/index.ts'
+import { IntegrationsProvider } from '../../settings/integrations/index.ts'
+import { disposeAllPtys } from '../../stores/pty/index.ts'
+import { KeyboardShortcuts } from '../keyboard/index.ts'
+import { AppMenuEvents } from './app-menu-events.tsx'
+
+/** The button for the application menu, which always stays in the corner. */
+function MenuButton() {
+  const place = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => place.current?.replaceChildren(createMenuButton()), [])
+  return <div ref={place} className="fixed top-1.5 left-2.5 z-10 [app-region:no-drag]" />
+}
+
+/** Renders the sidebar only after the first frame, which then appears sooner. Its place is reserved. */
+function Sidebar({ content: Content }: { content: ComponentType }) {
+  const [hasFirstFrame, setHasFirstFrame] = useState(false)
+  useEffect(() => {
+    // A timeout that is set in an animation frame's callback runs after that frame was drawn.
+    const frame = requestAnimationFrame(() => setTimeout(() => startTransition(() => setHasFirstFrame(true))))
+    return () => cancelAnimationFrame(frame)
+  }, [])
+  return <div className="h-full bg-background">{hasFirstFrame && <Content />}</div>
+}
+
+function Workspace() {
+  useDeepLink()
+  useEffect(() => disposeAllPtys, [])
+  const { LeftSidebar } = workspaceParts
+  const content = <WorkspaceViewContent dialogs={<ModalRenderer />} />
+  return (
+    <>
+      <KeyboardShortcuts />
+      <MenuButton />
+      {LeftSidebar ? (
+        <WorkspaceLayout leftSidebar={<Sidebar content={LeftSidebar} />} mainContent={content} />
+      ) : (
+        content
+      )}
+      <Toaster />
+    </>
+  )
+}
+
+export function App() {
+  return (
+    <QueryClientProvider client={queryClient}>
+      <FeatureFlagProvider>
+        <GithubContextProvider>
+          <IntegrationsProvider>
+            <KeyboardBindings>
+              <ThemeProvider>
+                <TooltipProvider delay={300}>
+                  <WorkspaceLayoutContextProvider>
+                    <AppMenuEvents />
+                    <Workspace />
+                  </WorkspaceLayoutContextProvider>
+                </TooltipProvider>
+              </ThemeProvider>
+            </KeyboardBindings>
+          </IntegrationsProvider>
+        </GithubContextProvider>
+      </FeatureFlagProvider>
+    </QueryClientProvider>
+  )
+}

@@ -1,0 +1,81 @@
+import { act, cleanup, render, screen } from '@testing-library/react'
+import { observable, runInAction } from 'mobx'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+
+import { navigation } from '../../core/navigation/index.ts'
+import { sshConnections } from '../../core/ssh-connections/index.ts'
+import { views } from '../../core/views/index.ts'
+import { appState } from '../../stores/app-state/index.ts'
+import { AppMenuEvents } from './app-menu-events.tsx'
+import { bootstrap } from './index.ts'
+import { reachShownHost } from './reach-shown-host.ts'
+
+const listeners = new Map<string, (data?: unknown) => void>()
+const send = (channel: string, data?: unknown) => act(() => listeners.get(channel)?.(data))
+const invoke = vi.fn((_channel: string): Promise<unknown> => Promise.resolve({}))
+vi.stubGlobal('tolvan', {
+  invoke,
+  eventSend: vi.fn(),
+  eventOn: (channel: string, listen: () => void) => {
+    listeners.set(channel, listen)
+    return () => listeners.delete(channel)
+  },
+})
+beforeEach(() => navigation.navigate('home'))
+afterEach(cleanup)
+
+test('a failed start shows the reason and deletes no saved state', async () => {
+  document.body.innerHTML = '<div id="root"></div>'
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  invoke.mockRejectedValueOnce(new Error('database is locked'))
+  await act(bootstrap)
+  expect(screen.getByRole('alert').textContent).toContain('database is locked')
+  expect(invoke.mock.calls.flat()).not.toContain('viewState.reset')
+  document.body.innerHTML = ''
+})
+
+test('a notification opens its conversation as soon as its task has the tab', () => {
+  views.task = { MainPanel: () => null }
+  const resolvedTabs = observable<{ kind: string; tabId: string; conversationId?: string }>([])
+  const setActiveTab = vi.fn()
+  const taskView = { tabManager: { resolvedTabs, setActiveTab, openConversation: vi.fn() } }
+  const tasks = new Map([['t', { provisionedTask: { taskView } }]])
+  Object.assign(appState, { projects: { projects: new Map([['p', { taskManager: { tasks } }]]) } })
+  const { unmount } = render(<AppMenuEvents />)
+
+  send('notification:focus-task', { projectId: 'p', taskId: 't', conversationId: 'c' })
+  expect([navigation.currentViewId, navigation.viewParamsStore.task]).toEqual(['task', { projectId: 'p', taskId: 't' }])
+  send('notification:focus-task', { projectId: 'p', taskId: 't', conversationId: 'never' })
+  expect(setActiveTab).not.toHaveBeenCalled()
+  runInAction(() => resolvedTabs.push({ kind: 'conversation', tabId: 'tab', conversationId: 'c' }))
+  return vi.waitFor(() => expect(setActiveTab).toHaveBeenCalledExactlyOnceWith('tab')).finally(unmount)
+})
+
+test('the menu opens the settings only where they can be shown', () => {
+  const { rerender } = render(<AppMenuEvents onOpenSettings={() => false} />)
+  views.settings = { MainPanel: () => null }
+  send('menu:open-settings')
+  expect(navigation.currentViewId).toBe('home')
+  rerender(<AppMenuEvents />)
+  send('menu:open-settings')
+  expect(navigation.currentViewId).toBe('settings')
+})
+
+test('the host of the shown project is retried until it is connected', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  views.project = { MainPanel: () => null }
+  const data = { type: 'ssh', connectionId: 'box' }
+  Object.assign(appState, { projects: { projects: new Map([['far', { data }]]) } })
+  onTestFinished(reachShownHost())
+  const asked = async (ms: number) => {
+    invoke.mockClear()
+    await vi.advanceTimersByTimeAsync(ms)
+    return invoke.mock.calls.filter(([channel]) => channel === 'ssh.reach')
+  }
+  expect(await asked(60_000)).toEqual([])
+  navigation.navigate('project', { projectId: 'far' })
+  expect((await asked(60_000)).length).toBeGreaterThan(2)
+  sshConnections.connectionStatesResource.setValue({ box: 'connected' })
+  expect(await asked(60_000)).toEqual([])
+})
