@@ -6,10 +6,10 @@ import type { Duplex } from 'node:stream'
 
 import { MIME_TYPES } from '#shared/mime-types.ts'
 
-/** Many more than the window needs. The limit keeps other programs from using up the file descriptors of this one. */
+import { createLimitedServer } from './limited-server.ts'
+
+/** Many more than the window needs. */
 const MAX_CONNECTIONS = 100
-/** Our page sends its request at once, but on a busy machine it can be read late. */
-const SILENT_MS = 20_000
 
 /**
  * What the page may load, and from where. Inline styles are allowed because the code editor sets its colours that way.
@@ -125,14 +125,12 @@ export async function servePages(
   const { port } = door.address() as AddressInfo
   // `node:http` takes almost as long to load as the rest of the runtime, so it is loaded while the browser starts.
   const serving = import('node:http').then(({ createServer }) => {
-    const limits = { headersTimeout: SILENT_MS, connectionsCheckingInterval: SILENT_MS }
-    const server = createServer(limits, (request, response) => {
+    const server = createLimitedServer(createServer, MAX_CONNECTIONS, (request, response) => {
       answer(request, response).catch(() => {
         if (response.headersSent) response.destroy()
         else response.writeHead(400).end()
       })
     })
-    server.maxConnections = MAX_CONNECTIONS
     return server.on('upgrade', onUpgrade).listen(door)
   })
   return {

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage } from 'node:http'
 
 import { log } from '../../core/log/index.ts'
+import { LoopbackServer } from '../../core/loopback-server/index.ts'
 
 /** What an agent's hook posted. */
 export interface RawHook {
@@ -14,35 +14,32 @@ export interface RawHook {
 export type HookHandler = (hook: RawHook) => Promise<void>
 
 const MAX_BODY_LENGTH = 1_000_000
-/** Many more than agents need. The limit keeps other programs from using up Tolvan's file descriptors. */
+/** Many more than agents need. */
 const MAX_CONNECTIONS = 200
-/** Hooks send their data at once, but on a busy machine it can arrive late. */
-const SILENT_MS = 20_000
 
 /** Receives what the hooks of agents on this machine post. Requests without the token are refused. */
 export class HookServer {
-  #server: Server | undefined
+  #server: LoopbackServer | undefined
   #token = ''
 
   async start(handler: HookHandler): Promise<void> {
     if (this.#server) return
     this.#token = randomUUID()
-    const limits = { headersTimeout: SILENT_MS, connectionsCheckingInterval: SILENT_MS }
-    const server = createServer(limits, (request, response) => void this.#serve(request, response, handler))
-    server.maxConnections = MAX_CONNECTIONS
-    this.#server = server
+    this.#server = new LoopbackServer({
+      name: 'HookServer',
+      maxConnections: MAX_CONNECTIONS,
+      answer: async (request, response) => {
+        const status = await this.#handle(request, handler)
+        if (status !== undefined) response.writeHead(status).end()
+      },
+    })
     try {
-      await new Promise<void>((resolve, reject) => {
-        server.once('error', reject).once('close', resolve)
-        server.listen(0, '127.0.0.1', resolve)
-      })
+      await this.#server.open()
     } catch (error) {
       log.error('HookServer: failed to start', { error: String(error) })
       this.#server = undefined
       throw error
     }
-    // Without a listener, one connection that cannot be accepted would end the whole program.
-    server.on('error', error => log.warn('HookServer: connection failed', { error: String(error) }))
     log.info('HookServer: started', { port: this.getPort() })
   }
 
@@ -54,16 +51,11 @@ export class HookServer {
 
   /** 0 while the server is not running. */
   getPort(): number {
-    return (this.#server?.address() as AddressInfo | null | undefined)?.port ?? 0
+    return this.#server?.port ?? 0
   }
 
   getToken(): string {
     return this.#token
-  }
-
-  async #serve(request: IncomingMessage, response: ServerResponse, handler: HookHandler): Promise<void> {
-    const status = await this.#handle(request, handler)
-    if (status !== undefined) response.writeHead(status).end()
   }
 
   /** Returns the status to answer with, or undefined when the connection is gone. */

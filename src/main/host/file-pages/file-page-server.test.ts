@@ -28,8 +28,8 @@ writeFileSync(
   </script>`,
 )
 const server = new FilePageServer()
-afterAll(async () => {
-  await server.dispose()
+afterAll(() => {
+  server.dispose()
   rmSync(outside, { recursive: true })
 })
 

@@ -1,19 +1,14 @@
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname, join, relative, sep } from 'node:path'
 
 import { isInsideGitFolder } from '#shared/git.ts'
 import { MIME_TYPES } from '#shared/mime-types.ts'
 
+import { LoopbackServer } from '../../core/loopback-server/index.ts'
 import { isPathInsideRoot } from '../fs/index.ts'
-
-/** Many more than a page needs. The limit keeps other programs from using up Tolvan's file descriptors. */
-const MAX_CONNECTIONS = 100
-/** Browsers send their requests at once, but on a busy machine they can arrive late. */
-const SILENT_MS = 20_000
 
 /**
  * A page that a stranger wrote may run, but without an origin: it cannot read files beside it, such as `.env`, nor
@@ -28,39 +23,24 @@ const PAGE_POLICY = 'sandbox allow-scripts allow-forms allow-popups allow-modals
 export class FilePageServer {
   /** The served folders, by their random names. */
   readonly #folders = new Map<string, string>()
-  #listening: Promise<Server> | undefined
+  readonly #server = new LoopbackServer({
+    name: 'FilePageServer',
+    answer: (request, response) => this.#answer(request, response),
+  })
+  #opening: Promise<void> | undefined
 
   /** The address at which the file of a working copy can be seen until the program ends. */
   async getAddress(folder: string, filePath: string): Promise<string> {
-    this.#listening ??= this.#listen()
-    const server = await this.#listening
+    await (this.#opening ??= this.#server.open())
     const known = [...this.#folders].find(([, path]) => path === folder)?.[0]
     const name = known ?? randomBytes(16).toString('hex')
     this.#folders.set(name, folder)
     const path = filePath.split('/').map(encodeURIComponent).join('/')
-    return `http://${name}.localhost:${(server.address() as AddressInfo).port}/${path}`
+    return `http://${name}.localhost:${this.#server.port}/${path}`
   }
 
-  async dispose(): Promise<void> {
-    const server = await this.#listening?.catch(() => undefined)
-    this.#listening = undefined
-    server?.close()
-    server?.closeAllConnections()
-  }
-
-  #listen(): Promise<Server> {
-    const limits = { headersTimeout: SILENT_MS, connectionsCheckingInterval: SILENT_MS }
-    const server = createServer(limits, (request, response) => {
-      this.#answer(request, response).catch(() => {
-        if (response.headersSent) response.destroy()
-        else response.writeHead(404).end('Not found')
-      })
-    })
-    server.maxConnections = MAX_CONNECTIONS
-    return new Promise((resolve, reject) => {
-      server.once('error', reject)
-      server.listen(0, '127.0.0.1', () => resolve(server))
-    })
+  dispose(): void {
+    this.#server.dispose()
   }
 
   async #answer({ method, url = '/', headers }: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -69,8 +49,12 @@ export class FilePageServer {
       response.writeHead(403).end()
       return
     }
-    const { pathname } = new URL(url, 'http://localhost')
-    const { file, size, isFolder } = await findFile(folder, decodeURIComponent(pathname))
+    const found = await findFile(folder, url).catch(() => undefined)
+    if (!found) {
+      response.writeHead(404).end('Not found')
+      return
+    }
+    const { pathname, file, size, isFolder } = found
     if (isFolder) {
       // Relative addresses in the folder's page need the slash at the end.
       response.writeHead(302, { location: `${pathname}/` }).end()
@@ -99,12 +83,17 @@ export class FilePageServer {
 }
 
 /** Throws for missing files, and for files outside of the folder or in `.git`, also behind a link. */
-async function findFile(folder: string, path: string): Promise<{ file: string; size: number; isFolder: boolean }> {
+async function findFile(
+  folder: string,
+  url: string,
+): Promise<{ pathname: string; file: string; size: number; isFolder: boolean }> {
+  const { pathname } = new URL(url, 'http://localhost')
+  const path = decodeURIComponent(pathname)
   const root = await realpath(folder)
   const file = await realpath(join(root, path.endsWith('/') ? `${path}index.html` : path))
   const inside = relative(root, file).replaceAll(sep, '/')
   if (!isPathInsideRoot(file, root) || isInsideGitFolder(inside)) throw new Error(`Not served: ${path}`)
   const stats = await stat(file)
   if (!stats.isFile() && !stats.isDirectory()) throw new Error(`Not a file: ${path}`)
-  return { file, size: stats.size, isFolder: stats.isDirectory() }
+  return { pathname, file, size: stats.size, isFolder: stats.isDirectory() }
 }
