@@ -10,7 +10,6 @@ import { closeDatabase, initializeDatabase } from './core/db/index.ts'
 import { log } from './core/log/index.ts'
 import { setupApplicationMenu } from './core/menu/index.ts'
 import { registerRPCRouter } from './core/rpc/index.ts'
-import { appSettingsService } from './core/settings/index.ts'
 import { shell } from './core/shell/index.ts'
 import { telemetryService } from './core/telemetry/index.ts'
 import { viewStateService } from './core/view-state/index.ts'
@@ -80,7 +79,6 @@ const START: Step[] = [
   { run: () => gitWatcherRegistry.initialize() },
   { run: () => prSyncScheduler.initialize() },
   { run: () => appService.initialize() },
-  { run: () => appSettingsService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
   { run: lendTasks },
   { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },

@@ -4,6 +4,7 @@ import { defineEvent } from './event-emitter.ts'
 import type { ObjectRef } from './git.ts'
 import type { GitHubDeviceCode, GitHubUser } from './github.ts'
 import type { PullRequest } from './pull-requests.ts'
+import type { ChangedSetting } from './settings.ts'
 import type { CreateTaskWarning, ProvisionProgress } from './tasks.ts'
 
 // Every event between the main process and the window. The main process sends them unless a comment says otherwise. The
@@ -12,6 +13,9 @@ import type { CreateTaskWarning, ProvisionProgress } from './tasks.ts'
 export const deepLinkOpenedChannel = defineEvent<{ url: string }>('deepLink:opened')
 export const accountSessionExpiredChannel = defineEvent<Record<string, never>>('account:sessionExpired')
 export const accountSessionRefreshedChannel = defineEvent<Record<string, never>>('account:sessionRefreshed')
+
+/** Sent after each change of a setting, whoever made it. */
+export const settingChangedChannel = defineEvent<{ key: ChangedSetting }>('setting:changed')
 
 export const menuOpenSettingsChannel = defineEvent('menu:open-settings')
 export const menuCheckForUpdatesChannel = defineEvent('menu:check-for-updates')

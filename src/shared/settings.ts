@@ -16,46 +16,91 @@ const keyboardBindings = Object.fromEntries(SHORTCUT_KEYS.map(key => [key, bindi
   typeof binding
 >
 
-/** The schemas of the program's settings. */
-export const appSettingsSchemas = {
-  localProject: z.object({
-    defaultProjectsDirectory: z.string(),
-    defaultWorktreeDirectory: z.string(),
-    branchPrefix: z.string(),
-    pushOnCreate: z.boolean(),
-    writeAgentConfigToGitIgnore: z.boolean(),
-  }),
-  tasks: z.object({ autoGenerateName: z.boolean(), autoTrustWorktrees: z.boolean() }),
-  agentAutoApproveDefaults: z.partialRecord(z.enum(AGENT_PROVIDER_IDS), z.boolean()).default({}),
-  defaultAgent: z.enum(AGENT_PROVIDER_IDS).default(DEFAULT_AGENT_ID),
-  reviewPrompt: z.string().default(DEFAULT_REVIEW_PROMPT),
-  /** Contains only the shortcuts that the person has changed. */
-  keyboard: z.object(keyboardBindings).default({}),
-  notifications: z.object({
-    enabled: z.boolean(),
-    sound: z.boolean(),
-    osNotifications: z.boolean(),
-    soundFocusMode: z.enum(['always', 'unfocused']),
-  }),
-  /** Null follows the system. */
-  theme: z.enum([LIGHT_THEME, DARK_THEME]).nullable().catch(null),
-  openIn: z.object({ default: z.enum(OPEN_IN_APP_IDS), hidden: z.array(z.enum(OPEN_IN_APP_IDS)) }),
-  interface: z.object({
-    taskHoverAction: z.enum(['delete', 'archive']),
-    autoRightSidebarBehavior: z.boolean(),
-    workMode: z.enum(['dev', 'everyday']).default('dev'),
-  }),
-  terminal: z.object({ fontFamily: z.string().optional(), autoCopyOnSelection: z.boolean() }),
-  browserPreview: z.object({ enabled: z.boolean() }),
-  /** 0 switches a limit off. */
-  resources: z.object({
-    idleTaskTimeoutMinutes: z.int().min(0).default(30),
-    maxProvisionedTasks: z.int().min(0).default(5),
-  }),
+/** Joins the names to a path in the person's home folder. */
+type PathInHome = (...names: string[]) => string
+
+interface Setting<S extends z.ZodType> {
+  schema: S
+  getDefault: (inHome: PathInHome) => z.output<S>
 }
 
-export type AppSettingsKey = keyof typeof appSettingsSchemas
-export type AppSettings = { [K in AppSettingsKey]: z.output<(typeof appSettingsSchemas)[K]> }
+type FieldsInHome<S extends z.ZodType> = (inHome: PathInHome) => z.input<S>
+
+/** `fields` holds what the schema does not fill in itself. */
+function setting<S extends z.ZodType>(schema: S, fields?: z.input<S> | FieldsInHome<S>): Setting<S> {
+  const getFields = typeof fields === 'function' ? (fields as FieldsInHome<S>) : () => fields
+  return { schema, getDefault: inHome => schema.parse(getFields(inHome)) }
+}
+
+/** The program's settings, each with its schema and its default. */
+export const APP_SETTINGS = {
+  localProject: setting(
+    z.object({
+      defaultProjectsDirectory: z.string(),
+      defaultWorktreeDirectory: z.string(),
+      branchPrefix: z.string(),
+      pushOnCreate: z.boolean(),
+      writeAgentConfigToGitIgnore: z.boolean(),
+    }),
+    inHome => ({
+      defaultProjectsDirectory: inHome('tolvan', 'repositories'),
+      defaultWorktreeDirectory: inHome('tolvan', 'worktrees'),
+      branchPrefix: 'tolvan',
+      pushOnCreate: true,
+      writeAgentConfigToGitIgnore: true,
+    }),
+  ),
+  tasks: setting(z.object({ autoGenerateName: z.boolean(), autoTrustWorktrees: z.boolean() }), {
+    autoGenerateName: true,
+    autoTrustWorktrees: true,
+  }),
+  agentAutoApproveDefaults: setting(z.partialRecord(z.enum(AGENT_PROVIDER_IDS), z.boolean()).default({})),
+  defaultAgent: setting(z.enum(AGENT_PROVIDER_IDS).default(DEFAULT_AGENT_ID)),
+  reviewPrompt: setting(z.string().default(DEFAULT_REVIEW_PROMPT)),
+  /** Contains only the shortcuts that the person has changed. */
+  keyboard: setting(z.object(keyboardBindings).default({})),
+  notifications: setting(
+    z.object({
+      enabled: z.boolean(),
+      sound: z.boolean(),
+      osNotifications: z.boolean(),
+      soundFocusMode: z.enum(['always', 'unfocused']),
+    }),
+    { enabled: true, sound: true, osNotifications: true, soundFocusMode: 'always' },
+  ),
+  /** Null follows the system. */
+  theme: setting(z.enum([LIGHT_THEME, DARK_THEME]).nullable().catch(null)),
+  openIn: setting(z.object({ default: z.enum(OPEN_IN_APP_IDS), hidden: z.array(z.enum(OPEN_IN_APP_IDS)) }), {
+    default: 'terminal',
+    hidden: [],
+  }),
+  interface: setting(
+    z.object({
+      taskHoverAction: z.enum(['delete', 'archive']),
+      autoRightSidebarBehavior: z.boolean(),
+      workMode: z.enum(['dev', 'everyday']).default('dev'),
+    }),
+    { taskHoverAction: 'delete', autoRightSidebarBehavior: false },
+  ),
+  terminal: setting(z.object({ fontFamily: z.string().optional(), autoCopyOnSelection: z.boolean() }), {
+    autoCopyOnSelection: false,
+  }),
+  browserPreview: setting(z.object({ enabled: z.boolean() }), { enabled: true }),
+  /** 0 switches a limit off. */
+  resources: setting(
+    z.object({
+      idleTaskTimeoutMinutes: z.int().min(0).default(30),
+      maxProvisionedTasks: z.int().min(0).default(5),
+    }),
+    {},
+  ),
+}
+
+export type AppSettingsKey = keyof typeof APP_SETTINGS
+export type AppSettings = { [K in AppSettingsKey]: z.output<(typeof APP_SETTINGS)[K]['schema']> }
+
+/** What can change: one of the program's settings, or how the agents are started. */
+export type ChangedSetting = AppSettingsKey | 'providerConfigs'
 
 /** How the person has changed the way in which an agent is started. */
 export const providerCustomConfigEntrySchema = z.object({

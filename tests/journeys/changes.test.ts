@@ -59,7 +59,6 @@ test('people who need not know of git save their work, and go back to a save', a
   const { page } = tolvan
   const { interface: settings } = await tolvan.invoke('appSettings.getAll')
   await tolvan.invoke('appSettings.update', 'interface', { ...settings, workMode: 'everyday' })
-  await page.reload()
   const history = page.getByRole('region', { name: 'Save history' })
   await history.getByText('Two files').waitFor()
   const save = async (name: string) => {

@@ -1,4 +1,4 @@
 export { appSettingsController, providerSettingsController } from './controllers.ts'
-export { getDefaultLocalWorktreeDirectory } from './defaults.ts'
 export { appSettingsService, providerOverrideSettings } from './services.ts'
+export { settingEvents } from './setting-events.ts'
 export { validate } from './stored-settings.ts'

@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 
-import type { SettingWithMeta } from '#shared/settings.ts'
+import type { ChangedSetting, SettingWithMeta } from '#shared/settings.ts'
 
 import {
   computeDelta,
@@ -15,7 +15,7 @@ import {
 
 interface Options<Item> {
   /** Where the changes of all items are stored. */
-  rowKey: string
+  rowKey: ChangedSetting
   defaults: Readonly<Record<string, Item>>
   schema: z.ZodType<Item>
 }
@@ -23,15 +23,15 @@ interface Options<Item> {
 /** Settings of known items, by id. Only the fields that a person has changed are stored. */
 export class OverrideSettings<Item extends object> {
   readonly #options: Options<Item>
-  #cache: Record<string, Item> | undefined
 
   constructor(options: Options<Item>) {
     this.#options = options
   }
 
   getAll(): Record<string, Item> {
-    this.#cache ??= this.#readAll()
-    return this.#cache
+    const changes = this.#changes()
+    const ids = new Set([...Object.keys(this.#options.defaults), ...Object.keys(changes)])
+    return Object.fromEntries([...ids].map(id => [id, this.#merge(id, changes)]))
   }
 
   getItem(id: string): Item | undefined {
@@ -59,13 +59,6 @@ export class OverrideSettings<Item extends object> {
 
   resetAll(): void {
     writeStored(this.#options.rowKey, undefined)
-    this.#cache = undefined
-  }
-
-  #readAll(): Record<string, Item> {
-    const changes = this.#changes()
-    const ids = new Set([...Object.keys(this.#options.defaults), ...Object.keys(changes)])
-    return Object.fromEntries([...ids].map(id => [id, this.#merge(id, changes)]))
   }
 
   #changes(): Record<string, Fields> {
@@ -80,6 +73,5 @@ export class OverrideSettings<Item extends object> {
   #write(id: string, itemChanges: Fields | undefined): void {
     const { [id]: _, ...others } = this.#changes()
     writeStored(this.#options.rowKey, unlessEmpty(itemChanges ? { ...others, [id]: itemChanges } : others))
-    this.#cache = undefined
   }
 }

@@ -1,6 +1,9 @@
 import { z } from 'zod'
 
+import type { ChangedSetting } from '#shared/settings.ts'
+
 import { db, first, run } from '../db/index.ts'
+import { settingEvents } from './setting-events.ts'
 
 export type Fields = Record<string, unknown>
 
@@ -19,18 +22,19 @@ export function readStored(key: string): unknown {
 }
 
 /** Deletes the row when `value` is undefined. */
-export function writeStored(key: string, value: unknown): void {
+export function writeStored(key: ChangedSetting, value: unknown): void {
   if (value === undefined) {
     run(db.deleteFrom('app_settings').where('key', '=', key))
-    return
+  } else {
+    const stored = { value: JSON.stringify(value) }
+    run(
+      db
+        .insertInto('app_settings')
+        .values({ key, ...stored })
+        .onConflict(row => row.column('key').doUpdateSet(stored)),
+    )
   }
-  const stored = { value: JSON.stringify(value) }
-  run(
-    db
-      .insertInto('app_settings')
-      .values({ key, ...stored })
-      .onConflict(row => row.column('key').doUpdateSet(stored)),
-  )
+  settingEvents._emit('setting:changed', key)
 }
 
 export function mergeDeep(base: Fields, changes: Fields): Fields {

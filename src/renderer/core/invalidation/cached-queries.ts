@@ -1,4 +1,4 @@
-import { gitRefChangedChannel, prSyncProgressChannel } from '#shared/events.ts'
+import { gitRefChangedChannel, prSyncProgressChannel, settingChangedChannel } from '#shared/events.ts'
 
 import { queryClient } from '../query-cache/index.ts'
 import { events } from '../rpc/index.ts'
@@ -8,7 +8,7 @@ function readAgain(isMeant: (queryKey: readonly unknown[]) => boolean): void {
   void queryClient.invalidateQueries({ predicate: ({ queryKey }) => isMeant(queryKey) })
 }
 
-/** Reloads lists of pull requests and their commits when an event says that they may have changed. */
+/** Loads cached answers again when an event says that they may have changed. */
 export function wireQueryInvalidation(): void {
   events.on(prSyncProgressChannel, ({ remoteUrl, status }) => {
     if (status !== 'running' && status !== 'done') return
@@ -16,6 +16,9 @@ export function wireQueryInvalidation(): void {
   })
   events.on(gitRefChangedChannel, ({ kind }) => {
     if (kind === 'remote-refs') readAgain(([, what]) => what === 'pr-commits')
+  })
+  events.on(settingChangedChannel, ({ key }) => {
+    readAgain(([what, setting]) => what === 'appSettings' && setting === key)
   })
   onHostConnected(() => void queryClient.invalidateQueries({ predicate: ({ state }) => state.status === 'error' }))
 }

@@ -84,6 +84,14 @@ test('pull requests and their commits are loaded again after a sync event', () =
   expect(stale()).toEqual([false, false, true])
 })
 
+test('a setting is loaded again after a change that was made elsewhere', () => {
+  wireQueryInvalidation()
+  const keys = ['theme', 'tasks'].map(key => ['appSettings', key, 'meta'])
+  for (const key of keys) queryClient.setQueryData(key, {})
+  send('setting:changed', { key: 'theme' })
+  expect(keys.map(key => queryClient.getQueryState(key)?.isInvalidated)).toEqual([true, false])
+})
+
 test('failed reads are retried when a host is connected again', async () => {
   const { readAgain } = listenWith()
   const keys = [['unanswered'], ['answered']]

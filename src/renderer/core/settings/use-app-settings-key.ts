@@ -6,7 +6,7 @@ import { log } from '../log/index.ts'
 import { queryClient } from '../query-cache/index.ts'
 import { rpc } from '../rpc/index.ts'
 
-/** Only this window changes settings, so cached values stay valid for long. */
+/** Cached values stay valid for long, because each change is reported and then invalidates them. */
 const STALE_AFTER_MS = 5 * 60_000
 
 const settingQuery = <K extends AppSettingsKey>(key: K) =>
