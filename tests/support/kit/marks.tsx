@@ -1,9 +1,9 @@
 import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { toast } from '../../../src/renderer/core/toast/index.ts'
-import { ConnectionStatusDot } from '../../../src/renderer/parts/connection-dot/index.ts'
-import { FileIcon, GitChangeStatusIcon } from '../../../src/renderer/parts/file-icons/index.ts'
+import { FileIcon, GitChangeStatusIcon } from '../../../src/renderer/parts/files/index.ts'
 import { PrMergeLine, StatusIcon } from '../../../src/renderer/parts/pull-request-marks/index.ts'
+import { ConnectionStatusDot } from '../../../src/renderer/parts/task-context/index.ts'
 import { ProjectAvatar, tagChipColor, tagDotColor } from '../../../src/renderer/projects/project-marks/index.ts'
 import {
   AgentStatusIndicator,

@@ -1,7 +1,7 @@
 import type { FileChange } from '#shared/git.ts'
 
 import { Checkbox, cn } from '../../core/ui/index.ts'
-import { FileIcon, GitChangeStatusIcon } from '../../parts/file-icons/index.ts'
+import { FileIcon, GitChangeStatusIcon } from '../../parts/files/index.ts'
 
 interface ChangesListItemProps {
   change: FileChange

@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 
+import { useWorkMode } from '../../core/settings/index.ts'
 import {
   cn,
   FailedState,
@@ -9,7 +10,6 @@ import {
   ResizablePanelGroup,
   useDelayedBoolean,
 } from '../../core/ui/index.ts'
-import { useWorkMode } from '../../core/work-mode/index.ts'
 import { PanelDivider } from '../../parts/layout/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { CommitStatusRow } from '../commit-card/index.ts'

@@ -4,7 +4,7 @@ import { commitRef, DEFAULT_REMOTE_NAME, remoteRef, type FileChange } from '#sha
 import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { EmptyState, FailedState, ListSkeleton } from '../../core/ui/index.ts'
-import { useMergeBase } from '../../editor/merge-base/index.ts'
+import { useMergeBase } from '../../editor/diff/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { getRepositoryStore } from '../../stores/app-state/index.ts'
 import type { DiffTarget } from '../../stores/diff-view/index.ts'

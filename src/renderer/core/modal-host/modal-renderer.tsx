@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite'
 import { Suspense, use, useDeferredValue, useState, type ComponentType } from 'react'
 
-import { preload } from '../lazy/index.ts'
 import { modalRegistry, ModalStore, modalStore, type ModalPosition, type ModalSize } from '../modals/index.ts'
 import { cn, Dialog, DialogContent } from '../ui/index.ts'
+import { preload } from '../views/index.ts'
 import { ModalStoreContext } from './show-modal.ts'
 
 const SIZE_CLASSES: Record<ModalSize, string> = {

@@ -1,7 +1,7 @@
 import { QueryObserver } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
 
-import { queryClient } from './index.ts'
+import { queryClient } from './query-client.ts'
 
 test('stale data is read again when the person comes back from another window', async () => {
   const read = vi.fn<() => Promise<number>>().mockResolvedValue(1)

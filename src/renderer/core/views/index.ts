@@ -1,8 +1,8 @@
 import type { ComponentType, ReactNode } from 'react'
 
 import type { CommandProvider } from '../commands/index.ts'
-import { preload } from '../lazy/index.ts'
 import type { ViewId, ViewParams } from '../navigation/index.ts'
+import { preload } from './lazily.ts'
 
 interface ViewDefinition<V extends ViewId> {
   /** Wraps the view and the dialogs that are opened from it. */
@@ -21,3 +21,4 @@ export function preloadView(viewId: ViewId): void {
   const { TitlebarSlot, MainPanel } = views[viewId] ?? {}
   for (const slot of [TitlebarSlot, MainPanel]) void (slot && preload(slot))?.catch(() => {})
 }
+export { lazily, preload } from './lazily.ts'

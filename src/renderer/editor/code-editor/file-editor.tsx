@@ -4,8 +4,7 @@ import { useEffect, useLayoutEffect } from 'react'
 
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { buildMonacoModelPath } from '../../stores/model-addresses/index.ts'
-import { modelStates } from '../../stores/model-states/index.ts'
-import { modelRegistry } from '../../stores/models/index.ts'
+import { modelStates, modelRegistry } from '../../stores/models/index.ts'
 import { addSaveKeys, codeEditors, EditorPlace, useEditorFocus, useLease } from '../editors/index.ts'
 
 /** Edits the text of an open file. */

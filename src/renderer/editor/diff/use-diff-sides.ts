@@ -4,7 +4,7 @@ import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { DiffTarget } from '../../stores/diff-view/index.ts'
 import { getPrNumber } from '../../stores/pull-requests/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
-import { useMergeBase } from '../merge-base/index.ts'
+import { useMergeBase } from './use-merge-base.ts'
 
 /** One side of a diff. With `ref` it is the version in git, and without it the file itself, which can be edited. */
 export interface DiffSide {

@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite'
 import { useRef, type DragEvent, type ReactNode } from 'react'
 
 import { cn } from '../../core/ui/index.ts'
-import { FileIcon, GitChangeStatusIcon } from '../../parts/file-icons/index.ts'
+import { FileIcon, GitChangeStatusIcon } from '../../parts/files/index.ts'
 import { RenameField } from '../../parts/rename-field/index.tsx'
 import type { FileNode } from '../../stores/files/index.ts'
 import type { FileTreeView } from './file-tree-view.ts'

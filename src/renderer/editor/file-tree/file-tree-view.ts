@@ -6,7 +6,7 @@ import { showModal } from '../../core/modal-host/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { buildVisibleRows, type FileNode } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
-import { renameFile } from '../../task-workspace/rename-file/index.ts'
+import { renameFile } from '../../task-workspace/file-actions/index.ts'
 import { FileOperations } from './file-operations.ts'
 import { pathIn } from './paths.ts'
 import {

@@ -5,9 +5,9 @@ import { modalRegistry } from '../../core/modals/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { ContextMenuItem, ContextMenuSeparator } from '../../core/ui/index.ts'
-import { taskParts } from '../../parts/task-parts/index.ts'
+import { taskParts } from '../../parts/task-context/index.ts'
 import type { FileNode } from '../../stores/files/index.ts'
-import { openFileInBrowser } from '../../task-workspace/open-file-in-browser/index.ts'
+import { openFileInBrowser } from '../../task-workspace/file-actions/index.ts'
 import { folderOf, type FileTreeView } from './file-tree-view.ts'
 
 function copyText(text: string): void {

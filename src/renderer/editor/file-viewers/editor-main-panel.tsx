@@ -2,13 +2,12 @@ import { FileQuestion, FileX2, Globe } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { Button } from '../../core/ui/index.ts'
-import { FileNotice, TooLargeNotice } from '../../parts/file-notices/index.ts'
-import { useProvisionedTask } from '../../parts/task-context/index.ts'
-import { taskParts } from '../../parts/task-parts/index.ts'
+import { FileNotice, TooLargeNotice } from '../../parts/files/index.ts'
+import { useProvisionedTask, taskParts } from '../../parts/task-context/index.ts'
 import { buildMonacoModelPath, toDiskUri } from '../../stores/model-addresses/index.ts'
-import { modelStates } from '../../stores/model-states/index.ts'
+import { modelStates } from '../../stores/models/index.ts'
 import type { FileTabStore } from '../../stores/tabs/index.ts'
-import { openFileInBrowser } from '../../task-workspace/open-file-in-browser/index.ts'
+import { openFileInBrowser } from '../../task-workspace/file-actions/index.ts'
 import { ImageView } from './image-view.tsx'
 
 /** The main area for a file that is not edited as text. */

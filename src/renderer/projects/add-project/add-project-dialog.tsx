@@ -5,7 +5,7 @@ import { log } from '../../core/log/index.ts'
 import { ModalLayout } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
-import { useAppSettingsKey } from '../../core/settings/index.ts'
+import { useAppSettingsKey, useWorkMode } from '../../core/settings/index.ts'
 import { sshConnections } from '../../core/ssh-connections/index.ts'
 import {
   ConfirmButton,
@@ -18,7 +18,6 @@ import {
   ToggleGroup,
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
-import { useWorkMode } from '../../core/work-mode/index.ts'
 import { useGithubContext } from '../../settings/github-connection/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
 import type { ProjectKind } from '../../stores/projects/index.ts'

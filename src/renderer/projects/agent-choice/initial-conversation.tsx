@@ -5,7 +5,6 @@ import { useState } from 'react'
 import type { AgentProviderId } from '#shared/agent-catalog/index.ts'
 import type { Issue } from '#shared/issues.ts'
 
-import { ProviderLogo } from '../../core/issue-trackers/index.ts'
 import {
   Button,
   FieldBox,
@@ -17,6 +16,7 @@ import {
   TooltipTrigger,
 } from '../../core/ui/index.ts'
 import { AgentSelector } from '../../settings/agent-selector/index.ts'
+import { ProviderLogo } from '../../settings/integrations/index.ts'
 import { buildTaskContextActions, type TaskContextAction } from '../context-actions/index.ts'
 import { promptDraft } from './prompt-draft.ts'
 import { useEffectiveProvider } from './provider-selection.ts'

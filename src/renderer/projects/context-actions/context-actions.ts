@@ -1,6 +1,6 @@
 import type { Issue, IssueProviderType } from '#shared/issues.ts'
 
-import { ISSUE_PROVIDER_META } from '../../core/issue-trackers/index.ts'
+import { ISSUE_PROVIDER_META } from '../../settings/integrations/index.ts'
 
 /** Limits the issue's title on its button. */
 const MAX_LABEL_TITLE_LENGTH = 24

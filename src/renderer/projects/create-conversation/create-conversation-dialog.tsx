@@ -3,6 +3,7 @@ import { useState } from 'react'
 
 import { log } from '../../core/log/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
+import { useWorkMode } from '../../core/settings/index.ts'
 import {
   Button,
   ConfirmButton,
@@ -15,7 +16,6 @@ import {
   FieldTitle,
   Input,
 } from '../../core/ui/index.ts'
-import { useWorkMode } from '../../core/work-mode/index.ts'
 import { AgentSelector } from '../../settings/agent-selector/index.ts'
 import { getTaskStore } from '../../stores/app-state/index.ts'
 import { nextDefaultConversationTitle } from '../../stores/conversations/index.ts'

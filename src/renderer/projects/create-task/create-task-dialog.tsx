@@ -9,6 +9,7 @@ import { log } from '../../core/log/index.ts'
 import { ModalLayout } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
+import { useWorkMode } from '../../core/settings/index.ts'
 import {
   ConfirmButton,
   DialogContentArea,
@@ -21,7 +22,6 @@ import {
   ToggleGroup,
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
-import { useWorkMode } from '../../core/work-mode/index.ts'
 import { appState, getProjectStore, getTaskStore } from '../../stores/app-state/index.ts'
 import { asMounted, isMountedProject } from '../../stores/projects/index.ts'
 import {

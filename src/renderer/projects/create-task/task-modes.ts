@@ -7,15 +7,16 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
-import { useTaskSettings } from '../../settings/task-settings/index.ts'
+import { useTaskSettings } from '../../core/settings/index.ts'
 import {
   useBranchSelection,
   useTaskName,
   type BranchSelectionState,
   type CheckoutMode,
   type TaskNameState,
+  getIssueTaskName,
+  normalizeTaskName,
 } from '../task-fields/index.ts'
-import { getIssueTaskName, normalizeTaskName } from '../task-names/index.ts'
 import { resolveBranchLikeTaskStrategy, resolvePullRequestTaskStrategy } from './task-strategy.ts'
 
 /** The state of the chosen project's repository. */

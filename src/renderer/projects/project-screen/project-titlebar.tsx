@@ -16,7 +16,7 @@ import { getProjectStore, getRepositoryStore } from '../../stores/app-state/inde
 import type { ProjectStore } from '../../stores/projects/index.ts'
 import { askToRemoveProject } from '../project-actions/index.ts'
 import { ProjectAvatar } from '../project-marks/index.ts'
-import { describeRemote } from '../remote-address/index.ts'
+import { describeRemote } from '../project-settings/index.ts'
 
 export const ProjectTitlebar = observer(() => {
   const project = getProjectStore(useParams('project').params.projectId ?? '')

@@ -1,5 +1,4 @@
-import { lazily } from '../../core/lazy/index.ts'
-import { views } from '../../core/views/index.ts'
+import { lazily, views } from '../../core/views/index.ts'
 
 views.project = {
   TitlebarSlot: lazily(() => import('./project-titlebar.tsx'), 'ProjectTitlebar'),

@@ -25,8 +25,8 @@ import {
 } from '../../core/ui/index.ts'
 import { getRepositoryStore } from '../../stores/app-state/index.ts'
 import { ProjectBranchSelector } from '../branch-selector/index.ts'
-import { withoutLogin } from '../remote-address/index.ts'
 import type { FormValues } from './form-values.ts'
+import { withoutLogin } from './remote-address.ts'
 import type { SettingsForm } from './settings-form.ts'
 
 interface OptionsProps {

@@ -16,7 +16,7 @@ import {
   TooltipContent,
   TooltipTrigger,
 } from '../../core/ui/index.ts'
-import { ConnectionStatusDot } from '../../parts/connection-dot/index.ts'
+import { ConnectionStatusDot } from '../../parts/task-context/index.ts'
 import { appState, getProjectStore, getRepositoryStore } from '../../stores/app-state/index.ts'
 import { mostUrgentStatus } from '../../stores/conversations/index.ts'
 import { projectViewKind, type ProjectStore } from '../../stores/projects/index.ts'

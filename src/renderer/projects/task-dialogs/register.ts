@@ -1,5 +1,5 @@
-import { lazily } from '../../core/lazy/index.ts'
 import { createModal, modalRegistry } from '../../core/modals/index.ts'
+import { lazily } from '../../core/views/index.ts'
 
 modalRegistry.renameTaskModal = createModal(
   lazily(() => import('./rename-task-dialog.tsx'), 'RenameTaskModal'),

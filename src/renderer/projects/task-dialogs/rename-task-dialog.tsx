@@ -17,7 +17,7 @@ import {
 } from '../../core/ui/index.ts'
 import { getTaskManagerStore } from '../../stores/app-state/index.ts'
 import { isRegistered } from '../../stores/tasks/index.ts'
-import { liveTransformTaskName, MAX_TASK_NAME_LENGTH, normalizeTaskName } from '../task-names/index.ts'
+import { liveTransformTaskName, MAX_TASK_NAME_LENGTH, normalizeTaskName } from '../task-fields/index.ts'
 
 /** Renames a task and the branch that was created for it. */
 export const RenameTaskModal = observer(

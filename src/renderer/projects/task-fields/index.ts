@@ -2,3 +2,4 @@ export { BranchPickerField, BranchTrigger, CheckoutModeGroup, type CheckoutMode 
 export { useBranchSelection, type BranchSelectionState } from './branch-selection.ts'
 export { TaskNameField } from './task-name-field.tsx'
 export { useTaskName, type TaskNameState } from './use-task-name.ts'
+export { getIssueTaskName, liveTransformTaskName, MAX_TASK_NAME_LENGTH, normalizeTaskName } from './task-names.ts'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-import { liveTransformTaskName } from '../task-names/index.ts'
+import { liveTransformTaskName } from './task-names.ts'
 
 export interface TaskNameState {
   taskName: string

@@ -1,5 +1,5 @@
-import { lazily } from '../../core/lazy/index.ts'
 import { createModal, modalRegistry } from '../../core/modals/index.ts'
+import { lazily } from '../../core/views/index.ts'
 
 modalRegistry.githubDeviceFlowModal = createModal(
   lazily(() => import('./device-flow-dialog.tsx'), 'GithubDeviceFlowModal'),

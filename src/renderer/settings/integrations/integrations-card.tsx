@@ -4,13 +4,13 @@ import { useEffect } from 'react'
 import type { IssueProviderType } from '#shared/issues.ts'
 
 import { getIconMarkup } from '../../core/images/index.ts'
-import { ISSUE_PROVIDER_META } from '../../core/issue-trackers/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { IconButton, Spinner, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
 import { AgentLogo } from '../agent-catalog/index.ts'
 import { useGithubContext } from '../github-connection/index.ts'
 import { useIntegrationsContext } from './integrations-context.tsx'
+import { ISSUE_PROVIDER_META } from './issue-trackers.ts'
 import type { TrackerType } from './trackers.tsx'
 
 interface Row {

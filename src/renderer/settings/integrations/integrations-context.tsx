@@ -3,8 +3,8 @@ import { createContext, useCallback, useContext, useMemo, useState, type ReactNo
 
 import type { IssueConnectionStatus, IssueProviderType } from '#shared/issues.ts'
 
-import { ISSUE_PROVIDER_ORDER } from '../../core/issue-trackers/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
+import { ISSUE_PROVIDER_ORDER } from './tracker-order.ts'
 import { TRACKERS, type Credentials, type TrackerType } from './trackers.tsx'
 
 const STALE_AFTER_MS = 30_000

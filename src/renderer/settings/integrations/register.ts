@@ -1,5 +1,5 @@
-import { lazily } from '../../core/lazy/index.ts'
 import { createModal, modalRegistry } from '../../core/modals/index.ts'
+import { lazily } from '../../core/views/index.ts'
 
 modalRegistry.integrationsModal = createModal(
   lazily(() => import('./integrations-dialog.tsx'), 'IntegrationsModal'),

@@ -2,7 +2,6 @@ import { useState } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
-import { ISSUE_PROVIDER_META } from '../../core/issue-trackers/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   Button,
@@ -19,6 +18,7 @@ import {
   Spinner,
 } from '../../core/ui/index.ts'
 import { useIntegrationsContext } from './integrations-context.tsx'
+import { ISSUE_PROVIDER_META } from './issue-trackers.ts'
 import { TRACKERS, type Credentials } from './trackers.tsx'
 
 /** Asks for the credentials of an issue tracker. They are only kept until the dialog closes. */

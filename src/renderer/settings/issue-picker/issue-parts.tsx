@@ -2,7 +2,6 @@ import { ExternalLink, Link2 } from 'lucide-react'
 
 import type { Issue, IssueProviderType } from '#shared/issues.ts'
 
-import { ISSUE_PROVIDER_META, ISSUE_PROVIDER_ORDER, ProviderLogo } from '../../core/issue-trackers/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { modalRegistry } from '../../core/modals/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
@@ -17,6 +16,7 @@ import {
   SelectTrigger,
   Spinner,
 } from '../../core/ui/index.ts'
+import { ISSUE_PROVIDER_META, ISSUE_PROVIDER_ORDER, ProviderLogo } from '../integrations/index.ts'
 import type { LinkedTask } from './linked-issues.ts'
 import type { useIssueSearch } from './use-issues.ts'
 

@@ -8,10 +8,9 @@ import {
   type IssueProviderType,
 } from '#shared/issues.ts'
 
-import { ISSUE_PROVIDER_ORDER } from '../../core/issue-trackers/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { useDebounced } from '../../core/ui/index.ts'
-import { useIntegrationsContext } from '../integrations/index.ts'
+import { ISSUE_PROVIDER_ORDER, useIntegrationsContext } from '../integrations/index.ts'
 
 const INITIAL_FETCH_LIMIT = 50
 const SEARCH_LIMIT = 20

@@ -2,7 +2,7 @@ import type { Project } from '#shared/projects.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
 import { agentReports } from '../conversations/index.ts'
-import { followDevServers, recallDevServers } from '../dev-servers/index.ts'
+import { followDevServers, recallDevServers } from '../terminals/index.ts'
 
 /** Follows agents and development servers. Call this once, when the window starts. */
 export function followLiveTasks(): void {

@@ -4,10 +4,10 @@ import type { editor } from 'monaco-editor/editor'
 import { errorMessage } from '#shared/error-message.ts'
 
 import { bufferUriOf, getMonacoLanguageId, toDiskUri } from '../model-addresses/index.ts'
-import { modelStates } from '../model-states/index.ts'
 import { toEditorText, toFileText } from './file-form.ts'
 import { readFile, textOnDisk, writeFile, type FileOnDisk, type Stamp } from './file-on-disk.ts'
 import type { KeptText, KeptTexts } from './kept-texts.ts'
+import { modelStates } from './model-states.ts'
 import { makeTextModel, replaceText, type Monaco, type TextModel } from './text-buffer.ts'
 import type { FileAddress } from './types.ts'
 

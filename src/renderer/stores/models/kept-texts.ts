@@ -5,7 +5,7 @@ import { isWithin } from '#shared/paths.ts'
 import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { bufferUriOf } from '../model-addresses/index.ts'
-import { modelStates } from '../model-states/index.ts'
+import { modelStates } from './model-states.ts'
 import type { FileAddress, WorkingCopy } from './types.ts'
 
 /** Unsaved text of a file. */

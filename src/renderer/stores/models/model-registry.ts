@@ -4,11 +4,11 @@ import { refsEqual, type GitRef } from '#shared/git.ts'
 import { isWithin } from '#shared/paths.ts'
 
 import { bufferUriOf, toDiskUri, toGitUri } from '../model-addresses/index.ts'
-import { modelStates } from '../model-states/index.ts'
 import { FileModel } from './file-model.ts'
 import { GitModel } from './git-model.ts'
 import { KeptTexts } from './kept-texts.ts'
 import { lookForChanges } from './look-for-changes.ts'
+import { modelStates } from './model-states.ts'
 import type { Monaco, TextModel } from './text-buffer.ts'
 import type { FileAddress, ModelHandle, WorkingCopy } from './types.ts'
 

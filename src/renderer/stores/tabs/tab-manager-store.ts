@@ -8,7 +8,7 @@ import { setTelemetryConversationScope } from '../../core/telemetry/index.ts'
 import type { ConversationManagerStore, ConversationStore } from '../conversations/index.ts'
 import type { DiffGroup, DiffTarget } from '../diff-view/index.ts'
 import { buildMonacoModelPath, workspaceModelRoot } from '../model-addresses/index.ts'
-import { modelStates } from '../model-states/index.ts'
+import { modelStates } from '../models/index.ts'
 import {
   fileFields,
   type AnyTabEntry,

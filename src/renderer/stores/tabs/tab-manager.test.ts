@@ -7,7 +7,7 @@ import { HEAD_MODE } from '#shared/git.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { ConversationManagerStore, ConversationStore } from '../conversations/index.ts'
-import { modelStates } from '../model-states/index.ts'
+import { modelStates } from '../models/index.ts'
 import { TabManagerStore } from './index.ts'
 
 const talk = (id: string, isInitialConversation = false) =>

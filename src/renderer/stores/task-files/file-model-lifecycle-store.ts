@@ -2,8 +2,7 @@ import { autorun, compareStructural, makeAutoObservable, observable, reaction, r
 
 import { rpc } from '../../core/rpc/index.ts'
 import { buildMonacoModelPath, getFileKind, toDiskUri } from '../model-addresses/index.ts'
-import { modelStates } from '../model-states/index.ts'
-import { lookForChanges, modelRegistry, type WorkingCopy } from '../models/index.ts'
+import { modelStates, lookForChanges, modelRegistry, type WorkingCopy } from '../models/index.ts'
 import { getDefaultRenderer, type TabManagerStore } from '../tabs/index.ts'
 import { saveAndAsk } from './save-and-ask.ts'
 

@@ -5,12 +5,11 @@ import type { ProvisionTaskResult, Task } from '#shared/tasks.ts'
 
 import { snapshotRegistry } from '../../core/view-state/index.ts'
 import { ConversationManagerStore } from '../conversations/index.ts'
-import { DevServerStore } from '../dev-servers/index.ts'
 import { DraftCommentsStore } from '../draft-comments/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
 import { TaskViewStore, type SavedTaskView } from '../task-view/index.ts'
-import { TerminalManagerStore } from '../terminals/index.ts'
+import { DevServerStore, TerminalManagerStore } from '../terminals/index.ts'
 import { workspaceRegistry, type WorkspaceStore, type WorkspaceTask } from '../workspaces/index.ts'
 
 export interface ProvisionedTaskOptions extends ProvisionTaskResult {

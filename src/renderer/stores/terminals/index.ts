@@ -9,3 +9,4 @@ export {
   PaneSizingProvider,
   usePaneSizingContext,
 } from './pane-sizing.tsx'
+export { DevServerStore, followDevServers, recallDevServers } from './dev-server-store.ts'

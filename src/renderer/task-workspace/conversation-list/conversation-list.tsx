@@ -6,9 +6,9 @@ import { useRef, useState } from 'react'
 import { showModal } from '../../core/modal-host/index.ts'
 import { cn, EmptyState, IconButton, MicroLabel } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
-import { startNewConversation } from '../new-conversation/index.ts'
 import { ConversationRow } from './conversation-row.tsx'
 import { orderConversations, reorderIds } from './list-order.ts'
+import { startNewConversation } from './new-conversation.ts'
 
 const ROW_HEIGHT = 32
 const OVERSCAN_ROWS = 5

@@ -15,7 +15,7 @@ import { RenameField } from '../../parts/rename-field/index.tsx'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { AgentStatusIndicator } from '../../projects/task-marks/index.ts'
 import { formatConversationTitleForDisplay } from '../../stores/conversations/index.ts'
-import { ConversationLogo } from '../conversation-logo/index.tsx'
+import { ConversationLogo } from './conversation-logo.tsx'
 
 interface ConversationRowProps {
   conversationId: string

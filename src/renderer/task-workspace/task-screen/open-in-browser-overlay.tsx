@@ -2,9 +2,8 @@ import { Globe } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { Button } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../parts/task-context/index.ts'
-import { taskParts } from '../../parts/task-parts/index.ts'
-import { openFileInBrowser } from '../open-file-in-browser/index.ts'
+import { useProvisionedTask, taskParts } from '../../parts/task-context/index.ts'
+import { openFileInBrowser } from '../file-actions/index.ts'
 
 const BROWSER_VIEWABLE_KINDS = ['html', 'svg', 'json', 'csv']
 

@@ -1,6 +1,5 @@
-import { lazily, preload } from '../../core/lazy/index.ts'
-import { views } from '../../core/views/index.ts'
-import { taskParts } from '../../parts/task-parts/index.ts'
+import { lazily, preload, views } from '../../core/views/index.ts'
+import { taskParts } from '../../parts/task-context/index.ts'
 import { createTaskCommandProvider } from '../task-commands/index.ts'
 import { TaskViewWrapperWithProviders } from './task-view-wrapper.tsx'
 

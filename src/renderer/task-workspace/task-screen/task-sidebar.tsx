@@ -11,8 +11,7 @@ import {
   TooltipContent,
   TooltipTrigger,
 } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../parts/task-context/index.ts'
-import { taskParts } from '../../parts/task-parts/index.ts'
+import { useProvisionedTask, taskParts } from '../../parts/task-context/index.ts'
 import type { TaskSidebarTab } from '../../stores/task-view/index.ts'
 import { KeepAlive } from './keep-alive.tsx'
 

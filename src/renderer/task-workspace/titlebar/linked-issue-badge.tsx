@@ -1,8 +1,8 @@
 import type { Issue } from '#shared/issues.ts'
 
-import { ProviderLogo } from '../../core/issue-trackers/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { Button, Tooltip, TooltipContent, TooltipPlace } from '../../core/ui/index.ts'
+import { ProviderLogo } from '../../settings/integrations/index.ts'
 
 /** Shows the linked issue and opens its page, if it has one. */
 export function LinkedIssueBadge({ issue: { provider, identifier, title, url } }: { issue: Issue }) {

@@ -1,4 +1,4 @@
-import { lazily } from '../../core/lazy/index.ts'
-import { taskParts } from '../../parts/task-parts/index.ts'
+import { lazily } from '../../core/views/index.ts'
+import { taskParts } from '../../parts/task-context/index.ts'
 
 taskParts.Titlebar = lazily(() => import('./task-titlebar.tsx'), 'TaskTitlebar')

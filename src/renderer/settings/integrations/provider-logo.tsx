@@ -1,6 +1,6 @@
 import type { IssueProviderType } from '#shared/issues.ts'
 
-import { cn } from '../ui/index.ts'
+import { cn } from '../../core/ui/index.ts'
 import { ISSUE_PROVIDER_META } from './issue-trackers.ts'
 
 export function ProviderLogo({ provider, className }: { provider: IssueProviderType; className?: string }) {

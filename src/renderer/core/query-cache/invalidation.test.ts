@@ -2,8 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 
 import type { GitRefChange, GitWorkspaceChange, WatchEvent } from '#shared/events.ts'
 
-import { queryClient } from '../query-cache/index.ts'
-import { wireModelRegistryInvalidation, wireQueryInvalidation, type ModelRegistry } from './index.ts'
+import { queryClient, wireModelRegistryInvalidation, wireQueryInvalidation, type ModelRegistry } from './index.ts'
 
 const listeners = new Map<string, Set<(data: unknown) => void>>()
 vi.stubGlobal('tolvan', {

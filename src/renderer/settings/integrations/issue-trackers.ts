@@ -1,6 +1,6 @@
 import type { IssueProviderType } from '#shared/issues.ts'
 
-import { getIconUrl } from '../images/index.ts'
+import { getIconUrl } from '../../core/images/index.ts'
 
 interface TrackerMeta {
   displayName: string

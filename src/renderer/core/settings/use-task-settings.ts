@@ -1,4 +1,4 @@
-import { useAppSettingsKey } from '../../core/settings/index.ts'
+import { useAppSettingsKey } from './use-app-settings-key.ts'
 
 /** The settings for new tasks. Both are off while loading, so that nothing happens that the person has disabled. */
 export function useTaskSettings() {

@@ -1,8 +1,8 @@
 import { gitRefChangedChannel, prSyncProgressChannel, settingChangedChannel } from '#shared/events.ts'
 
-import { queryClient } from '../query-cache/index.ts'
 import { events } from '../rpc/index.ts'
 import { onHostConnected } from '../ssh-connections/index.ts'
+import { queryClient } from './query-client.ts'
 
 function readAgain(isMeant: (queryKey: readonly unknown[]) => boolean): void {
   void queryClient.invalidateQueries({ predicate: ({ queryKey }) => isMeant(queryKey) })

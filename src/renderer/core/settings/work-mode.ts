@@ -1,6 +1,6 @@
 import type { AppSettings } from '#shared/settings.ts'
 
-import { useAppSettingsKey } from '../settings/index.ts'
+import { useAppSettingsKey } from './use-app-settings-key.ts'
 
 export type WorkMode = AppSettings['interface']['workMode']
 

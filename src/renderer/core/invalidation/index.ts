@@ -1,2 +1,0 @@
-export { wireQueryInvalidation } from './cached-queries.ts'
-export { wireModelRegistryInvalidation, type ModelRegistry } from './editor-models.ts'

@@ -1,3 +1,0 @@
-export { ISSUE_PROVIDER_META } from './issue-trackers.ts'
-export { ProviderLogo } from './provider-logo.tsx'
-export { ISSUE_PROVIDER_ORDER } from './tracker-order.ts'

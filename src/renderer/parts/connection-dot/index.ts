@@ -1,1 +1,0 @@
-export { ConnectionStatusDot } from './connection-status-dot.tsx'

@@ -1,2 +1,0 @@
-export { FileIcon } from './file-icon.tsx'
-export { GitChangeStatusIcon } from './git-change-status-icon.tsx'

@@ -1,1 +1,0 @@
-export { describeRemote, withoutLogin } from './remote-address.ts'

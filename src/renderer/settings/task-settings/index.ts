@@ -1,1 +1,0 @@
-export { useTaskSettings } from './use-task-settings.ts'

@@ -1,1 +1,0 @@
-export { DevServerStore, followDevServers, recallDevServers } from './dev-server-store.ts'

@@ -1,1 +1,0 @@
-export { modelStates, type ModelStatus } from './model-states.ts'

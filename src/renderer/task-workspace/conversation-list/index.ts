@@ -1,0 +1,2 @@
+export { ConversationLogo } from './conversation-logo.tsx'
+export { startNewConversation } from './new-conversation.ts'
