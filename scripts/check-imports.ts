@@ -15,7 +15,7 @@ const ROOMS: Record<string, string[]> = {
 
 /** Both processes are built in an order: what is in such a folder may import itself and the folders before it. */
 const ORDERS: Record<string, string[]> = {
-  main: ['core', 'host', 'agents', 'workspace', 'integrations', 'library', 'legacy-port'],
+  main: ['core', 'host', 'agents', 'workspace', 'integrations', 'library', 'legacy-port', 'requests'],
   renderer: [
     'core',
     'stores',

@@ -1,13 +1,10 @@
 import { createRPCRouter } from '#shared/rpc.ts'
 
-import { conversationController } from './agents/conversations/index.ts'
 import { dependenciesController } from './agents/dependencies/index.ts'
-import { ptyController } from './agents/pty-requests/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
 import { editorBufferController } from './host/editor-buffers/index.ts'
-import { filesController } from './host/file-requests/index.ts'
 import { appController } from './host/open-in/index.ts'
 import { sshController } from './host/ssh/index.ts'
 import { githubController } from './integrations/github/index.ts'
@@ -17,10 +14,12 @@ import { jiraController } from './integrations/jira/index.ts'
 import { featurebaseController, linearController, plainController } from './integrations/keyed-trackers/index.ts'
 import { pullRequestController } from './integrations/pull-requests/index.ts'
 import { promptLibraryController } from './library/prompts/index.ts'
-import { gitController, repositoryController } from './workspace/git-requests/index.ts'
+import { filesController } from './requests/files/index.ts'
+import { gitController, repositoryController } from './requests/git/index.ts'
+import { ptyController } from './requests/pty/index.ts'
+import { conversationController, taskController, terminalsController } from './requests/tasks/index.ts'
 import { projectController } from './workspace/projects/index.ts'
 import { searchController } from './workspace/search/index.ts'
-import { taskController, terminalsController } from './workspace/task-requests/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({

@@ -3,7 +3,6 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 
 import packageJson from '../../package.json' with { type: 'json' }
 import { registerUrlScheme, type ShellOptions } from '../shell/index.ts'
-import { setTaskResolver } from './agents/conversations/index.ts'
 import { localDependencyManager } from './agents/dependencies/index.ts'
 import { agentHookService } from './agents/hook-server/index.ts'
 import { closeDatabase, initializeDatabase } from './core/db/index.ts'
@@ -15,20 +14,17 @@ import { telemetryService } from './core/telemetry/index.ts'
 import { viewStateService } from './core/view-state/index.ts'
 import { editorBufferService } from './host/editor-buffers/index.ts'
 import { filePageServer } from './host/file-pages/index.ts'
-import { setWorkspaceLookup } from './host/file-requests/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { resolveUserEnv } from './host/shell-env/index.ts'
 import { sshConnectionManager } from './host/ssh/index.ts'
 import { githubConnectionService } from './integrations/github/index.ts'
-import { prQueryService, prSyncScheduler } from './integrations/pull-requests/index.ts'
+import { prSyncScheduler } from './integrations/pull-requests/index.ts'
 import { rpcRouter } from './router.ts'
 import { gitWatcherRegistry } from './workspace/git-watcher/index.ts'
 import { withTimeout } from './workspace/lifecycle/index.ts'
 import { projectManager } from './workspace/projects/index.ts'
 import { searchService } from './workspace/search/index.ts'
-import { setPullRequestLookup } from './workspace/task-requests/index.ts'
-import { resolveTask, taskManager } from './workspace/tasks/index.ts'
-import { resolveWorkspace, setGitHubTokenLookup } from './workspace/workspaces/index.ts'
+import { setGitHubTokenLookup } from './workspace/workspaces/index.ts'
 
 export interface StartOptions extends ShellOptions {
   /** The folder with the SQL migrations. */
@@ -80,9 +76,7 @@ const START: Step[] = [
   { run: () => prSyncScheduler.initialize() },
   { run: () => appService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
-  { run: lendTasks },
   { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },
-  { run: () => setPullRequestLookup((...branch) => prQueryService.getPullRequestsOfBranch(...branch)) },
   { run: () => projectManager.initialize() },
   { run: () => registerRPCRouter(rpcRouter, shell.bridge) },
   { run: () => setupApplicationMenu() },
@@ -119,16 +113,6 @@ function reportFocus(): void {
     telemetryService.checkAndReportDailyActiveUser()
   })
   shell.on('blur', () => telemetryService.capture('app_window_unfocused'))
-}
-
-/** Some services need to know the live tasks. They can't import the tasks module, because it imports them. */
-function lendTasks(): void {
-  setTaskResolver(resolveTask)
-  setWorkspaceLookup({
-    resolveWorkspace,
-    getActiveTaskIds: projectId => taskManager.getActiveTaskIds(projectId),
-    getWorkspaceId: taskId => taskManager.getWorkspaceId(taskId),
-  })
 }
 
 /** A headless program belongs to a test, and must not open the person's links. */

@@ -9,8 +9,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { db, run } from '../../src/main/core/db/index.ts'
 import { freshDatabase } from '../../src/main/core/db/testing.ts'
 import { editorBufferService } from '../../src/main/host/editor-buffers/index.ts'
-import { setWorkspaceLookup } from '../../src/main/host/file-requests/index.ts'
-import { LocalFileSystem } from '../../src/main/host/fs/index.ts'
+import { LocalFileSystem, type IFileSystem } from '../../src/main/host/fs/index.ts'
+import { workspaceRegistry, type TaskWorkspace } from '../../src/main/workspace/workspaces/index.ts'
 import { modelStates } from '../../src/renderer/stores/models/index.ts'
 import { MonacoModelRegistry } from '../../src/renderer/stores/models/model-registry.ts'
 import { createRandom } from '../support/random.ts'
@@ -19,14 +19,10 @@ import { connectWindow } from '../support/window-in-process.ts'
 const copy = { projectId: 'p', workspaceId: 'w' }
 let folder: string
 let registry: MonacoModelRegistry
-let fs: LocalFileSystem
+let fs: IFileSystem
 
 connectWindow()
-setWorkspaceLookup({
-  resolveWorkspace: () => ({ path: folder, fs }),
-  getActiveTaskIds: () => [],
-  getWorkspaceId: () => undefined,
-})
+vi.spyOn(workspaceRegistry, 'get').mockImplementation(() => ({ path: folder, fs }) as TaskWorkspace)
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })

@@ -12,12 +12,9 @@ import { ptySessionRegistry } from '../../src/main/agents/pty/index.ts'
 import { freshDatabase } from '../../src/main/core/db/testing.ts'
 import { log } from '../../src/main/core/log/index.ts'
 import { appSettingsService } from '../../src/main/core/settings/index.ts'
-import { setWorkspaceLookup } from '../../src/main/host/file-requests/index.ts'
+import { taskController, terminalsController } from '../../src/main/requests/tasks/index.ts'
 import { gitWatcherRegistry } from '../../src/main/workspace/git-watcher/index.ts'
 import { projectManager } from '../../src/main/workspace/projects/index.ts'
-import { taskController, terminalsController } from '../../src/main/workspace/task-requests/index.ts'
-import { taskManager } from '../../src/main/workspace/tasks/index.ts'
-import { resolveWorkspace } from '../../src/main/workspace/workspaces/index.ts'
 import { navigation } from '../../src/renderer/core/navigation/index.ts'
 import { toastManager } from '../../src/renderer/core/toast/toast.ts'
 import { buildVisibleRows } from '../../src/renderer/stores/files/index.ts'
@@ -49,11 +46,6 @@ let told: unknown[][]
 
 connectWindow()
 gitWatcherRegistry.initialize()
-setWorkspaceLookup({
-  resolveWorkspace,
-  getActiveTaskIds: projectId => taskManager.getActiveTaskIds(projectId),
-  getWorkspaceId: taskId => taskManager.getWorkspaceId(taskId),
-})
 
 beforeEach(async () => {
   const close = freshDatabase()

@@ -9,7 +9,7 @@ import {
   projectManager,
   type ProjectProvider,
 } from '../../src/main/workspace/projects/index.ts'
-import { taskController } from '../../src/main/workspace/task-requests/index.ts'
+import { renameTask } from '../../src/main/workspace/task-actions/index.ts'
 import { getTaskFolder, getTasks, hasOwnBranch, taskRemovals } from '../../src/main/workspace/tasks/index.ts'
 import { TestRepository } from './repositories.ts'
 import { create, storeTask } from './tasks.ts'
@@ -72,7 +72,7 @@ export class RandomWork {
     },
     'rename a task': async (_, name, { projectId }) => {
       const [task] = getTasks(projectId)
-      if (task) await taskController.renameTask(projectId, task.id, name)
+      if (task) await renameTask(task.id, name)
     },
     'forget a project': async (_, _name, project) => {
       const other = getProjects().find(({ id }) => id !== project.projectId)

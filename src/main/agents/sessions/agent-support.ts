@@ -15,7 +15,10 @@ import type { ConversationProviderOptions } from './types.ts'
 
 type AgentFolder = Pick<ConversationProviderOptions, 'taskPath' | 'bringsAgentSettings'>
 
-/** What agents need from other capabilities before and while they run. */
+/**
+ * What agents need from other capabilities before and while they run. The library is built later than the agents, so it
+ * sets `writeProjectMcp` and `writeProjectSkills` of `agentSupport` when the program starts.
+ */
 export interface AgentSupport {
   registry: PtySessionRegistry
   events: Pick<EventEmitter, 'emit'>

@@ -1,3 +1,4 @@
+export { agentSupport } from './agent-support.ts'
 export { buildAgentCommand, resolveProviderEnv } from './agent-command.ts'
 export { buildTerminalEnv } from './session-env.ts'
 export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } from './spawn.ts'

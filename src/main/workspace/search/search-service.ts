@@ -1,9 +1,9 @@
 import type { SearchKind, SearchRequest, SearchResult } from '#shared/search.ts'
 import type { Task } from '#shared/tasks.ts'
 
-import { conversationEvents } from '../../agents/conversations/index.ts'
 import { all, db } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
+import { conversationEvents } from '../conversations/index.ts'
 import { projectEvents } from '../projects/index.ts'
 import { taskEvents } from '../tasks/index.ts'
 import {

@@ -26,15 +26,15 @@ import {
   tracesOf,
 } from '../../../../tests/support/tasks.ts'
 import { waitFor } from '../../../../tests/support/wait-for.ts'
-import { conversationController, setTaskResolver } from '../../agents/conversations/index.ts'
 import { initializeDatabase } from '../../core/db/index.ts'
 import { MIGRATIONS } from '../../core/db/testing.ts'
 import { log } from '../../core/log/index.ts'
 import { LocalExecutionContext, SshExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
+import { deleteConversation } from '../conversations/index.ts'
 import { getProjects, projectManager } from '../projects/index.ts'
 import { workspaceRegistry } from '../workspaces/index.ts'
-import { getTasks, resolveTask, taskManager, taskRemovals } from './index.ts'
+import { getTasks, taskManager, taskRemovals } from './index.ts'
 
 // Other values test other random sequences: `SEED=7 STEPS=60 npx vitest run life-cycle`.
 const seed = Number(process.env.SEED ?? 1)
@@ -99,7 +99,6 @@ test('what a task left on an unreachable host is removed when the host is back',
   const settings = { tmux: true, scripts: { setup: 'sleep 100' } }
   const project = makeProject(root, 'app', settings, saveConnection(sshd))
   projectManager.initialize()
-  setTaskResolver(resolveTask)
   const provider = await open(project)
   const tasks = [storeTask(project.id, 'with-branch'), storeTask(project.id, 'without', { branch: null })]
   const kept = storeTask(project.id, 'kept')
@@ -107,7 +106,7 @@ test('what a task left on an unreachable host is removed when the host is back',
   await waitFor('all sessions', () => tracesOf(root, project).filter(trace => trace.startsWith('tmux')).length === 9)
   await sshd.stop()
   await Promise.all(tasks.map(task => remove(task, 'deleted')))
-  await conversationController.deleteConversation(project.id, 'kept', 'talk-kept')
+  await deleteConversation(project.id, 'kept', 'talk-kept')
   expect(tracesOf(root, project)).toContain('branch with-branch')
 
   sshd.start()

@@ -10,7 +10,7 @@ import { makeProject, open, remove, storeTask } from '../../../../tests/support/
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { projectController, projectManager } from '../projects/index.ts'
-import { taskController } from '../task-requests/index.ts'
+import { getUnsavedWork } from '../task-actions/index.ts'
 import { taskManager, taskRemovals } from './index.ts'
 
 let sshd: Sshd
@@ -111,13 +111,13 @@ test.each([
     offer({ id: 'full' })
     const task = byoi(project.id, 'task')
     await taskManager.provisionTask(provider, task, [])
-    expect(await taskController.getUnsavedWork('task')).toBeUndefined()
+    expect(await getUnsavedWork('task')).toBeUndefined()
     work(machine)
-    expect(await taskController.getUnsavedWork('task')).toMatch(/^(changes in new.txt|the commit)/)
+    expect(await getUnsavedWork('task')).toMatch(/^(changes in new.txt|the commit)/)
 
     // An idle task is closed like this after a while.
     await taskManager.teardownTask(task.id)
-    expect(await taskController.getUnsavedWork('task')).toBe('what is on its machine')
+    expect(await getUnsavedWork('task')).toBe('what is on its machine')
     offer({ id: 'another', folder: 'another' })
     const live = await taskManager.provisionTask(provider, task, [])
     expect(live.success && live.data.workspace.path).toBe(machine.path)

@@ -1,7 +1,7 @@
 import type { Task } from '#shared/tasks.ts'
 
 import { LifecycleScriptService } from '../../agents/lifecycle-scripts/index.ts'
-import { endWatching } from '../../host/file-requests/index.ts'
+import { endWatching } from '../../host/file-watches/index.ts'
 import { runAll } from '../lifecycle/index.ts'
 import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
 import { openFolder, openMachine, type WorkspaceType } from './folder.ts'

@@ -6,7 +6,7 @@ import { deleteTask as deleteTaskRow, findTask, taskRemovals, updateTask } from 
 import { cancelCreation } from './create-task.ts'
 
 /** Ends the task. Its branch stays, and so does its folder if that holds work that is nowhere else. */
-export function archiveTask(_projectId: string, taskId: string): void {
+export function archiveTask(taskId: string): void {
   const changes = { status: 'archived', archived_at: NOW, updated_at: NOW, status_changed_at: NOW }
   const task = updateTask(taskId, changes, archived => taskRemovals.remember(archived, 'archived'))
   if (!task) return
@@ -21,7 +21,7 @@ export function restoreTask(taskId: string): void {
 }
 
 /** Deletes the task's row at once, and its sessions, folder and branch soon after. */
-export function deleteTask(_projectId: string, taskId: string): void {
+export function deleteTask(taskId: string): void {
   const task = findTask(taskId)
   if (!task) {
     cancelCreation(taskId)

@@ -7,11 +7,11 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { taskCreationWarningChannel } from '#shared/events.ts'
 import type { Issue } from '#shared/issues.ts'
 import type { Project } from '#shared/projects.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
 import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, removeHome, tracesOf } from '../../../../tests/support/tasks.ts'
-import { conversationController as conversations, setTaskResolver } from '../../agents/conversations/index.ts'
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
@@ -19,9 +19,14 @@ import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { editorBufferService } from '../../host/editor-buffers/index.ts'
+import { prQueryService } from '../../integrations/pull-requests/index.ts'
+import {
+  conversationController as conversations,
+  taskController as tasks,
+  terminalsController as terminals,
+} from '../../requests/tasks/index.ts'
 import { projectController, projectManager } from '../projects/index.ts'
-import { findTask, resolveTask, taskEvents, taskRemovals } from '../tasks/index.ts'
-import { setPullRequestLookup, taskController as tasks, terminalsController as terminals } from './index.ts'
+import { findTask, taskEvents, taskRemovals } from '../tasks/index.ts'
 
 let root: string
 let project: Project
@@ -35,7 +40,6 @@ beforeEach(async () => {
   for (const [name, value] of Object.entries(prepareHome(root))) vi.stubEnv(name, value)
   // The cached setting contains the home folder of an earlier test.
   appSettingsService.reset('localProject')
-  setTaskResolver(resolveTask)
   told = []
   const offs = (['task:created', 'task:updated', 'task:archived', 'task:deleted'] as const).map(event =>
     taskEvents.on(event, (task: Task | string) => {
@@ -181,10 +185,9 @@ test('pull requests are reviewed on their own branch or on a new one from there'
   const strategy = { ...request, isFork: false }
   const head = { type: 'local', branch: 'patch-1' }
   const lookup = vi
-    .fn()
+    .spyOn(prQueryService, 'getPullRequestsOfBranch')
     .mockRejectedValueOnce(new Error('no'))
-    .mockResolvedValue([{ identifier: '#7' }])
-  setPullRequestLookup(lookup)
+    .mockResolvedValue([{ identifier: '#7' } as PullRequest])
   vi.spyOn(log, 'warn').mockImplementation(() => {})
   expect(await create('review', { strategy })).toMatchObject({ sourceBranch: head, taskBranch: 'patch-1', prs: [] })
   expect(readFileSync(join(await tasks.getTaskPath('review'), 'b.txt'), 'utf8')).toBe('b\n')

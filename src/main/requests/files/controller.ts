@@ -4,7 +4,8 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { all, db } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
-import { filePageServer } from '../file-pages/index.ts'
+import { filePageServer } from '../../host/file-pages/index.ts'
+import { setWatchPaths, stopWatching } from '../../host/file-watches/index.ts'
 import {
   alreadyExists,
   FileSystemError,
@@ -12,10 +13,10 @@ import {
   type IFileSystem,
   type ListOptions,
   type SearchOptions,
-} from '../fs/index.ts'
+} from '../../host/fs/index.ts'
+import { taskManager } from '../../workspace/tasks/index.ts'
+import { resolveWorkspace } from '../../workspace/workspaces/index.ts'
 import { copyInto, localProjectPath } from './copy-to-project.ts'
-import { setWatchPaths, stopWatching } from './watch-registry.ts'
-import { workspaces } from './workspaces.ts'
 
 type FilesError = { type: 'not_found'; entity: 'filesystem'; detail?: string } | { type: 'fs_error'; message: string }
 
@@ -35,7 +36,7 @@ async function withFiles<T>(
   workspaceId: string,
   work: (fs: IFileSystem) => Promise<T>,
 ): Promise<Result<T, FilesError>> {
-  const workspace = workspaces().resolveWorkspace(projectId, workspaceId)
+  const workspace = resolveWorkspace(projectId, workspaceId)
   if (!workspace) return notFound()
   try {
     return ok(await work(workspace.fs))
@@ -158,7 +159,7 @@ export const filesController = createRPCController({
     workspaceId: string,
     filePath: string,
   ): Promise<Result<{ url: string }, FilesError>> {
-    const workspace = workspaces().resolveWorkspace(projectId, workspaceId)
+    const workspace = resolveWorkspace(projectId, workspaceId)
     if (!workspace) return notFound()
     if (isOnHost(workspace.fs)) return fsError('Files of an SSH host cannot be opened in the browser')
     return ok({ url: await filePageServer.getAddress(workspace.path, filePath) })
@@ -166,9 +167,8 @@ export const filesController = createRPCController({
 
   /** The open workspaces of a project's tasks. */
   listProjectWorkspaces(projectId: string): Result<ProjectWorkspaceInfo[], FilesError> {
-    const { getActiveTaskIds, getWorkspaceId, resolveWorkspace } = workspaces()
-    const open = getActiveTaskIds(projectId).flatMap(taskId => {
-      const workspaceId = getWorkspaceId(taskId)
+    const open = taskManager.getActiveTaskIds(projectId).flatMap(taskId => {
+      const workspaceId = taskManager.getWorkspaceId(taskId)
       const workspace = workspaceId && resolveWorkspace(projectId, workspaceId)
       return workspace ? [{ taskId, workspaceId, path: workspace.path }] : []
     })
@@ -188,7 +188,6 @@ export const filesController = createRPCController({
     asSymlink: boolean,
     destWorkspaceId?: string,
   ): Promise<Result<Record<string, never>, FilesError>> {
-    const { resolveWorkspace } = workspaces()
     if (!resolveWorkspace(srcProjectId, srcWorkspaceId)) return notFound()
     const project = localProjectPath(destProjectId)
     const workspace = destWorkspaceId ? resolveWorkspace(destProjectId, destWorkspaceId) : undefined
@@ -212,7 +211,7 @@ export const filesController = createRPCController({
     paths: string[],
     label = 'default',
   ): Promise<Result<{ supported: boolean }, FilesError>> {
-    const workspace = workspaces().resolveWorkspace(projectId, workspaceId)
+    const workspace = resolveWorkspace(projectId, workspaceId)
     if (!workspace) return notFound()
     return ok({ supported: await setWatchPaths(projectId, workspaceId, workspace.fs, paths, label) })
   },

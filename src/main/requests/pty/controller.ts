@@ -1,8 +1,8 @@
 import { err, ok, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
+import { ptySessionRegistry, type IPtySession } from '../../agents/pty/index.ts'
 import { log } from '../../core/log/index.ts'
-import { ptySessionRegistry, type IPtySession } from '../pty/index.ts'
 import { savePicture } from './save-picture.ts'
 import { uploadFiles } from './upload-files.ts'
 

@@ -5,10 +5,10 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import type { PullRequestSource } from '../git/index.ts'
-import { projectManager } from '../projects/index.ts'
-import type { GitRepositoryService } from '../repository/index.ts'
-import { resolveWorkspace } from '../workspaces/index.ts'
+import type { PullRequestSource } from '../../workspace/git/index.ts'
+import { projectManager } from '../../workspace/projects/index.ts'
+import type { GitRepositoryService } from '../../workspace/repository/index.ts'
+import { resolveWorkspace } from '../../workspace/workspaces/index.ts'
 
 type NotFound = { type: 'not_found' }
 

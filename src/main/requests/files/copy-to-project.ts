@@ -2,7 +2,7 @@ import { symlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 
 import { db, first } from '../../core/db/index.ts'
-import { alreadyExists, isOnHost, LocalFileSystem, type IFileSystem } from '../fs/index.ts'
+import { alreadyExists, isOnHost, LocalFileSystem, type IFileSystem } from '../../host/fs/index.ts'
 
 /** The folder of a project on this machine. */
 export function localProjectPath(projectId: string): string | undefined {

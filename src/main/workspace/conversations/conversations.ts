@@ -3,23 +3,13 @@ import { randomUUID } from 'node:crypto'
 import type { AgentState } from '#shared/agent-state.ts'
 import type { Conversation, CreateConversationParams } from '#shared/conversations.ts'
 
+import { agentEventReporter } from '../../agents/hook-server/index.ts'
 import { all, db, first, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import { agentEventReporter } from '../hook-server/index.ts'
-import type { IConversationProvider } from '../sessions/index.ts'
+import { resolveTask } from '../tasks/index.ts'
 import { conversationEvents } from './conversation-events.ts'
 import { mapConversationRowToConversation, serializeConfig } from './conversation-row.ts'
-
-/** Returns null for a task that is not provisioned. */
-type ResolveTask = (projectId: string, taskId: string) => { conversations: IConversationProvider } | null | undefined
-
-let resolveTask: ResolveTask = () => null
-
-/** The tasks module imports this one, so its look-up is set here instead of imported. */
-export function setTaskResolver(resolve: ResolveTask): void {
-  resolveTask = resolve
-}
 
 export function getConversations(): Conversation[] {
   const rows = all(

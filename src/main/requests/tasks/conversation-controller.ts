@@ -9,7 +9,7 @@ import {
   noteAgentState,
   renameConversation,
   touchConversation,
-} from './conversations.ts'
+} from '../../workspace/conversations/index.ts'
 
 export const conversationController = createRPCController({
   getConversations,

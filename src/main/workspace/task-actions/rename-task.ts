@@ -8,7 +8,7 @@ import { nameTaskBranch } from './plan-branch.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
 /** Renames a task, and also its branch if that was made for it. Returns the changed task. */
-export async function renameTask(_projectId: string, taskId: string, name: string): Promise<Task> {
+export async function renameTask(taskId: string, name: string): Promise<Task> {
   const project = requireProject(requireTask(findTask(taskId), taskId))
   // Runs in turn with provisioning, which would create the old branch again. Does not wait for the remote.
   let renaming = Promise.resolve()

@@ -10,10 +10,10 @@ import { openRepository, TestRepository } from '../../../../tests/support/reposi
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import { gitWatcherRegistry } from '../git-watcher/index.ts'
-import { projectController, projectManager } from '../projects/index.ts'
-import { taskManager } from '../tasks/index.ts'
-import { openFolder, workspaceRegistry, type TaskWorkspace } from '../workspaces/index.ts'
+import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
+import { projectController, projectManager } from '../../workspace/projects/index.ts'
+import { taskManager } from '../../workspace/tasks/index.ts'
+import { openFolder, workspaceRegistry, type TaskWorkspace } from '../../workspace/workspaces/index.ts'
 import { gitController, repositoryController } from './index.ts'
 
 let folder: string

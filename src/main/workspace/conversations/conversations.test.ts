@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { db, first, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import { taskManager } from '../tasks/index.ts'
 import { conversationEvents } from './conversation-events.ts'
 import {
   createConversation,
@@ -11,7 +12,6 @@ import {
   getConversations,
   getConversationsForTask,
   renameConversation,
-  setTaskResolver,
   touchConversation,
 } from './conversations.ts'
 
@@ -30,12 +30,11 @@ beforeEach(() => {
   const stopListening = (['conversation:created', 'conversation:renamed', 'conversation:deleted'] as const).map(hook =>
     conversationEvents.on(hook, (...args: unknown[]) => void heard(hook, ...args)),
   )
-  const detach = async () => {}
-  setTaskResolver((_, taskId) =>
-    taskId === 'gone' ? null : { conversations: { ...provider, detachAll: detach, destroyAll: detach } },
-  )
+  const live = { conversations: provider } as unknown as ReturnType<typeof taskManager.getTask>
+  const getTask = vi.spyOn(taskManager, 'getTask').mockImplementation(id => (id === 'gone' ? undefined : live))
   return () => {
     capture.mockRestore()
+    getTask.mockRestore()
     vi.clearAllMocks()
     for (const stop of stopListening) stop()
     closeDatabase()

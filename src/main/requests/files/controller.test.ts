@@ -9,9 +9,12 @@ import type { EventDescriptor } from '#shared/event-emitter.ts'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
-import { LocalFileSystem, SshFileSystem, type FileWatcher, type IFileSystem } from '../fs/index.ts'
-import { SshClientProxy } from '../ssh/index.ts'
-import { endWatching, filesController as files, setWorkspaceLookup } from './index.ts'
+import { endWatching } from '../../host/file-watches/index.ts'
+import { LocalFileSystem, SshFileSystem, type FileWatcher, type IFileSystem } from '../../host/fs/index.ts'
+import { SshClientProxy } from '../../host/ssh/index.ts'
+import { taskManager } from '../../workspace/tasks/index.ts'
+import { workspaceRegistry, type TaskWorkspace } from '../../workspace/workspaces/index.ts'
+import { filesController as files } from './index.ts'
 
 const pageGone = vi.hoisted(() => [] as (() => void)[])
 vi.mock(import('../../core/events/index.ts'), async original => ({
@@ -28,11 +31,9 @@ const sentOn = (name: string) =>
     event.name === name ? [data] : [],
   )
 
-setWorkspaceLookup({
-  resolveWorkspace: (_, id) => open.get(id) ?? null,
-  getActiveTaskIds: projectId => (projectId === 'p' ? ['t2', 't1', 'starting'] : []),
-  getWorkspaceId: taskId => taskId,
-})
+vi.spyOn(workspaceRegistry, 'get').mockImplementation(id => open.get(id) as TaskWorkspace | undefined)
+vi.spyOn(taskManager, 'getActiveTaskIds').mockImplementation(id => (id === 'p' ? ['t2', 't1', 'starting'] : []))
+vi.spyOn(taskManager, 'getWorkspaceId').mockImplementation(taskId => taskId)
 
 beforeEach(freshDatabase)
 beforeEach(async () => {

@@ -1,7 +1,12 @@
 import { createRPCController } from '#shared/rpc.ts'
 
-import { getEffectiveTaskSettings, resolveWorkspace, type TaskWorkspace } from '../workspaces/index.ts'
-import { createTerminal, deleteTerminal, getTerminalsForTask, renameTerminal } from './terminals.ts'
+import {
+  createTerminal,
+  deleteTerminal,
+  getTerminalsForTask,
+  renameTerminal,
+} from '../../workspace/task-actions/index.ts'
+import { getEffectiveTaskSettings, resolveWorkspace, type TaskWorkspace } from '../../workspace/workspaces/index.ts'
 
 export interface WorkspaceScript {
   projectId: string

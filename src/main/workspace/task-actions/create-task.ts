@@ -3,17 +3,17 @@ import type { CreateBranchError } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 import type { CreateTaskError, CreateTaskParams, CreateTaskWarning, ProvisionError, Task } from '#shared/tasks.ts'
 
-import { createConversation } from '../../agents/conversations/index.ts'
 import { NOW } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import { createConversation } from '../conversations/index.ts'
 import { withTimeout } from '../lifecycle/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
 import { deleteTask, findTask, storeTask, taskManager, taskRemovals } from '../tasks/index.ts'
 import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
-import { findReviewed } from './pull-request-lookup.ts'
+import { recordLinkedIssue } from './task-changes.ts'
 
 type Creation = Result<{ task: Task; warning?: CreateTaskWarning }, CreateTaskError>
 
@@ -78,7 +78,7 @@ async function createPlannedTask(
   telemetryService.capture('task_created', { ...describeCreation(params), ...ids })
   recordLinkedIssue(task)
   const warning = publishing && (await waitForWarning(task.projectId, publishing))
-  return ok({ task: { ...task, prs: await findReviewed(params) }, warning })
+  return ok({ task, warning })
 }
 
 async function waitForWarning(
@@ -166,10 +166,4 @@ function describeCreation({ strategy, linkedIssue, initialConversation }: Create
     has_issue: linkedIssue?.provider ?? 'none',
     provider: initialConversation?.provider ?? null,
   }
-}
-
-export function recordLinkedIssue({ id, projectId, linkedIssue }: Task): void {
-  if (!linkedIssue) return
-  const { provider } = linkedIssue
-  telemetryService.capture('issue_linked_to_task', { provider, project_id: projectId, task_id: id })
 }

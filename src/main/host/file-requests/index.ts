@@ -1,3 +1,0 @@
-export { filesController } from './controller.ts'
-export { endWatching } from './watch-registry.ts'
-export { setWorkspaceLookup, workspaces, type WorkspaceLookup } from './workspaces.ts'

@@ -1,0 +1,1 @@
+export { endWatching, setWatchPaths, stopWatching } from './watch-registry.ts'

@@ -1,0 +1,1 @@
+export { filesController } from './controller.ts'

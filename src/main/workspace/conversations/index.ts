@@ -1,0 +1,11 @@
+export { type ConversationEvents, conversationEvents } from './conversation-events.ts'
+export {
+  createConversation,
+  deleteConversation,
+  ensureConversationSession,
+  getConversations,
+  getConversationsForTask,
+  noteAgentState,
+  renameConversation,
+  touchConversation,
+} from './conversations.ts'
