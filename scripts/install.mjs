@@ -6,29 +6,36 @@ import { fileURLToPath } from 'node:url'
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 
-/** Whether the installed packages match the lock file. Npm keeps a list of them in `node_modules`. */
-function isUpToDate() {
-  /** @typedef {{ packages: Record<string, { version?: string, optional?: boolean }> }} Lock */
-  const read = (/** @type {string} */ file) =>
-    /** @type {Lock} */ (JSON.parse(readFileSync(join(root, file), 'utf8'))).packages
+/** @typedef {Record<string, { version?: string, optional?: boolean, dev?: boolean }>} Packages */
+
+const readPackages = (/** @type {string} */ file) =>
+  /** @type {{ packages: Packages }} */ (JSON.parse(readFileSync(join(root, file), 'utf8'))).packages
+
+/** Npm keeps a list of the installed packages in `node_modules`. */
+function installedPackages() {
   try {
-    const installed = read('node_modules/.package-lock.json')
-    return Object.entries(read('package-lock.json')).every(
-      // Optional packages may be for another system.
-      ([name, { version, optional }]) =>
-        name === '' || installed[name]?.version === version || (optional && !installed[name]),
-    )
+    return readPackages('node_modules/.package-lock.json')
   } catch {
-    return false
+    return {}
   }
 }
 
-/** Installs the packages unless the right ones are there. */
-export function installPackages() {
-  if (isUpToDate()) return
+/**
+ * Installs the packages unless the right ones are there. With `toRun`, it leaves out what only developers need, unless
+ * some of that is there already.
+ */
+export function installPackages({ toRun = false } = {}) {
+  const installed = installedPackages()
+  const withTools = !toRun || Object.values(installed).some(({ dev }) => dev)
+  const isUpToDate = Object.entries(readPackages('package-lock.json')).every(
+    // Optional packages may be for another system.
+    ([name, { version, optional, dev }]) =>
+      name === '' || installed[name]?.version === version || (optional && !installed[name]) || (dev && !withTools),
+  )
+  if (isUpToDate) return
   console.log('Installing packages…')
   const npm = process.env.npm_execpath
-  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error']
+  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error', ...(withTools ? [] : ['--omit=dev'])]
   const { status } = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
     : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })

@@ -11,7 +11,7 @@ const args = process.argv.slice(2)
 const userData = args.find(arg => arg.startsWith('--user-data='))?.slice('--user-data='.length)
 if ((await handOver(userData ?? userDataFolder(), args)) === 'taken') process.exit(0)
 
-installPackages()
+installPackages({ toRun: true })
 const child = spawn(runtime(), [join(root, 'scripts/launch.ts'), ...args], { stdio: 'inherit' })
 for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP']))
   process.on(signal, () => child.kill(signal))

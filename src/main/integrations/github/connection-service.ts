@@ -71,7 +71,7 @@ export class GitHubConnectionServiceImpl {
       const { rest } = await createGitHubClient(token)
       const { data } = await rest.users.getAuthenticated()
       const { id, login, name, email, avatar_url } = data
-      return { id, login, name: name ?? '', email: email ?? '', avatar_url }
+      return { id: Number(id), login, name: name ?? '', email: email ?? '', avatar_url }
     } catch {
       return null
     }

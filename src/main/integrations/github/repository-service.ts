@@ -64,7 +64,7 @@ export class GitHubRepositoryServiceImpl {
 
 function mapRepo(repo: RestRepository): GitHubRepositoryInfo {
   return {
-    id: repo.id,
+    id: Number(repo.id),
     name: repo.name,
     nameWithOwner: repo.full_name,
     description: repo.description,

@@ -1,5 +1,4 @@
-import github from 'simple-icons/icons/github.svg?raw'
-
+import github from './logos/github.svg?raw'
 import { logo } from './marks.ts'
 
 // In a module of its own, because the home screen needs it at once and all other pictures can load later.

@@ -33,9 +33,5 @@ export const letter = (colour: string, name: Letter) => outline(colour, `${FRAME
 
 export const drawing = (colour: string, path: string) => outline(colour, `<path d="${path}"/>`)
 
-/**
- * An icon of the free icon set. The set has no colours. Its titles are removed, because they would appear as tooltips
- * and the surrounding element already has a name.
- */
-export const logo = (colour: string, icon: string) =>
-  icon.replace('<svg role="img" ', `<svg fill="${colour}" `).replace(/<title>.*?<\/title>/, '')
+/** A file from `logos`, which have no colour. */
+export const logo = (colour: string, icon: string) => icon.replace('<svg ', `<svg fill="${colour}" `)

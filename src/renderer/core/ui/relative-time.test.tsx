@@ -34,14 +34,32 @@ test.each([
 })
 
 test.each([
+  [0, '0 seconds ago'],
+  [-SECOND, 'in 1 second'],
+  [-(2 * DAY - HOUR), 'in 2 days'],
+  [90 * SECOND, '2 minutes ago'],
+  [HOUR, '1 hour ago'],
+  [344 * DAY, '11 months ago'],
+  [346 * DAY, '1 year ago'],
+  [700 * DAY, '2 years ago'],
+])('%i ms ago is %s in words', (age, label) => {
+  const { container } = render(<RelativeTime value={NOW - age} />)
+  expect(container.textContent).toBe(label)
+})
+
+test.each([
   ['2024-05-01 12:00:00', '2024-05-01T12:00:00.000Z'],
   ['2024-05-01T12:00:00Z', '2024-05-01T12:00:00.000Z'],
   ['2024-05-01T12:00:00+02:00', '2024-05-01T10:00:00.000Z'],
   ['2024-05-01T12:00:00-05:00', '2024-05-01T17:00:00.000Z'],
+  ['2024-05-01T12:00:00.123-0500', '2024-05-01T17:00:00.123Z'],
+  ['2024-05-01', '2024-05-01T00:00:00.000Z'],
   [NOW, new Date(NOW).toISOString()],
   [' ', undefined],
   [null, undefined],
   ['yesterday', undefined],
+  ['version 12', undefined],
+  ['2024-13-01 12:00:00', undefined],
   [Number.NaN, undefined],
 ])('%s is read as %s', (input, iso) => {
   expect(parseTimestamp(input)?.toISOString()).toBe(iso)

@@ -1,35 +1,51 @@
-// Imported one by one, because the whole library takes seconds to load where it is not bundled, as in tests.
-import { formatDistanceStrict } from 'date-fns/formatDistanceStrict'
-import { isValid } from 'date-fns/isValid'
-import { parseISO } from 'date-fns/parseISO'
-
 const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+const DAY_MS = 24 * HOUR_MS
+const MONTH_MS = 30 * DAY_MS
+const YEAR_MS = 365 * DAY_MS
 
-const UNITS: Record<string, string> = { minute: 'm', hour: 'h', day: 'd', month: 'mo', year: 'y' }
+const LETTERS = { second: 's', minute: 'm', hour: 'h', day: 'd', month: 'mo', year: 'y' }
+
+/** A day, a time and a time zone, of which the last two can be missing. */
+const ISO_TEXT = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?))?(Z|[+-]\d{2}:?\d{2})?$/
+
+const wording = new Intl.RelativeTimeFormat('en')
 
 export type Timestamp = Date | number | string | null | undefined
 
 /** Parses a date, milliseconds, an ISO text, or the database's format, which has no time zone and is in UTC. */
 export function parseTimestamp(input: Timestamp): Date | undefined {
-  if (input instanceof Date || typeof input === 'number') {
-    const date = new Date(input)
-    return isValid(date) ? date : undefined
-  }
-  const text = (input ?? '').trim()
-  const hasZone = /[Z+]|-\d{2}:\d{2}$/.test(text)
-  const date = parseISO(hasZone ? text : `${text.replace(' ', 'T')}Z`)
-  return isValid(date) ? date : undefined
+  const date = new Date(typeof input === 'string' ? toFullText(input) : (input ?? Number.NaN))
+  return Number.isNaN(date.getTime()) ? undefined : date
+}
+
+/** `Date` reads nearly any text with a number in it as some day, so only texts of the right form are handed to it. */
+function toFullText(text: string): string {
+  const [, day, time = '00:00', zone = 'Z'] = ISO_TEXT.exec(text.trim()) ?? []
+  return day ? `${day}T${time}${zone}` : ''
 }
 
 /** Returns "now" or the number of full units: 5m, 3h, 2d, 4mo, 1y. */
 export function toCompactLabel(date: Date): string {
-  const now = new Date()
-  if (now.getTime() - date.getTime() < MINUTE_MS) return 'now'
-  const [count, unit = ''] = formatDistanceStrict(date, now, { roundingMethod: 'floor' }).split(' ')
-  return `${count}${UNITS[unit.replace(/s$/, '')]}`
+  const age = Date.now() - date.getTime()
+  if (age < MINUTE_MS) return 'now'
+  const { count, unit } = inLargestUnit(age, Math.floor)
+  return `${count}${LETTERS[unit]}`
 }
 
 /** Returns a text such as "3 minutes ago" or "in 2 days". */
 export function toFullLabel(date: Date): string {
-  return formatDistanceStrict(date, new Date(), { addSuffix: true })
+  const age = Date.now() - date.getTime()
+  const { count, unit } = inLargestUnit(Math.abs(age), Math.round)
+  return wording.format(age < 0 ? count : -count, unit)
+}
+
+function inLargestUnit(ms: number, round: (count: number) => number): { count: number; unit: keyof typeof LETTERS } {
+  if (ms < MINUTE_MS) return { count: round(ms / 1000), unit: 'second' }
+  if (ms < HOUR_MS) return { count: round(ms / MINUTE_MS), unit: 'minute' }
+  if (ms < DAY_MS) return { count: round(ms / HOUR_MS), unit: 'hour' }
+  if (ms < MONTH_MS) return { count: round(ms / DAY_MS), unit: 'day' }
+  const months = round(ms / MONTH_MS)
+  // Twelve months of 30 days are five days short of a year.
+  return months < 12 ? { count: months, unit: 'month' } : { count: Math.max(1, round(ms / YEAR_MS)), unit: 'year' }
 }
