@@ -5,12 +5,27 @@ import {
   AGENT_PROVIDERS,
   getProvider,
   isValidProviderId,
+  LISTED_AGENT_IDS,
   listDetectableProviders,
   providerConfigDefaults,
 } from './index.ts'
 
-test('every id has exactly one record, and every agent can be detected', () => {
-  expect(AGENT_PROVIDERS.map(provider => provider.id).toSorted()).toEqual([...AGENT_PROVIDER_IDS].toSorted())
+test('people see the agents in three orders', () => {
+  // Of the installed agents, the first of these is offered when the default one is missing.
+  expect(AGENT_PROVIDER_IDS.join(' ')).toBe(
+    'codex claude devin qwen droid gemini cursor copilot amp opencode hermes charm auggie goose kimi kilocode kiro ' +
+      'rovo cline continue codebuff mistral jules junie pi letta autohand',
+  )
+  // Lists from which people choose an agent.
+  expect(LISTED_AGENT_IDS.join(' ')).toBe(
+    'claude codex devin cursor gemini mistral qwen droid pi autohand opencode hermes auggie goose kimi kilocode ' +
+      'letta kiro cline continue codebuff jules junie amp copilot charm rovo',
+  )
+  // All other lists.
+  expect(AGENT_PROVIDERS.map(({ id }) => id).join(' ')).toBe(
+    'codex claude devin cursor gemini qwen droid amp opencode hermes copilot charm auggie goose kimi kilocode kiro ' +
+      'rovo cline continue codebuff mistral jules junie pi letta autohand',
+  )
   expect(listDetectableProviders()).toEqual(AGENT_PROVIDERS)
 })
 

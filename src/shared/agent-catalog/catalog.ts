@@ -1,5 +1,30 @@
-import { AGENT_PROVIDER_IDS, type AgentProviderDefinition, type AgentProviderId } from './definition.ts'
-import { AGENT_PROVIDERS } from './providers.ts'
+import { AGENTS } from './agents.ts'
+import type { AgentRecord } from './definition.ts'
+
+export type AgentProviderId = keyof typeof AGENTS
+
+/** The agents whose record has this field, for tables of what a record cannot hold. */
+export type AgentsWith<Field extends keyof AgentRecord> = {
+  [Id in AgentProviderId]: (typeof AGENTS)[Id] extends Record<Field, unknown> ? Id : never
+}[AgentProviderId]
+
+export interface AgentProviderDefinition extends AgentRecord {
+  id: AgentProviderId
+}
+
+export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = Object.entries<AgentRecord>(AGENTS).map(
+  ([id, agent]) => ({ id: id as AgentProviderId, ...agent }),
+)
+
+function inOrder(order: keyof AgentRecord['position']): readonly AgentProviderId[] {
+  return AGENT_PROVIDERS.toSorted((a, b) => a.position[order] - b.position[order]).map(({ id }) => id)
+}
+
+/** Every agent's id. The first installed one is offered when the default agent is missing. */
+export const AGENT_PROVIDER_IDS = inOrder('offered')
+
+/** Every agent's id, in the order of the lists in which people choose an agent. */
+export const LISTED_AGENT_IDS = inOrder('listed')
 
 export const PROVIDER_MAP: ReadonlyMap<string, AgentProviderDefinition> = new Map(
   AGENT_PROVIDERS.map(provider => [provider.id, provider]),

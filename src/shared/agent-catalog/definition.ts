@@ -1,42 +1,11 @@
-/** Every agent's id. The first agent that is offered is chosen in this order, not in the order of `AGENT_PROVIDERS`. */
-export const AGENT_PROVIDER_IDS = [
-  'codex',
-  'claude',
-  'devin',
-  'qwen',
-  'droid',
-  'gemini',
-  'cursor',
-  'copilot',
-  'amp',
-  'opencode',
-  'hermes',
-  'charm',
-  'auggie',
-  'goose',
-  'kimi',
-  'kilocode',
-  'kiro',
-  'rovo',
-  'cline',
-  'continue',
-  'codebuff',
-  'mistral',
-  'jules',
-  'junie',
-  'pi',
-  'letta',
-  'autohand',
-] as const
-
-export type AgentProviderId = (typeof AGENT_PROVIDER_IDS)[number]
-
 /**
- * How an agent program is found, installed, started and shown. Flags of several words are split into several arguments.
+ * How an agent program is found, installed, started, set up and shown. Flags of several words are split into several
+ * arguments.
  */
-export interface AgentProviderDefinition {
-  id: AgentProviderId
+export interface AgentRecord {
   name: string
+  /** Fits into a tab. */
+  shortName?: string
   description: string
   docUrl: string
   /** A command line that runs in the person's shell. */
@@ -68,6 +37,7 @@ export interface AgentProviderDefinition {
   autoStartCommand?: string
   /** File name of the logo in the window's `PICTURES`. */
   icon: string
+  /** The accessible name of the logo. */
   alt: string
   invertInDark?: boolean
   terminalOnly: boolean
@@ -75,4 +45,30 @@ export interface AgentProviderDefinition {
   supportsHooks?: boolean
   /** False excludes the agent from the search for installed programs. */
   detectable?: boolean
+  /** The file into which Tolvan writes its hooks, relative to the worktree. */
+  hookFile?: string
+  /** The hooks report every question and pause. Once one has arrived, the agent's output is ignored. */
+  hooksReportAll?: boolean
+  /** The agent takes a line feed as a new line in its input. Others do so only within a bracketed paste. */
+  keepsLineFeeds?: boolean
+  /** Where the agent looks for its MCP servers. */
+  mcp?: {
+    /** The names that the file can have, relative to the home folder. */
+    files: string[]
+    /** The key at the top of the file under which the servers are listed. It can contain a dot. */
+    key: string
+  }
+  /** Where the agent looks for skills. Both folders are relative to the home folder. */
+  skills?: {
+    /** Exists if the agent has been used on this machine. */
+    configFolder: string
+    folder: string
+  }
+  /** Lower comes first. */
+  position: {
+    /** Among the installed agents, the first of which is offered when the default one is missing. */
+    offered: number
+    /** In the lists in which people choose an agent. */
+    listed: number
+  }
 }

@@ -1,12 +1,17 @@
 export {
+  AGENT_PROVIDER_IDS,
+  AGENT_PROVIDERS,
   type AgentLaunchOptions,
+  type AgentProviderDefinition,
+  type AgentProviderId,
+  type AgentsWith,
   CONV_SEP,
   getProvider,
   isValidProviderId,
+  LISTED_AGENT_IDS,
   listDetectableProviders,
   makePtyId,
   PROVIDER_MAP,
   providerConfigDefaults,
 } from './catalog.ts'
-export { AGENT_PROVIDER_IDS, type AgentProviderDefinition, type AgentProviderId } from './definition.ts'
-export { AGENT_PROVIDERS } from './providers.ts'
+export { AGENTS } from './agents.ts'

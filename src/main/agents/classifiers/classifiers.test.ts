@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 
-import { classifierFactories, createClassifier } from './classifiers.ts'
+import { createClassifier } from './classifiers.ts'
 import { stripAnsi } from './strip-ansi.ts'
 
 const filler = 'Reading the files.\n'.repeat(40)
@@ -58,10 +58,6 @@ test.each([
   ['constructor', 'Add a follow-up', 'idle_prompt'],
 ])('%s: %j says %s', (agent, output, verdict) => {
   expect(classify(agent, output)).toBe(verdict)
-})
-
-test('24 agents have classifiers of their own', () => {
-  expect(Object.keys(classifierFactories)).toHaveLength(24)
 })
 
 test('full-screen output is recognised, however it is split into chunks', () => {

@@ -1,3 +1,5 @@
+import { isValidProviderId, type AgentProviderId } from '#shared/agent-catalog/index.ts'
+
 import type { Classifier } from './classifier.ts'
 import {
   classifierOf,
@@ -235,14 +237,15 @@ export const createGenericClassifier = classifierOf(
   ERROR,
 )
 
-/** By the agent's id. */
-export const classifierFactories: Readonly<Record<string, () => Classifier>> = {
+const classifierFactories: Readonly<Record<AgentProviderId, () => Classifier>> = {
   amp: createAmpClassifier,
   auggie: createAuggieClassifier,
   autohand: createAutohandClassifier,
   charm: createCharmClassifier,
+  claude: createGenericClassifier,
   cline: createClineClassifier,
   codebuff: createCodebuffClassifier,
+  codex: createGenericClassifier,
   continue: createContinueClassifier,
   copilot: createCopilotClassifier,
   cursor: createCursorClassifier,
@@ -250,6 +253,7 @@ export const classifierFactories: Readonly<Record<string, () => Classifier>> = {
   droid: createDroidClassifier,
   gemini: createGeminiClassifier,
   goose: createGooseClassifier,
+  hermes: createGenericClassifier,
   jules: createJulesClassifier,
   junie: createJunieClassifier,
   kilocode: createKilocodeClassifier,
@@ -264,6 +268,5 @@ export const classifierFactories: Readonly<Record<string, () => Classifier>> = {
 }
 
 export function createClassifier(providerId: string): Classifier {
-  const create = Object.hasOwn(classifierFactories, providerId) ? classifierFactories[providerId] : undefined
-  return (create ?? createGenericClassifier)()
+  return (isValidProviderId(providerId) ? classifierFactories[providerId] : createGenericClassifier)()
 }

@@ -1,4 +1,4 @@
-import { makePtyId } from '#shared/agent-catalog/index.ts'
+import { getProvider, makePtyId } from '#shared/agent-catalog/index.ts'
 
 import { log } from '../../core/log/index.ts'
 import { agentEventReporter, type AgentEventReporter } from '../hook-server/index.ts'
@@ -11,8 +11,6 @@ import { isSubstantiveOutput, stripAnsi } from './strip-ansi.ts'
 const IDLE_THRESHOLD_MS = 2500
 /** An agent may still draw its prompt after its hook has reported that it is done. */
 const DRAWS_AFTER_HOOK_MS = 1000
-/** Agents whose hooks report every question and pause. Once a hook has arrived, their output is ignored. */
-const TELLING_ALL = new Set(['claude'])
 /** Moves the cursor to a fixed position on the screen. */
 // oxlint-disable-next-line no-control-regex
 const PLACED = /\x1b\[[\d;]*H/
@@ -52,7 +50,7 @@ export function wireAgentClassifier(
       if (result && cooldown > 0) checkIn(cooldown)
       return
     }
-    const since = TELLING_ALL.has(identity.providerId) ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
+    const since = getProvider(identity.providerId)?.hooksReportAll ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
     if (!result || reporter.hasHookSpoken(ptyId, since)) return
     const { type, ...payload } = result
     await reporter.report({ ...identity, type, source: 'classifier', ptyId, timestamp: Date.now(), payload })

@@ -1,14 +1,14 @@
 import { cleanup, render, screen } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
 
-import { AGENT_PROVIDER_IDS } from '#shared/agent-catalog/index.ts'
+import { LISTED_AGENT_IDS } from '#shared/agent-catalog/index.ts'
 
 import { agentConfig, AgentLogo, getAgentInstallErrorMessage } from './index.ts'
 
 afterEach(cleanup)
 
 test('every agent has a name and a logo', () => {
-  expect(Object.keys(agentConfig).toSorted()).toEqual(AGENT_PROVIDER_IDS.toSorted())
+  expect(Object.keys(agentConfig)).toEqual(LISTED_AGENT_IDS)
   expect(Object.values(agentConfig).filter(({ name, alt, logo }) => !name || !alt || !logo)).toEqual([])
 })
 

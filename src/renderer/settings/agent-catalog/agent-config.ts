@@ -1,4 +1,4 @@
-import { AGENT_PROVIDERS, getProvider, type AgentProviderId } from '#shared/agent-catalog/index.ts'
+import { AGENT_PROVIDERS, getProvider, LISTED_AGENT_IDS, type AgentProviderId } from '#shared/agent-catalog/index.ts'
 
 import { getIconMarkup, getIconUrl } from '../../core/images/index.ts'
 
@@ -16,58 +16,16 @@ export interface AgentConfig extends Logo {
   alt: string
 }
 
-/** The order in which agents are listed. */
-const ORDER: readonly AgentProviderId[] = [
-  'claude',
-  'codex',
-  'devin',
-  'cursor',
-  'gemini',
-  'mistral',
-  'qwen',
-  'droid',
-  'pi',
-  'autohand',
-  'opencode',
-  'hermes',
-  'auggie',
-  'goose',
-  'kimi',
-  'kilocode',
-  'letta',
-  'kiro',
-  'cline',
-  'continue',
-  'codebuff',
-  'jules',
-  'junie',
-  'amp',
-  'copilot',
-  'charm',
-  'rovo',
-]
-
-/** Names that differ from those in the agent catalog. */
-const OWN_NAMES: Partial<Record<AgentProviderId, { name?: string; alt?: string }>> = {
-  amp: { alt: 'Amp Code' },
-  charm: { alt: 'Charm Crush' },
-  copilot: { name: 'Copilot' },
-  kiro: { name: 'Kiro' },
-  opencode: { alt: 'OpenCode' },
-  qwen: { alt: 'Qwen Code' },
-  rovo: { alt: 'Rovo Dev' },
-}
-
 function logoOf({ icon, invertInDark = false }: { icon: string; invertInDark?: boolean }): Logo {
   const isSvg = icon.endsWith('.svg')
   return { logo: (isSvg ? getIconMarkup(icon) : getIconUrl(icon)) ?? '', isSvg, invertInDark }
 }
 
-/** The name and logo of each agent, by its id. */
+/** The name and logo of each agent, by its id, in the order in which agents are listed. */
 export const agentConfig = Object.fromEntries(
-  ORDER.map(id => {
+  LISTED_AGENT_IDS.map(id => {
     const agent = getProvider(id)!
-    return [id, { name: agent.name, alt: agent.alt, ...OWN_NAMES[id], ...logoOf(agent) }]
+    return [id, { name: agent.shortName ?? agent.name, alt: agent.alt, ...logoOf(agent) }]
   }),
 ) as Record<AgentProviderId, AgentConfig>
 

@@ -1,3 +1,5 @@
+import { getProvider } from '#shared/agent-catalog/index.ts'
+
 import { cleanText } from './clean-text.ts'
 
 interface Prompt {
@@ -8,8 +10,8 @@ interface Prompt {
 /** Returns the characters that add a text to an agent's input without sending it. */
 export function buildPromptInjectionPayload({ providerId, text }: Prompt): string {
   const payload = cleanText(text).trim()
-  // Claude treats a line feed as a new line in its input. Other agents do so only within a bracketed paste.
-  return payload.includes('\n') && providerId !== 'claude' ? `\u001B[200~${payload}\u001B[201~` : payload
+  const keepsLineFeeds = providerId !== null && getProvider(providerId)?.keepsLineFeeds
+  return payload.includes('\n') && !keepsLineFeeds ? `\u001B[200~${payload}\u001B[201~` : payload
 }
 
 export async function pastePromptInjection<T>({

@@ -1,9 +1,8 @@
-import type { AgentProviderDefinition } from './definition.ts'
+import type { AgentRecord } from './definition.ts'
 
-/** One record for each agent program that a conversation can run. */
-export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
-  {
-    id: 'codex',
+/** Everything about each agent program that a conversation can run, by the agent's id. */
+export const AGENTS = {
+  codex: {
     name: 'Codex',
     description: 'CLI that connects to OpenAI models for project-aware code assistance and terminal workflows.',
     docUrl: 'https://github.com/openai/codex',
@@ -18,9 +17,12 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     alt: 'Codex',
     terminalOnly: true,
     supportsHooks: true,
+    hookFile: '.codex/config.toml',
+    mcp: { files: ['.codex/config.toml'], key: 'mcp_servers' },
+    skills: { configFolder: '.codex', folder: '.codex/skills' },
+    position: { offered: 1, listed: 2 },
   },
-  {
-    id: 'claude',
+  claude: {
     name: 'Claude Code',
     description:
       'CLI that uses Anthropic Claude for code edits, explanations, and structured refactors in the terminal.',
@@ -38,9 +40,14 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     alt: 'Claude Code',
     terminalOnly: true,
     supportsHooks: true,
+    hookFile: '.claude/settings.local.json',
+    hooksReportAll: true,
+    keepsLineFeeds: true,
+    mcp: { files: ['.claude.json'], key: 'mcpServers' },
+    skills: { configFolder: '.claude', folder: '.claude/commands' },
+    position: { offered: 2, listed: 1 },
   },
-  {
-    id: 'devin',
+  devin: {
     name: 'Devin',
     description:
       "Cognition's Devin for Terminal agent for local, interactive coding sessions with Devin Cloud integration.",
@@ -56,9 +63,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'devin.png',
     alt: 'Devin',
     terminalOnly: true,
+    position: { offered: 3, listed: 3 },
   },
-  {
-    id: 'cursor',
+  cursor: {
     name: 'Cursor',
     description: "Cursor's agent CLI; provides editor-style, project-aware assistance from the shell.",
     docUrl: 'https://cursor.com',
@@ -72,9 +79,11 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'cursor.svg',
     alt: 'Cursor CLI',
     terminalOnly: true,
+    mcp: { files: ['.cursor/mcp.json'], key: 'mcpServers' },
+    skills: { configFolder: '.cursor', folder: '.cursor/skills' },
+    position: { offered: 7, listed: 4 },
   },
-  {
-    id: 'gemini',
+  gemini: {
     name: 'Gemini',
     description: 'CLI that uses Google Gemini models to assist with coding, reasoning, and command-line tasks.',
     docUrl: 'https://github.com/google-gemini/gemini-cli',
@@ -88,9 +97,11 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'gemini.png',
     alt: 'Gemini CLI',
     terminalOnly: true,
+    mcp: { files: ['.gemini/settings.json'], key: 'mcpServers' },
+    skills: { configFolder: '.gemini', folder: '.gemini/skills' },
+    position: { offered: 6, listed: 5 },
   },
-  {
-    id: 'qwen',
+  qwen: {
     name: 'Qwen Code',
     description: "Command-line interface to Alibaba's Qwen Code models for coding assistance and code completion.",
     docUrl: 'https://github.com/QwenLM/qwen-code',
@@ -102,11 +113,12 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     initialPromptFlag: '-i',
     resumeFlag: '--continue',
     icon: 'qwen.png',
-    alt: 'Qwen Code CLI',
+    alt: 'Qwen Code',
     terminalOnly: true,
+    mcp: { files: ['.qwen/settings.json'], key: 'mcpServers' },
+    position: { offered: 4, listed: 7 },
   },
-  {
-    id: 'droid',
+  droid: {
     name: 'Droid',
     description: "Factory AI's agent CLI for running multi-step coding tasks from the terminal.",
     docUrl: 'https://docs.factory.ai/cli/getting-started/quickstart',
@@ -120,9 +132,10 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'droid.svg',
     alt: 'Factory Droid',
     terminalOnly: true,
+    mcp: { files: ['.factory/mcp.json'], key: 'mcpServers' },
+    position: { offered: 5, listed: 8 },
   },
-  {
-    id: 'amp',
+  amp: {
     name: 'Amp',
     description: 'Amp Code CLI for agentic coding sessions against your repository from the terminal.',
     docUrl: 'https://ampcode.com/manual#install',
@@ -134,11 +147,12 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     initialPromptFlag: '',
     useKeystrokeInjection: true,
     icon: 'ampcode.png',
-    alt: 'Amp CLI',
+    alt: 'Amp Code',
     terminalOnly: true,
+    mcp: { files: ['.config/amp/settings.json', '.config/amp/settings.jsonc'], key: 'amp.mcpServers' },
+    position: { offered: 9, listed: 24 },
   },
-  {
-    id: 'opencode',
+  opencode: {
     name: 'OpenCode',
     description: 'OpenCode CLI that interfaces with models for code generation and edits from the shell.',
     docUrl: 'https://opencode.ai/docs/cli/',
@@ -150,12 +164,15 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     resumeFlag: '--continue',
     useKeystrokeInjection: true,
     icon: 'opencode.png',
-    alt: 'OpenCode CLI',
+    alt: 'OpenCode',
     invertInDark: true,
     terminalOnly: true,
+    hookFile: '.opencode/plugins/tolvan-notifications.js',
+    mcp: { files: ['.config/opencode/opencode.json', '.config/opencode/opencode.jsonc'], key: 'mcp' },
+    skills: { configFolder: '.config/opencode', folder: '.config/opencode/skills' },
+    position: { offered: 10, listed: 11 },
   },
-  {
-    id: 'hermes',
+  hermes: {
     name: 'Hermes Agent',
     description:
       'Nous Research terminal agent with interactive chat, model-provider routing, skills, and session workflows.',
@@ -172,10 +189,11 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'hermesagent.jpg',
     alt: 'Hermes Agent CLI',
     terminalOnly: true,
+    position: { offered: 11, listed: 12 },
   },
-  {
-    id: 'copilot',
+  copilot: {
     name: 'GitHub Copilot',
+    shortName: 'Copilot',
     description: 'GitHub Copilot CLI brings Copilot prompts to the terminal for code, shell, and search help.',
     docUrl: 'https://docs.github.com/en/copilot/how-tos/set-up/install-copilot-cli',
     installCommand: 'npm install -g @github/copilot',
@@ -187,9 +205,10 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'gh-copilot.svg',
     alt: 'GitHub Copilot CLI',
     terminalOnly: true,
+    mcp: { files: ['.copilot/mcp-config.json'], key: 'mcpServers' },
+    position: { offered: 8, listed: 25 },
   },
-  {
-    id: 'charm',
+  charm: {
     name: 'Charm',
     description: 'Charm Crush agent CLI providing terminal-first AI assistance for coding tasks.',
     docUrl: 'https://github.com/charmbracelet/crush',
@@ -199,12 +218,12 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     cli: 'crush',
     autoApproveFlag: '--yolo',
     icon: 'charm.png',
-    alt: 'Charm CLI',
+    alt: 'Charm Crush',
     invertInDark: true,
     terminalOnly: true,
+    position: { offered: 12, listed: 26 },
   },
-  {
-    id: 'auggie',
+  auggie: {
     name: 'Auggie',
     description: 'Augment Code CLI to run an agent against your repository for code changes and reviews.',
     docUrl: 'https://docs.augmentcode.com/cli/overview',
@@ -219,9 +238,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'Auggie.svg',
     alt: 'Auggie CLI',
     terminalOnly: true,
+    position: { offered: 13, listed: 13 },
   },
-  {
-    id: 'goose',
+  goose: {
     name: 'Goose',
     description: 'Goose CLI that routes tasks to tools and models for coding workflows.',
     docUrl: 'https://block.github.io/goose/docs/quickstart/',
@@ -236,9 +255,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'goose.png',
     alt: 'Goose CLI',
     terminalOnly: true,
+    position: { offered: 14, listed: 14 },
   },
-  {
-    id: 'kimi',
+  kimi: {
     name: 'Kimi',
     description: 'Kimi CLI by Moonshot AI, with shell execution, Zsh integration, ACP, and MCP support.',
     docUrl: 'https://moonshotai.github.io/kimi-cli/en/guides/getting-started.html',
@@ -252,9 +271,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'kimi.png',
     alt: 'Kimi CLI',
     terminalOnly: true,
+    position: { offered: 15, listed: 15 },
   },
-  {
-    id: 'kilocode',
+  kilocode: {
     name: 'Kilocode',
     description: 'Kilo AI coding assistant with multiple modes, broad model support, and checkpoint-based workflows.',
     docUrl: 'https://kilo.ai/docs/cli',
@@ -268,10 +287,11 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'kilocode.png',
     alt: 'Kilocode CLI',
     terminalOnly: true,
+    position: { offered: 16, listed: 16 },
   },
-  {
-    id: 'kiro',
+  kiro: {
     name: 'Kiro (AWS)',
+    shortName: 'Kiro',
     description:
       'Kiro CLI by AWS, focused on interactive terminal-first development assistance and workflow automation.',
     docUrl: 'https://kiro.dev/docs/cli/',
@@ -284,9 +304,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'kiro.png',
     alt: 'Kiro CLI',
     terminalOnly: true,
+    position: { offered: 17, listed: 18 },
   },
-  {
-    id: 'rovo',
+  rovo: {
     name: 'Rovo Dev',
     description:
       'Atlassian Rovo Dev CLI integrates terminal assistance with Jira, Confluence, and Bitbucket workflows.',
@@ -298,11 +318,11 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     // It has no `cli`, so a conversation can start only after a command for this agent was set in the settings.
     autoStartCommand: 'acli rovodev run',
     icon: 'atlassian.png',
-    alt: 'Rovo Dev CLI',
+    alt: 'Rovo Dev',
     terminalOnly: true,
+    position: { offered: 18, listed: 27 },
   },
-  {
-    id: 'cline',
+  cline: {
     name: 'Cline',
     description: 'Cline CLI runs coding agents directly in your terminal with multi-provider model support.',
     docUrl: 'https://docs.cline.bot/cline-cli/overview',
@@ -315,9 +335,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'cline.png',
     alt: 'Cline CLI',
     terminalOnly: true,
+    position: { offered: 19, listed: 19 },
   },
-  {
-    id: 'continue',
+  continue: {
     name: 'Continue',
     description: 'Continue CLI is a modular coding agent with configurable models, rules, and MCP tool support.',
     docUrl: 'https://docs.continue.dev/guides/cli',
@@ -330,9 +350,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'continue.png',
     alt: 'Continue CLI',
     terminalOnly: true,
+    position: { offered: 20, listed: 20 },
   },
-  {
-    id: 'codebuff',
+  codebuff: {
     name: 'Codebuff',
     description: 'Codebuff is an AI coding agent for project-directory assistance and day-to-day development tasks.',
     docUrl: 'https://www.codebuff.com/docs/help/quick-start',
@@ -344,9 +364,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'codebuff.png',
     alt: 'Codebuff CLI',
     terminalOnly: true,
+    position: { offered: 21, listed: 21 },
   },
-  {
-    id: 'mistral',
+  mistral: {
     name: 'Mistral Vibe',
     description:
       'Mistral AI terminal coding assistant with conversational codebase help, execution tools, and file operations.',
@@ -360,9 +380,10 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'mistral.png',
     alt: 'Mistral Vibe CLI',
     terminalOnly: true,
+    skills: { configFolder: '.vibe', folder: '.vibe/skills' },
+    position: { offered: 22, listed: 6 },
   },
-  {
-    id: 'jules',
+  jules: {
     name: 'Jules',
     description: "Google's Jules CLI for managing asynchronous remote coding sessions and a terminal dashboard.",
     docUrl: 'https://jules.google/docs/cli/reference',
@@ -375,9 +396,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'jules.svg',
     alt: 'Jules CLI',
     terminalOnly: true,
+    position: { offered: 23, listed: 22 },
   },
-  {
-    id: 'junie',
+  junie: {
     name: 'Junie',
     description: 'JetBrains agentic coding CLI for interactive terminal and headless project workflows.',
     docUrl: 'https://junie.jetbrains.com/docs/junie-cli.html',
@@ -390,9 +411,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'junie-color.png',
     alt: 'Junie CLI',
     terminalOnly: true,
+    position: { offered: 24, listed: 23 },
   },
-  {
-    id: 'pi',
+  pi: {
     name: 'Pi',
     description: 'Minimal terminal coding agent with multi-provider model support and extensible custom tools.',
     docUrl: 'https://github.com/badlogic/pi-mono/tree/main/packages/coding-agent',
@@ -405,9 +426,11 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'pi.png',
     alt: 'Pi CLI',
     terminalOnly: true,
+    hookFile: '.pi/extensions/tolvan-hook.ts',
+    skills: { configFolder: '.pi', folder: '.pi/agent/skills' },
+    position: { offered: 25, listed: 9 },
   },
-  {
-    id: 'letta',
+  letta: {
     name: 'Letta',
     description:
       'Memory-first coding agent CLI with persistent agents that learn across sessions and portable memory across models.',
@@ -424,9 +447,9 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     alt: 'Letta Code CLI',
     invertInDark: true,
     terminalOnly: true,
+    position: { offered: 26, listed: 17 },
   },
-  {
-    id: 'autohand',
+  autohand: {
     name: 'Autohand Code',
     description:
       'Terminal coding agent with auto-commit, dry-run previews, community skills, and headless automation modes.',
@@ -440,5 +463,6 @@ export const AGENT_PROVIDERS: readonly AgentProviderDefinition[] = [
     icon: 'autohand.svg',
     alt: 'Autohand Code CLI',
     terminalOnly: true,
+    position: { offered: 27, listed: 10 },
   },
-]
+} satisfies Record<string, AgentRecord>
