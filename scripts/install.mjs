@@ -27,12 +27,14 @@ function installedPackages() {
 export function installPackages({ toRun = false } = {}) {
   const installed = installedPackages()
   const withTools = !toRun || Object.values(installed).some(({ dev }) => dev)
-  const isUpToDate = Object.entries(readPackages('package-lock.json')).every(
+  const locked = readPackages('package-lock.json')
+  const isComplete = Object.entries(locked).every(
     // Optional packages may be for another system.
     ([name, { version, optional, dev }]) =>
       name === '' || installed[name]?.version === version || (optional && !installed[name]) || (dev && !withTools),
   )
-  if (isUpToDate) return
+  // A package that is no longer wanted can hide another version of itself from the packages that use it.
+  if (isComplete && Object.keys(installed).every(name => locked[name])) return
   console.log('Installing packages…')
   const npm = process.env.npm_execpath
   const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error', ...(withTools ? [] : ['--omit=dev'])]
