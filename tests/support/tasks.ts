@@ -100,7 +100,7 @@ export async function create(provider: ProjectProvider, task: Task): Promise<voi
   if (!live.success) return
   const conversation = { id: `talk-${taskId}`, title: '', taskId, projectId, providerId: AGENT, resume: false }
   const details = { lastInteractedAt: null, isInitialConversation: true, automationId: null }
-  await resolveTask(projectId, taskId)?.conversations.startSession({ ...conversation, ...details })
+  await resolveTask(taskId)?.conversations.startSession({ ...conversation, ...details })
 }
 
 /** Archives or deletes a task as the program does: its row at once, and the rest if the project is open. */

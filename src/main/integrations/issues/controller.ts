@@ -8,19 +8,19 @@ import type {
 import { createRPCController } from '#shared/rpc.ts'
 
 import { checkProviderConnection } from './connection-check.ts'
-import { getIssueProvider, issueProviders } from './providers.ts'
+import { getIssueProvider, issueTrackers } from './trackers.ts'
 
 export const issueController = createRPCController({
   async checkConnection(type: IssueProviderType): Promise<IssueConnectionStatus> {
-    const provider = getIssueProvider(type)
-    if (provider) return checkProviderConnection(provider)
+    const tracker = getIssueProvider(type)
+    if (tracker) return checkProviderConnection(tracker)
     const capabilities = { requiresProjectPath: false, requiresRepositoryUrl: false }
     return { connected: false, error: `Unknown provider: ${type}`, capabilities }
   },
 
   async checkAllConnections(): Promise<Record<IssueProviderType, IssueConnectionStatus>> {
-    const checks = Object.values(issueProviders).map(
-      async provider => [provider.type, await checkProviderConnection(provider)] as const,
+    const checks = Object.values(issueTrackers).map(
+      async tracker => [tracker.type, await checkProviderConnection(tracker)] as const,
     )
     return Object.fromEntries(await Promise.all(checks)) as Record<IssueProviderType, IssueConnectionStatus>
   },

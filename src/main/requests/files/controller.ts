@@ -32,17 +32,24 @@ const fsError = (message: string): Err<FilesError> => err({ type: 'fs_error', me
 
 /** Runs `work` with the files of an open workspace. */
 async function withFiles<T>(
-  projectId: string,
   workspaceId: string,
   work: (fs: IFileSystem) => Promise<T>,
 ): Promise<Result<T, FilesError>> {
-  const workspace = resolveWorkspace(projectId, workspaceId)
+  const workspace = resolveWorkspace(workspaceId)
   if (!workspace) return notFound()
   try {
     return ok(await work(workspace.fs))
   } catch (error) {
     return fsError(error instanceof UnsupportedOperation ? error.message : String(error))
   }
+}
+
+/** A request for the files of an open workspace. */
+function request<Args extends unknown[], T>(
+  run: (workspace: { fs: IFileSystem; projectId: string }, ...args: Args) => Promise<T>,
+) {
+  return (projectId: string, workspaceId: string, ...args: Args): Promise<Result<T, FilesError>> =>
+    withFiles(workspaceId, fs => run({ fs, projectId }, ...args))
 }
 
 class UnsupportedOperation extends Error {}
@@ -79,79 +86,67 @@ async function assertFree(fs: IFileSystem, path: string): Promise<void> {
 
 /** The files of open workspaces. Paths are relative to the workspace's folder. */
 export const filesController = createRPCController({
-  listFiles: (projectId: string, workspaceId: string, dirPath: string, options?: ListOptions) =>
-    withFiles(projectId, workspaceId, fs => fs.list(dirPath, options)),
+  listFiles: request(({ fs }, dirPath: string, options?: ListOptions) => fs.list(dirPath, options)),
 
-  readFile: (projectId: string, workspaceId: string, filePath: string, maxBytes?: number) =>
-    withFiles(projectId, workspaceId, fs => fs.read(filePath, maxBytes)),
+  readFile: request(({ fs }, filePath: string, maxBytes?: number) => fs.read(filePath, maxBytes)),
 
-  writeFile: (projectId: string, workspaceId: string, filePath: string, content: string) =>
-    withFiles(projectId, workspaceId, fs =>
-      announceRefusal('write_blocked', projectId, filePath, fs.write(filePath, content)),
-    ),
+  writeFile: request(({ fs, projectId }, filePath: string, content: string) =>
+    announceRefusal('write_blocked', projectId, filePath, fs.write(filePath, content)),
+  ),
 
-  removeFile: (projectId: string, workspaceId: string, filePath: string, options?: { recursive?: boolean }) =>
-    withFiles(projectId, workspaceId, async fs =>
-      announceRefusal('remove_blocked', projectId, filePath, having(fs, 'remove').remove(filePath, options)),
-    ),
+  removeFile: request(async ({ fs, projectId }, filePath: string, options?: { recursive?: boolean }) =>
+    announceRefusal('remove_blocked', projectId, filePath, having(fs, 'remove').remove(filePath, options)),
+  ),
 
   /** Makes an empty file, and the folders above it. */
-  createFile: (projectId: string, workspaceId: string, filePath: string) =>
-    withFiles(projectId, workspaceId, async fs => {
-      await assertFree(fs, filePath)
-      await announceRefusal('write_blocked', projectId, filePath, fs.write(filePath, ''))
-      return {}
-    }),
+  createFile: request(async ({ fs, projectId }, filePath: string) => {
+    await assertFree(fs, filePath)
+    await announceRefusal('write_blocked', projectId, filePath, fs.write(filePath, ''))
+    return {}
+  }),
 
-  mkdir: (projectId: string, workspaceId: string, dirPath: string) =>
-    withFiles(projectId, workspaceId, async fs => {
-      await assertFree(fs, dirPath)
-      await fs.mkdir(dirPath, { recursive: true })
-      return {}
-    }),
+  mkdir: request(async ({ fs }, dirPath: string) => {
+    await assertFree(fs, dirPath)
+    await fs.mkdir(dirPath, { recursive: true })
+    return {}
+  }),
 
-  copyPath: (projectId: string, workspaceId: string, srcPath: string, destPath: string) =>
-    withFiles(projectId, workspaceId, async fs => {
-      await assertFree(fs, destPath)
-      await fs.copyPath(srcPath, destPath)
-      return {}
-    }),
+  copyPath: request(async ({ fs }, srcPath: string, destPath: string) => {
+    await assertFree(fs, destPath)
+    await fs.copyPath(srcPath, destPath)
+    return {}
+  }),
 
   /** Fails when something exists at the new path. */
-  renameFile: (projectId: string, workspaceId: string, oldPath: string, newPath: string) =>
-    withFiles(projectId, workspaceId, async fs => {
-      await fs.rename(oldPath, newPath)
-      return {}
-    }),
+  renameFile: request(async ({ fs }, oldPath: string, newPath: string) => {
+    await fs.rename(oldPath, newPath)
+    return {}
+  }),
 
-  readImage: (projectId: string, workspaceId: string, filePath: string) =>
-    withFiles(projectId, workspaceId, async fs => having(fs, 'readImage').readImage(filePath)),
+  readImage: request(async ({ fs }, filePath: string) => having(fs, 'readImage').readImage(filePath)),
 
-  searchFiles: (projectId: string, workspaceId: string, query: string, options?: SearchOptions) =>
-    withFiles(projectId, workspaceId, fs => fs.search(query, options)),
+  searchFiles: request(({ fs }, query: string, options?: SearchOptions) => fs.search(query, options)),
 
-  statFile: (projectId: string, workspaceId: string, filePath: string) =>
-    withFiles(projectId, workspaceId, async fs => ({ entry: (await fs.stat(filePath)) ?? null })),
+  statFile: request(async ({ fs }, filePath: string) => ({ entry: (await fs.stat(filePath)) ?? null })),
 
-  fileExists: (projectId: string, workspaceId: string, filePath: string) =>
-    withFiles(projectId, workspaceId, async fs => ({ exists: await fs.exists(filePath) })),
+  fileExists: request(async ({ fs }, filePath: string) => ({ exists: await fs.exists(filePath) })),
 
-  getProjectConfig: (projectId: string, workspaceId: string) =>
-    withFiles(projectId, workspaceId, async fs => having(fs, 'getProjectConfig').getProjectConfig()),
+  getProjectConfig: request(async ({ fs }) => having(fs, 'getProjectConfig').getProjectConfig()),
 
-  saveProjectConfig: (projectId: string, workspaceId: string, content: string) =>
-    withFiles(projectId, workspaceId, async fs => having(fs, 'saveProjectConfig').saveProjectConfig(content)),
+  saveProjectConfig: request(async ({ fs }, content: string) =>
+    having(fs, 'saveProjectConfig').saveProjectConfig(content),
+  ),
 
-  importLocalPath: (projectId: string, workspaceId: string, localAbsPath: string, destRelPath: string) =>
-    withFiles(projectId, workspaceId, async fs => {
-      const local = having(fs, 'importLocalPath')
-      await assertFree(fs, destRelPath)
-      await local.importLocalPath(localAbsPath, destRelPath)
-      return {}
-    }),
+  importLocalPath: request(async ({ fs }, localAbsPath: string, destRelPath: string) => {
+    const local = having(fs, 'importLocalPath')
+    await assertFree(fs, destRelPath)
+    await local.importLocalPath(localAbsPath, destRelPath)
+    return {}
+  }),
 
-  saveAttachment: (projectId: string, workspaceId: string, srcPath: string, subdir?: string) =>
-    withFiles(projectId, workspaceId, async fs => having(fs, 'saveAttachment').saveAttachment(srcPath, subdir)),
+  saveAttachment: request(async ({ fs }, srcPath: string, subdir?: string) =>
+    having(fs, 'saveAttachment').saveAttachment(srcPath, subdir),
+  ),
 
   /** Where the embedded browser can open a file. Files of an SSH host have no such address. */
   async getPageAddress(
@@ -159,7 +154,7 @@ export const filesController = createRPCController({
     workspaceId: string,
     filePath: string,
   ): Promise<Result<{ url: string }, FilesError>> {
-    const workspace = resolveWorkspace(projectId, workspaceId)
+    const workspace = resolveWorkspace(workspaceId)
     if (!workspace) return notFound()
     if (isOnHost(workspace.fs)) return fsError('Files of an SSH host cannot be opened in the browser')
     return ok({ url: await filePageServer.getAddress(workspace.path, filePath) })
@@ -169,7 +164,7 @@ export const filesController = createRPCController({
   listProjectWorkspaces(projectId: string): Result<ProjectWorkspaceInfo[], FilesError> {
     const open = taskManager.getActiveTaskIds(projectId).flatMap(taskId => {
       const workspaceId = taskManager.getWorkspaceId(taskId)
-      const workspace = workspaceId && resolveWorkspace(projectId, workspaceId)
+      const workspace = workspaceId && resolveWorkspace(workspaceId)
       return workspace ? [{ taskId, workspaceId, path: workspace.path }] : []
     })
     const taskIds = open.map(({ taskId }) => taskId)
@@ -188,14 +183,14 @@ export const filesController = createRPCController({
     asSymlink: boolean,
     destWorkspaceId?: string,
   ): Promise<Result<Record<string, never>, FilesError>> {
-    if (!resolveWorkspace(srcProjectId, srcWorkspaceId)) return notFound()
+    if (!resolveWorkspace(srcWorkspaceId)) return notFound()
     const project = localProjectPath(destProjectId)
-    const workspace = destWorkspaceId ? resolveWorkspace(destProjectId, destWorkspaceId) : undefined
+    const workspace = destWorkspaceId ? resolveWorkspace(destWorkspaceId) : undefined
     if (workspace === null) return notFound()
     // A task of a local project may work on a machine of its own.
     if (project === undefined || (workspace && isOnHost(workspace.fs)))
       return fsError('Destination is not a local project')
-    return withFiles(srcProjectId, srcWorkspaceId, async fs => {
+    return withFiles(srcWorkspaceId, async fs => {
       await copyInto(workspace?.path ?? project, fs, srcPaths, asSymlink)
       return {}
     })
@@ -211,7 +206,7 @@ export const filesController = createRPCController({
     paths: string[],
     label = 'default',
   ): Promise<Result<{ supported: boolean }, FilesError>> {
-    const workspace = resolveWorkspace(projectId, workspaceId)
+    const workspace = resolveWorkspace(workspaceId)
     if (!workspace) return notFound()
     return ok({ supported: await setWatchPaths(projectId, workspaceId, workspace.fs, paths, label) })
   },

@@ -156,7 +156,7 @@ function request<Args extends unknown[], T, E>(run: Run<Args, Result<T, E>>) {
     workspaceId: string,
     ...args: Args
   ): Promise<Result<T, E | { type: 'not_found' }>> => {
-    const workspace = resolveWorkspace(projectId, workspaceId)
+    const workspace = resolveWorkspace(workspaceId)
     if (!workspace) return err({ type: 'not_found' })
     // A workspace's own id contains the branch's name, which analytics must not get.
     const isHere = (taskId: string) => taskManager.getWorkspaceId(taskId) === workspaceId
@@ -203,7 +203,7 @@ async function readFullStatus({ git, projectId, workspaceId }: WorkingCopy): Pro
   if (tips) {
     const state = { ...tips, branch: status.currentBranch }
     const { repository } = projectManager.getProject(projectId) ?? {}
-    const ownRepository = resolveWorkspace(projectId, workspaceId)?.repository !== repository
+    const ownRepository = resolveWorkspace(workspaceId)?.repository !== repository
     gitWatcherRegistry.compare(projectId, workspaceId, state, ownRepository)
   }
   return status

@@ -50,7 +50,7 @@ export const repositoryController = createRPCController({
   async fetch(projectId: string, workspaceId?: string): Promise<Result<undefined, NotFound | FetchError>> {
     const project = projectManager.getProject(projectId)
     if (!project) return err({ type: 'not_found' })
-    const workspace = workspaceId === undefined ? null : resolveWorkspace(projectId, workspaceId)
+    const workspace = workspaceId === undefined ? null : resolveWorkspace(workspaceId)
     const result = await (workspace?.fetchService ?? project).fetch()
     telemetryService.capture('vcs_fetch', {
       success: result.success,
@@ -93,6 +93,6 @@ export const repositoryController = createRPCController({
 function resolveRepository(projectId: string, workspaceId?: string): GitRepositoryService {
   const project = projectManager.getProject(projectId)
   if (!project) throw new Error('Project not found')
-  const workspace = workspaceId === undefined ? null : resolveWorkspace(projectId, workspaceId)
+  const workspace = workspaceId === undefined ? null : resolveWorkspace(workspaceId)
   return workspace?.repository ?? project.repository
 }

@@ -24,7 +24,7 @@ export async function uploadFiles({
   const [projectId, taskId] = sessionId.split(':')
   if (!projectId || !taskId) return err({ type: 'invalid_session' })
   try {
-    const workspace = resolveWorkspace(projectId, taskManager.getWorkspaceId(taskId) ?? '')
+    const workspace = resolveWorkspace(taskManager.getWorkspaceId(taskId) ?? '')
     if (!workspace?.fs.copyLocalFile) return err({ type: 'not_ssh' })
     const { path, fs } = workspace
     await fs.write(`${FOLDER}/.gitignore`, '*\n')

@@ -50,7 +50,7 @@ export const taskController = createRPCController({
     taskManager.teardownTask(taskId, 'terminate'),
 
   async getWorkspaceSettings(projectId: string, workspaceId: string): Promise<ProjectSettings> {
-    const workspace = resolveWorkspace(projectId, workspaceId)
+    const workspace = resolveWorkspace(workspaceId)
     if (!workspace) throw new Error(`Workspace ${workspaceId} not found in project ${projectId}`)
     return getEffectiveTaskSettings(workspace.settings, workspace.fs)
   },

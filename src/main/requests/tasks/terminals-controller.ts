@@ -43,8 +43,8 @@ export const terminalsController = createRPCController({
     requireWorkspace(place).lifecycleService.getRunningTerminals(),
 })
 
-function requireWorkspace({ projectId, workspaceId }: WorkspaceScript): TaskWorkspace {
-  const workspace = resolveWorkspace(projectId, workspaceId)
+function requireWorkspace({ workspaceId }: WorkspaceScript): TaskWorkspace {
+  const workspace = resolveWorkspace(workspaceId)
   if (!workspace) throw new Error('Workspace not found')
   return workspace
 }

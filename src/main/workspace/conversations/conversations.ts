@@ -30,7 +30,7 @@ export function getConversationsForTask(projectId: string, taskId: string): Conv
 /** Resolves when the agent runs. Throws if the agent cannot be started, but the conversation stays. */
 export async function createConversation(params: CreateConversationParams): Promise<Conversation> {
   const { id = randomUUID(), projectId, taskId, provider } = params
-  const task = resolveTask(projectId, taskId)
+  const task = resolveTask(taskId)
   if (!task) throw new Error('Task not found')
 
   const isFirst = !first(db.selectFrom('conversations').select('id').where('task_id', '=', taskId))
@@ -71,7 +71,7 @@ export async function deleteConversation(projectId: string, taskId: string, conv
   )
   agentEventReporter.states.delete(conversationId)
   conversationEvents._emit('conversation:deleted', conversationId, projectId, taskId)
-  await resolveTask(projectId, taskId)?.conversations.stopSession(conversationId)
+  await resolveTask(taskId)?.conversations.stopSession(conversationId)
   telemetryService.capture('conversation_deleted', telemetryIds(projectId, taskId, conversationId))
 }
 
@@ -101,7 +101,7 @@ export async function ensureConversationSession(
   taskId: string,
   conversationId: string,
 ): Promise<void> {
-  const task = resolveTask(projectId, taskId)
+  const task = resolveTask(taskId)
   const row = first(
     db
       .selectFrom('conversations')

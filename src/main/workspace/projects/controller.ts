@@ -8,7 +8,7 @@ import { db, first, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { isFolder } from '../../host/fs/index.ts'
 import { deleteProject } from './delete-project.ts'
-import { isMissingOnHost } from './open-provider.ts'
+import { isMissingOnHost } from './open-project.ts'
 import { projectManager } from './project-manager.ts'
 import {
   getLocalProjectByPath,

@@ -9,7 +9,7 @@ import { conversationEvents } from '../conversations/index.ts'
 import { LifecycleMap, RequestQueue, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
 import { sessionRemovals, taskManager, taskRemovals } from '../tasks/index.ts'
 import { workspaceRegistry, type ReleaseMode } from '../workspaces/index.ts'
-import { createProvider } from './open-provider.ts'
+import { createProvider } from './open-project.ts'
 import type { ProjectProvider } from './project-provider.ts'
 
 const LOCAL_PROVIDER_TIMEOUT_MS = 20_000
@@ -17,7 +17,7 @@ const SSH_PROVIDER_TIMEOUT_MS = 60_000
 const TEARDOWN_PROVIDER_TIMEOUT_MS = 60_000
 
 interface ProjectManagerHooks {
-  projectOpened: (projectId: string, provider: ProjectProvider) => unknown
+  projectOpened: (projectId: string, project: ProjectProvider) => unknown
   projectClosed: (projectId: string) => unknown
 }
 
@@ -26,11 +26,11 @@ export class ProjectManager {
   readonly #hooks = new HookBus<ProjectManagerHooks>('ProjectManager')
   readonly #requests = new RequestQueue()
   readonly #projects = new LifecycleMap<ProjectProvider, LifecycleError, LifecycleError>({
-    postProvision: (projectId, provider) => {
-      this.#hooks._emit('projectOpened', projectId, provider)
+    postProvision: (projectId, project) => {
+      this.#hooks._emit('projectOpened', projectId, project)
       // Removals that were interrupted when the program ended or the project was closed.
-      void taskRemovals.carryOut(provider)
-      void sessionRemovals.carryOut(provider)
+      void taskRemovals.carryOut(project)
+      void sessionRemovals.carryOut(project)
     },
     postTeardown: projectId => this.#hooks._emit('projectClosed', projectId),
   })
@@ -43,12 +43,12 @@ export class ProjectManager {
   initialize(): void {
     sshConnectionManager.onConnected(connectionId => {
       for (const projectId of this.#projects.keys()) {
-        const provider = this.#projects.get(projectId)
-        const machine = provider?.defaultWorkspaceType
-        if (!provider || machine?.kind !== 'ssh' || machine.connectionId !== connectionId) continue
-        void taskRemovals.endPrograms(provider)
-        void sessionRemovals.carryOut(provider)
-        void provider.fetch()
+        const project = this.#projects.get(projectId)
+        const machine = project?.defaultWorkspaceType
+        if (!project || machine?.kind !== 'ssh' || machine.connectionId !== connectionId) continue
+        void taskRemovals.endPrograms(project)
+        void sessionRemovals.carryOut(project)
+        void project.fetch()
       }
     })
     conversationEvents.on('conversation:deleted', (id, projectId, taskId) => this.endSession(projectId, taskId, id))
@@ -57,8 +57,8 @@ export class ProjectManager {
   /** Ends the program of a deleted conversation or terminal, now or when its machine can be reached. */
   endSession(projectId: string, taskId: string, id: string): void {
     sessionRemovals.remember(projectId, taskId, id)
-    const provider = this.#projects.get(projectId)
-    if (provider) void sessionRemovals.carryOut(provider)
+    const project = this.#projects.get(projectId)
+    if (project) void sessionRemovals.carryOut(project)
   }
 
   on<K extends keyof ProjectManagerHooks>(name: K, handler: ProjectManagerHooks[K]): () => void {
@@ -90,9 +90,9 @@ export class ProjectManager {
     this.#wanted.get(projectId)?.abort(new Error('The project was closed while it was opening'))
     this.#wanted.delete(projectId)
     return this.#requests.run(projectId, 'close', async () => {
-      const result = await this.#projects.teardown(projectId, async provider => {
+      const result = await this.#projects.teardown(projectId, async project => {
         try {
-          await this.#close(provider)
+          await this.#close(project)
           return ok()
         } catch (error) {
           const reason = toLifecycleError(error)
@@ -117,9 +117,9 @@ export class ProjectManager {
     await Promise.all([...this.#wanted.keys()].map(projectId => this.closeProject(projectId)))
   }
 
-  async #close(provider: ProjectProvider): Promise<void> {
-    const { projectId, settings } = provider
-    provider.dispose()
+  async #close(project: ProjectProvider): Promise<void> {
+    const { projectId, settings } = project
+    project.dispose()
     let mode: ReleaseMode = 'detach'
     const endTasks = async () => {
       // Malformed settings must not end agents that tmux keeps. Agents without tmux end in any case.

@@ -17,7 +17,7 @@ export async function findTasksInUse(taskIds: string[], since: number): Promise<
 async function isInUse(taskId: string, since: number): Promise<boolean> {
   const projectId = findTask(taskId)?.projectId
   const terminals = taskManager.getTask(taskId)?.terminals
-  const workspace = resolveWorkspace('', taskManager.getWorkspaceId(taskId) ?? '')
+  const workspace = resolveWorkspace(taskManager.getWorkspaceId(taskId) ?? '')
   if (projectId === undefined || !terminals || !workspace) return false
 
   const sessions = [taskId, workspace.id].flatMap(scopeId =>

@@ -18,7 +18,7 @@ export async function createTerminal(params: CreateTerminalParams): Promise<Term
   const { id, projectId, taskId, name, initialSize } = params
   const values = { id, project_id: projectId, task_id: taskId, name, updated_at: NOW }
   const terminal = mapTerminalRowToTerminal(first(db.insertInto('terminals').values(values).returningAll())!)
-  const task = resolveTask(projectId, taskId)
+  const task = resolveTask(taskId)
   if (!task) throw new Error('Task not found')
   await task.terminals.spawnTerminal(terminal, initialSize)
   telemetryService.capture('terminal_created', telemetryIds(terminal))
@@ -38,7 +38,7 @@ export async function deleteTerminal(terminal: {
   const ofTask = db.deleteFrom('terminals').where('project_id', '=', projectId).where('task_id', '=', taskId)
   run(ofTask.where('id', '=', terminalId))
   projectManager.endSession(projectId, taskId, terminalId)
-  await resolveTask(projectId, taskId)?.terminals.killTerminal(terminalId)
+  await resolveTask(taskId)?.terminals.killTerminal(terminalId)
   telemetryService.capture('terminal_deleted', telemetryIds({ ...terminal, id: terminalId }))
 }
 

@@ -17,6 +17,6 @@ export const taskRemovals = new TaskRemovals(taskManager)
 export const sessionRemovals = new SessionRemovals()
 
 /** Returns null for a task that is not live. */
-export function resolveTask(_projectId: string, taskId: string): TaskProvider | null {
+export function resolveTask(taskId: string): TaskProvider | null {
   return taskManager.getTask(taskId) ?? null
 }

@@ -14,6 +14,6 @@ export type { WorkspaceFactory } from './workspace-registry.ts'
 export const workspaceRegistry = new WorkspaceRegistry()
 
 /** Returns null for a folder in which no live task works. */
-export function resolveWorkspace(_projectId: string, workspaceId: string): TaskWorkspace | null {
+export function resolveWorkspace(workspaceId: string): TaskWorkspace | null {
   return workspaceRegistry.get(workspaceId) ?? null
 }

@@ -7,7 +7,7 @@ import { featurebaseIssueProvider, linearIssueProvider, plainIssueProvider } fro
 import type { IssueProvider } from '../trackers/index.ts'
 
 /** In the order in which people are offered them. */
-export const issueProviders: Readonly<Record<IssueProviderType, IssueProvider>> = {
+export const issueTrackers: Readonly<Record<IssueProviderType, IssueProvider>> = {
   linear: linearIssueProvider,
   github: githubIssueProvider,
   jira: jiraIssueProvider,
@@ -18,5 +18,5 @@ export const issueProviders: Readonly<Record<IssueProviderType, IssueProvider>> 
 }
 
 export function getIssueProvider(type: IssueProviderType): IssueProvider | undefined {
-  return Object.hasOwn(issueProviders, type) ? issueProviders[type] : undefined
+  return Object.hasOwn(issueTrackers, type) ? issueTrackers[type] : undefined
 }
