@@ -1,4 +1,7 @@
-export { agentSupport } from './agent-support.ts'
+export {
+  /** @public The library adds how it puts MCP servers and skills into an agent's folder. */
+  agentSupport,
+} from './agent-support.ts'
 export { buildAgentCommand, resolveProviderEnv } from './agent-command.ts'
 export { buildTerminalEnv } from './session-env.ts'
 export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } from './spawn.ts'

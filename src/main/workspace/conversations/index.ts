@@ -1,4 +1,4 @@
-export { type ConversationEvents, conversationEvents } from './conversation-events.ts'
+export { conversationEvents } from './conversation-events.ts'
 export {
   createConversation,
   deleteConversation,
