@@ -3,8 +3,7 @@ import { useInfiniteQuery } from '@tanstack/react-query'
 import { commitRef } from '#shared/git.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
-import { rpc } from '../../core/rpc/index.ts'
-import { gitErrorMessage } from '../../stores/git/index.ts'
+import { dataOf, rpc } from '../../core/rpc/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 
 const PAGE_SIZE = 50
@@ -28,8 +27,7 @@ export function usePrCommits({ projectId, workspaceId, workspace }: ProvisionedT
         await workspace.pr.fetchHead(pr)
         answer = await read(skip)
       }
-      if (!answer.success) throw new Error(gitErrorMessage(answer.error) ?? answer.error.type)
-      return { commits: answer.data.commits, skip }
+      return { commits: dataOf(answer).commits, skip }
     },
     initialPageParam: 0,
     getNextPageParam: ({ commits, skip }) => (commits.length === PAGE_SIZE ? skip + PAGE_SIZE : undefined),

@@ -64,6 +64,7 @@ test('a late answer does not close the next dialog', () => {
 
 test('opening an open dialog again returns to it as it was left, and the palette does not come back', () => {
   modalRegistry.commandPaletteModal = createModal(() => null, { comesBack: false })
+  modalRegistry.taskModal = modalRegistry.addProjectModal = createModal(() => null)
   const shown = () => {
     const ids = []
     for (let place = modalStore; place.isOpen; place = place.above) ids.push(place.activeModalId)
@@ -80,6 +81,11 @@ test('opening an open dialog again returns to it as it was left, and the palette
   expect([modalStore.activeModalArgs, shown()]).toEqual([first, ['taskModal']])
   showModal('taskModal', { projectId: 'q' })
   expect(shown()).toEqual(['taskModal', 'taskModal'])
+})
+
+test('a dialog without a component is refused, and does not block the others', () => {
+  expect(() => showModal('createSkillModal', {})).toThrow('There is no dialog "createSkillModal"')
+  expect(modalStore.isOpen).toBe(false)
 })
 
 test('only its own buttons close a guarded dialog', () => {

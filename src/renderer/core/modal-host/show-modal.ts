@@ -14,6 +14,7 @@ const asked = new WeakMap<object, object>()
  * closes. If the same dialog is already open, for example because of its shortcut, it is brought back instead.
  */
 export function showModal<K extends ModalId>(id: K, args: ModalArgs<K>): void {
+  if (!modalRegistry[id]) throw new Error(`There is no dialog "${id}"`)
   let place = modalStore
   while (place.activeModalArgs) {
     if (place.activeModalId === id && compareStructural(args, asked.get(place.activeModalArgs))) {

@@ -1,1 +1,2 @@
+export { dataOf, failureDetails, failureText, type Failure } from './answers.ts'
 export { events, rpc } from './client.ts'

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 
 import { commitRef, gitRefToString, type GitRef } from '#shared/git.ts'
 
-import { rpc } from '../../core/rpc/index.ts'
+import { dataOf, rpc } from '../../core/rpc/index.ts'
 import type { WorkingCopy } from '../../stores/models/index.ts'
 
 /**
@@ -20,10 +20,8 @@ export function useMergeBase(
     // Events about branches invalidate queries with "pr-commits" in their key.
     queryKey: [workspaceId, 'pr-commits', 'merge-base', ...refs],
     queryFn: async () => {
-      const result = await rpc.git.getMergeBase(projectId, workspaceId, ...refs)
       // Failed queries are retried when a host is connected again.
-      if (!result.success) throw new Error(result.error.type)
-      return result.data.commit
+      return dataOf(await rpc.git.getMergeBase(projectId, workspaceId, ...refs)).commit
     },
     enabled: isWanted,
   })

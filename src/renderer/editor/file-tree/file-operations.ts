@@ -1,7 +1,7 @@
 import { basenameFromAnyPath, isWithin, lastName } from '#shared/paths.ts'
 
-import { rpc } from '../../core/rpc/index.ts'
-import { fileErrorMessage, type FileError, type FileNode } from '../../stores/files/index.ts'
+import { dataOf, rpc } from '../../core/rpc/index.ts'
+import { type FileNode } from '../../stores/files/index.ts'
 import type { WorkingCopy } from '../../stores/models/index.ts'
 import { copyNames, pathIn } from './paths.ts'
 
@@ -17,11 +17,11 @@ export class FileOperations {
   }
 
   async create(path: string, type: FileNode['type']): Promise<void> {
-    answerOf(await (type === 'file' ? rpc.fs.createFile : rpc.fs.mkdir)(...this.#place, path))
+    dataOf(await (type === 'file' ? rpc.fs.createFile : rpc.fs.mkdir)(...this.#place, path))
   }
 
   async remove(path: string, recursive: boolean): Promise<void> {
-    const answer = answerOf(await rpc.fs.removeFile(...this.#place, path, { recursive }))
+    const answer = dataOf(await rpc.fs.removeFile(...this.#place, path, { recursive }))
     if (!answer.success) throw new Error(answer.error)
   }
 
@@ -43,22 +43,15 @@ export class FileOperations {
 
   /** Copies a local file or folder into the top folder. */
   async importPath(localPath: string): Promise<void> {
-    answerOf(await rpc.fs.importLocalPath(...this.#place, localPath, basenameFromAnyPath(localPath)))
+    dataOf(await rpc.fs.importLocalPath(...this.#place, localPath, basenameFromAnyPath(localPath)))
   }
 
   async #copy(path: string, folder: string | null, names: Iterable<string>): Promise<void> {
     for (const name of names) {
       const target = pathIn(folder, name)
-      if (answerOf(await rpc.fs.statFile(...this.#place, target)).entry) continue
-      answerOf(await rpc.fs.copyPath(...this.#place, path, target))
+      if (dataOf(await rpc.fs.statFile(...this.#place, target)).entry) continue
+      dataOf(await rpc.fs.copyPath(...this.#place, path, target))
       return
     }
   }
-}
-
-type Answer<T> = { success: true; data: T } | { success: false; error: FileError }
-
-function answerOf<T>(answer: Answer<T>): T {
-  if (!answer.success) throw new Error(fileErrorMessage(answer.error))
-  return answer.data
 }

@@ -3,8 +3,7 @@ import { useInfiniteQuery, useQuery } from '@tanstack/react-query'
 import type { PullRequest, PullRequestFilters, PullRequestListOptions } from '#shared/pull-requests.ts'
 
 import { queryClient } from '../../core/query-cache/index.ts'
-import { rpc } from '../../core/rpc/index.ts'
-import { pullRequestErrorMessage } from '../../stores/pull-requests/index.ts'
+import { dataOf, rpc } from '../../core/rpc/index.ts'
 
 const PAGE_SIZE = 50
 const FILTER_OPTIONS_STALE_MS = 60_000
@@ -43,9 +42,7 @@ export function usePullRequests(
     queryKey: prQueryKeys.listFull(projectId, repositoryUrl, filters, sort, searchQuery),
     queryFn: async ({ pageParam: offset }) => {
       const options = { limit: PAGE_SIZE, offset, filters, sort, searchQuery, repositoryUrl: repositoryUrl! }
-      const answer = await rpc.pullRequests.listPullRequests(projectId, options)
-      if (!answer.success) throw new Error(pullRequestErrorMessage(answer.error))
-      const { prs } = answer.data
+      const { prs } = dataOf(await rpc.pullRequests.listPullRequests(projectId, options))
       return { prs, nextOffset: prs.length === PAGE_SIZE ? offset + PAGE_SIZE : undefined }
     },
     initialPageParam: 0,
@@ -72,11 +69,7 @@ export function usePullRequests(
 export function useFilterOptions(projectId: string, repositoryUrl: string | null) {
   return useQuery({
     queryKey: prQueryKeys.filterOptions(repositoryUrl),
-    queryFn: async () => {
-      const answer = await rpc.pullRequests.getFilterOptions(projectId)
-      if (!answer.success) throw new Error(pullRequestErrorMessage(answer.error))
-      return answer.data
-    },
+    queryFn: async () => dataOf(await rpc.pullRequests.getFilterOptions(projectId)),
     enabled: repositoryUrl !== null,
     staleTime: FILTER_OPTIONS_STALE_MS,
   })

@@ -6,7 +6,7 @@ import { lastName } from '#shared/paths.ts'
 
 import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
-import { rpc } from '../../core/rpc/index.ts'
+import { dataOf, rpc } from '../../core/rpc/index.ts'
 import {
   Button,
   ConfirmButton,
@@ -27,7 +27,6 @@ import {
   Switch,
 } from '../../core/ui/index.ts'
 import { getProjectManagerStore } from '../../stores/app-state/index.ts'
-import { fileErrorMessage } from '../../stores/files/index.ts'
 
 /** Represents the project's own folder among the workspaces of its tasks. */
 const PROJECT_ROOT = ''
@@ -70,9 +69,8 @@ export const CopyToProjectModal = observer(
       if (destinationId === null) return
       void submit(async () => {
         const folder = destinationWorkspaceId === PROJECT_ROOT ? undefined : destinationWorkspaceId
-        const answer = await rpc.fs.copyToProject(projectId, workspaceId, sourcePaths, destinationId, isLink, folder)
-        if (answer.success) onSuccess()
-        else throw new Error('message' in answer.error ? fileErrorMessage(answer.error) : 'Failed to copy to project')
+        dataOf(await rpc.fs.copyToProject(projectId, workspaceId, sourcePaths, destinationId, isLink, folder))
+        onSuccess()
       })
     }
 

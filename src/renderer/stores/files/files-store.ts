@@ -4,9 +4,8 @@ import { errorMessage } from '#shared/error-message.ts'
 import { fsWatchEventChannel, type WatchEvent } from '#shared/events.ts'
 
 import { Resource } from '../../core/resource/index.ts'
-import { events, rpc } from '../../core/rpc/index.ts'
+import { events, failureText, rpc } from '../../core/rpc/index.ts'
 import { onHostConnected } from '../../core/ssh-connections/index.ts'
-import { fileErrorMessage } from './file-error.ts'
 import { isExcluded, type FileNode } from './file-node.ts'
 import { FileTree } from './file-tree.ts'
 import { FolderQueue } from './folder-queue.ts'
@@ -132,7 +131,7 @@ export class FilesStore {
   /** Returns the error message when the folder can't be read. */
   async #list(folder: string): Promise<string | undefined> {
     const result = await rpc.fs.listFiles(...this.#place, folder || '.', { includeHidden: true })
-    if (!result.success) return fileErrorMessage(result.error)
+    if (!result.success) return failureText(result.error)
     // The folder may have been removed while it was read.
     if (this.#isDisposed || (folder !== '' && this.#files.nodes.get(folder)?.type !== 'directory')) return undefined
     const { entries, truncated } = result.data

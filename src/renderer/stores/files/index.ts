@@ -1,4 +1,3 @@
-export { fileErrorMessage, type FileError } from './file-error.ts'
 export type { FileNode } from './file-node.ts'
 export { buildVisibleRows } from './file-tree.ts'
 export { FilesStore } from './files-store.ts'

@@ -88,7 +88,7 @@ test('when the status cannot be read, the last one stays and the error is set', 
   for (const [error, said] of [
     [{ type: 'too_many_files' }, 'Too many files changed to display'],
     [{ type: 'git_error', message: 'ExecError: Command failed: git diff -z\nfatal: bad index' }, 'fatal: bad index'],
-    [{ type: 'not_found' }, 'not_found'],
+    [{ type: 'not_found' }, 'The task is not live'],
   ]) {
     answers['git.getFullStatus'] = () => Promise.resolve({ success: false, error })
     await git.fullStatus.load()

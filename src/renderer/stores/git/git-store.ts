@@ -10,10 +10,9 @@ import { isInsideGitFolder, type FileChange, type FullGitStatus } from '#shared/
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { Resource, whileVisible } from '../../core/resource/index.ts'
-import { events, rpc } from '../../core/rpc/index.ts'
+import { events, failureDetails, failureText, rpc } from '../../core/rpc/index.ts'
 import { toast } from '../../core/toast/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
-import { gitErrorMessage, type GitError } from './git-error.ts'
 import { afterCommit, afterDiscarding, afterStaging, afterUnstaging, mergeChanges, sumOf } from './status-changes.ts'
 
 /** Short, because the person is waiting for a new branch or commit to show. */
@@ -27,6 +26,11 @@ const POLL_INTERVAL_MS = 5000
 const WATCH_LABEL = 'git-store-status'
 
 /** Errors in the result have already been shown to the person. */
+interface GitError {
+  type: string
+  message?: string
+}
+
 type Answer = Promise<Result<undefined, GitError>>
 
 /** The git status of one workspace, and the git commands that the person can run there. */
@@ -171,7 +175,7 @@ export class GitStore {
     if (result.success) return
     const { error } = result
     const isUnchanged = error.type === 'nothing_to_commit'
-    throw new Error(isUnchanged ? 'Nothing has changed since the last save.' : (gitErrorMessage(error) ?? error.type))
+    throw new Error(isUnchanged ? 'Nothing has changed since the last save.' : failureText(error))
   }
 
   async fetchRemote(): Answer {
@@ -229,7 +233,7 @@ export class GitStore {
     }
     const { error } = result
     if (error.type === 'too_many_files') throw new Error('Too many files changed to display')
-    throw new Error(gitErrorMessage(error) ?? error.type)
+    throw new Error(failureText(error))
   }
 
   /** Shows a status. No status is read from git until `request` has settled. */
@@ -298,7 +302,7 @@ export class GitStore {
 function report(result: Result<unknown, GitError>, failure?: string): Result<undefined, GitError> {
   if (result.success) return ok()
   const { error } = result
-  const description = gitErrorMessage(error)
+  const description = failureDetails(error)
   if (failure !== undefined) toast({ title: `${failure}: ${error.type}`, description, variant: 'destructive' })
   return result
 }

@@ -1,2 +1,1 @@
-export { gitErrorMessage } from './git-error.ts'
 export { GitStore } from './git-store.ts'

@@ -1,5 +1,4 @@
-import { rpc } from '../../core/rpc/index.ts'
-import { fileErrorMessage } from '../files/index.ts'
+import { dataOf, failureText, rpc } from '../../core/rpc/index.ts'
 import { toEditorText } from './file-form.ts'
 import { hashText } from './kept-texts.ts'
 import type { FileAddress } from './types.ts'
@@ -43,7 +42,7 @@ export async function readFile(file: FileAddress, ownBytes: number): Promise<{ o
     const look = await rpc.fs.statFile(...placeOf(file))
     if (look.success && look.data.entry === null)
       return { onDisk: { kind: 'missing', hash: 'missing' }, stamp: MISSING }
-    throw new Error(fileErrorMessage(result.error))
+    throw new Error(failureText(result.error))
   }
   const { content, truncated, totalSize, mtime, lossy, linkTarget } = result.data
   const onDisk: FileOnDisk = truncated
@@ -62,9 +61,7 @@ export function textOnDisk(fileText: string, whyReadOnly?: string): TextOnDisk {
 
 /** Returns the number of bytes written. */
 export async function writeFile(file: FileAddress, fileText: string): Promise<number> {
-  const result = await rpc.fs.writeFile(...placeOf(file), fileText)
-  if (!result.success) throw new Error(fileErrorMessage(result.error))
-  return result.data.bytesWritten
+  return dataOf(await rpc.fs.writeFile(...placeOf(file), fileText)).bytesWritten
 }
 
 /** Returns undefined if the file's state is unknown. */

@@ -4,9 +4,8 @@ import { parseGitHubRepository } from '#shared/github-repository.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { Resource } from '../../core/resource/index.ts'
-import { events, rpc } from '../../core/rpc/index.ts'
+import { events, failureText, rpc } from '../../core/rpc/index.ts'
 import { onHostConnected } from '../../core/ssh-connections/index.ts'
-import { gitErrorMessage } from '../git/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
 import { isForkPr } from './pull-request.ts'
 
@@ -30,7 +29,7 @@ export function createPrFiles(
     const remote = await repository.findConfiguredRemote()
     const range = { base: remoteRef(remote, pr.baseRefName), head: commitRef(pr.headRefOid) }
     const result = await rpc.git.getChangedFiles(projectId, workspaceId, range)
-    if (!result.success) return gitErrorMessage(result.error) ?? result.error.type
+    if (!result.success) return failureText(result.error)
     const { changes } = result.data
     const isLikely = !pr.changedFiles || (changes.length > 0 && changes.length <= 2 * pr.changedFiles)
     return isLikely ? changes : `Git finds ${changes.length} changed files, and the code host ${pr.changedFiles}`

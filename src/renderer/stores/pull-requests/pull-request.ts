@@ -1,4 +1,4 @@
-import type { InvalidRepository, PullRequest, PullRequestFailure, RemoteNotReady } from '#shared/pull-requests.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
 
 /** Returns the first open pull request, or else the newest. */
 export function selectCurrentPr(prs: readonly PullRequest[]): PullRequest | undefined {
@@ -13,12 +13,4 @@ export function getPrNumber({ identifier }: Pick<PullRequest, 'identifier'>): nu
 
 export function isForkPr({ headRepositoryUrl, repositoryUrl }: PullRequest): boolean {
   return headRepositoryUrl !== repositoryUrl
-}
-
-/** Returns the message that is shown to the person. */
-export function pullRequestErrorMessage(
-  error: InvalidRepository | RemoteNotReady | PullRequestFailure<string>,
-): string {
-  if ('input' in error) return `Invalid GitHub repository URL: "${error.input}"`
-  return 'status' in error ? `Remote not ready: ${error.status}` : error.message
 }

@@ -1,7 +1,6 @@
 import { isWithin } from '#shared/paths.ts'
 
-import { rpc } from '../../core/rpc/index.ts'
-import { fileErrorMessage } from '../../stores/files/index.ts'
+import { dataOf, rpc } from '../../core/rpc/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 
 /** Renames or moves a file or folder of a task. Its tabs, unsaved text and comments are kept. */
@@ -12,8 +11,7 @@ export async function renameFile(task: ProvisionedTask, from: string, to: string
   // longer exists.
   if (editorView.unsavedPaths.some(path => isWithin(path, to) && !isWithin(path, from)))
     throw new Error('A text of that name was never saved. Save or discard it first.')
-  const answer = await rpc.fs.renameFile(projectId, workspaceId, from, to)
-  if (!answer.success) throw new Error(fileErrorMessage(answer.error))
+  dataOf(await rpc.fs.renameFile(projectId, workspaceId, from, to))
   draftComments.moveFiles(from, to)
   await editorView.moveFiles(from, to)
 }

@@ -4,7 +4,7 @@ import { runInAction, observable } from 'mobx'
 import { afterEach, expect, test, vi } from 'vitest'
 
 import { commandRegistry } from '../../core/commands/index.ts'
-import { modalStore } from '../../core/modals/index.ts'
+import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { KeyboardBindingsContext, type KeyboardBindings } from '../../core/shortcuts/index.ts'
@@ -14,6 +14,8 @@ import { KeyboardShortcuts } from './index.ts'
 
 vi.stubGlobal('tolvan', { invoke: () => Promise.resolve({ value: null }) })
 afterEach(cleanup)
+
+modalRegistry.commandPaletteModal = createModal(() => null)
 
 const toggleDrawer = vi.fn()
 const task = observable({ hasDrawer: true })
