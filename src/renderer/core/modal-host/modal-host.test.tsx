@@ -64,7 +64,8 @@ test('a late answer does not close the next dialog', () => {
 
 test('opening an open dialog again returns to it as it was left, and the palette does not come back', () => {
   modalRegistry.commandPaletteModal = createModal(() => null, { comesBack: false })
-  modalRegistry.taskModal = modalRegistry.addProjectModal = createModal(() => null)
+  modalRegistry.taskModal = createModal(() => null)
+  modalRegistry.addProjectModal = createModal(() => null)
   const shown = () => {
     const ids = []
     for (let place = modalStore; place.isOpen; place = place.above) ids.push(place.activeModalId)
