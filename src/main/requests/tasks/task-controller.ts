@@ -27,8 +27,8 @@ export const taskController = createRPCController({
   async createTask(params: CreateTaskParams) {
     const created = await createTask(params)
     if (!created.success) return created
-    const { task, warning } = created.data
-    return ok({ task: { ...task, prs: await findReviewed(params) }, warning })
+    const task = { ...created.data.task, prs: await findReviewed(params) }
+    return ok({ ...created.data, task })
   },
 
   getTasks,

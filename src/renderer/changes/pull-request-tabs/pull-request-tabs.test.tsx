@@ -2,7 +2,9 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 
+import type { CommitEntry } from '#shared/git.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
+import { err, ok } from '#shared/result.ts'
 
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
@@ -10,13 +12,21 @@ import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 import { usePrCommits } from './use-pr-commits.ts'
 
 test('commits load page by page, and missing ones are fetched first', async () => {
-  const history = Array.from({ length: 51 }, (_, index) => ({ hash: `commit-${index}` }))
+  const history = Array.from({ length: 51 }, (_, index): CommitEntry => ({
+    hash: `commit-${index}`,
+    subject: 'Sort',
+    body: '',
+    author: 'Ada',
+    date: '2026-01-01T10:00:00Z',
+    isPushed: true,
+    tags: [],
+  }))
   let isFetched = false
   const main = connectMainProcess({
-    'git.getLog': (_project: string, _workspace: string, count: number, skip: number) =>
+    'git.getLog': (_project, _workspace, count = 0, skip = 0) =>
       isFetched
-        ? { success: true, data: { commits: history.slice(skip, skip + count) } }
-        : { success: false, error: { type: 'git_error', message: 'bad object head' } },
+        ? ok({ commits: history.slice(skip, skip + count), aheadCount: history.length })
+        : err({ type: 'git_error', message: 'bad object head' }),
   })
   const fetchHead = vi.fn<() => Promise<void>>().mockResolvedValue()
   const task = { projectId: 'p', workspaceId: 'w', workspace: { pr: { fetchHead } } } as unknown as ProvisionedTask

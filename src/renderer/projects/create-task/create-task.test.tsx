@@ -2,11 +2,15 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
+import { ISSUE_PROVIDER_CAPABILITIES, type IssueProviderType } from '#shared/issues.ts'
+import { ok } from '#shared/result.ts'
+import { APP_SETTINGS, type AppSettings } from '#shared/settings.ts'
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
 import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
+import { testIssue, testProject, testPullRequest } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { IntegrationsProvider } from '../../settings/integrations/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
@@ -15,39 +19,33 @@ import { CreateTaskModal } from './create-task-dialog.tsx'
 
 const origin = { name: 'origin', url: 'https://github.com/ada/app.git' }
 const main = { type: 'remote', branch: 'main', remote: origin } as const
-const pullRequest = {
-  url: 'https://github.com/ada/app/pull/7',
-  identifier: '#7',
+const pullRequest = testPullRequest('https://github.com/ada/app', 7, 'sorting', {
   title: 'Sort the list',
-  headRefName: 'sorting',
-  repositoryUrl: 'https://github.com/ada/app',
   headRepositoryUrl: 'https://github.com/eve/app',
-  status: 'open',
-  isDraft: false,
-  description: null,
-  author: null,
-}
-const issue = (identifier: string) => ({ provider: 'jira', identifier, title: `About ${identifier}`, url: identifier })
-const settings: Record<string, unknown> = {
-  tasks: { autoGenerateName: true },
-  localProject: { pushOnCreate: true },
-  interface: { workMode: 'dev' },
-  agentAutoApproveDefaults: { claude: true },
-}
+})
+const settings: Partial<AppSettings> = { agentAutoApproveDefaults: { claude: true } }
+const connection = (provider: IssueProviderType, error?: string) => ({
+  connected: provider === 'jira' && !error,
+  error,
+  capabilities: ISSUE_PROVIDER_CAPABILITIES[provider],
+})
 
 const process = connectMainProcess({
-  'projects.getProjects': () => [{ id: 'p', type: 'local', name: 'app', path: '/app', baseRef: 'main' }],
-  'projects.openProject': () => ({ success: true }),
+  'projects.getProjects': () => [testProject('p', { name: 'app', path: '/app' })],
+  'projects.openProject': () => ok(),
   'projects.getProjectSettings': () => ({ preservePatterns: [] }),
   'repository.getLocalBranches': () => ({ localBranches: [], currentBranch: 'main', isUnborn: false }),
   'repository.getRemoteBranches': () => ({ remoteBranches: [main], remotes: [origin], gitDefaultBranch: 'main' }),
   'tasks.getTasks': () => [],
   'tasks.getLiveTasks': () => [],
-  'tasks.generateTaskName': ({ title = 'calm-river' }: { title?: string }) => title.toLowerCase().replaceAll(' ', '-'),
-  'appSettings.getWithMeta': (key: string) => ({ value: settings[key], overrides: {} }),
-  'issues.checkConnection': (provider: string) => ({ connected: provider === 'jira' }),
-  'issues.listIssues': () => ({ success: true, issues: [issue('A-1'), issue('A-2')] }),
-  'pullRequests.listPullRequests': () => ({ success: true, data: { prs: [pullRequest] } }),
+  'tasks.generateTaskName': ({ title = 'calm-river' }) => title.toLowerCase().replaceAll(' ', '-'),
+  'appSettings.getWithMeta': key => {
+    const defaults = APP_SETTINGS[key].getDefault((...names) => names.join('/'))
+    return { value: settings[key] ?? defaults, defaults, overrides: {} }
+  },
+  'issues.checkConnection': provider => connection(provider),
+  'issues.listIssues': () => ({ success: true, issues: [testIssue('A-1'), testIssue('A-2')] }),
+  'pullRequests.listPullRequests': () => ok({ prs: [pullRequest], totalCount: 1 }),
   'telemetry.getFeatureFlags': () => ({}),
 })
 
@@ -90,7 +88,7 @@ const prompt = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'P
 async function create(): Promise<CreateTaskParams> {
   await vi.waitFor(() => expect(button(/^Create/).disabled).toBe(false))
   fireEvent.click(button(/^Create/))
-  return process.asked('tasks.createTask').at(-1)![0] as CreateTaskParams
+  return process.asked('tasks.createTask').at(-1)![0]
 }
 
 test('the prompt is kept until a task with it has been created', async () => {
@@ -125,13 +123,13 @@ test('an issue can be picked by keyboard, and names the task', async () => {
   fireEvent.click(button(/A-2/))
   expect(prompt().value).toContain('Identifier: A-2')
   promptDraft.write('')
-  expect(await create()).toMatchObject({ name: 'about-a-2', linkedIssue: issue('A-2') })
+  expect(await create()).toMatchObject({ name: 'about-a-2', linkedIssue: testIssue('A-2') })
 })
 
 test('a tracker that cannot be reached shows the error, and lists its issues after a retry', async () => {
   const { 'issues.checkConnection': check, 'issues.listIssues': list } = process.answers
-  process.answers['issues.checkConnection'] = (provider: string) =>
-    provider === 'jira' ? { connected: false, error: 'No answer' } : { connected: false }
+  process.answers['issues.checkConnection'] = provider =>
+    connection(provider, provider === 'jira' ? 'No answer' : undefined)
   process.answers['issues.listIssues'] = () => ({ success: false, error: 'Jira gave no answer' })
   await open()
   fireEvent.click(button('From Issue'))
@@ -154,7 +152,7 @@ test('a pull request is reviewed on its own branch', async () => {
 })
 
 test('in everyday mode, a task works in the project’s own folder', async () => {
-  settings.interface = { workMode: 'everyday' }
+  settings.interface = { taskHoverAction: 'delete', autoRightSidebarBehavior: false, workMode: 'everyday' }
   await open()
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: 'From Issue' })).toBeNull())
   expect(await create()).toMatchObject({

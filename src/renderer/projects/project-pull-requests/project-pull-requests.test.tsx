@@ -3,9 +3,11 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
 import { prSyncProgressChannel, type PrSyncProgress } from '#shared/events.ts'
-import type { PullRequestListOptions } from '#shared/pull-requests.ts'
+import type { PullRequestUser } from '#shared/pull-requests.ts'
+import { err, ok } from '#shared/result.ts'
 
 import { queryClient } from '../../core/query-cache/index.ts'
+import { testProject } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { GithubContextProvider } from '../../settings/github-connection/index.ts'
 import { appState, getRepositoryStore } from '../../stores/app-state/index.ts'
@@ -13,10 +15,18 @@ import { PrSyncStatusCard } from './pr-sync-status-card.tsx'
 import { PullRequestView } from './pull-request-view.tsx'
 
 const repositoryUrl = 'https://github.com/ada/app'
-const user = (userId: string) => ({ userId, userName: userId, displayName: null, avatarUrl: null })
-const answers = {
-  'projects.getProjects': () => [{ id: 'p', type: 'local', name: 'app', path: '/app', baseRef: 'main' }],
-  'projects.openProject': () => ({ success: true }),
+const user = (userId: string): PullRequestUser => ({
+  userId,
+  userName: userId,
+  displayName: null,
+  avatarUrl: null,
+  url: null,
+  userUpdatedAt: null,
+  userCreatedAt: null,
+})
+const main = connectMainProcess({
+  'projects.getProjects': () => [testProject('p', { name: 'app', path: '/app' })],
+  'projects.openProject': () => ok(),
   'projects.getProjectSettings': () => ({ preservePatterns: [] }),
   'repository.getLocalBranches': () => ({ localBranches: [], currentBranch: 'main', isUnborn: false }),
   'repository.getRemoteBranches': () => ({
@@ -26,14 +36,10 @@ const answers = {
   }),
   'tasks.getTasks': () => [],
   'tasks.getLiveTasks': () => [],
-  'github.getStatus': () => ({ authenticated: true }),
-  'pullRequests.listPullRequests': (): unknown => ({ success: true, data: { prs: [], totalCount: 0 } }),
-  'pullRequests.getFilterOptions': () => ({
-    success: true,
-    data: { authors: [user('ada'), user('eve')], labels: [], assignees: [] },
-  }),
-}
-const main = connectMainProcess(answers)
+  'github.getStatus': () => ({ authenticated: true, user: null, tokenSource: 'cli' }),
+  'pullRequests.listPullRequests': () => ok({ prs: [], totalCount: 0 }),
+  'pullRequests.getFilterOptions': () => ok({ authors: [user('ada'), user('eve')], labels: [], assignees: [] }),
+})
 
 beforeAll(async () => {
   vi.stubGlobal(
@@ -57,7 +63,7 @@ const show = (element: React.ReactNode) =>
       <GithubContextProvider>{element}</GithubContextProvider>
     </QueryClientProvider>,
   )
-const lists = () => main.asked('pullRequests.listPullRequests').map(([, options]) => options as PullRequestListOptions)
+const lists = () => main.asked('pullRequests.listPullRequests').map(([, options]) => options)
 
 test('the list is requested with the chosen filters, once the person has stopped typing', async () => {
   show(<PullRequestView projectId="p" />)
@@ -79,11 +85,8 @@ test('the list is requested with the chosen filters, once the person has stopped
 })
 
 test('a failed load shows the error and can be retried', async () => {
-  const answer = answers['pullRequests.listPullRequests']
-  main.answers['pullRequests.listPullRequests'] = () => ({
-    success: false,
-    error: { type: 'list_failed', message: 'database is locked' },
-  })
+  const answer = main.answers['pullRequests.listPullRequests']
+  main.answers['pullRequests.listPullRequests'] = () => err({ type: 'list_failed', message: 'database is locked' })
   show(<PullRequestView projectId="p" />)
   await screen.findByText('database is locked')
   main.answers['pullRequests.listPullRequests'] = answer

@@ -2,19 +2,19 @@ import { expect, test, vi } from 'vitest'
 
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
+import { testProject, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { appState, getTaskManagerStore } from '../../stores/app-state/index.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 
-const task = (id: string) => ({ id, projectId: 'p', name: id, prs: [], conversations: {} })
 const works: Record<string, string> = { a: 'a changed file', b: 'a commit' }
 
 connectMainProcess({
-  'projects.getProjects': () => [{ id: 'p', type: 'local', name: 'app', path: '/app', baseRef: 'main' }],
+  'projects.getProjects': () => [testProject('p')],
   'projects.openProject': () => ({ success: false, error: { type: 'error', message: 'No' } }),
-  'tasks.getTasks': () => ['a', 'b', 'c'].map(task),
+  'tasks.getTasks': () => ['a', 'b', 'c'].map(id => testTask(id)),
   'tasks.createTask': () => ({ success: false, error: { type: 'project-not-found' } }),
-  'tasks.getUnsavedWork': (id: string) => {
+  'tasks.getUnsavedWork': id => {
     if (id === 'new') throw new Error('Task not found: new')
     return works[id]
   },

@@ -2,9 +2,12 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 
+import { ok } from '#shared/result.ts'
+
 import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
+import { testProject, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { appState } from '../../stores/app-state/index.ts'
 import { AddRemoteModal } from '../publishing/add-remote-dialog.tsx'
@@ -12,15 +15,20 @@ import { RenameTaskModal } from './rename-task-dialog.tsx'
 
 const ids = { projectId: 'p', taskId: 'a' }
 const main = connectMainProcess({
-  'projects.getProjects': () => [{ id: 'p', type: 'local', name: 'app', path: '/app', baseRef: 'main' }],
-  'projects.openProject': () => ({ success: true }),
-  'tasks.getTasks': () => ['a', 'b'].map(id => ({ id, projectId: 'p', name: `task-${id}`, prs: [] })),
+  'projects.getProjects': () => [testProject('p', { name: 'app', path: '/app' })],
+  'projects.openProject': () => ok(),
+  'tasks.getTasks': () => ['a', 'b'].map(id => testTask(id, { name: `task-${id}` })),
   'tasks.getLiveTasks': () => [],
   'github.getOwners': () => ({ success: true, owners: [{ login: 'ada', type: 'User' }] }),
-  'github.createRepository': () => ({ success: true, nameWithOwner: 'ada/app' }),
-  'repository.addRemote': () => ({ success: true }),
+  'github.createRepository': () => ({
+    success: true,
+    repoUrl: 'https://github.com/ada/app',
+    nameWithOwner: 'ada/app',
+    defaultBranch: 'main',
+  }),
+  'repository.addRemote': () => ok(),
   'repository.fetch': () => ({ success: false, error: { type: 'error', message: 'no network' } }),
-  'git.publishBranch': () => ({ success: true }),
+  'git.publishBranch': () => ok({ output: '' }),
 })
 
 beforeAll(async () => {
@@ -59,7 +67,7 @@ test('a task that is not live can be renamed, and the dialog shows why it fails'
   fireEvent.click(button(/^Rename/))
   await screen.findByText('The branch is in use')
   expect(field.value).toBe('other-one')
-  main.answers['tasks.renameTask'] = () => ({ name: 'other-one' })
+  main.answers['tasks.renameTask'] = () => testTask('a', { name: 'other-one' })
   fireEvent.click(button(/^Rename/))
   await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
 })
@@ -70,8 +78,9 @@ test('a retry of adding a remote continues after the last successful step', asyn
   await vi.waitFor(() => expect(button(/Publish/).disabled).toBe(false))
   fireEvent.click(button(/Publish/))
   await screen.findByText('Failed to fetch remote: no network')
-  main.answers['repository.fetch'] = () => ({ success: true })
+  main.answers['repository.fetch'] = () => ok()
   fireEvent.click(button(/Publish/))
   await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
-  expect(['github.createRepository', 'repository.addRemote'].map(name => main.asked(name).length)).toEqual([1, 1])
+  expect(main.asked('github.createRepository')).toHaveLength(1)
+  expect(main.asked('repository.addRemote')).toHaveLength(1)
 })

@@ -1,32 +1,45 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import type { Project } from '#shared/projects.ts'
+import type { SshProject } from '#shared/projects.ts'
+import { err, ok } from '#shared/result.ts'
 
 import { navigation } from '../../core/navigation/index.ts'
+import { testProject, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { ProjectManagerStore, projectViewKind, unmountedMountErrorMessage } from './index.ts'
 
-const stored = (id: string, path = `/work/${id}`) => ({ type: 'local', id, name: id, path, baseRef: 'main' }) as Project
-const onHost = (id: string, connectionId: string, path = `/work/${id}`) =>
-  ({ ...stored(id, path), type: 'ssh', connectionId }) as Project
+const onHost = (id: string, connectionId: string): SshProject => ({ ...testProject(id), type: 'ssh', connectionId })
+const AWAY = err({ type: 'ssh-disconnected', connectionId: 'host' } as const)
 const LOCAL = { type: 'local' } as const
+const TELEMETRY_OFF = {
+  enabled: false,
+  envDisabled: true,
+  userOptOut: false,
+  hasKeyAndHost: false,
+  session_id: null,
+  instance_id: null,
+}
 
 let main: TestMainProcess
 let manager: ProjectManagerStore
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const create = (project: any) => ({ ...project, type: project.connectionId ? 'ssh' : 'local' })
   main = connectMainProcess({
-    'projects.getProjects': () => [stored('a'), onHost('h', 'host')],
-    'projects.openProject': () => ({ success: true }),
-    'projects.createLocalProject': create,
-    'projects.createSshProject': create,
+    'projects.getProjects': () => [testProject('a'), onHost('h', 'host')],
+    'projects.openProject': () => ok(),
+    'projects.createLocalProject': ({ id = 'new', path }) => testProject(id, { path }),
+    'projects.createSshProject': ({ id = 'new', connectionId }) => onHost(id, connectionId),
     'tasks.getTasks': () => [],
     'tasks.getLiveTasks': () => [],
-    'telemetry.getStatus': () => ({ status: {} }),
+    'telemetry.getStatus': () => ({ status: TELEMETRY_OFF }),
     'github.cloneRepository': () => ({ success: true }),
-    'github.createRepository': () => ({ success: true, nameWithOwner: 'acme/new' }),
+    'github.createRepository': () => ({
+      success: true,
+      repoUrl: 'url',
+      nameWithOwner: 'acme/new',
+      defaultBranch: 'main',
+    }),
     'github.initializeProject': () => ({ success: true }),
   })
   manager = new ProjectManagerStore()
@@ -41,22 +54,21 @@ const kind = (id: string) => projectViewKind(manager.projects.get(id))
 const becomes = (id: string, expected: string) => vi.waitFor(() => expect(kind(id)).toBe(expected))
 const added = () =>
   vi.waitFor(() => {
-    const events = main.asked('telemetry.capture').map(([event]) => event as { event: string; properties: object })
+    const events = main.asked('telemetry.capture').map(([event]) => event)
     const additions = events.filter(({ event }) => event === 'project_added')
     expect(additions).not.toEqual([])
     return additions.map(({ properties }) => properties)
   })
 
 test('the list does not wait for a host, and its projects open when it is connected again', async () => {
-  const away = { success: false, error: { type: 'ssh-disconnected', connectionId: 'host' } }
-  main.answers['projects.openProject'] = id => (id === 'h' ? away : { success: true })
+  main.answers['projects.openProject'] = id => (id === 'h' ? AWAY : ok())
   const { release } = main.hold('projects.openProject')
   await manager.load()
   expect([kind('a'), kind('h')]).toEqual(['bootstrapping', 'bootstrapping'])
   release()
   await becomes('a', 'ready')
   await becomes('h', 'ssh_disconnected')
-  main.answers['projects.openProject'] = () => ({ success: true })
+  main.answers['projects.openProject'] = () => ok()
   for (const [type, connectionId] of [
     ['connecting', 'host'],
     ['connected', 'other'],
@@ -91,11 +103,10 @@ test('a failed load of the list is retried', async () => {
 })
 
 test('tasks are listed before their project is open, and provisioned with it', async () => {
-  main.answers['tasks.getTasks'] = () => ['a', 'h'].map(id => ({ id: `${id}1`, projectId: id, name: 'x', prs: [] }))
+  main.answers['tasks.getTasks'] = () => ['a', 'h'].map(id => testTask(`${id}1`, { projectId: id }))
   main.answers['tasks.provisionTask'] = id => ({ path: '/', workspaceId: id })
   main.answers['conversations.getConversationsForTask'] = () => []
-  const away = { success: false, error: { type: 'ssh-disconnected', connectionId: 'host' } }
-  main.answers['projects.openProject'] = id => (id === 'h' ? away : { success: true })
+  main.answers['projects.openProject'] = id => (id === 'h' ? AWAY : ok())
   const { release } = main.hold('projects.openProject')
   await manager.load()
   const task = (id: string) => manager.projects.get(id)?.taskManager?.tasks.get(`${id}1`)
@@ -122,7 +133,7 @@ test('a project that cannot be opened has an error message', async () => {
 
 test('a project opens with its saved view, the shown task and the tasks with running agents', async () => {
   main.answers['viewState.get'] = key => (key === 'project:a' ? { activeView: 'settings' } : null)
-  const tasks = ['shown', 'live', 'resting'].map(id => ({ id, projectId: 'a', name: id, prs: [] }))
+  const tasks = ['shown', 'live', 'resting'].map(id => testTask(id, { projectId: 'a' }))
   main.answers['tasks.getTasks'] = () => tasks
   main.answers['tasks.getLiveTasks'] = id => (id === 'a' ? [{ taskId: 'live', agents: [], devServers: [] }] : [])
   main.answers['tasks.provisionTask'] = id => ({ path: '/', workspaceId: id })

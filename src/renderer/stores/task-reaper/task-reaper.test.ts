@@ -1,9 +1,10 @@
 import { runInAction } from 'mobx'
 import { expect, test, vi } from 'vitest'
 
-import type { Conversation } from '#shared/conversations.ts'
+import { ok } from '#shared/result.ts'
 
 import { navigation } from '../../core/navigation/index.ts'
+import { testConversation, testProject, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { ProjectManagerStore } from '../projects/index.ts'
 import { TaskReaper } from './task-reaper.ts'
@@ -12,15 +13,14 @@ test('only tasks without any sign of use are torn down', async () => {
   const ids = ['shown', 'working', 'waiting', 'commented', 'committing', 'machine', 'busy', 'quiet', 'finished']
   const limits = { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 1 }
   const main = connectMainProcess({
-    'projects.getProjects': () => [{ id: 'p', name: 'p', type: 'local', baseRef: 'main' }],
-    'projects.openProject': () => ({ success: true }),
-    'tasks.getTasks': () =>
-      ids.map(id => ({ id, projectId: 'p', prs: [], workspaceProvider: id === 'machine' ? 'byoi' : undefined })),
+    'projects.getProjects': () => [testProject('p')],
+    'projects.openProject': () => ok(),
+    'tasks.getTasks': () => ids.map(id => testTask(id, { workspaceProvider: id === 'machine' ? 'byoi' : undefined })),
     'tasks.getLiveTasks': () => ids.map(taskId => ({ taskId, agents: [], devServers: [] })),
     'tasks.provisionTask': id => ({ path: '/', workspaceId: id }),
-    'tasks.teardownTask': () => ({ success: true }),
-    'tasks.getActivity': (asked: string[]) => asked.filter(id => id === 'busy'),
-    'conversations.getConversationsForTask': (_, taskId) => [{ id: taskId, taskId } as Conversation],
+    'tasks.teardownTask': () => ok(),
+    'tasks.getActivity': asked => asked.filter(id => id === 'busy'),
+    'conversations.getConversationsForTask': (_, taskId) => [testConversation(taskId, { taskId })],
     'terminals.getTerminalsForTask': () => [],
     'appSettings.get': () => limits,
   })

@@ -2,6 +2,7 @@ import { runInAction } from 'mobx'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import type { Conversation } from '#shared/conversations.ts'
+import { ok } from '#shared/result.ts'
 import type { TerminalRecord } from '#shared/terminals.ts'
 
 import { navigation, navigationHistory } from '../../core/navigation/index.ts'
@@ -26,8 +27,8 @@ beforeEach(() => {
   ends = []
   main = connectMainProcess({
     'terminals.getTerminalsForTask': () => stored,
-    'terminals.createTerminal': terminal => terminal,
-    'pty.subscribe': () => ({ success: false }),
+    'terminals.createTerminal': terminal => ({ ...terminal, ssh: false }),
+    'pty.subscribe': () => ok({ buffer: '', isFirstLook: false }),
   })
   navigation.navigate('home')
 })

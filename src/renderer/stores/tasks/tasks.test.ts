@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import type { PullRequest } from '#shared/pull-requests.ts'
+import { err, ok } from '#shared/result.ts'
 import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
+import { testPullRequest, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { toastManager } from '../../core/toast/toast.ts'
 import { ProjectSettingsStore } from '../project-settings/index.ts'
@@ -11,20 +13,8 @@ import { formatCreateTaskError, taskErrorMessage, TaskManagerStore } from './ind
 const URL = 'https://github.com/acme/app'
 const FORK = 'https://github.com/eve/app'
 
-const stored = (id: string, more: Partial<Task> = {}): Task => ({
-  id,
-  projectId: 'p',
-  name: id,
-  status: 'in_progress',
-  taskBranch: id,
-  createdAt: '2026-01-01 10:00:00',
-  updatedAt: '2026-01-01 10:00:00',
-  statusChangedAt: '2026-01-01 10:00:00',
-  prs: [],
-  conversations: { claude: 2 },
-  isPinned: false,
-  ...more,
-})
+const stored = (id: string, more: Partial<Task> = {}) =>
+  testTask(id, { taskBranch: id, conversations: { claude: 2 }, ...more })
 const request = (id: string, more: Partial<CreateTaskParams> = {}): CreateTaskParams => ({
   id,
   projectId: 'p',
@@ -33,8 +23,8 @@ const request = (id: string, more: Partial<CreateTaskParams> = {}): CreateTaskPa
   strategy: { kind: 'no-worktree' },
   ...more,
 })
-const pullRequest = (number: number, headRefName: string, headRepositoryUrl = URL, more = {}) =>
-  ({ url: `${URL}/pull/${number}`, repositoryUrl: URL, headRefName, headRepositoryUrl, ...more }) as PullRequest
+const pullRequest = (number: number, branch: string, more?: Partial<PullRequest>) =>
+  testPullRequest(URL, number, branch, more)
 
 let main: TestMainProcess
 let manager: TaskManagerStore
@@ -45,7 +35,7 @@ beforeEach(async () => {
     'tasks.getTasks': () => [stored('a'), stored('b')],
     'tasks.createTask': ({ id }) => ({ success: true, data: { task: stored(id) } }),
     'tasks.provisionTask': id => ({ path: `/${id}`, workspaceId: id }),
-    'tasks.teardownTask': () => ({ success: true }),
+    'tasks.teardownTask': () => ok(),
     'conversations.getConversationsForTask': () => [],
     'terminals.getTerminalsForTask': () => [],
     'pullRequests.getPullRequestsForTasks': () => ({
@@ -130,7 +120,12 @@ test('a new task is listed at once, and shows why it could not be created', asyn
   expect(main.asked('tasks.deleteTask')).toEqual([['p', 'new']])
 
   const toasts = vi.spyOn(toastManager, 'add')
-  const warning = { type: 'branch-publish-failed', branch: 'x', remote: 'origin', error: { type: 'rejected' } }
+  const warning = {
+    type: 'branch-publish-failed',
+    branch: 'x',
+    remote: 'origin',
+    error: { type: 'rejected', message: '' },
+  } as const
   main.answers['tasks.createTask'] = ({ id }) => ({ success: true, data: { task: stored(id), warning } })
   await manager.createTask(request('new'))
   expect(phase('new')).toBe('provisioned')
@@ -138,8 +133,7 @@ test('a new task is listed at once, and shows why it could not be created', asyn
 })
 
 test('deleting a task while it is being created is not an error', async () => {
-  const error = { type: 'provision-failed', message: 'The task was deleted' }
-  main.answers['tasks.createTask'] = () => ({ success: false, error })
+  main.answers['tasks.createTask'] = () => err({ type: 'provision-failed', message: 'The task was deleted' })
   const { release } = main.hold('tasks.createTask')
   const creating = manager.createTask(request('new'))
   await manager.deleteTask('new')
@@ -191,10 +185,10 @@ test('pull requests are assigned to their tasks and kept up to date', async () =
   const prsOf = (id: string) => (manager.tasks.get(id)!.data as Task).prs
   await vi.waitFor(() => expect(prsOf('a')).toHaveLength(1))
   const news = [
-    pullRequest(1, 'a', URL, { status: 'merged' }),
-    pullRequest(2, 'a', FORK),
-    pullRequest(3, 'b', FORK),
-    { ...pullRequest(4, 'b'), repositoryUrl: FORK },
+    pullRequest(1, 'a', { status: 'merged' }),
+    pullRequest(2, 'a', { headRepositoryUrl: FORK }),
+    pullRequest(3, 'b', { headRepositoryUrl: FORK }),
+    pullRequest(4, 'b', { repositoryUrl: FORK }),
   ]
   main.tell('pr:updated', { prs: news })
   expect([prsOf('a'), prsOf('b')]).toEqual([news.slice(0, 2), []])
