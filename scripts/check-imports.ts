@@ -55,7 +55,7 @@ const faults: string[] = []
 for (const name of globSync('src/**/*.{ts,tsx}', { cwd: root })) {
   const file = join(root, name)
   const from = place(file)
-  const isTest = /\.(test|bench)\.tsx?$/.test(name)
+  const isTest = /\.(test|bench)\.tsx?$|[\\/]testing\.ts$/.test(name)
   const text = readFileSync(file, 'utf8')
   for (const match of text.matchAll(
     /(?:^|\n)\s*(import|export)(\s+type)?\b[^'"`;]*?from\s*['"]([^'"]+)['"]|\bimport(?:\(\s*| )['"]([^'"]+)['"]/g,
@@ -72,7 +72,7 @@ for (const name of globSync('src/**/*.{ts,tsx}', { cwd: root })) {
       continue
     }
     const to = place(path)
-    if (isTest && to.room === from.room) continue
+    if (isTest && (to.room === from.room || ROOMS[from.room]?.includes(to.room))) continue
     const routerType = from.room === 'renderer' && match[2] !== undefined && path === join(root, 'src/main/router.ts')
     if (to.room !== from.room && !ROOMS[from.room]?.includes(to.room) && !routerType) {
       faults.push(`${name}: ${from.room} may not import ${to.room} (${target})`)

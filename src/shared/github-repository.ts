@@ -1,5 +1,3 @@
-import { err, ok, type Result } from './result.ts'
-
 export interface RepositoryRef {
   owner: string
   repo: string
@@ -23,13 +21,6 @@ export function parseGitHubRepository(input: string): RepositoryRef | null {
     if (owner !== undefined && repo !== undefined) return toRepositoryRef(owner, repo)
   }
   return null
-}
-
-export function parseGitHubRepositoryResult(
-  input: string,
-): Result<RepositoryRef, { type: 'invalid-github-repository'; input: string }> {
-  const repository = parseGitHubRepository(input)
-  return repository ? ok(repository) : err({ type: 'invalid-github-repository', input })
 }
 
 export function toRepositoryRef(ownerName: string, repoName: string): RepositoryRef | null {

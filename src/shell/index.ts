@@ -1,4 +1,4 @@
-export { findBrowser, whyNoWindow } from './browser/find.ts'
+export { whyNoWindow } from './browser/find.ts'
 export { createLimitedServer } from './limited-server.ts'
 export { createShell } from './shell.ts'
 export { userDataFolder } from './system/hand-over.js'

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 
-import { buildRemoteShellCommand } from '../../src/main/host/ssh/index.ts'
+import { buildRemoteShellCommand } from '../../src/main/host/ssh/remote-shell.ts'
 import { connectTestHost } from '../../src/main/host/ssh/testing.ts'
 import type { BenchRow } from '../support/bench.ts'
 import { startSshd } from '../support/sshd.ts'

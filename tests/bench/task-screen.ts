@@ -4,7 +4,7 @@ import { join } from 'node:path'
 
 import type { CreateConversationParams } from '#shared/conversations.ts'
 
-import type { AppState } from '../../src/renderer/stores/app-state/index.ts'
+import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { median, type BenchRow } from '../support/bench.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import type { AppState } from '../../src/renderer/stores/app-state/index.ts'
+import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { startGitHubServer, type GitHubServer } from '../support/github-server.ts'
 import { startGitLab, type TrackerServer } from '../support/hosted-trackers.ts'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import type { AppState } from '../../src/renderer/stores/app-state/index.ts'
+import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import type { taskReaper as TaskReaper } from '../../src/renderer/stores/task-reaper/index.ts'
 import { writeAgent } from '../support/agent.ts'
 import { processesOf } from '../support/processes.ts'

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 
 import type { Bridge } from '#shared/bridge.ts'
 
-import type { AppState } from '../../src/renderer/stores/app-state/index.ts'
+import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { writeAgent } from '../support/agent.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'

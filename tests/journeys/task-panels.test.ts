@@ -6,7 +6,7 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import type { AppState } from '../../src/renderer/stores/app-state/index.ts'
+import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'

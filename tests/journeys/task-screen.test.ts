@@ -4,7 +4,7 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 
-import type { AppState } from '../../src/renderer/stores/app-state/index.ts'
+import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { listenIn, writeListeningAgent } from '../support/listening-agent.ts'
 import { TestRepository } from '../support/repositories.ts'

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 
-import type { SnapshotRegistry } from '../../src/renderer/core/view-state/index.ts'
+import type { SnapshotRegistry } from '../../src/renderer/core/view-state/snapshot-registry.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS } from '../support/wait-for.ts'

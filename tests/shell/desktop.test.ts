@@ -4,7 +4,7 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
-import { findBrowser } from '../../src/shell/index.ts'
+import { findBrowser } from '../../src/shell/browser/find.ts'
 import { openShell, removeFolder, type OpenShell } from '../support/open-shell.ts'
 import { waitFor } from '../support/wait-for.ts'
 

@@ -1,7 +1,7 @@
 import { createEventEmitter } from '#shared/event-emitter.ts'
 
 import { type IPtySession, PtySessionRegistry, spawnLocalPty } from '../../src/main/agents/pty/index.ts'
-import { createMainAdapter } from '../../src/main/core/events/index.ts'
+import { createMainAdapter } from '../../src/main/core/events/events.ts'
 import { openShell, type OpenShell, removeFolder } from './open-shell.ts'
 
 export interface OpenTerminals extends OpenShell {

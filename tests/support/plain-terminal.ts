@@ -6,7 +6,7 @@ import type { Terminal } from '@xterm/xterm'
 import { chromium, type Page } from 'playwright-core'
 import { WebSocketServer } from 'ws'
 
-import { findBrowser } from '../../src/shell/index.ts'
+import { findBrowser } from '../../src/shell/browser/find.ts'
 
 const xterm = join(import.meta.dirname, '../../node_modules/@xterm/xterm')
 

@@ -3,12 +3,8 @@ import { basename, join } from 'node:path'
 
 import type { Task } from '#shared/tasks.ts'
 
-import {
-  getProjects,
-  projectController,
-  projectManager,
-  type ProjectProvider,
-} from '../../src/main/workspace/projects/index.ts'
+import { projectController, projectManager, type ProjectProvider } from '../../src/main/workspace/projects/index.ts'
+import { getProjects } from '../../src/main/workspace/projects/project-records.ts'
 import { renameTask } from '../../src/main/workspace/task-actions/index.ts'
 import { getTaskFolder, getTasks, hasOwnBranch, taskRemovals } from '../../src/main/workspace/tasks/index.ts'
 import { TestRepository } from './repositories.ts'

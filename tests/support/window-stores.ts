@@ -2,7 +2,7 @@ import { join } from 'node:path'
 
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
-import type { AppState } from '../../src/renderer/stores/app-state/index.ts'
+import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
 import { taskForAgent } from './agent.ts'
 import { TestRepository } from './repositories.ts'

@@ -1,8 +1,6 @@
 export {
   AGENT_PROVIDER_IDS,
   AGENT_PROVIDERS,
-  type AgentLaunchOptions,
-  type AgentProviderDefinition,
   type AgentProviderId,
   type AgentsWith,
   CONV_SEP,
@@ -11,7 +9,6 @@ export {
   LISTED_AGENT_IDS,
   listDetectableProviders,
   makePtyId,
-  PROVIDER_MAP,
   providerConfigDefaults,
 } from './catalog.ts'
 export { AGENTS } from './agents.ts'

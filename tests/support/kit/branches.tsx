@@ -3,7 +3,8 @@ import { useState } from 'react'
 import type { BranchInfo } from '#shared/git.ts'
 
 import { FieldBox } from '../../../src/renderer/core/ui/index.ts'
-import { BranchDisplay, BranchSelector } from '../../../src/renderer/projects/branch-selector/index.ts'
+import { BranchSelector } from '../../../src/renderer/projects/branch-selector/branch-selector.tsx'
+import { BranchDisplay } from '../../../src/renderer/projects/branch-selector/index.ts'
 import {
   GithubAuthDisclaimer,
   LocalDirectorySelector,

@@ -1,6 +1,6 @@
+import { Combobox as BaseCombobox } from '@base-ui/react/combobox'
 import { GitBranch, Globe, Plus, Search, Settings2, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { useForm } from 'react-hook-form'
 
 import {
   Button,
@@ -18,7 +18,6 @@ import {
   ComboboxLabel,
   ComboboxList,
   ComboboxTrigger,
-  ComboboxValue,
   ConfirmButton,
   Field,
   FieldDescription,
@@ -257,7 +256,7 @@ export function Pickers() {
       </Combobox>
       <Combobox items={AGENTS} defaultValue="Birch" filter={contains} autoHighlight>
         <ComboboxTrigger aria-label="Agent" className="w-full">
-          <ComboboxValue />
+          <BaseCombobox.Value />
         </ComboboxTrigger>
         <ComboboxContent aria-label="Agents">
           <ComboboxInput aria-label="Search agents" placeholder="Search agents..." showTrigger={false} />
@@ -280,9 +279,9 @@ export function Pickers() {
       </Combobox>
       <Combobox items={BRANCHES} multiple defaultValue={['main', 'next']} filter={contains}>
         <ComboboxChips ref={anchor}>
-          <ComboboxValue>
+          <BaseCombobox.Value>
             {(values: string[]) => values.map(value => <ComboboxChip key={value}>{value}</ComboboxChip>)}
-          </ComboboxValue>
+          </BaseCombobox.Value>
           <ComboboxChipsInput aria-label="Branches" placeholder="Add…" />
         </ComboboxChips>
         <ComboboxContent anchor={anchor}>
@@ -295,19 +294,21 @@ export function Pickers() {
 }
 
 export function Forms() {
-  const [saved, setSaved] = useState('')
-  const form = useForm({ defaultValues: { name: '' } })
-  const { errors } = form.formState
+  const [folder, setFolder] = useState('')
+  const [saved, setSaved] = useState<string>()
   return (
     <Section title="A form">
       <form
         className="flex flex-col gap-3"
-        onSubmit={event => void form.handleSubmit(({ name }) => setSaved(name))(event)}
+        onSubmit={event => {
+          event.preventDefault()
+          setSaved(folder)
+        }}
       >
-        <Field invalid={Boolean(errors.name)}>
+        <Field invalid={saved === ''}>
           <FieldLabel>Worktree folder</FieldLabel>
-          <Input {...form.register('name', { required: 'A folder is needed' })} />
-          <FieldError errors={[errors.name]} />
+          <Input value={folder} onChange={event => setFolder(event.target.value)} />
+          {saved === '' && <FieldError>A folder is needed</FieldError>}
         </Field>
         <Row className="justify-end">
           <span role="status" className="flex-1 truncate text-small text-foreground-muted">

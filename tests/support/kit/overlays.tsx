@@ -1,3 +1,4 @@
+import { Combobox as BaseCombobox } from '@base-ui/react/combobox'
 import {
   Archive,
   ChevronDown,
@@ -24,7 +25,6 @@ import {
   ComboboxInput,
   ComboboxList,
   ComboboxTrigger,
-  ComboboxValue,
   ConfirmButton,
   ContextMenu,
   ContextMenuContent,
@@ -230,7 +230,7 @@ export function Dialogs() {
                     <span className="flex flex-col">
                       <MicroLabel>From Branch</MicroLabel>
                       <span className="flex items-center gap-2">
-                        <GitBranch className="text-foreground-passive" /> <ComboboxValue />
+                        <GitBranch className="text-foreground-passive" /> <BaseCombobox.Value />
                       </span>
                     </span>
                   </ComboboxTrigger>

@@ -2,7 +2,7 @@ import type { Project } from '#shared/projects.ts'
 
 import { ProjectMetaCard } from '../../../src/renderer/projects/project-meta/index.ts'
 import { appState } from '../../../src/renderer/stores/app-state/index.ts'
-import { createUnmountedProject } from '../../../src/renderer/stores/projects/index.ts'
+import { createUnmountedProject } from '../../../src/renderer/stores/projects/project-store.ts'
 import { Section } from './section.tsx'
 
 const PROJECT: Project = {

@@ -2,12 +2,11 @@ import { events, onPageGone, outputBacklog, whenOutputDrained } from '../../core
 import { PtySessionRegistry } from './session-registry.ts'
 
 export { spawnLocalPty } from './local-pty-session.ts'
-export { type WindowEvents } from './session-output.ts'
+
 export { normalizeSignal } from './signals.ts'
 export { DEFAULT_SIZE, type IPtySession, type TerminalSize } from './types.ts'
 export { quoteWindowsArg } from './windows-command-line.ts'
 export { PtySessionRegistry }
-export type { SessionActivity } from './session-registry.ts'
 
 export const ptySessionRegistry = new PtySessionRegistry({
   ...events,

@@ -1,11 +1,7 @@
-export {
-  /** @public The library adds how it puts MCP servers and skills into an agent's folder. */
-  agentSupport,
-} from './agent-support.ts'
-export { buildAgentCommand, resolveProviderEnv } from './agent-command.ts'
+export { agentSupport } from './agent-support.ts'
 export { buildTerminalEnv } from './session-env.ts'
 export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } from './spawn.ts'
-export { buildTmuxShellLine, killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName, readTmuxPid } from './tmux.ts'
+export { killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName, readTmuxPid } from './tmux.ts'
 export { endLostPrograms, endUnseenSession } from './lost-programs.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { SessionGroup, type EndedRun } from './session-group.ts'

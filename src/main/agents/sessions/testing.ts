@@ -1,6 +1,7 @@
 import type { Conversation } from '#shared/conversations.ts'
 
-import { PtySessionRegistry, type WindowEvents } from '../pty/index.ts'
+import { PtySessionRegistry } from '../pty/index.ts'
+import { type WindowEvents } from '../pty/session-output.ts'
 import type { SshAgentSupport } from './agent-support.ts'
 
 /**

@@ -1,5 +1,5 @@
 export { all, closeDatabase, db, first, run, sqlite, transaction } from './connection.ts'
-export { PREVIOUS_DB_FILENAME } from './database-file.ts'
+
 export { initializeDatabase } from './initialize.ts'
 export { withForeignKeysDisabled } from './migrations.ts'
 export { NOW, type NewRow, type Row, type Schema } from './schema.ts'

@@ -1,1 +1,1 @@
-export { createMainAdapter, events, onPageGone, outputBacklog, whenOutputDrained } from './events.ts'
+export { events, onPageGone, outputBacklog, whenOutputDrained } from './events.ts'

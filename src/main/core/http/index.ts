@@ -1,2 +1,2 @@
-export { httpRequest, NetworkError, REQUEST_TIMEOUT_MS, type HttpRequest } from './http.ts'
+export { httpRequest, NetworkError, type HttpRequest } from './http.ts'
 export { serviceAddress } from './service-address.ts'

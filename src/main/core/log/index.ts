@@ -1,2 +1,1 @@
-export type { Logger } from '#shared/logger.ts'
 export { log } from './log.ts'

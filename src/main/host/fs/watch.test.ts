@@ -6,8 +6,9 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { WatchEvent } from '#shared/events.ts'
 
-import { LocalFileSystem, watchFolder, type WatchFolderOptions } from './index.ts'
+import { LocalFileSystem, watchFolder } from './index.ts'
 import { watchNatively } from './watch-natively.ts'
+import { type WatchFolderOptions } from './watch.ts'
 
 let base = ''
 let root = ''

@@ -14,6 +14,6 @@ export const sshController = createSshController(sshConnectionManager, sshCreden
 
 export { SshClientProxy } from './client-proxy.ts'
 export type { SshConnectOptions } from './connect.ts'
-export { SshAuthError, SshConnectionError, SshTimeoutError } from './errors.ts'
-export { RemoteCommandOutputError, RemoteCommandTimeoutError, type RemoteResult } from './remote-command.ts'
-export { buildRemoteShellCommand, quoteShellArg, type RemoteShellProfile } from './remote-shell.ts'
+
+export { RemoteCommandOutputError, RemoteCommandTimeoutError } from './remote-command.ts'
+export { quoteShellArg, type RemoteShellProfile } from './remote-shell.ts'

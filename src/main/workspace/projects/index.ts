@@ -1,5 +1,5 @@
 export { projectController } from './controller.ts'
-export { type ProjectEvents, projectEvents } from './project-events.ts'
+export { projectEvents } from './project-events.ts'
 export { projectManager, type ProjectManager } from './project-manager.ts'
 export type { ProjectProvider } from './project-provider.ts'
-export { getProjectById, getProjects } from './project-records.ts'
+export { getProjectById } from './project-records.ts'

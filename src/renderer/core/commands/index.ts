@@ -1,1 +1,1 @@
-export { commandRegistry, type Command, type CommandProvider, type CommandScope } from './command-registry.ts'
+export { commandRegistry, type Command, type CommandProvider } from './command-registry.ts'

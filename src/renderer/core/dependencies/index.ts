@@ -1,4 +1,3 @@
 import { DependenciesStore } from './dependencies-store.ts'
 
-export type { DependenciesStore } from './dependencies-store.ts'
 export const dependencies = new DependenciesStore()

@@ -2,7 +2,8 @@ import { fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { classOf, severityOf } from './classify.ts'
-import { ErrorBoundary, errorTracking, trackUnhandledErrors } from './index.ts'
+import { errorTracking } from './error-tracking.ts'
+import { ErrorBoundary, trackUnhandledErrors } from './index.ts'
 
 const invoke = vi.fn<(channel: string, ...args: unknown[]) => Promise<unknown>>()
 let now = 0

@@ -1,2 +1,2 @@
 export { ErrorBoundary, ErrorFallback } from './error-boundary.tsx'
-export { errorTracking, trackUnhandledErrors } from './error-tracking.ts'
+export { trackUnhandledErrors } from './error-tracking.ts'

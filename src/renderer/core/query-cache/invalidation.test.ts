@@ -2,7 +2,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 
 import type { GitRefChange, GitWorkspaceChange, WatchEvent } from '#shared/events.ts'
 
-import { queryClient, wireModelRegistryInvalidation, wireQueryInvalidation, type ModelRegistry } from './index.ts'
+import { type ModelRegistry } from './editor-models.ts'
+import { queryClient, wireModelRegistryInvalidation, wireQueryInvalidation } from './index.ts'
 
 const listeners = new Map<string, Set<(data: unknown) => void>>()
 vi.stubGlobal('tolvan', {

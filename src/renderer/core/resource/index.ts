@@ -1,2 +1,2 @@
-export { Resource, type ResourceContext, type ResourceStrategy } from './resource.ts'
+export { Resource } from './resource.ts'
 export { whileVisible } from './while-visible.ts'

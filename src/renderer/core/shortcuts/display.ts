@@ -76,8 +76,3 @@ export function hotkeyCaps(hotkey: string, isMac = detectPlatform() === 'mac'): 
   caps.push(keyLabel(key.trim()))
   return isMac ? [caps.join('')] : caps
 }
-
-/** Returns the key caps as one text, such as "Ctrl+Shift+N". */
-export function formatHotkey(hotkey: string, isMac?: boolean): string {
-  return hotkeyCaps(hotkey, isMac).join('+')
-}

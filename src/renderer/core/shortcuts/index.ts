@@ -1,5 +1,5 @@
-export { APP_SHORTCUTS, defineShortcuts, type ShortcutDefinition, type ShortcutKey } from '#shared/shortcuts.ts'
-export { getEffectiveHotkey, getHotkeyRegistration, type KeyboardBindings } from './bindings.ts'
+export { type ShortcutKey } from '#shared/shortcuts.ts'
+export { getEffectiveHotkey } from './bindings.ts'
 export { runShortcutsOf } from './run-shortcuts.ts'
-export { formatHotkey, hotkeyCaps } from './display.ts'
+export { hotkeyCaps } from './display.ts'
 export { KeyboardBindingsContext, useAriaShortcut, useEffectiveHotkey, useShortcut } from './use-shortcut.ts'

@@ -1,3 +1,3 @@
 export { captureTelemetry } from './capture.ts'
-export { focusTracker, type FocusState } from './focus-tracker.ts'
+export { focusTracker } from './focus-tracker.ts'
 export { clearTelemetryTaskScope, setTelemetryConversationScope, setTelemetryTaskScope } from './scope.ts'

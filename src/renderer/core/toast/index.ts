@@ -1,2 +1,2 @@
-export { toast, toastFailure, useToast, type ToastOptions } from './toast.ts'
+export { toast, toastFailure } from './toast.ts'
 export { Toaster } from './toaster.tsx'

@@ -36,7 +36,3 @@ export function toast({ title, description, variant = 'default', action }: Toast
 export function toastFailure(title: string, error: unknown): void {
   toast({ title, description: errorMessage(error), variant: 'destructive' })
 }
-
-export function useToast(): { toast: typeof toast } {
-  return { toast }
-}

@@ -10,10 +10,6 @@ import { GROUP_LABEL, ITEM, ITEM_MARK, ITEM_NAME, LAYER, POPUP, type Placement }
 
 export const Combobox = BaseCombobox.Root
 
-export function ComboboxValue(props: ComponentProps<typeof BaseCombobox.Value>) {
-  return <BaseCombobox.Value {...props} />
-}
-
 /** Looks like the trigger of a select, unless `render` gives it another look. */
 export function ComboboxTrigger({ className, children, ...props }: PartProps<typeof BaseCombobox.Trigger>) {
   if (props.render)

@@ -58,7 +58,7 @@ export function FieldDescription({ className, ...props }: PartProps<typeof BaseF
 }
 
 export interface FieldErrorProps extends PartProps<typeof BaseField.Error> {
-  /** The errors of the form library for this field. */
+  /** Equal messages are shown once. */
   errors?: Array<{ message?: string } | undefined>
 }
 

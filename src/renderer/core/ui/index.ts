@@ -1,14 +1,8 @@
-export { Alert, AlertDescription, type AlertProps, AlertTitle, type AlertVariant, alertVariants } from './alert.tsx'
-export { Badge, type BadgeProps, type BadgeVariant, badgeVariants } from './badge.tsx'
-export { Button, type ButtonProps, type ButtonSize, type ButtonVariant, buttonVariants } from './button.tsx'
-export {
-  ListPopoverCard,
-  SettingRow,
-  type SettingRowProps,
-  SyncStatusCard,
-  type SyncStatusCardProps,
-} from './cards.tsx'
-export { Checkbox, RadioGroup, RadioGroupItem, Switch, type SwitchProps } from './choices.tsx'
+export { Alert, AlertDescription, AlertTitle } from './alert.tsx'
+export { Badge } from './badge.tsx'
+export { Button, type ButtonProps, buttonVariants } from './button.tsx'
+export { ListPopoverCard, SettingRow, SyncStatusCard } from './cards.tsx'
+export { Checkbox, RadioGroup, RadioGroupItem, Switch } from './choices.tsx'
 export { cn } from './cn.ts'
 export { Collapsible, CollapsibleContent, CollapsibleTrigger } from './collapsible.tsx'
 export {
@@ -16,20 +10,16 @@ export {
   ComboboxChip,
   ComboboxChips,
   ComboboxChipsInput,
-  ComboboxClear,
   ComboboxCollection,
   ComboboxContent,
-  type ComboboxContentProps,
   ComboboxEmpty,
   ComboboxGroup,
   ComboboxInput,
-  type ComboboxInputProps,
   ComboboxItem,
   ComboboxLabel,
   ComboboxList,
   ComboboxRow,
   ComboboxTrigger,
-  ComboboxValue,
   useComboboxAnchor,
 } from './combobox.tsx'
 export { ComboboxVirtualList, type ScrollToItem } from './combobox-virtual-list.tsx'
@@ -47,11 +37,7 @@ export {
   DialogContentArea,
   DialogDescription,
   DialogFooter,
-  type DialogFooterProps,
   DialogHeader,
-  type DialogHeaderProps,
-  DialogOverlay,
-  DialogPortal,
   DialogTitle,
 } from './dialog.tsx'
 export {
@@ -74,69 +60,30 @@ export {
   FieldBox,
   FieldDescription,
   FieldError,
-  type FieldErrorProps,
   FieldGroup,
   FieldLabel,
   FieldLegend,
-  type FieldLegendProps,
-  type FieldProps,
   FieldSet,
   FieldTitle,
   Label,
 } from './field.tsx'
 export { HoverCard, HoverCardContent, HoverCardTrigger } from './hover-card.tsx'
 export { IconButton, type IconButtonProps } from './icon-button.tsx'
-export {
-  InputGroup,
-  InputGroupAddon,
-  type InputGroupAddonProps,
-  InputGroupButton,
-  type InputGroupButtonProps,
-  type InputGroupButtonSize,
-  inputGroupButtonVariants,
-  InputGroupInput,
-} from './input-group.tsx'
-export { Input, type InputProps, Textarea, type TextareaProps } from './input.tsx'
+export { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from './input-group.tsx'
+export { Input, type InputProps, Textarea } from './input.tsx'
 export { HotkeyKeys, Kbd, KbdGroup, ShortcutHint } from './kbd.tsx'
-export {
-  EmptyState,
-  type EmptyStateProps,
-  FailedState,
-  type FailedStateProps,
-  ListSkeleton,
-  type ListSkeletonProps,
-} from './list-states.tsx'
+export { EmptyState, FailedState, ListSkeleton } from './list-states.tsx'
 export { MicroLabel } from './micro-label.tsx'
 export { Popover, PopoverContent, PopoverTrigger } from './popover.tsx'
-export { RelativeTime, type RelativeTimeProps } from './relative-time.tsx'
+export { RelativeTime } from './relative-time.tsx'
 export { ResizableHandle, ResizablePanel, ResizablePanelGroup } from './resizable.tsx'
 export { SearchInput } from './search-input.tsx'
-export {
-  Select,
-  SelectContent,
-  type SelectContentProps,
-  SelectItem,
-  SelectScrollDownButton,
-  SelectScrollUpButton,
-  SelectTrigger,
-  type SelectTriggerProps,
-  SelectValue,
-} from './select.tsx'
+export { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select.tsx'
 export { Separator } from './separator.tsx'
-export { Spinner, type SpinnerProps } from './spinner.tsx'
-export { type SplitAction, SplitButton, type SplitButtonProps } from './split-button.tsx'
-export { parseTimestamp, toCompactLabel } from './timestamps.ts'
-export {
-  Toggle,
-  ToggleGroup,
-  ToggleGroupContext,
-  ToggleGroupItem,
-  type ToggleGroupProps,
-  type ToggleProps,
-  type ToggleSize,
-  type ToggleVariant,
-  toggleVariants,
-} from './toggle.tsx'
+export { Spinner } from './spinner.tsx'
+export { SplitButton } from './split-button.tsx'
+export { parseTimestamp } from './timestamps.ts'
+export { Toggle, ToggleGroup, ToggleGroupItem } from './toggle.tsx'
 export { Tooltip, TooltipContent, TooltipPlace, TooltipProvider, TooltipTrigger } from './tooltip.tsx'
 export { useCopy } from './use-copy.ts'
 export { useDebounced } from './use-debounced.ts'

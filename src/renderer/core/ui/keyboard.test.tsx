@@ -1,7 +1,8 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 
-import { KeyboardBindingsContext, type KeyboardBindings } from '../shortcuts/index.ts'
+import { type KeyboardBindings } from '../shortcuts/bindings.ts'
+import { KeyboardBindingsContext } from '../shortcuts/index.ts'
 import { Combobox, ComboboxInput, ConfirmButton, Input, SplitButton, Switch } from './index.ts'
 
 afterEach(cleanup)

@@ -1,7 +1,8 @@
 import { act, cleanup, render } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import { parseTimestamp, RelativeTime, toCompactLabel } from './index.ts'
+import { parseTimestamp, RelativeTime } from './index.ts'
+import { toCompactLabel } from './timestamps.ts'
 
 const NOW = Date.UTC(2024, 4, 20, 12)
 const SECOND = 1000

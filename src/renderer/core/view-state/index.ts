@@ -1,2 +1,2 @@
-export { snapshotRegistry, type SnapshotRegistry } from './snapshot-registry.ts'
+export { snapshotRegistry } from './snapshot-registry.ts'
 export { viewStateCache } from './view-state-cache.ts'

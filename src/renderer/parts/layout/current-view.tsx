@@ -21,10 +21,6 @@ function slotsOf(viewId: ViewId): WorkspaceSlots {
   return { WrapView: PassThrough, TitlebarSlot: Fragment, ...views[currentView], currentView } as WorkspaceSlots
 }
 
-export function useWorkspaceSlots(): WorkspaceSlots {
-  return slotsOf(useNavigation(store => store.currentViewId))
-}
-
 /** Returns a view's parameters and a function that changes them. They are empty for a view that was never opened. */
 export function useParams<V extends ViewId>(viewId: V) {
   const params: Partial<ViewParams[V]> = useNavigation(store => store.viewParamsStore[viewId] ?? NO_PARAMS)

@@ -1,3 +1,3 @@
-export { getPrMergeLineActionText, PrBranchBadge, PrMergeLine } from './pr-merge-line.tsx'
+export { PrMergeLine } from './pr-merge-line.tsx'
 export { PrNumberBadge } from './pr-number-badge.tsx'
 export { StatusIcon } from './status-icon.tsx'

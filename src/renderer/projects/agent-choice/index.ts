@@ -1,8 +1,4 @@
-export {
-  InitialConversationField,
-  useInitialConversationState,
-  type InitialConversationState,
-} from './initial-conversation.tsx'
+export { InitialConversationField, useInitialConversationState } from './initial-conversation.tsx'
 export { promptDraft } from './prompt-draft.ts'
 export { useEffectiveProvider } from './provider-selection.ts'
 export { SkipPermissionsSwitch, useAgentAutoApproveDefaults } from './skip-permissions.tsx'

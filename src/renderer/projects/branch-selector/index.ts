@@ -1,4 +1,4 @@
 export { BranchDisplay } from './branch-display.tsx'
-export { BranchSelector, type BranchSelectorProps } from './branch-selector.tsx'
-export { getBranchLabel, getExactMatchRank, prioritizeExactBranchMatches } from './ranking.ts'
+
+export { getBranchLabel } from './ranking.ts'
 export { ProjectBranchSelector } from './project-branch-selector.tsx'

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 
 import type { Issue } from '#shared/issues.ts'
 
-import { buildTaskContextActions, issueLabel } from './index.ts'
+import { issueLabel } from './context-actions.ts'
+import { buildTaskContextActions } from './index.ts'
 
 const issue: Issue = {
   provider: 'github',

@@ -1,1 +1,1 @@
-export { buildTaskContextActions, issueInjectionText, issueLabel, type TaskContextAction } from './context-actions.ts'
+export { buildTaskContextActions, type TaskContextAction } from './context-actions.ts'

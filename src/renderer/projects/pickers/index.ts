@@ -1,9 +1,9 @@
-export { ComboboxPopover, type ComboboxAction, type ComboboxOption } from './combobox-popover.tsx'
+export { ComboboxPopover } from './combobox-popover.tsx'
 export { GithubAuthDisclaimer } from './github-auth-disclaimer.tsx'
 export { useGithubOwners } from './github-owners.ts'
 export { LocalDirectorySelector } from './local-directory-selector.tsx'
 export { OwnerField } from './owner-field.tsx'
-export { PickerButton } from './picker-button.tsx'
+
 export { RemoteDirectorySelector } from './remote-directory-selector.tsx'
 export { SshConnectionSelector } from './ssh-connection-selector.tsx'
 export { VisibilityField, type RepositoryVisibility } from './visibility-field.tsx'

@@ -1,2 +1,2 @@
-export { getInitials, ProjectAvatar } from './project-avatar.tsx'
+export { ProjectAvatar } from './project-avatar.tsx'
 export { tagChipColor, tagDotColor } from './tag-colours.ts'

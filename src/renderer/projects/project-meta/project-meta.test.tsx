@@ -7,7 +7,7 @@ import type { Project } from '#shared/projects.ts'
 
 import { queryClient } from '../../core/query-cache/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
-import { createUnmountedProject } from '../../stores/projects/index.ts'
+import { createUnmountedProject } from '../../stores/projects/project-store.ts'
 import { ProjectMetaCard } from './index.ts'
 
 const PROJECT = { type: 'local', id: 'p', name: 'lantern', logo: null } as Project

@@ -1,2 +1,2 @@
 export { SettingsPanel } from './settings-panel.tsx'
-export { describeRemote, withoutLogin } from './remote-address.ts'
+export { describeRemote } from './remote-address.ts'

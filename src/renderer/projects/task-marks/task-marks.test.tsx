@@ -3,7 +3,8 @@ import { observable, runInAction } from 'mobx'
 import { afterEach, expect, test, vi } from 'vitest'
 
 import type { TaskStore } from '../../stores/tasks/index.ts'
-import { AgentStatusIndicator, formatDiffLineCount, TaskGitDiffStats } from './index.ts'
+import { AgentStatusIndicator, TaskGitDiffStats } from './index.ts'
+import { formatDiffLineCount } from './task-git-diff-stats.tsx'
 
 afterEach(cleanup)
 

@@ -5,7 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { DependencyState } from '#shared/dependencies.ts'
 
 import { dependencies } from '../../core/dependencies/index.ts'
-import { AgentSelector, buildAgentGroups } from './index.ts'
+import { buildAgentGroups } from './agent-availability.ts'
+import { AgentSelector } from './index.ts'
 
 const state = (id: string, status: DependencyState['status']): DependencyState => ({
   id,

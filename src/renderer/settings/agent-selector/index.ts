@@ -1,5 +1,2 @@
-export { AgentInfoCard } from './agent-info-card.tsx'
 export { AgentInstallButton } from './agent-install-button.tsx'
 export { AgentSelector } from './agent-selector.tsx'
-export { AgentTooltipRow } from './agent-tooltip-row.tsx'
-export { buildAgentGroups, useAgentAvailability } from './agent-availability.ts'

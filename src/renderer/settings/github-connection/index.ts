@@ -1,1 +1,1 @@
-export { GithubContextProvider, useGithubContext, type GithubContext } from './github-context.tsx'
+export { GithubContextProvider, useGithubContext } from './github-context.tsx'

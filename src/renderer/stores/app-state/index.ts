@@ -1,4 +1,4 @@
-export { appState, type AppState } from './app-state.ts'
+export { appState } from './app-state.ts'
 export { applyHistoryEntry } from './apply-history-entry.ts'
 export {
   getPrSyncStore,
@@ -12,4 +12,4 @@ export {
   getTaskStore,
   getTaskView,
 } from './accessors.ts'
-export { taskViewKind, type TaskViewKind } from './task-view-kind.ts'
+export { taskViewKind } from './task-view-kind.ts'

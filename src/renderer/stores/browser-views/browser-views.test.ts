@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 
-import { BrowserHistoryStore, displayUrl, sanitizeUrl } from './index.ts'
+import { BrowserHistoryStore } from './browser-history.ts'
+import { displayUrl, sanitizeUrl } from './index.ts'
 
 test.each([
   [' localhost:5173/a b ', 'http://localhost:5173/a b'],

@@ -1,3 +1,3 @@
 export { displayUrl, sanitizeUrl } from './addresses.ts'
-export { BrowserHistoryStore, browserHistory } from './browser-history.ts'
+export { browserHistory } from './browser-history.ts'
 export { BROWSER_PLACE, type BrowserPaneState, browserRuntimeRegistry, hasPage } from './browser-runtime-registry.ts'

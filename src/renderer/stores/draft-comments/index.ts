@@ -1,2 +1,1 @@
 export { DraftCommentsStore, type DraftComment, type UnfinishedComment } from './draft-comments-store.ts'
-export { formatCommentsForAgent } from './format-comments.ts'

@@ -1,2 +1,2 @@
-export { LifecycleScriptStore, type ScriptData } from './lifecycle-script-store.ts'
+export { LifecycleScriptStore } from './lifecycle-script-store.ts'
 export { LifecycleScriptsStore } from './lifecycle-scripts-store.ts'

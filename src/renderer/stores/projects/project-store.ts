@@ -118,14 +118,6 @@ export function createUnmountedProject(project: Project, phase: OpeningPhase = '
 
 // These functions can be used in MobX observers.
 
-export function isUnregisteredProject(project: ProjectStore): boolean {
-  return project.state === 'unregistered'
-}
-
-export function isUnmountedProject(project: ProjectStore): boolean {
-  return project.state === 'unmounted'
-}
-
 export function isMountedProject(project: ProjectStore): boolean {
   return project.state === 'mounted'
 }

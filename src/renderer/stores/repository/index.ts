@@ -1,2 +1,1 @@
-export type { DefaultBranchPreference } from './default-branch.ts'
 export { RepositoryStore } from './repository-store.ts'

@@ -4,8 +4,10 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Project } from '#shared/projects.ts'
 import type { Task } from '#shared/tasks.ts'
 
-import { createUnmountedProject, createUnregisteredProject, ProjectManagerStore } from '../projects/index.ts'
-import { createUnprovisionedTask, createUnregisteredTask, type TaskStore } from '../tasks/index.ts'
+import { ProjectManagerStore } from '../projects/index.ts'
+import { createUnmountedProject, createUnregisteredProject } from '../projects/project-store.ts'
+import { type TaskStore } from '../tasks/index.ts'
+import { createUnprovisionedTask, createUnregisteredTask } from '../tasks/task-store.ts'
 import { SidebarStore } from './index.ts'
 
 let projects: ProjectManagerStore

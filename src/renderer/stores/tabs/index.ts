@@ -1,6 +1,4 @@
 export {
-  addTabId,
-  removeTabId,
   reorderTabIds,
   setNextTabActive,
   setPreviousTabActive,
@@ -8,11 +6,5 @@ export {
   setTabActiveIndex,
   type TabStripState,
 } from './tab-strip.ts'
-export {
-  getDefaultRenderer,
-  type ConversationTabEntry,
-  type DiffTabStore,
-  type FileRenderer,
-  type FileTabStore,
-} from './tab-entries.ts'
+export { getDefaultRenderer, type FileTabStore } from './tab-entries.ts'
 export { TabManagerStore, type ResolvedTab, type TabManagerSnapshot } from './tab-manager-store.ts'

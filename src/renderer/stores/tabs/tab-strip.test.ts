@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest'
 
 import {
-  addTabId,
-  removeTabId,
   reorderTabIds,
   setNextTabActive,
   setPreviousTabActive,
   setTabActiveIndex,
   type TabStripState,
 } from './index.ts'
+import { addTabId, removeTabId } from './tab-strip.ts'
 
 /** Creates tabs from a text such as "a b* c", where b is active. */
 function strip(text: string): TabStripState {

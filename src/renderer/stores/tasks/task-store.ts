@@ -152,30 +152,13 @@ export function createUnprovisionedTask(task: Task): TaskStore {
 
 // These functions can be used in MobX observers.
 
-export function isUnregistered(task: TaskStore): boolean {
-  return task.state === 'unregistered'
-}
-
 export function isRegistered(task: TaskStore): boolean {
   return task.state !== 'unregistered'
-}
-
-export function isUnprovisioned(task: TaskStore): boolean {
-  return task.state === 'unprovisioned'
-}
-
-export function isProvisioned(task: TaskStore): boolean {
-  return task.state === 'provisioned'
 }
 
 /** Returns undefined while the task is still being created. */
 export function registeredTaskData(task: TaskStore | undefined): Task | undefined {
   return task && isRegistered(task) ? (task.data as Task) : undefined
-}
-
-/** Returns undefined once the task has been created. */
-export function unregisteredTaskData(task: TaskStore | undefined): TaskPlaceholder | undefined {
-  return task && isUnregistered(task) ? task.data : undefined
 }
 
 export function asProvisioned(task: TaskStore | undefined): ProvisionedTask | undefined {

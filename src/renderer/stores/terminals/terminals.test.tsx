@@ -5,16 +5,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { toastManager } from '../../core/toast/toast.ts'
 import { disposeAllPtys } from '../pty/index.ts'
-import {
-  getPaneContainer,
-  getTerminalsPaneSize,
-  measureDimensions,
-  nextTerminalName,
-  type PaneSizing,
-  PaneSizingProvider,
-  TerminalManagerStore,
-  usePaneSizingContext,
-} from './index.ts'
+import { PaneSizingProvider, TerminalManagerStore, usePaneSizingContext } from './index.ts'
+import { measureDimensions } from './measure.ts'
+import { getPaneContainer, getTerminalsPaneSize, type PaneSizing } from './pane-sizing.tsx'
+import { nextTerminalName } from './terminal-manager-store.ts'
 
 let refused: string | undefined
 /** Delays the answer to a request. */

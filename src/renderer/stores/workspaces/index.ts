@@ -1,2 +1,2 @@
-export { workspaceRegistry, type WorkspaceRegistryStore } from './workspace-registry.ts'
-export type { WorkspaceOptions, WorkspaceStore, WorkspaceTask } from './workspace-store.ts'
+export { workspaceRegistry } from './workspace-registry.ts'
+export type { WorkspaceStore, WorkspaceTask } from './workspace-store.ts'

@@ -1,4 +1,4 @@
 export { IS_MAC_PLATFORM } from './keys.ts'
 export { pastePromptInjection } from './prompt-injection.ts'
-export { PtyPane, type PtyPaneHandle } from './pty-pane.tsx'
+export { PtyPane } from './pty-pane.tsx'
 export { useTerminalFocus } from './use-terminal-focus.ts'

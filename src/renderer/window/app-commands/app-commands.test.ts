@@ -6,7 +6,7 @@ import { createModal, modalRegistry } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { views } from '../../core/views/index.ts'
 import { getProjectManagerStore } from '../../stores/app-state/index.ts'
-import { createUnregisteredProject } from '../../stores/projects/index.ts'
+import { createUnregisteredProject } from '../../stores/projects/project-store.ts'
 import { setupCommands } from './index.ts'
 
 vi.stubGlobal('tolvan', { invoke: () => Promise.resolve(null) })
