@@ -1,2 +1,2 @@
-export { dataOf, failureDetails, failureText, type Failure } from './answers.ts'
+export { dataOf, failureDetails, failureText } from './answers.ts'
 export { events, rpc } from './client.ts'
