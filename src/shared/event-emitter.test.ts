@@ -6,6 +6,7 @@ import { createEventEmitter, defineEvent, type EventAdapter } from './event-emit
 function wire() {
   const attached = new Map<string, (data: unknown) => unknown>()
   const sent: unknown[][] = []
+  const reported: unknown[][] = []
   const adapter: EventAdapter = {
     emit: (...args) => void sent.push(args),
     on: (channel, callback) => {
@@ -15,9 +16,10 @@ function wire() {
     },
   }
   return {
-    events: createEventEmitter(adapter),
+    events: createEventEmitter(adapter, (...report) => void reported.push(report)),
     attached,
     sent,
+    reported,
     arrive: (c: string, data?: unknown) => attached.get(c)?.(data),
   }
 }
@@ -49,11 +51,12 @@ describe('event bus', () => {
     expect(again).toHaveBeenCalledWith('c')
   })
 
-  test('a listener that throws does not stop the others, and stays registered with once', () => {
-    const { events, arrive } = wire()
+  test('a listener that throws is reported, does not stop the others, and stays registered with once', () => {
+    const { events, arrive, reported } = wire()
     let fail = true
+    const fault = new Error('no')
     const once = vi.fn(() => {
-      if (fail) throw new Error('no')
+      if (fail) throw fault
     })
     const heard = vi.fn()
     events.once(output, once)
@@ -64,6 +67,20 @@ describe('event bus', () => {
     arrive('pty:data', 3)
     expect(once).toHaveBeenCalledTimes(2)
     expect(heard).toHaveBeenCalledTimes(3)
+    expect(reported).toEqual([[fault, 'pty:data']])
+  })
+
+  test('a rejected promise of a listener is reported, and the others are still awaited', async () => {
+    const { events, arrive, reported } = wire()
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const order: string[] = []
+    events.on(output, () => Promise.reject(new Error('later')), 's1')
+    events.on(output, () => promise.then(() => order.push('handled')), 's1')
+    const settled = Promise.resolve(arrive('pty:data.s1')).then(() => order.push('settled'))
+    await vi.waitFor(() => expect(reported).toEqual([[new Error('later'), 'pty:data.s1']]))
+    resolve()
+    await settled
+    expect(order).toEqual(['handled', 'settled'])
   })
 
   test('listeners can be added and removed while an event is dispatched', () => {

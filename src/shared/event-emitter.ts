@@ -37,9 +37,12 @@ export function eventChannel(eventName: string, topic?: string): string {
 
 /**
  * The event bus of one process. It only connects to the other process: an emitted event never reaches listeners on the
- * same side.
+ * same side. An error in a listener affects neither the sender nor the other listeners, but is reported to `onError`.
  */
-export function createEventEmitter(adapter: EventAdapter): EventEmitter {
+export function createEventEmitter(
+  adapter: EventAdapter,
+  onError: (error: unknown, channel: string) => void,
+): EventEmitter {
   const channels = new Map<string, { entries: Set<Callback<unknown>>; detach: () => void }>()
 
   const attach = (channel: string) => {
@@ -49,12 +52,12 @@ export function createEventEmitter(adapter: EventAdapter): EventEmitter {
       for (const entry of entries) {
         try {
           const result = entry(data)
-          if (result instanceof Promise) pending.push(result)
-        } catch {
-          // An error in one listener must affect neither the sender nor the other listeners.
+          if (result instanceof Promise) pending.push(result.catch((error: unknown) => onError(error, channel)))
+        } catch (error) {
+          onError(error, channel)
         }
       }
-      return pending.length > 0 ? Promise.allSettled(pending) : undefined
+      return pending.length > 0 ? Promise.all(pending) : undefined
     }
     const attached = { entries, detach: () => {} }
     channels.set(channel, attached)

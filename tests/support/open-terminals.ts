@@ -2,6 +2,7 @@ import { createEventEmitter } from '#shared/event-emitter.ts'
 
 import { type IPtySession, PtySessionRegistry, spawnLocalPty } from '../../src/main/agents/pty/index.ts'
 import { createMainAdapter } from '../../src/main/core/events/events.ts'
+import { log } from '../../src/main/core/log/index.ts'
 import { openShell, type OpenShell, removeFolder } from './open-shell.ts'
 
 export interface OpenTerminals extends OpenShell {
@@ -15,7 +16,7 @@ export async function openTerminals(): Promise<OpenTerminals> {
   const open = await openShell()
   const { bridge } = open.shell
   const registry = new PtySessionRegistry({
-    ...createEventEmitter(createMainAdapter(bridge)),
+    ...createEventEmitter(createMainAdapter(bridge), log.error),
     backlog: topic => bridge.backlog(topic),
     whenDrained: (topic, callback) => bridge.whenDrained(topic, callback),
     onPageGone: callback => bridge.onPageGone(callback),

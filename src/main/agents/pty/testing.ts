@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { createEventEmitter, eventChannel } from '#shared/event-emitter.ts'
 import type { PtyExitInfo } from '#shared/events.ts'
 
+import { log } from '../../core/log/index.ts'
 import type { WindowEvents } from './session-output.ts'
 import type { IPtySession } from './types.ts'
 
@@ -37,17 +38,20 @@ export class TestWindow {
   readonly #onPageGone: (() => void)[] = []
 
   readonly events: WindowEvents = {
-    ...createEventEmitter({
-      emit: (name, data, topic = '') => {
-        const message = { channel: eventChannel(name, topic), topic, data }
-        if (this.#behind) this.#waiting.push(message)
-        else this.received.push(message)
+    ...createEventEmitter(
+      {
+        emit: (name, data, topic = '') => {
+          const message = { channel: eventChannel(name, topic), topic, data }
+          if (this.#behind) this.#waiting.push(message)
+          else this.received.push(message)
+        },
+        on: (channel, callback) => {
+          this.#listeners.set(channel, callback)
+          return () => this.#listeners.delete(channel)
+        },
       },
-      on: (channel, callback) => {
-        this.#listeners.set(channel, callback)
-        return () => this.#listeners.delete(channel)
-      },
-    }),
+      log.error,
+    ),
     backlog: topic => this.#waiting.filter(message => message.topic === topic).length,
     whenDrained: (topic, callback) => {
       if (this.events.backlog(topic) > 0) this.#drained.push({ topic, callback })

@@ -1,6 +1,7 @@
 import { createEventEmitter, type EventAdapter } from '#shared/event-emitter.ts'
 
 import type { ShellBridge } from '../../../shell/index.ts'
+import { log } from '../log/index.ts'
 import { shell } from '../shell/index.ts'
 
 export function createMainAdapter(bridge: Pick<ShellBridge, 'on' | 'send'>): EventAdapter {
@@ -11,7 +12,9 @@ export function createMainAdapter(bridge: Pick<ShellBridge, 'on' | 'send'>): Eve
 }
 
 /** Sends events to the window and receives its events. Services of the main process use `HookCore` among themselves. */
-export const events = createEventEmitter(createMainAdapter(shell.bridge))
+export const events = createEventEmitter(createMainAdapter(shell.bridge), (error, channel) =>
+  log.error(`Failed to handle the event ${channel}:`, error),
+)
 
 /** How many characters of a topic still wait in this process because the page is behind. */
 export const outputBacklog = (topic: string): number => shell.bridge.backlog(topic)

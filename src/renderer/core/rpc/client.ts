@@ -34,10 +34,14 @@ export function createRendererAdapter(bridge: Pick<Bridge, 'eventSend' | 'eventO
 
 export const rpc = createRPCClient<AppRouter>((...request) => window.tolvan.invoke(...request))
 
-/** `window.tolvan` is read at each call, because tests set it after this module has loaded. */
+/**
+ * `window.tolvan` is read at each call, because tests set it after this module has loaded. Errors of listeners become
+ * uncaught errors of the page, which are reported with all others.
+ */
 export const events = createEventEmitter(
   createRendererAdapter({
     eventSend: (...message) => window.tolvan.eventSend(...message),
     eventOn: (...subscription) => window.tolvan.eventOn(...subscription),
   }),
+  error => reportError(error),
 )
