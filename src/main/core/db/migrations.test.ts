@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite'
 
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 
-import { all, closeDatabase, db, openDatabase, sqlite } from './connection.ts'
+import { all, closeDatabase, db, openDatabase, run, sqlite } from './connection.ts'
 import { initializeDatabase } from './initialize.ts'
 import { runBundledMigrations } from './migrations.ts'
 import { MIGRATIONS } from './testing.ts'
@@ -80,6 +80,44 @@ describe('a file of an earlier version', () => {
     openDatabase(':memory:')
     runBundledMigrations(MIGRATIONS)
     expect(upgraded).toEqual(expect.arrayContaining(schema()))
+  })
+
+  test('keeps what it knew of tasks, which was stored as JSON', () => {
+    openDatabase(join(folder, 'tolvan4.db'))
+    runBundledMigrations(firstMigrations(journal.findIndex(({ tag }) => tag === '0013_task_facts')))
+    sqlite().exec(ROWS)
+    const store = (key: string, value: unknown) =>
+      run(db.insertInto('kv').values({ key, value: typeof value === 'string' ? value : JSON.stringify(value) }))
+    store('worktree-pool:p', '"it\'s \\"größe\\""')
+    store('worktree-pool:gone', '"a deleted project"')
+    store('task-folder:t1', '"/pool/one: 50%"')
+    store('task-folder:t2', '{"damaged')
+    store('task-folder:t3', 'null')
+    store('task-folder:gone', '"/pool/of a deleted task"')
+    const machine = { type: 'script', provisionCommand: 'make', terminateCommand: 'end "$ID"', remoteWorkspaceId: '7' }
+    store('task-machine:gone', { ...machine, projectId: 'p', place: '["host",22]' })
+    store('task-machine:t1', { terminateCommand: 'end' })
+    const removal = { taskId: 'gone', projectId: 'p', taskBranch: 'b', isDeleted: true, isOwnBranch: false }
+    store('task-removal:new', { id: 'new', ...removal, folder: '/f', mayDiscard: true })
+    store('task-removal:old', { id: 'old', ...removal })
+    store('task-removal:odd', [])
+    store('session-removal:p:gone:talk', { projectId: 'p' })
+    closeDatabase()
+
+    start()
+    expect(rowsOf('worktree_pools')).toEqual([{ project_id: 'p', folder_name: 'it\'s "größe"' }])
+    expect(rowsOf('task_folders')).toEqual([{ task_id: 't1', folder: '/pool/one: 50%' }])
+    expect(rowsOf('task_machines').map(row => Object.values(row))).toEqual([
+      ['gone', 'p', '["host",22]', '7', 'end "$ID"'],
+      ['t1', '', '', '', 'end'],
+    ])
+    expect(rowsOf('task_removals').map(row => Object.values(row))).toEqual([
+      ['new', 'gone', 'p', 'b', '/f', 1, 1, 0],
+      ['old', 'gone', 'p', 'b', null, 1, 0, 0],
+    ])
+    expect(rowsOf('session_removals')).toEqual([{ session_id: 'p:gone:talk', project_id: 'p' }])
+    expect(rowsOf('kv').map(({ key }) => key)).toEqual(['fts_version', 'pr:x', 'task-folder:t2'])
+    expect(sqlite().prepare('PRAGMA foreign_key_check').all()).toEqual([])
   })
 
   test('stays as it was when one migration fails, and goes on from there at the next start', () => {

@@ -62,6 +62,31 @@ export interface Schema {
     workspace_id: string | null
     workspace_provider_data: Json | null
   }
+  /** The folders below the worktree directory that hold the projects' worktrees. */
+  worktree_pools: { project_id: string; folder_name: string }
+  /** The folders in which tasks work, with all links resolved. Tasks in their project's own folder have no row. */
+  task_folders: { task_id: string; folder: string }
+  /** Machines that have not been ended yet. Their tasks may be deleted already. */
+  task_machines: {
+    task_id: string
+    project_id: string
+    place: string
+    remote_workspace_id: string
+    terminate_command: string
+  }
+  /** What is still to be removed of archived and deleted tasks. */
+  task_removals: {
+    id: string
+    task_id: string
+    project_id: string
+    task_branch: string | null
+    folder: string | null
+    is_deleted: Flag
+    may_discard: Flag
+    is_own_branch: Flag
+  }
+  /** Programs of deleted conversations and terminals that are still to be ended. */
+  session_removals: { session_id: string; project_id: string }
   pull_request_users: {
     user_id: string
     user_name: string

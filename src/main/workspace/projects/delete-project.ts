@@ -1,8 +1,7 @@
 import { db, run } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { viewStateService } from '../../core/view-state/index.ts'
-import { getTasks, leaveFoldersOfDeletedTasks, leaveMachinesOf, taskManager, taskRemovals } from '../tasks/index.ts'
-import { forgetPoolFolderName } from './pool-folder.ts'
+import { getTasks, leaveMachinesOf, taskManager, taskRemovals } from '../tasks/index.ts'
 import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
 
@@ -29,7 +28,5 @@ export async function deleteProject(projectId: string): Promise<void> {
   await taskManager.teardownAllForProject(projectId, 'terminate')
   await projectManager.closeProject(projectId)
   leaveMachinesOf(projectId)
-  leaveFoldersOfDeletedTasks()
-  forgetPoolFolderName(projectId)
   telemetryService.capture('project_deleted', { project_id: projectId })
 }

@@ -1,22 +1,19 @@
 import type { Project } from '#shared/projects.ts'
 
-import { KV } from '../../core/kv/index.ts'
+import { db, first, run } from '../../core/db/index.ts'
 import { safePathSegment } from '../project-config/index.ts'
 
-/** The names of the folders that hold projects' worktrees, by the projects' ids. */
-const names = new KV<Record<string, string>>('worktree-pool')
-
-/** The name is stored, so that a renamed project keeps its worktrees where they are. */
+/**
+ * The name of the folder that holds the project's worktrees. It is stored, so that a renamed project keeps its worktrees
+ * where they are.
+ */
 export function getPoolFolderName(project: Project): string {
-  const known = names.get(project.id)
-  if (known !== null) return known
+  const pool = db.selectFrom('worktree_pools').select('folder_name').where('project_id', '=', project.id)
+  const known = first(pool)
+  if (known) return known.folder_name
   const name = nameFor(project)
-  names.set(project.id, name)
+  run(db.insertInto('worktree_pools').values({ project_id: project.id, folder_name: name }))
   return name
-}
-
-export function forgetPoolFolderName(projectId: string): void {
-  names.del(projectId)
 }
 
 function nameFor({ type, id, name }: Project): string {

@@ -8,7 +8,7 @@ export { leaveMachinesOf } from './machines.ts'
 export { formatProvisionTaskError } from './provision-error.ts'
 export { hasOwnBranch } from './task-branches.ts'
 export { taskEvents } from './task-events.ts'
-export { findOccupant, getTaskFolder, leaveFoldersOfDeletedTasks } from './task-folders.ts'
+export { findOccupant, getTaskFolder } from './task-folders.ts'
 export type { TaskManager } from './task-manager.ts'
 export { deleteTask, findTask, getTasks, storeTask, updateTask } from './task-records.ts'
 

@@ -1,21 +1,18 @@
 import { isWithin } from '#shared/paths.ts'
 import type { Task } from '#shared/tasks.ts'
 
-import { all, db } from '../../core/db/index.ts'
-import { KV } from '../../core/kv/index.ts'
+import { all, db, first, run } from '../../core/db/index.ts'
 import { workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import type { FindOccupant } from '../worktrees/index.ts'
-import { findTask, updateTask } from './task-records.ts'
+import { updateTask } from './task-records.ts'
 import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
 
 /**
- * The folders in which tasks work, by task id and with all links resolved. A task keeps its folder whatever is checked
- * out there, and whatever its branch is called. Tasks in their project's own folder are not listed.
+ * The folder in which a task works, with all links resolved. A task keeps it whatever is checked out there, and whatever
+ * its branch is called. Returns undefined for a task in its project's own folder.
  */
-const folders = new KV<Record<string, string>>('task-folder')
-
 export function getTaskFolder(taskId: string): string | undefined {
-  return folders.get(taskId) ?? undefined
+  return first(db.selectFrom('task_folders').select('folder').where('task_id', '=', taskId))?.folder
 }
 
 /**
@@ -24,19 +21,19 @@ export function getTaskFolder(taskId: string): string | undefined {
  */
 export function enterFolder(project: OpenProject, task: Task, folder: string): string {
   const workspaceId = chooseWorkspaceId(project, task, folder)
-  const entered = updateTask(task.id, { workspace_id: workspaceId }, () => folders.setOrThrow(task.id, folder))
+  const store = db.insertInto('task_folders').values({ task_id: task.id, folder })
+  const entered = updateTask(task.id, { workspace_id: workspaceId }, () => {
+    run(store.onConflict(row => row.column('task_id').doUpdateSet({ folder })))
+  })
   if (!entered) throw new Error('The task was deleted')
   return workspaceId
 }
 
 export function leaveFolder(taskId: string): void {
-  folders.del(taskId)
+  run(db.deleteFrom('task_folders').where('task_id', '=', taskId))
 }
 
-/** For a deleted project, whose folders stay although no task works there any more. */
-export function leaveFoldersOfDeletedTasks(): void {
-  for (const taskId of Object.keys(folders.getAll())) if (!findTask(taskId)) folders.del(taskId)
-}
+const tasksInFolders = db.selectFrom('task_folders').innerJoin('tasks', 'tasks.id', 'task_folders.task_id')
 
 /**
  * Tells who works in a folder, and has to be called before one is removed. Returns a project that was added there, a
@@ -48,13 +45,11 @@ export const findOccupant: FindOccupant = (folder, { archivedToo }) => {
   const project = projects.find(({ path }) => isInside(path, folder))
   if (project) return { kind: 'project', id: project.id }
 
-  for (const [taskId, path] of Object.entries(folders.getAll())) {
-    if (path === undefined) continue
+  for (const { id, folder: path, archived_at } of all(tasksInFolders.select(['id', 'folder', 'archived_at']))) {
+    if (archived_at !== null && !archivedToo) continue
     // Worktrees can lie inside a project's own folder, but do not belong to the work there.
     const isAround = () => isInside(folder, path) && !projects.some(item => item.path === path)
-    if (!isInside(path, folder) && !isAround()) continue
-    const task = findTask(taskId)
-    if (task && (archivedToo || task.archivedAt === undefined)) return { kind: 'task', id: taskId }
+    if (isInside(path, folder) || isAround()) return { kind: 'task', id }
   }
   const live = workspaceRegistry.getPlaces().find(place => isInside(place, folder))
   return live === undefined ? undefined : { kind: 'task', id: live }
@@ -76,15 +71,12 @@ export function chooseWorkspaceId(
 ): string {
   const makeId = defaultWorkspaceType.kind === 'local' ? localWorkspaceId : sshWorkspaceId
   if (folder === repoPath) return makeId(projectId, undefined)
-  const neighbours = Object.entries(folders.getAll()).filter(([taskId, path]) => path === folder && taskId !== task.id)
-  for (const [taskId] of neighbours) {
-    const neighbour = findTask(taskId)
-    if (neighbour?.projectId === projectId && neighbour.workspaceId) return neighbour.workspaceId
-  }
-  const ofProject = db.selectFrom('tasks').select('id').where('project_id', '=', projectId).where('id', '!=', task.id)
+  const others = tasksInFolders.where('project_id', '=', projectId).where('id', '!=', task.id)
+  const neighbours = all(others.select('workspace_id').where('folder', '=', folder).orderBy('id'))
+  const shared = neighbours.find(({ workspace_id }) => workspace_id)?.workspace_id
+  if (shared) return shared
   const isFree = (id: string) =>
-    !all(ofProject.where('workspace_id', '=', id)).some(other => getTaskFolder(other.id) !== undefined) &&
-    !workspaceRegistry.isTaken(id, projectId, folder)
+    !first(others.select('id').where('workspace_id', '=', id)) && !workspaceRegistry.isTaken(id, projectId, folder)
   const id = makeId(projectId, task.taskBranch)
   return [task.workspaceId, id].find(item => item !== undefined && isFree(item)) ?? `${id}:${task.id}`
 }

@@ -54,7 +54,7 @@ export function findTask(taskId: string): Task | undefined {
 }
 
 // All changes of a task's row go through these functions, so that the listeners are always told. `alongside` stores
-// related data in the same transaction.
+// related data in the same transaction. Before a deletion, because the task's folder is forgotten with its row.
 
 export function storeTask(values: InsertObject<Schema, 'tasks'>): Task {
   const task = mapTaskRowToTask(first(db.insertInto('tasks').values(values).returningAll())!)
@@ -85,8 +85,8 @@ export function updateTask(
 
 export function deleteTask({ id, projectId }: Task, alongside?: () => void): void {
   transaction(() => {
-    run(db.deleteFrom('tasks').where('id', '=', id))
     alongside?.()
+    run(db.deleteFrom('tasks').where('id', '=', id))
   })
   taskEvents._emit('task:deleted', id, projectId)
 }

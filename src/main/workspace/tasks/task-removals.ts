@@ -3,29 +3,14 @@ import { randomUUID } from 'node:crypto'
 import type { Task } from '#shared/tasks.ts'
 
 import { endLostPrograms, killTmuxSessionsOf } from '../../agents/sessions/index.ts'
-import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
 import { openMachine, type OpenProject } from '../workspaces/index.ts'
 import { endMachineOf } from './machines.ts'
+import { deleteRemoval, findRemovals, storeRemoval, type Removal } from './removal-records.ts'
 import { findProjectsOnRepository, findTasksOn, hasOwnBranch } from './task-branches.ts'
 import { getTaskFolder, leaveFolder } from './task-folders.ts'
 import type { TaskManager } from './task-manager.ts'
 import { findTask } from './task-records.ts'
-
-interface Removal {
-  /** Needed because one task can be archived several times. */
-  id: string
-  taskId: string
-  projectId: string
-  taskBranch?: string
-  /** The folder in which the task worked. */
-  folder?: string
-  isDeleted: boolean
-  /** Whether work may be deleted too, because the person has agreed to lose it. */
-  mayDiscard: boolean
-  /** Whether the branch was made for the task. */
-  isOwnBranch: boolean
-}
 
 /**
  * Removes what archived and deleted tasks leave behind: sessions, machines, worktrees and branches. Each removal is
@@ -33,7 +18,6 @@ interface Removal {
  * closed before.
  */
 export class TaskRemovals {
-  readonly #due = new KV<Record<string, Removal>>('task-removal')
   readonly #running = new Map<string, Promise<void>>()
   readonly #taskManager: Pick<TaskManager, 'teardownTask'>
 
@@ -41,26 +25,25 @@ export class TaskRemovals {
     this.#taskManager = taskManager
   }
 
-  /** Call this in the transaction that archives or deletes the task's row. */
+  /** Call this in the transaction that archives or deletes the task's row, before the row is deleted. */
   remember(task: Task, how: 'archived' | 'deleted', { folder = getTaskFolder(task.id), isCreated = true } = {}): void {
     const { id: taskId, projectId, taskBranch } = task
     const id = randomUUID()
     const isDeleted = how === 'deleted'
     const details = { isDeleted, mayDiscard: isDeleted && isCreated, isOwnBranch: hasOwnBranch(task) }
-    this.#due.setOrThrow(id, { id, taskId, projectId, taskBranch, folder, ...details })
-    if (isDeleted) leaveFolder(taskId)
+    storeRemoval({ id, taskId, projectId, taskBranch, folder, ...details })
   }
 
   /**
    * Does all pending removals of the project. Never throws: failed ones are tried again when the project opens next.
    */
   async carryOut(project: OpenProject): Promise<void> {
-    await Promise.all(this.#dueIn(project).map(removal => this.#once(project, removal)))
+    await Promise.all(findRemovals(project.projectId).map(removal => this.#once(project, removal)))
   }
 
   /** Waits until everything that earlier tasks left of this branch is removed, so that a new task can use its name. */
   async carryOutFor(project: OpenProject, taskBranch: string): Promise<void> {
-    const ofBranch = this.#dueIn(project).filter(removal => removal.taskBranch === taskBranch)
+    const ofBranch = findRemovals(project.projectId).filter(removal => removal.taskBranch === taskBranch)
     await Promise.all(ofBranch.map(removal => this.#once(project, removal)))
   }
 
@@ -69,7 +52,7 @@ export class TaskRemovals {
    * next.
    */
   async endPrograms(project: OpenProject): Promise<void> {
-    const removed = this.#dueIn(project).filter(({ taskId }) => !isRestored(taskId))
+    const removed = findRemovals(project.projectId).filter(({ taskId }) => !isRestored(taskId))
     await Promise.all(
       removed.map(({ taskId }) =>
         endLeftovers(project, taskId).catch((error: unknown) =>
@@ -77,11 +60,6 @@ export class TaskRemovals {
         ),
       ),
     )
-  }
-
-  #dueIn({ projectId }: OpenProject): Removal[] {
-    const due = Object.values(this.#due.getAll()).filter(removal => removal !== undefined)
-    return due.filter(removal => removal.projectId === projectId)
   }
 
   /**
@@ -99,7 +77,7 @@ export class TaskRemovals {
     const running = this.#running.get(id)
     if (running) return running
     const run = this.#remove(project, removal)
-      .then(left => (left ? this.#due.set(id, left) : this.#due.del(id)))
+      .then(left => (left ? storeRemoval(left) : deleteRemoval(id)))
       .catch((error: unknown) => log.warn('Failed to remove what is left of a task', { taskId, error: String(error) }))
       .finally(() => this.#running.delete(id))
     this.#running.set(id, run)
