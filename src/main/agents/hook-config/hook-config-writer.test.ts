@@ -8,12 +8,16 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
-import { HookConfigWriter } from './hook-config-writer.ts'
+import { type HookConfigOptions, HookConfigWriter } from './hook-config-writer.ts'
 
 const CLAUDE = '.claude/settings.local.json'
 const CODEX = '.codex/config.toml'
 const PI = '.pi/extensions/tolvan-hook.ts'
 const OPENCODE = '.opencode/plugins/tolvan-notifications.js'
+const AGENTS = ['claude', 'codex', 'pi', 'opencode']
+
+const writeAll = (one: HookConfigWriter, options?: HookConfigOptions) =>
+  Promise.all(AGENTS.map(agent => one.writeForProvider(agent, options)))
 
 let folder: string
 let writer: HookConfigWriter
@@ -26,7 +30,7 @@ beforeEach(() => {
   mkdirSync(programs)
   mkdirSync(folder)
   vi.stubEnv('PATH', `${programs}:/usr/bin:/bin`)
-  for (const agent of ['claude', 'codex', 'pi', 'opencode']) writeFileSync(join(programs, agent), '', { mode: 0o755 })
+  for (const agent of AGENTS) writeFileSync(join(programs, agent), '', { mode: 0o755 })
   writer = newWriter()
   return () => rmSync(scratch, { recursive: true })
 })
@@ -165,14 +169,14 @@ test('a file of the repository is not changed', async () => {
 describe('.gitignore', () => {
   test('tasks that start side by side in one folder add all their files', async () => {
     put('.gitignore', 'node_modules\r\n\r\n  \r\n')
-    await Promise.all([writer.writeAll(), newWriter().writeAll(), newWriter().writeForProvider('claude')])
+    await Promise.all([writeAll(writer), writeAll(newWriter()), newWriter().writeForProvider('claude')])
     const [first, ...added] = read('.gitignore').split('\r\n')
     expect(first).toBe('node_modules')
     expect(added.toSorted()).toEqual(['', CLAUDE, CODEX, OPENCODE, PI].toSorted())
   })
 
   test('nothing is added if the person does not want it', async () => {
-    await writer.writeAll({ writeGitIgnoreEntries: false })
+    await writeAll(writer, { writeGitIgnoreEntries: false })
     expect(() => read('.gitignore')).toThrow('ENOENT')
   })
 

@@ -2,7 +2,6 @@ import { join } from 'node:path'
 
 import { AGENTS, type AgentsWith } from '#shared/agent-catalog/index.ts'
 
-import { log } from '../../core/log/index.ts'
 import { type IExecutionContext, resolveCommandPath } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { inTurn, isTracked } from '../config-files/index.ts'
@@ -73,16 +72,6 @@ export class HookConfigWriter {
       prepare: async () => writeGitIgnoreEntries && this.ensureGitIgnoreEntries([hookFile]),
     })
     return isCurrent && !isUnsure
-  }
-
-  async writeAll(options?: HookConfigOptions): Promise<void> {
-    await Promise.all(
-      Object.keys(HOOK_WRITERS).map(providerId =>
-        this.writeForProvider(providerId, options).catch((error: unknown) =>
-          log.warn(`Failed to write ${providerId} hook config`, { error: String(error) }),
-        ),
-      ),
-    )
   }
 
   async ensureGitIgnoreEntries(entries: string[]): Promise<void> {

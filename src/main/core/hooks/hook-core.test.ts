@@ -11,9 +11,9 @@ test('a handler is called once however often it is registered, until it is remov
   const heard = vi.fn()
   hooks.on('opened', heard)
   const off = hooks.on('opened', heard)
-  hooks.callHookSync('opened', 'a')
+  hooks.callHookBackground('opened', 'a')
   off()
-  hooks.callHookSync('opened', 'b')
+  hooks.callHookBackground('opened', 'b')
   expect(heard.mock.calls).toEqual([['a']])
 })
 
@@ -49,7 +49,4 @@ test('waiting calls go in order and end at the first failure', async () => {
   hooks.on('opened', () => order.push('third'))
   await expect(hooks.callHook('opened', 'a')).rejects.toThrow('stop')
   expect(order).toEqual(['first', 'second'])
-  expect(() => hooks.callHookSync('opened', 'a')).toThrow(
-    new TypeError('Hook "opened" returned a Promise in a sync context'),
-  )
 })

@@ -23,14 +23,6 @@ export class HookCore<Hooks extends { [K in keyof Hooks]: Handler }> {
     for (const handler of this.#of(name)) await handler(...args)
   }
 
-  callHookSync<K extends keyof Hooks>(name: K, ...args: Parameters<Hooks[K]>): void {
-    for (const handler of this.#of(name)) {
-      if (handler(...args) instanceof Promise) {
-        throw new TypeError(`Hook "${String(name)}" returned a Promise in a sync context`)
-      }
-    }
-  }
-
   /** Calls all handlers without waiting for them. Their errors are reported and not thrown. */
   callHookBackground<K extends keyof Hooks>(name: K, ...args: Parameters<Hooks[K]>): void {
     const report = (error: unknown) => this.#onError(String(name), { error: String(error) })

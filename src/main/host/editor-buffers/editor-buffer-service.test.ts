@@ -33,8 +33,6 @@ test('unsaved text is kept by project, workspace and file until it is cleared', 
   expect(all(db.selectFrom('kv').select('key').where('key', 'like', 'editor-buffer%'))).toEqual([
     { key: 'editor-buffer-base:q:w:a.ts' },
   ])
-  buffers.clearAllForWorkspace('w')
-  expect(buffers.listBuffers('q', 'w')).toEqual([])
 })
 
 test('unsaved text is kept as long as its workspace exists', () => {

@@ -39,10 +39,6 @@ export const editorBufferService = {
     typedOver.del(id)
   },
 
-  clearAllForWorkspace(workspaceId: string): void {
-    run(db.deleteFrom('editor_buffers').where('workspace_id', '=', workspaceId))
-  },
-
   listBuffers(projectId: string, workspaceId: string): EditorBuffer[] {
     return all(
       db

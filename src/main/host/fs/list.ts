@@ -27,12 +27,7 @@ export function toFileEntry(path: string, stats: Stats, type: FileEntry['type'])
 }
 
 /** Lists a folder of this machine. The entries' paths begin with `startPrefix`. */
-export async function listFolder(
-  start: string,
-  startPrefix: string,
-  options: ListOptions,
-  signal: AbortSignal,
-): Promise<ListResult> {
+export async function listFolder(start: string, startPrefix: string, options: ListOptions): Promise<ListResult> {
   const startedAt = performance.now()
   const maxEntries = options.maxEntries || DEFAULT_MAX_ENTRIES
   const timeBudgetMs = options.timeBudgetMs || DEFAULT_TIME_BUDGET_MS
@@ -50,7 +45,7 @@ export async function listFolder(
   // Reads only the names: the status has the types anyway, and 100,000 more objects would take a tenth of the time.
   const visit = async (folder: string, prefix: string, names: string[]): Promise<void> => {
     for (const name of names) {
-      if (signal.aborted || truncateReason === 'maxEntries') return
+      if (truncateReason === 'maxEntries') return
       // Asking for the time at every entry would cost more than it saves.
       if (entries.length % 100 === 0 && isOutOfTime()) return
       if (!isWanted(name)) continue

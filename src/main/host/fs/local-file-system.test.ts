@@ -38,9 +38,6 @@ test('a recursive listing is depth first, skips the output of tools and keeps to
     truncateReason: 'maxEntries',
   })
   expect(await fs.list('missing')).toMatchObject({ entries: [], truncated: false })
-  const cancelled = fs.list('', { recursive: true })
-  fs.cancelPendingList()
-  expect(await cancelled).toMatchObject({ total: 0, truncated: false })
 })
 
 test('a leading "/" means the root, which is never removed', async () => {

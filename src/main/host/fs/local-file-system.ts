@@ -78,7 +78,6 @@ const inOrder = createTurns()
  */
 export class LocalFileSystem implements IFileSystem {
   readonly #root: string
-  #listing?: AbortController
 
   constructor(root: string) {
     if (!root) throw new FileSystemError('Project path is required', 'INVALID_PATH')
@@ -88,17 +87,7 @@ export class LocalFileSystem implements IFileSystem {
   async list(path = '', options: ListOptions = {}): Promise<ListResult> {
     const folder = this.resolvePath(path)
     const prefix = folder === this.#root ? '' : `${this.#relativePath(folder)}/`
-    const listing = new AbortController()
-    this.#listing = listing
-    const result = await listFolder(folder, prefix, options, listing.signal)
-    if (this.#listing === listing) this.#listing = undefined
-    return result
-  }
-
-  /** Ends the latest listing, which then returns the entries found so far. */
-  cancelPendingList(): void {
-    this.#listing?.abort()
-    this.#listing = undefined
+    return listFolder(folder, prefix, options)
   }
 
   async read(path: string, maxBytes = MAX_TEXT_BYTES): Promise<ReadResult> {

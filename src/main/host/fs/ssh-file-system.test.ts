@@ -131,17 +131,6 @@ test('a listing has folders first, and is cut after sorting', async () => {
   const { entries, ...result } = await fs.list('', { maxEntries: 3 })
   expect(entries.map(entry => entry.path)).toEqual(['node_modules', 'z', 'a'])
   expect(result).toMatchObject({ total: 4, truncated: true, truncateReason: 'maxEntries' })
-
-  const { items } = await fs.listRecursive()
-  expect(items.toSorted((a, b) => a.path.localeCompare(b.path))).toEqual([
-    { path: 'a', type: 'file' },
-    { path: 'b', type: 'file' },
-    { path: 'z', type: 'dir' },
-  ])
-  expect(await fs.listRecursive({ includeDirs: false, maxEntries: 1 })).toEqual({
-    items: [{ path: expect.stringMatching(/^[ab]$/), type: 'file' }],
-    truncated: true,
-  })
 })
 
 test('images have a limit', async () => {

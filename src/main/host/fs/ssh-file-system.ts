@@ -18,7 +18,6 @@ import { getProjectConfig, saveProjectConfig } from './project-config.ts'
 import { MAX_TEXT_BYTES, toReadResult } from './read-result.ts'
 import { globRemoteFolder } from './remote-glob.ts'
 import { searchRemoteFolder } from './remote-search.ts'
-import { listRemoteTree, type RecursiveListResult } from './remote-tree.ts'
 import { pollFolders } from './remote-watch.ts'
 import { unlessMissing, writeRemoteFile, type Content } from './remote-write.ts'
 import { SftpSession } from './sftp-session.ts'
@@ -102,10 +101,6 @@ export class SshFileSystem implements IFileSystem {
     }
     if (options.timeBudgetMs && durationMs > options.timeBudgetMs) truncateReason = 'timeBudget'
     return { entries, total, truncated: truncateReason !== undefined, truncateReason, durationMs }
-  }
-
-  async listRecursive(options?: { includeDirs?: boolean; maxEntries?: number }): Promise<RecursiveListResult> {
-    return listRemoteTree(this.#context, this.#root, options).catch(() => ({ items: [], truncated: false }))
   }
 
   async read(path: string, maxBytes = MAX_TEXT_BYTES): Promise<ReadResult> {

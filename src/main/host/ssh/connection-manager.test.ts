@@ -34,6 +34,8 @@ afterAll(() => sshd.close())
 beforeEach(freshDatabase)
 
 const credentials = memoryCredentials()
+const storeCredentials = async (given: { password?: string; passphrase?: string }) =>
+  (await credentials.encryptCredentials('box', given))()
 let told: SshConnectionEvent[]
 let manager: SshConnectionManager
 let home: string
@@ -144,10 +146,10 @@ test('a host that stays away is given up after five attempts', async () => {
 
 test.each([false, true])('a password logs in until it changes, asked for in a dialogue: %s', async interactive => {
   const host = await startPasswordSshd({ password: 'right', interactive })
-  await credentials.deletePassword('box')
+  await credentials.deleteAllCredentials('box')
   save({ host: host.host, port: host.port, username: host.username, auth_type: 'password' })
   await expect(manager.connect('box')).rejects.toThrow("No password found for SSH connection 'My box' (id: box)")
-  await credentials.storePassword('box', 'right')
+  await storeCredentials({ password: 'right' })
   const proxy = await manager.connect('box')
   await expect(proxy.exec('echo hello')).resolves.toMatchObject({ stdout: 'hello\n' })
 
@@ -164,7 +166,7 @@ test.each([false, true])('a password logs in until it changes, asked for in a di
 test('a key with a passphrase and an agent log in', async () => {
   save({ private_key_path: sshd.lockedKeyFile })
   await expect(manager.connect('box')).rejects.toThrow(/passphrase/)
-  await credentials.storeCredentials('box', { password: '', passphrase: sshd.passphrase })
+  await storeCredentials({ password: '', passphrase: sshd.passphrase })
   await manager.connect('box')
 
   save({ id: 'other', name: 'other', auth_type: 'agent' })

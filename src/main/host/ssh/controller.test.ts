@@ -46,7 +46,7 @@ test('connections are saved, listed and changed, and their secrets never shown',
   expect(ssh.getConnections()).toEqual([{ ...config, id }])
   expect(JSON.stringify([saved, ssh.getConnections()])).not.toContain('secret')
   expect(await credentials.getPassword(id)).toBe('secret')
-  expect(await credentials.hasPassphrase(id)).toBe(false)
+  expect(await credentials.getPassphrase(id)).toBeUndefined()
 
   await ssh.saveConnection({ ...saved, worktreesDir: '/trees' })
   ssh.renameConnection(id, 'Big box')
@@ -55,14 +55,14 @@ test('connections are saved, listed and changed, and their secrets never shown',
 
   const twin = { ...config, id: 'twin', name: 'Big box', password: 'secret' }
   await expect(ssh.saveConnection(twin)).rejects.toThrow('There is already an SSH connection named "Big box".')
-  expect(await credentials.hasPassword('twin')).toBe(false)
+  expect(await credentials.getPassword('twin')).toBeUndefined()
 
   expect(await ssh.connect(id)).toBe('connected')
   await ssh.deleteConnection(id)
-  expect([ssh.getState(id), ssh.getConnections(), await credentials.hasPassword(id)]).toEqual([
+  expect([ssh.getState(id), ssh.getConnections(), await credentials.getPassword(id)]).toEqual([
     'disconnected',
     [],
-    false,
+    undefined,
   ])
 })
 

@@ -19,43 +19,12 @@ export class SshCredentialService {
     this.#secrets = secrets
   }
 
-  passwordSecretKey(connectionId: string): string {
-    return secretKey(connectionId, 'password')
-  }
-  storePassword(connectionId: string, password: string): Promise<void> {
-    return this.#store(connectionId, 'password', password)
-  }
   getPassword(connectionId: string): Promise<string | undefined> {
     return this.#get(connectionId, 'password')
-  }
-  deletePassword(connectionId: string): Promise<void> {
-    return this.#delete(connectionId, 'password')
-  }
-  hasPassword(connectionId: string): Promise<boolean> {
-    return this.#has(connectionId, 'password')
-  }
-
-  passphraseSecretKey(connectionId: string): string {
-    return secretKey(connectionId, 'passphrase')
-  }
-  storePassphrase(connectionId: string, passphrase: string): Promise<void> {
-    return this.#store(connectionId, 'passphrase', passphrase)
   }
   getPassphrase(connectionId: string): Promise<string | undefined> {
     return this.#get(connectionId, 'passphrase')
   }
-  deletePassphrase(connectionId: string): Promise<void> {
-    return this.#delete(connectionId, 'passphrase')
-  }
-  hasPassphrase(connectionId: string): Promise<boolean> {
-    return this.#has(connectionId, 'passphrase')
-  }
-
-  async storeCredentials(connectionId: string, given: { password?: string; passphrase?: string }): Promise<void> {
-    const store = await this.encryptCredentials(connectionId, given)
-    store()
-  }
-
   /** Returns a function that stores the secrets synchronously, for use inside a transaction. */
   async encryptCredentials(
     connectionId: string,
@@ -69,12 +38,7 @@ export class SshCredentialService {
   }
 
   async deleteAllCredentials(connectionId: string): Promise<void> {
-    await Promise.allSettled([this.deletePassword(connectionId), this.deletePassphrase(connectionId)])
-  }
-
-  async #store(connectionId: string, kind: Kind, secret: string): Promise<void> {
-    const store = await this.#encrypt(connectionId, kind, secret)
-    store()
+    await Promise.allSettled([this.#delete(connectionId, 'password'), this.#delete(connectionId, 'passphrase')])
   }
 
   async #encrypt(connectionId: string, kind: Kind, secret: string): Promise<() => void> {
@@ -92,13 +56,6 @@ export class SshCredentialService {
   async #delete(connectionId: string, kind: Kind): Promise<void> {
     const remove = async () => this.#secrets.deleteSecret(secretKey(connectionId, kind))
     await remove().catch(failing('delete', connectionId, kind))
-  }
-
-  async #has(connectionId: string, kind: Kind): Promise<boolean> {
-    return this.#get(connectionId, kind).then(
-      secret => secret !== undefined,
-      () => false,
-    )
   }
 }
 

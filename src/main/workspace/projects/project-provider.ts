@@ -74,10 +74,6 @@ export class ProjectProvider implements OpenProject {
     return this.repository.getRemoteState()
   }
 
-  getWorktreeForBranch(branchName: string): Promise<string | undefined> {
-    return this.worktreeService.getWorktree(branchName)
-  }
-
   fetch(): Promise<Result<undefined, FetchError>> {
     return this.gitFetchService.fetch()
   }

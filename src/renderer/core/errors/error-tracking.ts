@@ -74,19 +74,6 @@ class RendererErrorTracking {
     }
   }
 
-  captureCriticalError(error: unknown, context?: ErrorContext): void {
-    this.captureException(error, { ...context, severity: 'critical' })
-  }
-
-  captureApiError(error: unknown, endpoint: string, operation: string, context?: ErrorContext): void {
-    this.captureException(error, { error_type: 'api_error', severity: 'medium', endpoint, operation, ...context })
-  }
-
-  captureUserActionError(error: unknown, action: string, context?: ErrorContext): void {
-    const preset = { error_type: 'user_action_error', severity: 'medium', user_action: action } as const
-    this.captureException(error, { ...preset, ...context })
-  }
-
   captureComponentError(error: unknown, component: string, context?: ErrorContext): void {
     this.captureException(error, { error_type: 'render_error', severity: 'high', component, ...context })
   }

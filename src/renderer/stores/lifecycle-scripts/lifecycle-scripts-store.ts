@@ -68,7 +68,6 @@ export class LifecycleScriptsStore {
 
   // Required by the keyboard shortcuts for tabs. They do nothing here.
   closeActiveTab(): void {}
-  addTab(): void {}
   removeTab(_id: string): void {}
   reorderTabs(_from: number, _to: number): void {}
 

@@ -2,10 +2,8 @@ import { makeAutoObservable, reaction } from 'mobx'
 
 import { gitRefChangedChannel, gitWorkspaceChangedChannel, type GitRefChange } from '#shared/events.ts'
 import {
-  branchRef,
   findLocalBranch,
   findRemoteBranch,
-  refsEqual,
   selectPreferredRemote,
   type BranchInfo,
   type GitRemote,
@@ -123,10 +121,6 @@ export class RepositoryStore {
     return this.configuredRemote
   }
 
-  get isGitHubRemote(): boolean {
-    return this.repositoryUrl !== null
-  }
-
   /** The address of the repository's page on GitHub. */
   get repositoryUrl(): string | null {
     return parseGitHubRepository(this.configuredRemote.url)?.repositoryUrl ?? null
@@ -146,11 +140,6 @@ export class RepositoryStore {
     const { branches, remotes, configuredRemote } = this
     const repository = { branches, remotes, configuredRemote, gitDefaultBranch: data.gitDefaultBranch }
     return resolveDefaultBranch(this.defaultBranchPreference, repository, this.#baseRef)
-  }
-
-  isDefault(branch: BranchInfo): boolean {
-    const { defaultBranch } = this
-    return defaultBranch !== undefined && refsEqual(branchRef(branch), branchRef(defaultBranch))
   }
 
   isBranchOnRemote(branchName: string): boolean {

@@ -144,13 +144,6 @@ export class TabManagerStore implements strip.TabStripState {
     this.#open(tab ?? { kind: 'conversation', tabId: newId(), conversationId, isPreview: false })
   }
 
-  openConversationPreview(conversationId: string): void {
-    const open = this.#find('conversation', each => each.conversationId === conversationId)
-    const preview = open ?? this.#find('conversation', each => each.isPreview)
-    if (preview) preview.conversationId = conversationId
-    this.#show(preview ?? { kind: 'conversation', tabId: newId(), conversationId, isPreview: true })
-  }
-
   openFile(path: string): void {
     this.#open(this.#findFile(path) ?? { kind: 'file', tabId: newId(), isPreview: false, ...fileFields(path) })
   }

@@ -42,25 +42,22 @@ const diff = (path: string, group: 'disk' | 'staged' = 'disk') =>
 
 test('a preview is replaced by the next preview of the same kind', () => {
   tabs.initializeDefault()
-  tabs.openConversationPreview('a')
   tabs.openFilePreview('one.ts')
   tabs.openDiffPreview(diff('one.ts'))
-  const [, conversation, file, change] = tabs.tabOrder
-  tabs.openConversationPreview('c')
+  const [, file, change] = tabs.tabOrder
   tabs.openFilePreview('two.png')
   tabs.openDiffPreview(diff('two.ts'))
-  expect(strip()).toBe('b c~ two.png~ two.ts~*')
+  expect(strip()).toBe('b two.png~ two.ts~*')
   expect(tabs.entries.get(file!)).toMatchObject({ renderer: { kind: 'image' }, isLoading: true })
-  expect([tabs.tabOrder[1], tabs.tabOrder[2]]).toEqual([conversation, file])
-  expect(tabs.tabOrder[3]).not.toBe(change)
+  expect(tabs.tabOrder[1]).toBe(file)
+  expect(tabs.tabOrder[2]).not.toBe(change)
 
-  tabs.openConversation('c')
   tabs.openFile('two.png')
   tabs.openDiff(diff('two.ts'), 'modified')
   tabs.openFilePreview('two.png')
-  expect(strip()).toBe('b c two.png* two.ts')
+  expect(strip()).toBe('b two.png* two.ts')
   tabs.openDiff(diff('two.ts', 'staged'))
-  expect(strip()).toBe('b c two.png two.ts two.ts*')
+  expect(strip()).toBe('b two.png two.ts two.ts*')
 })
 
 test('a preview with unsaved changes keeps its tab', () => {

@@ -97,11 +97,6 @@ export class TaskStore {
     })
   }
 
-  async updateStatus(status: string): Promise<void> {
-    const change = { status, statusChangedAt: new Date().toISOString() }
-    await this.#change(change, () => rpc.tasks.updateTaskStatus(this.data.id, status))
-  }
-
   async setPinned(isPinned: boolean): Promise<void> {
     if (this.state === 'unregistered') return
     await this.#change({ isPinned }, () => rpc.tasks.setTaskPinned(this.data.id, isPinned))

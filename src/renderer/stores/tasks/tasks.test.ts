@@ -151,7 +151,6 @@ test('a failed change is undone', async () => {
     'tasks.deleteTask': fail,
     'tasks.archiveTask': fail,
     'tasks.renameTask': fail,
-    'tasks.updateTaskStatus': fail,
     'tasks.setTaskPinned': fail,
   })
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -159,7 +158,6 @@ test('a failed change is undone', async () => {
   const attempts = [
     () => manager.archiveTask('a'),
     () => task.rename('new name'),
-    () => task.updateStatus('review'),
     () => manager.setTaskPinned('a', true),
   ]
   for (const attempt of attempts) {
