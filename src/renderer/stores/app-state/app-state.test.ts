@@ -1,12 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
+import type { Task } from '#shared/tasks.ts'
+
+import { createUnprovisionedTask, createUnregisteredTask } from '../tasks/task-store.ts'
 import { appState, applyHistoryEntry, getRegisteredTaskData, getTaskView } from './index.ts'
 
 const setActiveTab = vi.fn()
 const tabManager = { resolvedTabs: [{ kind: 'file', tabId: 'open' }], setActiveTab }
 const tasks = new Map<string, object>([
-  ['new', { state: 'unregistered', data: { name: 'New' }, provisionedTask: null }],
-  ['idle', { state: 'unprovisioned', data: { name: 'Idle' }, provisionedTask: null }],
+  ['new', createUnregisteredTask({ name: 'New' } as Task)],
+  ['idle', createUnprovisionedTask({ name: 'Idle' } as Task)],
   ['busy', { state: 'provisioned', data: { name: 'Busy' }, provisionedTask: { taskView: { tabManager } } }],
 ])
 

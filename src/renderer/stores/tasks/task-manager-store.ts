@@ -52,7 +52,7 @@ export class TaskManagerStore {
     makeAutoObservable(this, { projectId: false, tasks: observableShallow }, { autoBind: true })
     this.#pullRequests = new TaskPullRequestsStore(this.projectId, options.settingsStore, () => this.#registeredTasks)
     this.#stops = [
-      events.on(taskProvisionProgressChannel, ({ taskId, message }) => this.#showProgress(taskId, message)),
+      events.on(taskProvisionProgressChannel, ({ taskId, message }) => this.tasks.get(taskId)?.showProgress(message)),
       events.on(taskCreationWarningChannel, ({ projectId, warning }) => {
         if (projectId === this.projectId) showWarning(warning)
       }),
@@ -83,13 +83,10 @@ export class TaskManagerStore {
       const result = await rpc.tasks.createTask(request)
       if (!result.success) throw new Error(formatCreateTaskError(result.error))
       const { warning } = result.data
-      runInAction(() => task.transitionToUnprovisioned(result.data.task, 'provision'))
+      runInAction(() => task.transitionToUnprovisioned(result.data.task, { phase: 'provision' }))
       if (warning) showWarning(warning)
     } catch (error) {
-      runInAction(() => {
-        task.phase = 'create-error'
-        task.errorMessage = errorMessage(error)
-      })
+      runInAction(() => task.failCreation(errorMessage(error)))
       // The creation failed because the task was deleted in the meantime.
       if (this.tasks.get(request.id) !== task) return
       throw error
@@ -103,11 +100,10 @@ export class TaskManagerStore {
     await this.#options.mountProject()
     await this.loadTasks()
     const task = this.tasks.get(taskId)
-    if (task?.state !== 'unprovisioned') return
+    if (task?.life.state !== 'unprovisioned') return
+    const { data } = task.life
     await this.#request(taskId, 'provision', async isLatest => {
-      runInAction(() => {
-        task.phase = 'provision'
-      })
+      runInAction(() => task.transitionToUnprovisioned(data, { phase: 'provision' }))
       try {
         const [live, savedView, conversations] = await Promise.all([
           rpc.tasks.provisionTask(taskId, isUsed),
@@ -116,10 +112,9 @@ export class TaskManagerStore {
         ])
         if (!isLatest()) return
         const { settingsStore, baseRef } = this.#options
-        const data = registeredTaskData(task)!
         runInAction(() => {
           if (data.archivedAt) {
-            task.phase = 'idle'
+            task.transitionToUnprovisioned(data)
             return
           }
           if (isUsed) data.lastInteractedAt = new Date().toISOString()
@@ -129,10 +124,8 @@ export class TaskManagerStore {
       } catch (error) {
         // It failed because the task was torn down or deleted in the meantime.
         if (!isLatest()) return
-        runInAction(() => {
-          task.phase = 'provision-error'
-          task.errorMessage = errorMessage(error)
-        })
+        const failure = { phase: 'provision-error', errorMessage: errorMessage(error) } as const
+        runInAction(() => task.transitionToUnprovisioned(data, failure))
         throw error
       }
     })
@@ -143,17 +136,16 @@ export class TaskManagerStore {
     const task = this.tasks.get(taskId)
     if (!task) return
     await this.#request(taskId, 'teardown', async isLatest => {
-      const enter = (phase: 'idle' | 'teardown-error') => {
-        if (isLatest() && task.state === 'unprovisioned') runInAction(() => (task.phase = phase))
-      }
       const data = registeredTaskData(task)
-      if (data) runInAction(() => task.transitionToUnprovisioned(data, 'teardown'))
+      const enter = (phase: 'teardown' | 'idle' | 'teardown-error') =>
+        data && runInAction(() => task.transitionToUnprovisioned(data, { phase }))
+      enter('teardown')
       try {
         // Even if the teardown fails, the task is no longer live in the main process.
         await rpc.tasks.teardownTask(this.projectId, taskId)
-        enter('idle')
+        if (isLatest()) enter('idle')
       } catch (error) {
-        enter('teardown-error')
+        if (isLatest()) enter('teardown-error')
         throw error
       }
     })
@@ -256,14 +248,6 @@ export class TaskManagerStore {
       toastFailure('Failed to load conversations', error)
       return []
     }
-  }
-
-  #showProgress(taskId: string, message: string): void {
-    const task = this.tasks.get(taskId)
-    if (!task?.isBootstrapping) return
-    runInAction(() => {
-      task.provisionProgressMessage = message
-    })
   }
 
   get #registeredTasks(): Task[] {

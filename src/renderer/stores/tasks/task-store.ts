@@ -13,34 +13,54 @@ export type TaskPlaceholder = Pick<
   'id' | 'name' | 'status' | 'createdAt' | 'lastInteractedAt' | 'statusChangedAt' | 'isPinned'
 >
 
-export type UnregisteredPhase = 'creating' | 'create-error'
-export type UnprovisionedPhase = 'idle' | 'provision' | 'provision-error' | 'teardown' | 'teardown-error'
-
 /** A task that is being created ("unregistered"), not live ("unprovisioned") or live ("provisioned"). */
-export class TaskStore {
-  state: 'unregistered' | 'unprovisioned' | 'provisioned'
-  /** Null while the task is live. */
-  phase: UnregisteredPhase | UnprovisionedPhase | null
-  /** The complete record, unless the task is still being created. */
-  data: Task | TaskPlaceholder
-  /** Why the task could not be created, provisioned or torn down. */
-  errorMessage: string | null = null
-  /** The current step while the task is being provisioned. */
-  provisionProgressMessage: string | null = null
-  /** The stores that exist only while the task is live. */
-  provisionedTask: ProvisionedTask | null = null
+type TaskLife =
+  | { state: 'unregistered'; data: TaskPlaceholder; phase: 'creating' }
+  | { state: 'unregistered'; data: TaskPlaceholder; phase: 'create-error'; errorMessage: string }
+  | ({ state: 'unprovisioned'; data: Task } & Rest)
+  /** `provisionedTask` has the stores that exist only while the task is live. */
+  | { state: 'provisioned'; data: Task; phase: null; provisionedTask: ProvisionedTask }
 
-  constructor(data: TaskPlaceholder, state: 'unregistered', phase: UnregisteredPhase)
-  constructor(data: Task, state: 'unprovisioned', phase: UnprovisionedPhase)
-  constructor(
-    data: Task | TaskPlaceholder,
-    state: 'unregistered' | 'unprovisioned',
-    phase: UnregisteredPhase | UnprovisionedPhase,
-  ) {
-    this.data = observe(data)
-    this.state = state
-    this.phase = phase
-    makeAutoObservable(this, { provisionedTask: observableRef }, { autoBind: true })
+/** What happens to a task that is not live. */
+type Rest =
+  | { phase: 'idle' | 'teardown' | 'teardown-error' }
+  /** `progress` is the current step. */
+  | { phase: 'provision'; progress?: string }
+  | { phase: 'provision-error'; errorMessage: string }
+
+export class TaskStore {
+  life: TaskLife
+
+  constructor(life: TaskLife) {
+    this.life = life
+    makeAutoObservable(this, { life: observableRef }, { autoBind: true })
+  }
+
+  get state(): TaskLife['state'] {
+    return this.life.state
+  }
+
+  /** Null while the task is live. */
+  get phase(): TaskLife['phase'] {
+    return this.life.phase
+  }
+
+  /** The complete record, unless the task is still being created. */
+  get data(): Task | TaskPlaceholder {
+    return this.life.data
+  }
+
+  /** Why the task could not be created or provisioned. */
+  get errorMessage(): string | null {
+    return 'errorMessage' in this.life ? this.life.errorMessage : null
+  }
+
+  get provisionProgressMessage(): string | null {
+    return this.life.phase === 'provision' ? (this.life.progress ?? null) : null
+  }
+
+  get provisionedTask(): ProvisionedTask | null {
+    return this.life.state === 'provisioned' ? this.life.provisionedTask : null
   }
 
   get displayName(): string {
@@ -63,16 +83,24 @@ export class TaskStore {
     return stats
   }
 
-  transitionToProvisioned(data: Task, options: ProvisionedTaskOptions): void {
-    this.data = observe(data)
-    this.provisionedTask = new ProvisionedTask(this, data, options)
-    this.#enter('provisioned', null)
+  failCreation(errorMessage: string): void {
+    if (this.life.state !== 'unregistered') return
+    this.life = { state: 'unregistered', data: this.life.data, phase: 'create-error', errorMessage }
   }
 
-  transitionToUnprovisioned(data: Task, phase: UnprovisionedPhase = 'idle'): void {
-    this.dispose()
-    this.data = observe(data)
-    this.#enter('unprovisioned', phase)
+  transitionToProvisioned(task: Task, options: ProvisionedTaskOptions): void {
+    const data = observe(task)
+    const provisionedTask = new ProvisionedTask(this, data, options)
+    this.life = { state: 'provisioned', data, phase: null, provisionedTask }
+  }
+
+  transitionToUnprovisioned(task: Task, rest: Rest = { phase: 'idle' }): void {
+    this.provisionedTask?.dispose()
+    this.life = { state: 'unprovisioned', data: observe(task), ...rest }
+  }
+
+  showProgress(progress: string): void {
+    if (this.life.phase === 'provision') this.life = { ...this.life, progress }
   }
 
   /** Starts watching the task's files and changes. */
@@ -81,8 +109,7 @@ export class TaskStore {
   }
 
   dispose(): void {
-    this.provisionedTask?.dispose()
-    this.provisionedTask = null
+    if (this.life.state === 'provisioned') this.transitionToUnprovisioned(this.life.data)
   }
 
   // These methods show a change at once, and undo it when the request fails. The caller shows the error.
@@ -109,13 +136,6 @@ export class TaskStore {
     runInAction(() => Object.assign(this.data, { linkedIssue: issue ?? undefined }))
   }
 
-  #enter(state: 'unprovisioned' | 'provisioned', phase: UnprovisionedPhase | null): void {
-    this.state = state
-    this.phase = phase
-    this.errorMessage = null
-    this.provisionProgressMessage = null
-  }
-
   async #change(change: Partial<Task>, send: () => Promise<unknown>): Promise<void> {
     const before = Object.fromEntries(Object.keys(change).map(key => [key, Reflect.get(this.data, key)]))
     runInAction(() => Object.assign(this.data, change))
@@ -133,16 +153,16 @@ export class TaskStore {
  * Each field is observed on its own. The pull requests are only observed as a whole, because they are large and always
  * replaced.
  */
-function observe(data: Task | TaskPlaceholder): Task | TaskPlaceholder {
-  return isObservable(data) ? data : observable.object(data as Task, { prs: observableRef })
+function observe(task: Task): Task {
+  return isObservable(task) ? task : observable.object(task, { prs: observableRef })
 }
 
 export function createUnregisteredTask(placeholder: TaskPlaceholder): TaskStore {
-  return new TaskStore(placeholder, 'unregistered', 'creating')
+  return new TaskStore({ state: 'unregistered', data: observable.object(placeholder), phase: 'creating' })
 }
 
 export function createUnprovisionedTask(task: Task): TaskStore {
-  return new TaskStore(task, 'unprovisioned', 'idle')
+  return new TaskStore({ state: 'unprovisioned', data: observe(task), phase: 'idle' })
 }
 
 // These functions can be used in MobX observers.
@@ -153,7 +173,7 @@ export function isRegistered(task: TaskStore): boolean {
 
 /** Returns undefined while the task is still being created. */
 export function registeredTaskData(task: TaskStore | undefined): Task | undefined {
-  return task && isRegistered(task) ? (task.data as Task) : undefined
+  return task && task.life.state !== 'unregistered' ? task.life.data : undefined
 }
 
 export function asProvisioned(task: TaskStore | undefined): ProvisionedTask | undefined {
@@ -168,7 +188,7 @@ export function taskAgentStatus(task: TaskStore | undefined) {
   return asProvisioned(task)?.conversations.taskStatus ?? null
 }
 
-const FAILURES: Partial<Record<UnregisteredPhase | UnprovisionedPhase, string>> = {
+const FAILURES: Partial<Record<NonNullable<TaskLife['phase']>, string>> = {
   'create-error': 'Failed to create task',
   'provision-error': 'Failed to set up workspace',
   'teardown-error': 'Failed to tear down task',
