@@ -19,11 +19,6 @@ export async function saveMeta(projectId: string, change: MetaChange): Promise<b
     toastFailure('Failed to save the project', error)
     return false
   }
-  const project = getProjectStore(projectId)
-  runInAction(() => {
-    if (!project?.data) return
-    project.data = { ...project.data, ...change }
-    project.name = project.data.name
-  })
+  runInAction(() => getProjectStore(projectId)?.changeMeta(change))
   return true
 }

@@ -52,7 +52,7 @@ function Panel({ icon, title, children }: { icon?: ReactNode; title: string; chi
 }
 
 const PendingProjectStatus = observer(({ project }: { project: ProjectStore }) => {
-  const { id, name, phase, mode, error } = project
+  const { id, name, phase, mode, failure } = project
   const stages = STAGES_BY_MODE[mode ?? 'pick']
   const current = stages.findIndex(stage => stage === phase)
   const dismiss = () => {
@@ -81,13 +81,13 @@ const PendingProjectStatus = observer(({ project }: { project: ProjectStore }) =
           </li>
         ))}
       </ol>
-      {phase === 'error' && (
+      {failure && (
         <>
           <p
             role="alert"
             className="max-h-60 overflow-y-auto rounded-control bg-destructive-soft px-3 py-2 text-small wrap-anywhere whitespace-pre-wrap text-destructive"
           >
-            {error || 'An error occurred'}
+            {(failure.type === 'error' && failure.message) || 'An error occurred'}
           </p>
           <Button variant="outline" onClick={dismiss}>
             Dismiss
@@ -127,7 +127,7 @@ const ProjectBootstrapErrorPanel = observer(({ project }: { project: ProjectStor
 ))
 
 const ProjectSshDisconnectedPanel = observer(({ project }: { project: ProjectStore }) => {
-  const connectionId = project.error
+  const connectionId = project.failure?.type === 'ssh-disconnected' ? project.failure.connectionId : null
   const [failure, setFailure] = useState<string>()
   const reconnect = async () => {
     if (!connectionId) return
@@ -158,12 +158,12 @@ const ProjectSshDisconnectedPanel = observer(({ project }: { project: ProjectSto
 })
 
 const ProjectPathNotFoundPanel = observer(({ project }: { project: ProjectStore }) => {
-  const { id, error: path, data } = project
+  const { id, data } = project
   const connectionId = data?.type === 'ssh' ? (data.connectionId ?? undefined) : undefined
   const strategy = data?.type === 'ssh' ? 'ssh' : 'local'
   return (
     <Panel icon={<TriangleAlert />} title="Project not found">
-      {path && <code className="font-mono text-small wrap-anywhere">{path}</code>}
+      <code className="font-mono text-small wrap-anywhere">{data?.path}</code>
       <p>The project directory no longer exists at the configured path.</p>
       <div className="flex gap-4">
         <Button variant="link" onClick={() => openAgain(id)}>

@@ -2,7 +2,7 @@ import { makeAutoObservable, observableShallow, runInAction } from 'mobx'
 
 import { errorMessage } from '#shared/error-message.ts'
 import { sshConnectionEventChannel } from '#shared/events.ts'
-import type { OpenProjectError, Project } from '#shared/projects.ts'
+import type { Project } from '#shared/projects.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
@@ -61,7 +61,7 @@ export class ProjectManagerStore {
     try {
       const data = await addProject(id, kind, request, phase => {
         runInAction(() => {
-          project.phase = phase
+          project.life = { state: 'unregistered', name: request.name, phase }
         })
       })
       // The person may have removed the project while it was being cloned.
@@ -74,7 +74,7 @@ export class ProjectManagerStore {
         this.projects.set(id, project)
       })
     } catch (error) {
-      runInAction(() => project.fail(errorMessage(error)))
+      runInAction(() => project.fail({ type: 'error', message: errorMessage(error) }))
       capture(false)
       throw error
     }
@@ -88,9 +88,10 @@ export class ProjectManagerStore {
     const running = this.#mounts.get(projectId)
     if (running) return running
     const project = this.projects.get(projectId)
-    if (project?.state !== 'unmounted') return Promise.resolve()
+    if (project?.life.state !== 'unmounted') return Promise.resolve()
+    const { data } = project.life
     const isMeant = () => this.#mounts.get(projectId) === mount
-    const mount: Promise<void> = this.#mount(project, isMeant).finally(() => {
+    const mount: Promise<void> = this.#mount(project, data, isMeant).finally(() => {
       if (isMeant()) this.#mounts.delete(projectId)
     })
     this.#mounts.set(projectId, mount)
@@ -162,9 +163,9 @@ export class ProjectManagerStore {
     return project.loadTasks(open, answer)
   }
 
-  async #mount(project: ProjectStore, isMeant: () => boolean): Promise<void> {
-    const { id, data } = project
-    runInAction(() => project.transitionToUnmounted(data!))
+  async #mount(project: ProjectStore, data: Project, isMeant: () => boolean): Promise<void> {
+    const { id } = data
+    runInAction(() => project.transitionToUnmounted(data))
     void this.#loadTasks(project)
     try {
       const [opened, savedView] = await Promise.all([
@@ -173,12 +174,12 @@ export class ProjectManagerStore {
       ])
       if (!isMeant()) return
       if (!opened.success) {
-        runInAction(() => project.fail(...describeFailure(opened.error)))
+        runInAction(() => project.fail(opened.error))
         return
       }
-      runInAction(() => project.transitionToMounted(data!, savedView))
+      runInAction(() => project.transitionToMounted(data, savedView))
     } catch (error) {
-      if (isMeant()) runInAction(() => project.fail(errorMessage(error)))
+      if (isMeant()) runInAction(() => project.fail({ type: 'error', message: errorMessage(error) }))
       throw error
     }
     await this.#openTasks(project)
@@ -205,16 +206,10 @@ export class ProjectManagerStore {
   #followConnections(): void {
     events.on(sshConnectionEventChannel, ({ type, connectionId }) => {
       if (type !== 'connected' && type !== 'reconnected') return
-      for (const { id, errorCode, data } of this.projects.values()) {
-        if (errorCode !== 'ssh-disconnected' || data?.type !== 'ssh' || data.connectionId !== connectionId) continue
+      for (const { id, failure, data } of this.projects.values()) {
+        if (failure?.type !== 'ssh-disconnected' || data?.type !== 'ssh' || data.connectionId !== connectionId) continue
         this.#mountInBackground(id)
       }
     })
   }
-}
-
-function describeFailure(error: OpenProjectError): Parameters<ProjectStore['fail']> {
-  if (error.type === 'path-not-found') return [error.path, error.type]
-  if (error.type === 'ssh-disconnected') return [error.connectionId, error.type]
-  return [error.message]
 }

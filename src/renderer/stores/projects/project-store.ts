@@ -10,42 +10,59 @@ import type { ProjectViewSnapshot } from './project-view-store.ts'
 
 /** How a project is added: from an existing folder, by cloning a repository, or with a new repository. */
 export type ProjectMode = 'pick' | 'clone' | 'new'
-export type AdditionPhase = 'creating-repo' | 'cloning' | 'registering' | 'error'
-export type OpeningPhase = 'idle' | 'opening' | 'error'
+export type AdditionPhase = 'creating-repo' | 'cloning' | 'registering'
+type OpeningPhase = 'idle' | 'opening'
+
+interface Failed {
+  phase: 'error'
+  failure: OpenProjectError
+}
 
 /** A project that is being added ("unregistered"), closed ("unmounted") or open ("mounted"). */
+type ProjectLife =
+  | ({ state: 'unregistered'; name: string } & ({ phase: AdditionPhase } | Failed))
+  | ({ state: 'unmounted'; data: Project } & ({ phase: OpeningPhase } | Failed))
+  | { state: 'mounted'; data: Project; phase: null; mountedProject: MountedProject }
+
 export class ProjectStore {
-  state: 'unregistered' | 'unmounted' | 'mounted'
-  /** Null while the project is open. */
-  phase: AdditionPhase | OpeningPhase | null
-  id: string
-  name: string
-  /** Null while the project is being added. */
-  data: Project | null
+  life: ProjectLife
+  readonly id: string
   readonly mode: ProjectMode | null
-  /**
-   * With an `errorCode`, this is the path or connection that it refers to. Otherwise it is a message for the person.
-   */
-  error: string | null = null
-  errorCode: Exclude<OpenProjectError['type'], 'error'> | null = null
-  mountedProject: MountedProject | null = null
   /** The stores that exist before the project is open. */
   tasks: ProjectTasks | null = null
 
-  constructor(
-    state: 'unregistered' | 'unmounted',
-    { id, name }: Pick<Project, 'id' | 'name'>,
-    data: Project | null,
-    phase: AdditionPhase | OpeningPhase,
-    mode: ProjectMode | null = null,
-  ) {
-    this.state = state
+  constructor(id: string, life: ProjectLife, mode: ProjectMode | null = null) {
     this.id = id
-    this.name = name
-    this.data = data
-    this.phase = phase
+    this.life = life
     this.mode = mode
-    makeAutoObservable(this, { mode: false, mountedProject: observableRef, tasks: observableRef }, { autoBind: true })
+    makeAutoObservable(this, { id: false, mode: false, life: observableRef, tasks: observableRef }, { autoBind: true })
+  }
+
+  get state(): ProjectLife['state'] {
+    return this.life.state
+  }
+
+  /** Null while the project is open. */
+  get phase(): ProjectLife['phase'] {
+    return this.life.phase
+  }
+
+  /** Null while the project is being added. */
+  get data(): Project | null {
+    return this.life.state === 'unregistered' ? null : this.life.data
+  }
+
+  get name(): string {
+    return this.life.state === 'unregistered' ? this.life.name : this.life.data.name
+  }
+
+  /** Why the project could not be added or opened. */
+  get failure(): OpenProjectError | null {
+    return this.life.phase === 'error' ? this.life.failure : null
+  }
+
+  get mountedProject(): MountedProject | null {
+    return this.life.state === 'mounted' ? this.life.mountedProject : null
   }
 
   /** Available even if the project is closed or can't be opened. Null until `loadTasks` is called. */
@@ -67,39 +84,34 @@ export class ProjectStore {
     return this.tasks.taskManager.loadTasks(answer)
   }
 
-  transitionToMounted(project: Project, savedView?: Partial<ProjectViewSnapshot>): void {
-    this.mountedProject = new MountedProject(project, this.tasks!, savedView)
-    this.#enter('mounted', project, null)
+  transitionToMounted(data: Project, savedView?: Partial<ProjectViewSnapshot>): void {
+    const mountedProject = new MountedProject(data, this.tasks!, savedView)
+    this.life = { state: 'mounted', data, phase: null, mountedProject }
   }
 
-  transitionToUnmounted(project: Project, phase: OpeningPhase = 'opening'): void {
+  transitionToUnmounted(data: Project, phase: OpeningPhase = 'opening'): void {
     if (this.mountedProject) this.dispose()
-    this.#enter('unmounted', project, phase)
+    this.life = { state: 'unmounted', data, phase }
   }
 
-  fail(error: string | null, errorCode: ProjectStore['errorCode'] = null): void {
-    this.phase = 'error'
-    this.error = error
-    this.errorCode = errorCode
+  fail(failure: OpenProjectError): void {
+    if (this.life.state !== 'mounted') this.life = { ...this.life, phase: 'error', failure }
+  }
+
+  /** Shows a change that has been stored. */
+  changeMeta(change: Partial<Pick<Project, 'name' | 'description' | 'logo'>>): void {
+    if (this.life.state !== 'unregistered') this.life = { ...this.life, data: { ...this.life.data, ...change } }
   }
 
   /** Does not stop any running programs. */
   dispose(): void {
-    this.mountedProject?.dispose()
-    this.mountedProject = null
+    if (this.life.state === 'mounted') {
+      this.life.mountedProject.dispose()
+      this.life = { state: 'unmounted', data: this.life.data, phase: 'idle' }
+    }
     this.tasks?.settings.dispose()
     this.tasks?.taskManager.dispose()
     this.tasks = null
-  }
-
-  #enter(state: 'unmounted' | 'mounted', project: Project, phase: OpeningPhase | null): void {
-    this.state = state
-    this.phase = phase
-    this.data = project
-    this.id = project.id
-    this.name = project.name
-    this.error = null
-    this.errorCode = null
   }
 }
 
@@ -109,11 +121,11 @@ export function createUnregisteredProject(
   phase: AdditionPhase,
   mode: ProjectMode = 'pick',
 ): ProjectStore {
-  return new ProjectStore('unregistered', { id, name }, null, phase, mode)
+  return new ProjectStore(id, { state: 'unregistered', name, phase }, mode)
 }
 
 export function createUnmountedProject(project: Project, phase: OpeningPhase = 'opening'): ProjectStore {
-  return new ProjectStore('unmounted', project, project, phase)
+  return new ProjectStore(project.id, { state: 'unmounted', data: project, phase })
 }
 
 // These functions can be used in MobX observers.

@@ -17,13 +17,13 @@ export function projectViewKind(project: ProjectStore | undefined): ProjectViewK
   if (project.state === 'mounted') return 'ready'
   if (project.phase === 'opening') return 'bootstrapping'
   if (project.phase !== 'error') return 'idle_unmounted'
-  if (project.errorCode === 'path-not-found') return 'path_not_found'
-  return project.errorCode === 'ssh-disconnected' ? 'ssh_disconnected' : 'mount_error'
+  if (project.failure?.type === 'path-not-found') return 'path_not_found'
+  return project.failure?.type === 'ssh-disconnected' ? 'ssh_disconnected' : 'mount_error'
 }
 
 /** Returns the message that is shown when a project could not be opened. */
 export function unmountedMountErrorMessage(project: ProjectStore | undefined): string {
-  const { error, errorCode } = project?.state === 'unmounted' && project.phase === 'error' ? project : {}
-  if (errorCode === 'path-not-found') return `No project found at ${error ?? 'the configured path'}`
-  return error ?? 'Failed to open project'
+  const failure = project?.state === 'unmounted' ? project.failure : undefined
+  if (failure?.type === 'path-not-found') return `No project found at ${failure.path}`
+  return failure?.type === 'error' ? failure.message : 'Failed to open project'
 }

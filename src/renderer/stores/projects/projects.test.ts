@@ -68,6 +68,7 @@ test('the list does not wait for a host, and its projects open when it is connec
   release()
   await becomes('a', 'ready')
   await becomes('h', 'ssh_disconnected')
+  expect(unmountedMountErrorMessage(manager.projects.get('h'))).toBe('Failed to open project')
   main.answers['projects.openProject'] = () => ok()
   for (const [type, connectionId] of [
     ['connecting', 'host'],
@@ -175,7 +176,7 @@ test('a new repository that cannot be cloned stays in the list with the error', 
   expect(manager.projects.get('n')).toMatchObject({ state: 'unregistered', phase: 'creating-repo', mode: 'new' })
   await expect(adding).rejects.toThrow('no space left')
   expect(main.asked('github.createRepository')).toEqual([[{ name: 'new', owner: 'acme', isPrivate: true }]])
-  expect(manager.projects.get('n')).toMatchObject({ phase: 'error', error: 'no space left' })
+  expect(manager.projects.get('n')).toMatchObject({ phase: 'error', failure: { message: 'no space left' } })
   expect(await added()).toMatchObject([{ strategy: 'create', success: false }])
   manager.removeUnregisteredProject('n')
   expect(kind('n')).toBe('missing')

@@ -82,6 +82,22 @@ test('simultaneous calls to provision a task send one request', async () => {
   expect(mounts).toBe(3)
 })
 
+test('a second attempt to provision a task shows nothing of the first one', async () => {
+  main.answers['tasks.provisionTask'] = () => Promise.reject(new Error('no space left'))
+  for (const step of ['Setting up workspace…', 'Resolving worktree…']) {
+    const { release } = main.hold('tasks.provisionTask')
+    const failure = expect(manager.provisionTask('a')).rejects.toThrow('no space left')
+    await vi.waitFor(() => expect(phase('a')).toBe('provision'))
+    const task = manager.tasks.get('a')
+    expect(task).toMatchObject({ provisionProgressMessage: null, errorMessage: null })
+    main.tell('task:provision-progress', { projectId: 'p', taskId: 'a', message: step })
+    expect(task?.provisionProgressMessage).toBe(step)
+    release()
+    await failure
+    expect(taskErrorMessage(task)).toBe('no space left')
+  }
+})
+
 test('the answer to an older request is ignored', async () => {
   const provisioning = main.hold('tasks.provisionTask')
   const teardown = main.hold('tasks.teardownTask')

@@ -18,7 +18,7 @@ const FAILURES = {
 /** Returns why a task's project is not open. */
 function projectErrorMessage(projectId: string): string {
   const project = getProjectStore(projectId)
-  return project?.errorCode === 'ssh-disconnected'
+  return project?.failure?.type === 'ssh-disconnected'
     ? 'The host of this project can not be reached. The task opens as soon as it is back.'
     : unmountedMountErrorMessage(project)
 }
