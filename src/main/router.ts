@@ -13,7 +13,9 @@ import { issueController } from './integrations/issues/index.ts'
 import { jiraController } from './integrations/jira/index.ts'
 import { featurebaseController, linearController, plainController } from './integrations/keyed-trackers/index.ts'
 import { pullRequestController } from './integrations/pull-requests/index.ts'
+import { mcpController } from './library/mcp/index.ts'
 import { promptLibraryController } from './library/prompts/index.ts'
+import { skillsController } from './library/skills/index.ts'
 import { filesController } from './requests/files/index.ts'
 import { gitController, repositoryController } from './requests/git/index.ts'
 import { ptyController } from './requests/pty/index.ts'
@@ -50,6 +52,8 @@ export const rpcRouter = createRPCRouter({
   viewState: viewStateController,
   search: searchController,
   promptLibrary: promptLibraryController,
+  mcp: mcpController,
+  skills: skillsController,
 })
 
 export type AppRouter = typeof rpcRouter

@@ -1,0 +1,1 @@
+export { mcpController } from './controller.ts'

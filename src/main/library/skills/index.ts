@@ -1,0 +1,1 @@
+export { skillsController } from './controller.ts'
