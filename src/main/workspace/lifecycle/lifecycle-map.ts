@@ -28,6 +28,10 @@ export class LifecycleMap<T, ProvisionError, TeardownError> {
     return this.#active.get(id)
   }
 
+  isEnding(id: string): boolean {
+    return this.#tearingDown.has(id)
+  }
+
   keys(): string[] {
     return [...this.#active.keys()]
   }

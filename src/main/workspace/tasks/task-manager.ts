@@ -39,13 +39,11 @@ export class TaskManager {
   readonly #requests = new RequestQueue()
   readonly #tasks = new LifecycleMap<ActiveTask, ProvisionError, TaskTeardownError>({
     postTeardown: (taskId, { projectId, persistData: { workspaceId } }) => {
-      this.#ending.delete(taskId)
       this.hooks._emit('task:torn-down', { projectId, taskId, workspaceId })
     },
   })
   /** The projects of the tasks that are being provisioned, by task id. */
   readonly #starting = new Map<string, string>()
-  readonly #ending = new Set<string>()
 
   /**
    * Provisions a task and starts the given terminals. Agents start when somebody first looks at them. `prepare` runs
@@ -72,10 +70,7 @@ export class TaskManager {
   /** Does nothing for a task that is not live. */
   teardownTask(taskId: string, mode: ReleaseMode = 'terminate'): Promise<Result<undefined, TaskTeardownError>> {
     return this.#requests.run(taskId, mode, async () => {
-      const result = await this.#tasks.teardown(taskId, task => {
-        this.#ending.add(taskId)
-        return this.#end(task, mode)
-      })
+      const result = await this.#tasks.teardown(taskId, task => this.#end(task, mode))
       return result ?? ok()
     })
   }
@@ -110,7 +105,7 @@ export class TaskManager {
   }
 
   #get(taskId: string): ActiveTask | undefined {
-    return this.#ending.has(taskId) ? undefined : this.#tasks.get(taskId)
+    return this.#tasks.isEnding(taskId) ? undefined : this.#tasks.get(taskId)
   }
 
   async #bringToLife(
