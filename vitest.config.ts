@@ -15,7 +15,7 @@ export default defineConfig({
         test: {
           name: 'main',
           environment: 'node',
-          include: ['src/{main,shared,shell}/**/*.test.ts', 'scripts/**/*.test.ts'],
+          include: ['src/{main,shared,shell}/**/*.test.ts', '{account-server,scripts}/**/*.test.ts'],
           exclude: ['src/shell/page/**'],
         },
       },

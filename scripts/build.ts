@@ -24,7 +24,12 @@ function fingerprint(windowPart?: string): string {
   const hash = createHash('sha256')
   if (windowPart) hash.update(readFileSync(windowPart))
   const configs = ['vite.config.ts', 'vite.main.config.ts', 'package-lock.json', 'scripts/build.ts']
-  for (const name of [...filesOf('src'), ...filesOf('migrations'), ...configs].toSorted()) {
+  for (const name of [
+    ...filesOf('src'),
+    ...filesOf('account-server'),
+    ...filesOf('migrations'),
+    ...configs,
+  ].toSorted()) {
     if (/\.(test|bench)\.tsx?$/.test(name)) continue
     hash
       .update(name)

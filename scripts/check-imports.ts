@@ -3,6 +3,7 @@ import { globSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 
 const root = resolve(import.meta.dirname, '..')
+const accountServer = join(root, 'account-server')
 
 /** What a folder may import besides itself. For the window, `main` means only the type of the router. */
 const ROOMS: Record<string, string[]> = {
@@ -10,6 +11,7 @@ const ROOMS: Record<string, string[]> = {
   shell: ['shared'],
   'shell/page': ['shared'],
   main: ['shared', 'shell'],
+  'account-server': ['shared'],
   renderer: ['shared', 'shell/page'],
 }
 
@@ -38,6 +40,7 @@ function rank(capability: string | undefined): number {
 
 /** `src/main/workspace/git/status.ts` → room `main`, capability `main/workspace/git`. */
 function place(file: string) {
+  if (dirname(file) === accountServer) return { room: 'account-server', capability: undefined }
   const parts = relative(join(root, 'src'), file).split(/[\\/]/)
   if (parts[0] === 'shell') return { room: parts[1] === 'page' ? 'shell/page' : 'shell', capability: undefined }
   const inside = parts.slice(0, -1)
@@ -52,7 +55,7 @@ function relativeToShared(file: string): string {
 }
 
 const faults: string[] = []
-for (const name of globSync('src/**/*.{ts,tsx}', { cwd: root })) {
+for (const name of globSync(['src/**/*.{ts,tsx}', 'account-server/*.ts'], { cwd: root })) {
   const file = join(root, name)
   const from = place(file)
   const isTest = /\.(test|bench)\.tsx?$|[\\/]testing\.ts$/.test(name)
@@ -67,12 +70,14 @@ for (const name of globSync('src/**/*.{ts,tsx}', { cwd: root })) {
       continue
     }
     const path = resolve(dirname(file), target.replace(/\?.*$/, ''))
-    if (relative(join(root, 'src'), path).startsWith('..')) {
+    if (relative(join(root, 'src'), path).startsWith('..') && dirname(path) !== accountServer) {
       if (!isTest && !/\.(json|svg|css)$/.test(path)) faults.push(`${name}: imports ${target} from outside src`)
       continue
     }
     const to = place(path)
     if (isTest && (to.room === from.room || ROOMS[from.room]?.includes(to.room))) continue
+    // Everything else reaches the service like a hosted one, by its address.
+    if (name === 'src/main/start.ts' && path === join(accountServer, 'index.ts')) continue
     const routerType = from.room === 'renderer' && match[2] !== undefined && path === join(root, 'src/main/router.ts')
     if (to.room !== from.room && !ROOMS[from.room]?.includes(to.room) && !routerType) {
       faults.push(`${name}: ${from.room} may not import ${to.room} (${target})`)
