@@ -29,6 +29,12 @@ export interface PullRequestCheck {
   appLogoUrl: string | null
 }
 
+const RUNNING = new Set(['REQUESTED', 'QUEUED', 'IN_PROGRESS', 'WAITING', 'PENDING'])
+
+export function isRunningCheck({ status }: Pick<PullRequestCheck, 'status'>): boolean {
+  return RUNNING.has(status.toUpperCase())
+}
+
 export interface PullRequest {
   /** The address of its web page, which serves as its id. */
   url: string
@@ -36,8 +42,10 @@ export interface PullRequest {
   repositoryUrl: string
   baseRefName: string
   baseRefOid: string
-  /** The fork's address if the pull request comes from a fork. */
+  /** The fork's address if the pull request comes from a fork, unless the fork was deleted or is hidden. */
   headRepositoryUrl: string
+  /** Whether it comes from a fork, even if the fork was deleted. */
+  isCrossRepository: boolean
   headRefName: string
   headRefOid: string
   /** "#" and the number. */
@@ -60,6 +68,8 @@ export interface PullRequest {
   labels: PullRequestLabel[]
   assignees: PullRequestUser[]
   checks: PullRequestCheck[]
+  /** Whether there are more checks, which the GitHub token can't read. */
+  hasHiddenChecks: boolean
 }
 
 export interface PullRequestFilters {

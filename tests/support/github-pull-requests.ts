@@ -1,4 +1,5 @@
 import type { CheckNode, PullRequestNode } from '../../src/main/integrations/pull-requests/queries.ts'
+import { refuse } from './github-refusals.ts'
 import type { GitHubServer } from './github-server.ts'
 
 /** The page sizes of the queries. */
@@ -44,6 +45,8 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
       mergeStateStatus: 'CLEAN',
       author: null,
       headRepository: pages,
+      // Without a repository, it was a fork that was deleted.
+      isCrossRepository: (details.headRepository === undefined ? pages : details.headRepository)?.url !== pages.url,
       baseRepository: pages,
       labels: { nodes: [] },
       assignees: { nodes: [] },
@@ -122,9 +125,11 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
       body?: string
       draft?: boolean
     }
+    const invalid = { resource: 'PullRequest', code: 'invalid', field: 'head' }
+    if (repository && !repository.git('branch', '--list', head)) return refuse(422, 'Validation Failed', [invalid])
     if ([...requests.values()].some(({ headRefName, state }) => headRefName === head && state === 'OPEN')) {
-      const errors = [{ message: `A pull request already exists for ${head}.` }]
-      return { status: 422, body: { message: 'Validation Failed', errors } }
+      const message = `A pull request already exists for ${head}.`
+      return refuse(422, 'Validation Failed', [{ resource: 'PullRequest', code: 'custom', message }])
     }
     const details = { title, body: text, isDraft: draft, mergeStateStatus: 'UNKNOWN' }
     const request = add({ headRefName: head, baseRefName: base, ...details })

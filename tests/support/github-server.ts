@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 
 import type { GitHubUser } from '#shared/github.ts'
 
+import { FINE_GRAINED, type GraphqlAnswer, type Limit, refuse, refuseMore, withhold } from './github-refusals.ts'
 import { GitHubRemotes } from './github-remotes.ts'
 import { startHttpService, type ServiceAnswer, type ServiceReply, type ServiceRequest } from './http-service.ts'
 import type { TestRepository } from './repositories.ts'
@@ -15,10 +16,6 @@ export interface GitHubRequest extends ServiceRequest {
 }
 type Handler = (request: GitHubRequest) => ServiceAnswer
 
-export interface GraphqlAnswer {
-  data?: unknown
-  errors?: { type?: string; message: string }[]
-}
 /** Gets the variables of the query. */
 type Resolver = (variables: any, request: GitHubRequest) => GraphqlAnswer | Promise<GraphqlAnswer>
 
@@ -58,20 +55,42 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
   const resolvers = new Map<string, Resolver>()
   const disturbances = new Map<string, (Disturbance | Promise<Disturbance>)[]>()
   const signIns = new Map<string, TokenAnswer>()
+  /** The ids of repositories by the names that they had before. */
+  const earlierNames = new Map<string, number>()
+  /** Addresses of organisations and people that the tokens may not see. */
+  const hidden: string[] = []
+  let limit: Limit | undefined
 
   const respond = async (request: ServiceRequest): Promise<ServiceReply | 'cut'> => {
-    const { pathname, searchParams: query } = new URL(request.path, 'http://github')
-    const disturbance = await disturbances.get(`${request.method} ${pathname}`)?.shift()
+    const { pathname: path, searchParams: query } = new URL(request.path, 'http://github')
+    const disturbance = await disturbances.get(`${request.method} ${path}`)?.shift()
     if (disturbance && disturbance !== 'as usual') return disturbance
-    if (pathname.startsWith('/login/')) return signIn(pathname, request.body as Record<string, string>)
+    if (path.startsWith('/login/')) return signIn(path, request.body as Record<string, string>)
 
     const user = users.get(request.headers.authorization?.split(' ')[1] ?? '')
     if (!user) return refuse(401, 'Bad credentials')
+    // The hourly limit of queries does not count for other requests.
+    const isLimited = limit && Date.now() < limit.until && (limit.kind === 'burst' || path === '/graphql')
+    if (limit && isLimited) return refuseMore(limit)
+    const moved = findMoved(path)
+    if (moved) {
+      const Location = service.url + moved + new URL(request.path, 'http://github').search
+      return { status: request.method === 'GET' ? 301 : 307, headers: { Location }, body: { message: 'Moved' } }
+    }
+    const pathname = path.replace(/^\/repositories\/(\d+)/, (_, id) => `/repos/${findById(Number(id))?.full_name}`)
     for (const { method, path, handler } of routes) {
       const match = path.exec(pathname)
       if (match && method === request.method) return handler({ ...request, query, user, params: { ...match.groups } })
     }
     return refuse(404, 'Not Found')
+  }
+
+  const findById = (id: number) => [...repositories.values()].find(repository => repository.id === id)
+  /** Requests for a repository that was renamed are redirected to an address with its id. */
+  const findMoved = (path: string) => {
+    const [, name = '', rest = ''] = /^\/repos\/([^/]+\/[^/]+)(.*)$/.exec(path) ?? []
+    const id = earlierNames.get(name.toLowerCase())
+    return id === undefined ? undefined : `/repositories/${id}${rest}`
   }
 
   /** `POST /login/device/code` returns a code. The other address returns a token once the person has accepted. */
@@ -99,14 +118,22 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     /** The git repositories by name. */
     gitRepositories: gitRepositories as ReadonlyMap<string, TestRepository>,
 
-    /** Adds a person and returns their token. */
-    addUser(login: string, details: Partial<GitHubUser> = {}): string {
-      const token = `gho_${randomUUID()}`
+    /** Adds a person and returns their token. A fine-grained one can't read check runs. */
+    addUser(login: string, details: Partial<GitHubUser> = {}, kind: 'usual' | 'fine-grained' = 'usual'): string {
+      const token = `${kind === 'usual' ? 'gho_' : FINE_GRAINED}${randomUUID()}`
       const avatar_url = `${service.url}/${login}.png`
       users.set(token, { id: users.size + 1, login, name: '', email: '', avatar_url, ...details })
       return token
     },
     revoke: (token: string) => void users.delete(token),
+
+    /** Hides what belongs to an organisation, as its single sign-on does. Queries return null in its place. */
+    hide: (owner: string) => void hidden.push(`https://github.com/${owner}/`),
+
+    /** Refuses requests for some seconds: all after a "burst", and only queries over the "hourly" limit. */
+    limit(kind: Limit['kind'], seconds: number) {
+      limit = { kind, until: Date.now() + seconds * 1000 }
+    },
 
     /** Answers a sign-in, as the person does on the page for the code. */
     answerSignIn(userCode: string, answer: TokenAnswer) {
@@ -149,6 +176,17 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
       if (remotes) gitRepositories.set(full_name, remotes.add(owner, name, repository.default_branch))
       return repository
     },
+
+    /** Gives a repository another name, such as "acme/app". Its old one still leads to it. */
+    rename(from: string, to: string) {
+      const repository = repositories.get(from.toLowerCase())
+      if (!repository) throw new Error(`There is no repository ${from}`)
+      const [, name = ''] = to.split('/')
+      Object.assign(repository, { name, full_name: to, html_url: `https://github.com/${to}` })
+      repositories.delete(from.toLowerCase())
+      repositories.set(to.toLowerCase(), repository)
+      earlierNames.set(from.toLowerCase(), repository.id)
+    },
   }
 
   server.rest('POST /graphql', async request => {
@@ -156,7 +194,15 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     const name = /^\s*(?:query|mutation)\s+(\w+)/m.exec(query)?.[1] ?? ''
     const resolver = resolvers.get(name)
     if (!resolver) return { body: { errors: [{ message: `The tests answer no query "${name}"` }] } }
-    return { body: await resolver(variables ?? {}, request) }
+    const answer = await resolver(variables ?? {}, request)
+    const isFineGrained = request.headers.authorization?.includes(FINE_GRAINED)
+    return {
+      body: withhold(answer, ({ url, checkSuite }) => {
+        if (checkSuite !== undefined && isFineGrained) return 'Resource not accessible by personal access token'
+        const isHidden = hidden.some(owner => `${url}/`.startsWith(owner))
+        return isHidden ? 'Resource protected by organization SAML enforcement.' : undefined
+      }),
+    }
   })
   server.rest('GET /user', ({ user }) => ({ body: user }))
   server.rest('GET /user/orgs', () => ({ body: organisations.map(login => ({ login })) }))
@@ -167,8 +213,11 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
   })
   const create = (owner: string, body: unknown) => {
     const { name, ...details } = body as Partial<Repository>
-    const isTaken = repositories.has(`${owner}/${name}`.toLowerCase())
-    if (isTaken) return refuse(422, 'Repository creation failed.')
+    if (repositories.has(`${owner}/${name}`.toLowerCase())) {
+      const taken = { resource: 'Repository', code: 'custom', field: 'name' }
+      const message = 'name already exists on this account'
+      return refuse(422, 'Repository creation failed.', [{ ...taken, message }])
+    }
     return { status: 201, body: server.addRepository(owner, name ?? '', details) }
   }
   server.rest('POST /user/repos', ({ user, body }) => create(user.login, body))
@@ -185,7 +234,3 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
 
 /** GitHub's answers to a program that waits for a sign-in. */
 type TokenAnswer = { access_token: string } | { error: string; error_description?: string; interval?: number }
-
-function refuse(status: number, message: string): ServiceReply {
-  return { status, body: { message, documentation_url: 'https://docs.github.com/rest' } }
-}

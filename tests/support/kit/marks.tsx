@@ -43,6 +43,7 @@ const PULL_REQUEST: PullRequest = {
   labels: [],
   assignees: [],
   checks: [],
+  hasHiddenChecks: false,
   additions: 212,
   deletions: 40,
   changedFiles: 9,
@@ -57,6 +58,7 @@ const PULL_REQUEST: PullRequest = {
   repositoryUrl: 'https://github.com/lantern-team/lantern',
   baseRefName: 'main',
   headRepositoryUrl: 'https://github.com/mira/lantern',
+  isCrossRepository: true,
   headRefName: 'offline-drafts',
 }
 

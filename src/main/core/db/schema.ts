@@ -103,6 +103,9 @@ export interface Schema {
     base_ref_name: string
     base_ref_oid: string
     head_repository_url: string
+    /** Null until the pull request has been read again after an update of the program. */
+    is_cross_repository: NullableFlag
+    has_hidden_checks: NullableFlag
     head_ref_name: string
     head_ref_oid: string
     /** The number as it is shown, with its "#". */

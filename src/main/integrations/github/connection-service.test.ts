@@ -152,7 +152,7 @@ describe('the sign-in by a code', () => {
     expect(await answer).toEqual({ success: true })
     expect(github.requests[0]?.body).toEqual({
       client_id: github.env.TOLVAN_GITHUB_CLIENT_ID,
-      scope: 'repo read:user read:org',
+      scope: 'repo read:user read:org workflow',
     })
     expect(emitted.at(-1)).toMatchObject(['github:auth:success', { user: { login: 'ada' } }])
     expect(JSON.stringify(emitted)).not.toContain(token)

@@ -19,7 +19,8 @@ import { extractGhCliToken } from './gh-cli.ts'
 import { TTLCache } from './ttl-cache.ts'
 
 const TOKEN_SECRET_KEY = 'tolvan-github-token'
-const SCOPES = ['repo', 'read:user', 'read:org']
+/** Without `workflow`, GitHub refuses pushes that change its own workflow files. */
+const SCOPES = ['repo', 'read:user', 'read:org', 'workflow']
 /** Cached because each git command with a remote needs the token, and finding it may run `gh`. */
 const TOKEN_CACHE_MS = 300_000
 

@@ -9,8 +9,8 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import { failureText } from '../../workspace/git/index.ts'
 import { getGitHubClient, githubConnectionService as connection, type GitHubAuthResult } from './connection-service.ts'
+import { githubMessage } from './github-message.ts'
 import { cloneRepository, createNewProject, initializeNewProject, type NewProjectFolder } from './new-projects.ts'
 import { findNameFault } from './repository-names.ts'
 import { GitHubRepositoryServiceImpl } from './repository-service.ts'
@@ -161,7 +161,7 @@ async function attempt<T>(failure: string, work: () => Promise<T>, otherwise: (r
   try {
     return await work()
   } catch (error) {
-    const reason = failureText(error)
+    const reason = githubMessage(error)
     log.error(failure, reason)
     return otherwise(reason)
   }

@@ -57,9 +57,9 @@ test('repositories are listed, created for the person or an organisation, and de
     defaultBranch: 'main',
   })
   expect(await create('acme', { isPrivate: false, visibility: 'private' })).toMatchObject({ nameWithOwner: 'acme/app' })
-  expect(await create('ada')).toMatchObject({ error: expect.stringContaining('Repository creation failed') })
+  expect(await create('ada')).toEqual({ success: false, error: 'Repository ada/app already exists' })
   // The name is compared exactly, so "Ada" is not the person's own account.
-  expect(await create('Ada')).toMatchObject({ error: expect.stringContaining('Not Found') })
+  expect(await create('Ada')).toMatchObject({ error: 'Not Found' })
   expect(await requests.getRepositories()).toMatchObject([
     { nameWithOwner: 'ada/app', description: 'Mine', isPrivate: true, cloneUrl: 'https://github.com/ada/app.git' },
     { nameWithOwner: 'acme/app', description: null, isPrivate: false },

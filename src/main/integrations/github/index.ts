@@ -1,3 +1,5 @@
 export type { GitHubClient } from './client.ts'
 export { getGitHubClient, githubConnectionService } from './connection-service.ts'
 export { githubController } from './controller.ts'
+export { githubMessage } from './github-message.ts'
+export { RateLimitError, readRateLimit } from './rate-limit.ts'

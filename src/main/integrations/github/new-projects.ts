@@ -7,6 +7,7 @@ import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { createGitRunner, failureText } from '../../workspace/git/index.ts'
 import { openFolder, reachMachine } from '../../workspace/workspaces/index.ts'
+import { githubMessage } from './github-message.ts'
 import { findNameFault } from './repository-names.ts'
 import type { GitHubRepositoryServiceImpl } from './repository-service.ts'
 
@@ -79,7 +80,7 @@ export async function createNewProject(
     await initializeNewProject({ ...request, targetPath: projectPath })
     return { success: true, projectPath, repoUrl, nameWithOwner, defaultBranch, githubRepoCreated: true }
   } catch (error) {
-    const reason = failureText(error) || 'Failed to create project'
+    const reason = githubMessage(error) || 'Failed to create project'
     log.error('Failed to create new project:', reason)
     if (created) await removeAgain(repositories, created)
     return { success: false, error: reason, repoUrl: created?.url, githubRepoCreated: created !== undefined }
@@ -91,6 +92,6 @@ async function removeAgain(repositories: GitHubRepositoryServiceImpl, created: C
   await repositories
     .deleteRepository(owner, name)
     .catch((error: unknown) =>
-      log.error('Failed to clean up GitHub repo after project creation failure:', failureText(error)),
+      log.error('Failed to clean up GitHub repo after project creation failure:', githubMessage(error)),
     )
 }

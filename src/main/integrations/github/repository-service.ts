@@ -38,10 +38,13 @@ export class GitHubRepositoryServiceImpl {
     const { rest } = await this.#getClient()
     const { login } = (await rest.users.getAuthenticated()).data
     const details = { name, description, private: isPrivate }
-    const { data } =
+    const created =
       owner === login
-        ? await rest.repos.createForAuthenticatedUser(details)
-        : await rest.repos.createInOrg({ ...details, org: owner })
+        ? rest.repos.createForAuthenticatedUser(details)
+        : rest.repos.createInOrg({ ...details, org: owner })
+    const { data } = await created.catch((error: unknown) => {
+      throw isTaken(error) ? new Error(`Repository ${owner}/${name} already exists`, { cause: error }) : error
+    })
     return { url: data.html_url, defaultBranch: data.default_branch || 'main', nameWithOwner: data.full_name }
   }
 
@@ -60,6 +63,12 @@ export class GitHubRepositoryServiceImpl {
       throw error
     }
   }
+}
+
+function isTaken(error: unknown): boolean {
+  const { response } = error as { response?: { data?: { errors?: { field?: string; message?: string }[] } } }
+  const faults = response?.data?.errors ?? []
+  return faults.some(({ field, message }) => field === 'name' && message?.includes('already exists'))
 }
 
 function mapRepo(repo: RestRepository): GitHubRepositoryInfo {

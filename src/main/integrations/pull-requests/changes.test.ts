@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
+import { refuse } from '../../../../tests/support/github-refusals.ts'
 import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
@@ -54,6 +55,15 @@ test('a pull request is opened, made ready and merged', async () => {
   await shows({ status: 'merged' })
   expect(mirror.github.requests.findLast(({ method }) => method === 'PUT')?.body).toMatchObject({
     merge_method: 'squash',
+  })
+})
+
+test('a refusal without words names the field', async () => {
+  const errors = [{ resource: 'PullRequest', code: 'invalid', field: 'head' }]
+  mirror.github.disturb('POST /repos/acme/app/pulls', refuse(422, 'Validation Failed', errors))
+  const params = { repositoryUrl: APP, head: 'gone', base: 'main', title: 'Topic' }
+  expect(await requests.createPullRequest(params)).toMatchObject({
+    error: { message: 'Validation Failed: head is not valid' },
   })
 })
 

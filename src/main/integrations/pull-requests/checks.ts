@@ -1,10 +1,18 @@
 import { randomUUID } from 'node:crypto'
 
 import { parseGitHubRepository } from '#shared/github-repository.ts'
+import { isRunningCheck } from '#shared/pull-requests.ts'
 
 import { db, first, type NewRow, run, transaction } from '../../core/db/index.ts'
 import { getGitHubClient, type GitHubClient } from '../github/index.ts'
-import { ask, type CheckNode, type ChecksAnswer, GET_PR_CHECK_RUNS_BY_URL_QUERY } from './queries.ts'
+import {
+  type Answer,
+  ask,
+  type CheckNode,
+  type ChecksAnswer,
+  GET_PR_CHECK_RUNS_BY_URL_QUERY,
+  present,
+} from './queries.ts'
 import { numberOf } from './store.ts'
 
 /** Reads the checks of a pull request's last commit from GitHub, and returns whether one is still running. */
@@ -23,32 +31,41 @@ export async function readChecks(
   if (number === undefined || !repository) return undefined
 
   const { owner, repo } = repository
-  const nodes = await readAll(await getGitHubClient(), { owner, repo, number })
+  const { nodes, isPartial } = await readAll(await getGitHubClient(), { owner, repo, number })
+  const rows = nodes.map(toRow)
   transaction(() => {
     run(stored)
-    for (const node of nodes) {
-      const row = { id: randomUUID(), pull_request_url: pullRequestUrl, commit_sha: headRefOid, ...toRow(node) }
-      run(db.insertInto('pull_request_checks').values(row))
+    for (const row of rows) {
+      const key = { id: randomUUID(), pull_request_url: pullRequestUrl, commit_sha: headRefOid }
+      run(db.insertInto('pull_request_checks').values({ ...key, ...row }))
     }
+    run(db.updateTable('pull_requests').set({ has_hidden_checks: isPartial }).where('url', '=', pullRequestUrl))
   })
-  return { hasRunning: nodes.some(isRunning) }
+  return { hasRunning: rows.some(isRunningCheck) }
 }
 
+/** Tokens with single rights can read commit statuses, but no check runs. */
 async function readAll(
   client: GitHubClient,
   request: { owner: string; repo: string; number: number },
-): Promise<CheckNode[]> {
+): Promise<{ nodes: CheckNode[]; isPartial: boolean }> {
   const nodes: CheckNode[] = []
+  let isPartial = false
   for (let cursor: string | null = null; ;) {
-    const answer: ChecksAnswer = await ask(client, GET_PR_CHECK_RUNS_BY_URL_QUERY, { ...request, cursor })
-    const page = answer.repository?.pullRequest?.commits.nodes[0]?.commit.statusCheckRollup?.contexts
-    nodes.push(...(page?.nodes ?? []))
-    if (!page?.pageInfo.hasNextPage) return nodes
+    const variables = { ...request, cursor }
+    const answer: Answer<ChecksAnswer> = await ask(client, GET_PR_CHECK_RUNS_BY_URL_QUERY, variables)
+    const [last] = present(answer.data.repository?.pullRequest?.commits.nodes)
+    const page = last?.commit.statusCheckRollup?.contexts
+    nodes.push(...present(page?.nodes))
+    isPartial ||= answer.isPartial
+    if (!page?.pageInfo.hasNextPage) return { nodes, isPartial }
     cursor = page.pageInfo.endCursor
   }
 }
 
-function toRow(node: CheckNode): Omit<NewRow<'pull_request_checks'>, 'id' | 'pull_request_url' | 'commit_sha'> {
+type CheckRow = Omit<NewRow<'pull_request_checks'>, 'id' | 'pull_request_url' | 'commit_sha'>
+
+function toRow(node: CheckNode): CheckRow {
   if ('name' in node) {
     const { name, status, conclusion, detailsUrl, startedAt, completedAt, checkSuite } = node
     return {
@@ -64,7 +81,7 @@ function toRow(node: CheckNode): Omit<NewRow<'pull_request_checks'>, 'id' | 'pul
     }
   }
   const { context, state, targetUrl, createdAt } = node
-  const isPending = state === 'PENDING'
+  const isPending = state === 'PENDING' || state === 'EXPECTED'
   return {
     name: context,
     status: isPending ? 'IN_PROGRESS' : 'COMPLETED',
@@ -77,9 +94,3 @@ function toRow(node: CheckNode): Omit<NewRow<'pull_request_checks'>, 'id' | 'pul
 
 /** Translates the states of commit statuses to the conclusions of check runs. */
 const CONCLUSIONS: Record<string, string> = { SUCCESS: 'SUCCESS', FAILURE: 'FAILURE', ERROR: 'FAILURE' }
-
-function isRunning(node: CheckNode): boolean {
-  return 'name' in node
-    ? ['IN_PROGRESS', 'QUEUED', 'WAITING', 'PENDING'].includes(node.status)
-    : node.state === 'PENDING'
-}

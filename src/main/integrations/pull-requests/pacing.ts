@@ -1,6 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 
 import { log } from '../../core/log/index.ts'
+import { type GitHubClient, RateLimitError, readRateLimit } from '../github/index.ts'
+
+/** Longer pauses are reported instead of waited for, or a sync would seem to run for an hour. */
+const LONGEST_WAIT_MS = 60_000
 
 /** Allows a burst of requests, and then a fixed number of requests a second. */
 export class RateLimiter {
@@ -9,11 +13,26 @@ export class RateLimiter {
   #tokens: number
   /** From `performance.now()`, since the system clock can be set back. */
   #lastRefill = performance.now()
+  /** GitHub counts the requests of each person, and each has a client of their own. */
+  readonly #limits = new WeakMap<GitHubClient, RateLimitError>()
 
   constructor(capacity: number, refillRate: number) {
     this.#capacity = capacity
     this.#refillRate = refillRate
     this.#tokens = capacity
+  }
+
+  /** When GitHub refuses a request because there were too many, all later ones wait as long as it says. */
+  async run<T>(client: GitHubClient, send: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+    const limit = this.#limits.get(client)
+    if (limit && limit.msLeft > LONGEST_WAIT_MS) throw limit
+    if (limit && limit.msLeft > 0) await sleep(limit.msLeft, undefined, { signal })
+    await this.acquire()
+    return send().catch((error: unknown) => {
+      const refusal = readRateLimit(error)
+      if (refusal) this.#limits.set(client, refusal)
+      throw refusal ?? error
+    })
   }
 
   /** Resolves when the caller may send one request. */
@@ -69,6 +88,7 @@ function statusOf(error: unknown): number | undefined {
 
 /** Whether a retry may help: there was no answer, or the service is busy or broken. */
 function mayPass(error: unknown): boolean {
+  if (error instanceof RateLimitError) return error.msLeft <= LONGEST_WAIT_MS
   const status = statusOf(error)
   return status === undefined || status === 429 || status >= 500
 }

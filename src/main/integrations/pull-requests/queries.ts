@@ -1,18 +1,37 @@
 import type { GitHubClient } from '../github/index.ts'
 import { githubRateLimiter, withRetry } from './pacing.ts'
 
+export interface Answer<Data> {
+  data: Data
+  /** Whether GitHub has replaced something by null, since it is gone or the token may not see it. */
+  isPartial: boolean
+}
+
 /** Sends a query to GitHub's GraphQL service, and retries it. Only for queries that change nothing. */
-export function ask<Answer>(
+export function ask<Data extends RepositoryAnswer>(
   client: GitHubClient,
   query: string,
   variables: Record<string, string | number | null>,
   signal?: AbortSignal,
-): Promise<Answer> {
-  const send = async () => {
-    await githubRateLimiter.acquire()
-    return client.graphql<Answer>(query, { ...variables, request: { signal } })
+): Promise<Answer<Data>> {
+  const send = async (): Promise<Answer<Data>> => {
+    try {
+      return { data: await client.graphql<Data>(query, { ...variables, request: { signal } }), isPartial: false }
+    } catch (error) {
+      const { data } = error as { data?: Data }
+      // With the repository, the errors are only about parts of it.
+      if (data?.repository) return { data, isPartial: true }
+      throw error
+    }
   }
-  return withRetry(send, { signal })
+  return withRetry(() => githubRateLimiter.run(client, send, signal), { signal })
+}
+
+/** A list of GitHub's, where null stands for what the token may not see. */
+type Nodes<Node> = (Node | null)[] | null
+
+export function present<Node>(nodes: Nodes<Node> | undefined): Node[] {
+  return (nodes ?? []).filter(node => node !== null)
 }
 
 export interface ActorNode {
@@ -46,22 +65,27 @@ export interface PullRequestNode {
   mergeStateStatus: string | null
   author: ActorNode | null
   headRepository: { url: string } | null
+  isCrossRepository: boolean
   baseRepository: { url: string } | null
-  labels: { nodes: { name: string; color: string | null }[] } | null
-  assignees: { nodes: ActorNode[] }
+  labels: { nodes: Nodes<{ name: string; color: string | null }> } | null
+  assignees: { nodes: Nodes<ActorNode> }
   reviewDecision: string | null
 }
 
 interface Page<Node> {
-  nodes: Node[]
+  nodes: Nodes<Node>
   pageInfo: { hasNextPage: boolean; endCursor: string | null }
 }
 
-export interface PullRequestsAnswer {
+interface RepositoryAnswer {
+  repository: object | null
+}
+
+export interface PullRequestsAnswer extends RepositoryAnswer {
   repository: { pullRequests: Page<PullRequestNode> & { totalCount?: number } } | null
 }
 
-export interface PullRequestAnswer {
+export interface PullRequestAnswer extends RepositoryAnswer {
   repository: { pullRequest: PullRequestNode | null } | null
 }
 
@@ -81,10 +105,10 @@ export type CheckNode =
     }
   | { context: string; state: string; targetUrl: string | null; createdAt: string }
 
-export interface ChecksAnswer {
+export interface ChecksAnswer extends RepositoryAnswer {
   repository: {
     pullRequest: {
-      commits: { nodes: { commit: { statusCheckRollup: { contexts: Page<CheckNode> } | null } }[] }
+      commits: { nodes: Nodes<{ commit: { statusCheckRollup: { contexts: Page<CheckNode> } | null } }> }
     } | null
   } | null
 }
@@ -99,6 +123,7 @@ const PR_SUMMARY_FRAGMENT = `
     body additions deletions changedFiles mergeable mergeStateStatus
     author { ${ACTOR} }
     headRepository { nameWithOwner url owner { login } }
+    isCrossRepository
     baseRepository { url }
     labels(first: 10) { nodes { name color } }
     assignees(first: 10) { nodes { ${ACTOR} } }

@@ -49,6 +49,7 @@ export function assemblePullRequest(
     baseRefName: row.base_ref_name,
     baseRefOid: row.base_ref_oid,
     headRepositoryUrl: row.head_repository_url,
+    isCrossRepository: Boolean(row.is_cross_repository ?? row.head_repository_url !== row.repository_url),
     headRefName: row.head_ref_name,
     headRefOid: row.head_ref_oid,
     identifier: row.identifier,
@@ -69,6 +70,7 @@ export function assemblePullRequest(
     labels: labels.map(({ name, color }) => ({ name, color })),
     assignees: assignees.map(dbRowToUserRow),
     checks: checks.map(dbRowToCheckRow),
+    hasHiddenChecks: Boolean(row.has_hidden_checks),
   }
 }
 

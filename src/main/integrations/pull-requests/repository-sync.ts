@@ -8,6 +8,7 @@ import {
   ask,
   GET_PR_BY_NUMBER_QUERY,
   INCREMENTAL_SYNC_PRS_QUERY,
+  present,
   type PullRequestAnswer,
   type PullRequestNode,
   type PullRequestsAnswer,
@@ -43,8 +44,9 @@ export async function runFullSync(run: SyncRun): Promise<number> {
   for (let done = false; !done;) {
     const page = await readPage(run, SYNC_PRS_QUERY, pageCursor)
     if (!page) break
-    const { nodes, pageInfo, totalCount = 0 } = page
-    synced += nodes.length
+    const { pageInfo, totalCount = 0 } = page
+    const nodes = present(page.nodes)
+    synced += page.nodes?.length ?? 0
     // In an empty repository, every pull request that is opened later counts as new at the next sync.
     lastUpdatedAt ??= nodes[0]?.updatedAt ?? START_OF_TIME
     done = !pageInfo.hasNextPage || synced >= PR_SYNC_MAX_COUNT
@@ -70,7 +72,8 @@ export async function runIncrementalSync(run: SyncRun): Promise<number> {
   for (let done = false; !done;) {
     const page = await readPage(run, INCREMENTAL_SYNC_PRS_QUERY, pageCursor)
     if (!page) break
-    const { nodes, pageInfo } = page
+    const { pageInfo } = page
+    const nodes = present(page.nodes)
     const firstKnown = nodes.findIndex(({ updatedAt }) => updatedAt < boundary)
     const changed = firstKnown === -1 ? nodes : nodes.slice(0, firstKnown)
     synced += changed.length
@@ -101,9 +104,9 @@ function store({ repositoryUrl, signal }: SyncRun, nodes: readonly PullRequestNo
 async function readPage({ client, repository, repositoryUrl, signal }: SyncRun, query: string, cursor?: string) {
   const { owner, repo } = repository
   const variables = { owner, repo, cursor: cursor ?? null }
-  const answer = await ask<PullRequestsAnswer>(client, query, variables, signal)
-  if (!answer.repository) log.warn('PrSyncEngine: GitHub returned no repository data', { repositoryUrl })
-  return answer.repository?.pullRequests
+  const { data } = await ask<PullRequestsAnswer>(client, query, variables, signal)
+  if (!data.repository) log.warn('PrSyncEngine: GitHub returned no repository data', { repositoryUrl })
+  return data.repository?.pullRequests
 }
 
 /**
@@ -116,11 +119,7 @@ async function readUnreached(run: SyncRun, lastPage: PullRequestNode[]): Promise
   const numbers = findOpenNumbers(run.repositoryUrl, oldest).filter(number => !reached.has(number))
   const found: PullRequestNode[] = []
   for (const number of numbers) {
-    const node = await readPullRequestNode(run, number, run.signal).catch((error: unknown) => {
-      // A deleted pull request must not keep the others from being stored.
-      if ((error as { data?: PullRequestAnswer }).data?.repository) return undefined
-      throw error
-    })
+    const node = await readPullRequestNode(run, number, run.signal)
     if (node) found.push(node)
   }
   return found
@@ -132,6 +131,6 @@ export async function readPullRequestNode(
   number: number,
   signal?: AbortSignal,
 ): Promise<PullRequestNode | undefined> {
-  const answer = await ask<PullRequestAnswer>(client, GET_PR_BY_NUMBER_QUERY, { owner, repo, number }, signal)
-  return answer.repository?.pullRequest ?? undefined
+  const { data } = await ask<PullRequestAnswer>(client, GET_PR_BY_NUMBER_QUERY, { owner, repo, number }, signal)
+  return data.repository?.pullRequest ?? undefined
 }

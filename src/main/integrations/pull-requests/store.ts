@@ -2,7 +2,7 @@ import { parseGitHubRepository } from '#shared/github-repository.ts'
 
 import { all, db, type NewRow, run, transaction } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'
-import type { ActorNode, PullRequestNode } from './queries.ts'
+import { type ActorNode, present, type PullRequestNode } from './queries.ts'
 
 interface FullSyncCursor {
   /** The time of the newest pull request that the sync has read. GitHub's times are compared as texts. */
@@ -67,11 +67,11 @@ function storePullRequest(repositoryUrl: string, node: PullRequestNode): void {
   )
 
   run(db.deleteFrom('pull_request_labels').where('pull_request_id', '=', url))
-  for (const { name, color } of node.labels?.nodes ?? []) {
+  for (const { name, color } of present(node.labels?.nodes)) {
     run(db.insertInto('pull_request_labels').values({ pull_request_id: url, name, color }))
   }
   run(db.deleteFrom('pull_request_assignees').where('pull_request_url', '=', url))
-  for (const assignee of node.assignees.nodes) {
+  for (const assignee of present(node.assignees.nodes)) {
     storeUser(assignee)
     run(db.insertInto('pull_request_assignees').values({ pull_request_url: url, user_id: actorUserId(assignee) }))
   }
@@ -89,6 +89,7 @@ function toRow(repositoryUrl: string, node: PullRequestNode) {
     base_ref_oid: node.baseRefOid,
     // The repository may have been renamed, which does not make it a fork.
     head_repository_url: headUrl === addressOf(node.baseRepository) ? repositoryUrl : headUrl,
+    is_cross_repository: node.isCrossRepository,
     head_ref_name: node.headRefName,
     head_ref_oid: node.headRefOid,
     identifier: `#${node.number}`,

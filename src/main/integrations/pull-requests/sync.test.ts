@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
 import { all, db } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
+import { githubConnectionService } from '../github/index.ts'
 import { pullRequestController as requests } from './index.ts'
 import { prSyncEngine as engine } from './sync-engine.ts'
 
@@ -181,13 +182,71 @@ test('a repository keeps its pull requests when it is renamed', async () => {
   ])
 })
 
-test('checks are read as a whole, once for all who ask', async () => {
-  const run = (status: string, conclusion: string | null) => {
-    const workflowRun = { workflow: { name: 'CI' } }
-    const checkSuite = { app: { name: 'Actions', logoUrl: 'logo' }, workflowRun }
-    return { name: 'build', status, conclusion, detailsUrl: 'page', startedAt: 's', completedAt: null, checkSuite }
+test('what is gone or hidden is left out, and the rest is stored', async () => {
+  const person = (login: string) => ({ login, avatarUrl: '', url: `https://github.com/${login}` })
+  app.add({ headRepository: { url: 'https://github.com/big-corp/app' }, author: person('big-corp') })
+  app.add({
+    labels: { nodes: [null, { name: 'bug', color: null }] },
+    assignees: { nodes: [person('ada'), person('big-corp')] },
+  })
+  app.add()
+  github.hide('big-corp')
+  github.hide('acme/app/pull/3')
+  expect(await sync()).toEqual(['0', '3/3', 'full done 3'])
+  const answer = await requests.listPullRequests('p', { repositoryUrl: APP, sort: 'oldest' })
+  expect(answer).toMatchObject({
+    data: {
+      prs: [
+        { identifier: '#1', author: null, headRepositoryUrl: APP, isCrossRepository: true },
+        { identifier: '#2', labels: [{ name: 'bug' }], assignees: [{ userName: 'ada' }], isCrossRepository: false },
+      ],
+    },
+  })
+  app.change(2, { title: 'Better' })
+  expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
+})
+
+test('while GitHub wants no more requests, none is sent for any repository', async () => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  app.add()
+  github.limit('burst', 1)
+  expect(await sync()).toEqual(['0', '1/1', 'full done 1'])
+  expect(github.requests).toHaveLength(2)
+
+  github.limit('hourly', 1800)
+  const refused = expect.stringMatching(/^incremental error GitHub has had too many requests, .* at \d+:\d+/)
+  expect(await sync()).toEqual(['0', refused])
+  expect(github.requests).toHaveLength(3)
+  engine.sync('https://github.com/acme/other')
+  expect(await told()).toEqual(['0', expect.stringContaining('too many requests')])
+  expect(github.requests).toHaveLength(3)
+  vi.setSystemTime(Date.now() + 1_801_000)
+  expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
+  vi.useRealTimers()
+})
+
+const run = (status: string, conclusion: string | null) => {
+  const workflowRun = { workflow: { name: 'CI' } }
+  const checkSuite = { app: { name: 'Actions', logoUrl: 'logo' }, workflowRun }
+  return { name: 'build', status, conclusion, detailsUrl: 'page', startedAt: 's', completedAt: null, checkSuite }
+}
+const status = (state: string) => ({ context: 'deploy', state, targetUrl: null, createdAt: 'c' })
+
+test('a token with single rights reads the commit statuses, and says that there are more checks', async () => {
+  const { url } = app.add()
+  await sync()
+  app.checks.set(1, [run('COMPLETED', 'FAILURE'), status('SUCCESS')])
+  const read = async (token: string) => {
+    await githubConnectionService.storeToken(token)
+    await requests.syncChecks(url, 'head')
+    return updated.at(-1)
   }
-  const status = (state: string) => ({ context: 'deploy', state, targetUrl: null, createdAt: 'c' })
+  const [limited, usual] = [github.addUser('ada', {}, 'fine-grained'), github.addUser('ada')]
+  expect(await read(limited)).toMatchObject({ checks: [{ name: 'deploy' }], hasHiddenChecks: true })
+  expect(await read(usual)).toMatchObject({ checks: [{ name: 'build' }, {}], hasHiddenChecks: false })
+})
+
+test('checks are read as a whole, once for all who ask', async () => {
   const { url } = app.add()
   const ask = async (commit = 'head') => {
     const answer = await requests.syncChecks(url, commit)
@@ -218,8 +277,10 @@ test('checks are read as a whole, once for all who ask', async () => {
   expect(checks()).toEqual([
     ['build', 'QUEUED', 'NEUTRAL'],
     [...deploy, 'FAILURE'],
-    [...deploy, 'NEUTRAL'],
+    ['deploy', 'IN_PROGRESS', 'NEUTRAL'],
   ])
+  app.checks.set(1, [run('REQUESTED', null)])
+  expect(await ask('next')).toBe(true)
   app.checks.set(1, [status('PENDING')])
   expect(await ask('next')).toBe(true)
   expect(checks()).toEqual([['deploy', 'IN_PROGRESS', 'NEUTRAL']])

@@ -1,26 +1,23 @@
-import type { PullRequestCheck } from '#shared/pull-requests.ts'
+import { isRunningCheck, type PullRequestCheck } from '#shared/pull-requests.ts'
 
 type CheckBucket = 'fail' | 'pending' | 'pass' | 'skipping' | 'cancel'
 
 /** The most important results first. */
 const BUCKET_ORDER: CheckBucket[] = ['fail', 'pending', 'pass', 'skipping', 'cancel']
 
-const RUNNING = new Set(['IN_PROGRESS', 'QUEUED', 'WAITING', 'PENDING'])
 const OUTCOMES = new Map<string, CheckBucket>([
   ['SUCCESS', 'pass'],
   ['FAILURE', 'fail'],
+  ['STARTUP_FAILURE', 'fail'],
   ['TIMED_OUT', 'fail'],
   ['ACTION_REQUIRED', 'fail'],
   ['CANCELLED', 'cancel'],
   ['STALE', 'cancel'],
 ])
 
-export function computeCheckBucket({
-  status,
-  conclusion,
-}: Pick<PullRequestCheck, 'status' | 'conclusion'>): CheckBucket {
-  if (RUNNING.has(status.toUpperCase())) return 'pending'
-  return OUTCOMES.get(conclusion?.toUpperCase() ?? '') ?? 'skipping'
+export function computeCheckBucket(check: Pick<PullRequestCheck, 'status' | 'conclusion'>): CheckBucket {
+  if (isRunningCheck(check)) return 'pending'
+  return OUTCOMES.get(check.conclusion?.toUpperCase() ?? '') ?? 'skipping'
 }
 
 export function sortChecks(checks: readonly PullRequestCheck[]): PullRequestCheck[] {

@@ -7,21 +7,28 @@ import { rpc } from '../../core/rpc/index.ts'
 import { EmptyState, Spinner } from '../../core/ui/index.ts'
 import { computeCheckBucket, formatCheckDuration, sortChecks } from './check-runs.ts'
 
+const HIDDEN = "Your GitHub token can't read all checks. Open the pull request on GitHub to see the others."
+
 /** The checks of a pull request's last commit, failures first. */
-export function PrChecksList({ pr: { url, headRefOid, checks } }: { pr: PullRequest }) {
+export function PrChecksList({ pr: { url, headRefOid, checks, hasHiddenChecks } }: { pr: PullRequest }) {
   useEffect(() => {
     // The result arrives as an update of the pull request.
     rpc.pullRequests.syncChecks(url, headRefOid).catch(() => {})
   }, [url, headRefOid])
-  if (checks.length === 0) return <EmptyState label="No checks" description="No checks available" />
+  if (checks.length === 0) {
+    return <EmptyState label="No checks" description={hasHiddenChecks ? HIDDEN : 'No checks available'} />
+  }
   return (
-    <ul aria-label="Checks" className="h-full scrollbar-slim overflow-y-auto pl-1">
-      {sortChecks(checks).map(check => (
-        <li key={check.id}>
-          <CheckRunItem check={check} />
-        </li>
-      ))}
-    </ul>
+    <div className="h-full scrollbar-slim overflow-y-auto pl-1">
+      {hasHiddenChecks && <p className="px-2 py-1 text-caption text-foreground-passive">{HIDDEN}</p>}
+      <ul aria-label="Checks">
+        {sortChecks(checks).map(check => (
+          <li key={check.id}>
+            <CheckRunItem check={check} />
+          </li>
+        ))}
+      </ul>
+    </div>
   )
 }
 

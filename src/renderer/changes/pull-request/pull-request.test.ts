@@ -14,8 +14,18 @@ test('failed and running checks come first, however GitHub spells their status',
     check('passed', 'completed', 'success'),
     check('runs again', 'in_progress', 'failure'),
     check('too slow', 'COMPLETED', 'TIMED_OUT'),
+    check('not begun', 'REQUESTED'),
+    check('broken file', 'COMPLETED', 'STARTUP_FAILURE'),
   ]
-  expect(sortChecks(checks).map(({ name }) => name)).toEqual(['too slow', 'runs again', 'passed', 'new word', 'stale'])
+  expect(sortChecks(checks).map(({ name }) => name)).toEqual([
+    'too slow',
+    'broken file',
+    'runs again',
+    'not begun',
+    'passed',
+    'new word',
+    'stale',
+  ])
 })
 
 test.each([

@@ -71,6 +71,7 @@ export const testPullRequest = (
   baseRefName: 'main',
   baseRefOid: 'base',
   headRepositoryUrl: repositoryUrl,
+  isCrossRepository: false,
   headRefName,
   headRefOid: 'head',
   identifier: `#${number}`,
@@ -91,5 +92,6 @@ export const testPullRequest = (
   labels: [],
   assignees: [],
   checks: [],
+  hasHiddenChecks: false,
   ...more,
 })
