@@ -78,8 +78,8 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
       return { status: request.method === 'GET' ? 301 : 307, headers: { Location }, body: { message: 'Moved' } }
     }
     const pathname = path.replace(/^\/repositories\/(\d+)/, (_, id) => `/repos/${findById(Number(id))?.full_name}`)
-    for (const { method, path, handler } of routes) {
-      const match = path.exec(pathname)
+    for (const { method, path: pattern, handler } of routes) {
+      const match = pattern.exec(pathname)
       if (match && method === request.method) return handler({ ...request, query, user, params: { ...match.groups } })
     }
     return refuse(404, 'Not Found')
@@ -199,7 +199,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     return {
       body: withhold(answer, ({ url, checkSuite }) => {
         if (checkSuite !== undefined && isFineGrained) return 'Resource not accessible by personal access token'
-        const isHidden = hidden.some(owner => `${url}/`.startsWith(owner))
+        const isHidden = hidden.some(owner => `${String(url)}/`.startsWith(owner))
         return isHidden ? 'Resource protected by organization SAML enforcement.' : undefined
       }),
     }

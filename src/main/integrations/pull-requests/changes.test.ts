@@ -59,8 +59,8 @@ test('a pull request is opened, made ready and merged', async () => {
 })
 
 test('a refusal without words names the field', async () => {
-  const errors = [{ resource: 'PullRequest', code: 'invalid', field: 'head' }]
-  mirror.github.disturb('POST /repos/acme/app/pulls', refuse(422, 'Validation Failed', errors))
+  const faults = [{ resource: 'PullRequest', code: 'invalid', field: 'head' }]
+  mirror.github.disturb('POST /repos/acme/app/pulls', refuse(422, 'Validation Failed', faults))
   const params = { repositoryUrl: APP, head: 'gone', base: 'main', title: 'Topic' }
   expect(await requests.createPullRequest(params)).toMatchObject({
     error: { message: 'Validation Failed: head is not valid' },
