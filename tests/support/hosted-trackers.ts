@@ -10,9 +10,11 @@ export interface TrackerServer {
 }
 
 const TOKEN = 'token-of-ada'
+/** A token of the same person that can read their account, but no issues. */
+export const NARROW_TOKEN = 'narrow-token'
 const INSTANCE_PATH = '/code'
 
-/** A GitLab with one person and the project "acme/tools/app". */
+/** A GitLab with one person and the project "acme/tools/app", which was called "acme/old-app" before. */
 export async function startGitLab(): Promise<TrackerServer> {
   const project = { id: 5, name: 'App', path_with_namespace: 'acme/tools/app' }
   const ada = { id: 1, username: 'ada', name: 'Ada Lovelace' }
@@ -31,8 +33,11 @@ export async function startGitLab(): Promise<TrackerServer> {
   return serve(({ headers }, path, query) => {
     if (headers['private-token'] !== TOKEN) return { status: 401, body: { message: '401 Unauthorized' } }
     if (path === '/api/v4/user') return { body: ada }
-    if (path === `/api/v4/projects/${encodeURIComponent(project.path_with_namespace)}`) return { body: project }
-    if (path === `/api/v4/projects/${project.id}/issues`) {
+    const projects = '/api/v4/projects'
+    if (path === `${projects}/${encodeURIComponent('acme/old-app')}`) return moveTo(`${projects}/${project.id}`, 302)
+    const names = [project.id, encodeURIComponent(project.path_with_namespace)]
+    if (names.some(name => path === `${projects}/${name}`)) return { body: project }
+    if (path === `${projects}/${project.id}/issues`) {
       const [state, term] = [query.get('state'), query.get('search') ?? '']
       const found = issues.filter(
         issue => issue.state === state && `${issue.title} ${issue.description}`.includes(term),
@@ -43,7 +48,7 @@ export async function startGitLab(): Promise<TrackerServer> {
   })
 }
 
-/** A Forgejo with one person and the repository "acme/app". */
+/** A Forgejo with one person and the repository "acme/app", which was called "acme/old-app" before. */
 export async function startForgejo(): Promise<TrackerServer> {
   const ada = { id: 1, login: 'ada', full_name: '' }
   const issues = [1, 2, 3].map(number => ({
@@ -58,8 +63,16 @@ export async function startForgejo(): Promise<TrackerServer> {
     updated_at: `2026-01-0${number}T00:00:00Z`,
   }))
   return serve(({ headers }, path, query) => {
-    if (headers.authorization !== `token ${TOKEN}`) return { status: 401, body: { message: 'invalid token' } }
+    const token = headers.authorization?.replace('token ', '')
+    if (token !== TOKEN && token !== NARROW_TOKEN) return { status: 401, body: { message: 'invalid token' } }
     if (path === '/api/v1/user') return { body: ada }
+    if (token === NARROW_TOKEN) {
+      const message = 'token does not have at least one of required scope(s): [read:issue]'
+      return { status: 403, body: { message, url: 'https://forgejo.example/api/swagger' } }
+    }
+    if (path === '/api/v1/repos/acme/old-app/issues') {
+      return moveTo(`/api/v1/repos/acme/app/issues?${query.toString()}`, 307)
+    }
     if (path === '/api/v1/repos/acme/app/issues' && query.get('type') === 'issues') {
       const [state, term] = [query.get('state'), query.get('q') ?? '']
       const found = issues.filter(issue => issue.state === state && `${issue.title} ${issue.body}`.includes(term))
@@ -67,6 +80,10 @@ export async function startForgejo(): Promise<TrackerServer> {
     }
     return { status: 404, body: { message: 'The target could not be found.' } }
   })
+}
+
+function moveTo(path: string, status: number): ServiceReply {
+  return { status, headers: { Location: INSTANCE_PATH + path }, text: '' }
 }
 
 async function serve(

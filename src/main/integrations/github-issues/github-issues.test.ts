@@ -43,13 +43,15 @@ const issue = {
   body: 'Often',
 }
 
-test('open issues are listed and searched, in one request each', async () => {
+test('open issues are listed and searched, also after the repository was renamed', async () => {
+  github.addRepository('acme', 'old-app')
+  github.rename('acme/old-app', 'acme/app')
   const asked: Record<string, string>[] = []
   github.rest('GET /search/issues', ({ query }) => {
     asked.push(Object.fromEntries(query))
     return { body: { total_count: 2, items: [issue, { ...issue, number: 8, body: null, assignees: undefined }] } }
   })
-  const repositoryUrl = 'git@github.com:acme/app.git'
+  const repositoryUrl = 'git@github.com:acme/old-app.git'
   const common = { provider: 'github', title: issue.title, url: issue.html_url, status: 'open' }
   expect(await listIssues({ repositoryUrl })).toEqual({
     success: true,

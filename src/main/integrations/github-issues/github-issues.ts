@@ -1,9 +1,8 @@
-import { errorMessage } from '#shared/error-message.ts'
 import { parseGitHubRepository, type RepositoryRef } from '#shared/github-repository.ts'
 import { ISSUE_PROVIDER_CAPABILITIES, type Issue, type IssueListResult } from '#shared/issues.ts'
 
 import { log } from '../../core/log/index.ts'
-import { getGitHubClient, githubConnectionService, type GitHubClient } from '../github/index.ts'
+import { getGitHubClient, githubConnectionService, githubMessage, type GitHubClient } from '../github/index.ts'
 import {
   clampIssueLimit,
   LIST_LIMIT,
@@ -43,17 +42,20 @@ export const githubIssueProvider: IssueProvider = {
 }
 
 /** Uses the search for lists too, since GitHub's plain list of issues includes pull requests. */
-async function find({ nameWithOwner }: RepositoryRef, term: string, per_page: number): Promise<IssueListResult> {
+async function find({ owner, repo }: RepositoryRef, term: string, per_page: number): Promise<IssueListResult> {
   try {
     if (!(await githubConnectionService.isAuthenticated())) return NOTHING
     const { rest } = await getGitHubClient()
-    const q = `${term} repo:${nameWithOwner} is:issue is:open`.trimStart()
+    // The search does not know the earlier names of repositories.
+    const { full_name } = (await rest.repos.get({ owner, repo })).data
+    const q = `${term} repo:${full_name} is:issue is:open`.trimStart()
     const { data } = await rest.search.issuesAndPullRequests({ q, per_page, sort: 'updated', order: 'desc' })
     const fetchedAt = new Date().toISOString()
     return { success: true, issues: data.items.map(issue => toIssue(issue, fetchedAt)) }
   } catch (error) {
-    log.warn('Failed to read the issues of a GitHub repository:', errorMessage(error))
-    return { success: false, error: errorMessage(error) }
+    const reason = githubMessage(error)
+    log.warn('Failed to read the issues of a GitHub repository:', reason)
+    return { success: false, error: reason }
   }
 }
 

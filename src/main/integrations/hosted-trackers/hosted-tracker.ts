@@ -143,14 +143,19 @@ export class HostedTracker implements IssueProvider {
     const headers = this.#api.authorize(token)
     return (path, query = {}) => {
       const parameters = new URLSearchParams(query).toString()
-      return requestJson(instanceUrl + path + (parameters && `?${parameters}`), { headers })
+      return requestJson(instanceUrl + path + (parameters && `?${parameters}`), {
+        headers,
+        within: `${instanceUrl}/api/`,
+      })
     }
   }
 
   #explain(error: unknown): string {
     const { name, resource } = this.#api
     if (error instanceof TrackerRequestError && error.status) {
-      const { status } = error
+      const { status, words } = error
+      // Forgejo names the right that the token lacks.
+      if (status === 403 && words.includes('scope')) return `${name} refused the request: ${words}`
       if (status === 401 || status === 403) return `${name} authentication failed. Check your token permissions.`
       if (status === 404) return `${name} ${resource} or resource not found.`
       if (status === 429) return `${name} API rate limit exceeded. Please try again shortly.`

@@ -2,7 +2,12 @@ import { join } from 'node:path'
 
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 
-import { startForgejo, startGitLab, type TrackerServer } from '../../../../tests/support/hosted-trackers.ts'
+import {
+  NARROW_TOKEN,
+  startForgejo,
+  startGitLab,
+  type TrackerServer,
+} from '../../../../tests/support/hosted-trackers.ts'
 import { startHttpService } from '../../../../tests/support/http-service.ts'
 import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
@@ -117,6 +122,12 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
     repository.git('remote', 'set-url', 'origin', `ssh://git@127.0.0.1:2222/${slug}.git`)
     expect(await tracker.listIssues({ ...options, limit: 1 })).toMatchObject({ issues: [{ identifier: '#2' }] })
 
+    // The repository was renamed after it was cloned.
+    repository.git('remote', 'set-url', 'origin', `${server.instanceUrl}/acme/old-app.git`)
+    expect(await tracker.searchIssues({ ...options, searchTerm: 'breaks' })).toMatchObject({
+      issues: [{ identifier: '#1' }],
+    })
+
     expect(tracker.clearCredentials()).toEqual({ success: true })
     expect(await tracker.listIssues(options)).toEqual(unknown)
   })
@@ -135,6 +146,11 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
     const refused = { error: `${name} authentication failed. Check your token permissions.` }
     expect(await connect({ token: 'mistyped' })).toMatchObject(refused)
     expect(await tracker.checkConnection()).toMatchObject({ connected: true })
+    if (name === 'Forgejo') {
+      await connect({ token: NARROW_TOKEN })
+      expect(await tracker.listIssues(options)).toMatchObject({ error: expect.stringContaining('[read:issue]') })
+      await connect()
+    }
     repository.git('remote', 'set-url', 'origin', 'git@elsewhere.example:acme/app.git')
     expect(await tracker.listIssues(options)).toMatchObject({
       error: `Git remote host "elsewhere.example" does not match configured ${name} instance "127.0.0.1".`,

@@ -6,7 +6,7 @@ const FIELDS = ['summary', 'description', 'updated', 'project', 'status', 'assig
 const MAX_ISSUES = 100
 
 export interface JiraAccount {
-  /** Such as "https://acme.atlassian.net". */
+  /** Such as "https://acme.atlassian.net". For tokens with scopes, "https://api.atlassian.com/ex/jira/" and an id. */
   siteUrl: string
   email: string
 }
@@ -27,12 +27,20 @@ export class JiraApi {
     return answer.displayName
   }
 
+  /** Returns the address of the site's pages. */
+  async readPagesUrl(): Promise<string> {
+    return (await this.#ask<{ baseUrl: string }>('serverInfo')).baseUrl
+  }
+
   async search(jql: string, limit: number): Promise<JiraIssue[]> {
     const body = { jql, maxResults: Math.min(Math.max(limit, 1), MAX_ISSUES), fields: FIELDS }
     return (await this.#ask<{ issues?: JiraIssue[] }>('search/jql', body)).issues ?? []
   }
 
-  /** Returns the issues in the order of their keys, without those that are missing or hidden from the person. */
+  /**
+   * Returns the issues in the order of their keys, without those that are missing or hidden from the person. Issues that
+   * were moved to another project have a new key, and come last.
+   */
   async readIssues(keys: readonly string[]): Promise<JiraIssue[]> {
     const parts = Array.from({ length: Math.ceil(keys.length / MAX_ISSUES) }, (_, index) =>
       keys.slice(index * MAX_ISSUES, (index + 1) * MAX_ISSUES),
@@ -43,7 +51,8 @@ export class JiraApi {
       ),
     )
     const found = new Map(answers.flatMap(({ issues }) => issues ?? []).map(issue => [issue.key, issue]))
-    return keys.flatMap(key => found.get(key) ?? [])
+    const inOrder = new Set([...keys, ...found.keys()])
+    return [...inOrder].flatMap(key => found.get(key) ?? [])
   }
 
   /** The keys of the issues that the person viewed last, whoever is assigned to them. */

@@ -19,13 +19,14 @@ interface DocumentNode {
   content?: DocumentNode[]
 }
 
-export function normalizeIssues(siteUrl: string, issues: readonly JiraIssue[]): Issue[] {
+/** `pagesUrl` is the address of the site's pages, or an empty text if it is unknown. */
+export function normalizeIssues(pagesUrl: string, issues: readonly JiraIssue[]): Issue[] {
   const fetchedAt = new Date().toISOString()
   return issues.map(({ key, fields }) => ({
     provider: 'jira',
     identifier: key,
     title: fields.summary ?? '',
-    url: `${siteUrl}/browse/${key}`,
+    url: pagesUrl && `${pagesUrl}/browse/${key}`,
     description: fields.description ? flattenAdf(fields.description) : undefined,
     status: fields.status?.name,
     assignees: fields.assignee ? [fields.assignee.displayName ?? ''].filter(Boolean) : undefined,

@@ -18,6 +18,11 @@ import {
 import { type JiraAccount, JiraApi } from './jira-api.ts'
 import { type JiraIssue, normalizeIssues } from './jira-issue.ts'
 
+/** What is stored besides the token. Older versions did not store the address of the pages. */
+interface StoredAccount extends JiraAccount {
+  pagesUrl?: string
+}
+
 export type SaveResult = { success: true; displayName: string } | { success: false; error: string }
 
 /**
@@ -35,7 +40,7 @@ const capabilities = ISSUE_PROVIDER_CAPABILITIES.jira
 export class JiraTracker implements IssueProvider {
   readonly type = 'jira'
   readonly capabilities = capabilities
-  readonly #credentials = new TrackerCredentials<JiraAccount>({
+  readonly #credentials = new TrackerCredentials<StoredAccount>({
     secretKey: 'tolvan-jira-token',
     namespace: 'jira',
     detailsKey: 'creds',
@@ -47,8 +52,12 @@ export class JiraTracker implements IssueProvider {
   async saveCredentials({ siteUrl, email, token }: JiraAccount & { token: string }): Promise<SaveResult> {
     try {
       const account = { siteUrl: toSiteUrl(siteUrl), email }
-      const displayName = await new JiraApi(account, token).readDisplayName()
-      await this.#credentials.store(token, account)
+      const api = new JiraApi(account, token)
+      const displayName = await api.readDisplayName()
+      const isGateway = GATEWAY_PATH.test(account.siteUrl)
+      // A token may lack the right to read it. The issues then have no links.
+      const pagesUrl = isGateway ? await api.readPagesUrl().catch(() => '') : account.siteUrl
+      await this.#credentials.store(token, { ...account, pagesUrl })
       this.#projectKeys = []
       return { success: true, displayName }
     } catch (error) {
@@ -114,24 +123,28 @@ export class JiraTracker implements IssueProvider {
     try {
       const connection = await this.#connect()
       if (!connection) return { success: false, error: 'Jira credentials not set.' }
-      return { success: true, issues: normalizeIssues(connection.siteUrl, await read(connection.api)) }
+      return { success: true, issues: normalizeIssues(connection.pagesUrl, await read(connection.api)) }
     } catch (error) {
       return { success: false, error: errorMessage(error) }
     }
   }
 
   /** Returns undefined when nobody has connected Jira. */
-  async #connect(): Promise<{ siteUrl: string; api: JiraApi } | undefined> {
+  async #connect(): Promise<{ pagesUrl: string; api: JiraApi } | undefined> {
     const stored = await this.#credentials.read()
     if (!stored) return undefined
-    const account = { ...stored.details, siteUrl: toSiteUrl(stored.details.siteUrl) }
-    return { siteUrl: account.siteUrl, api: new JiraApi(account, stored.token) }
+    const siteUrl = toSiteUrl(stored.details.siteUrl)
+    const { email, pagesUrl = siteUrl } = stored.details
+    return { pagesUrl, api: new JiraApi({ siteUrl, email }, stored.token) }
   }
 }
+
+/** The way to a site for tokens with scopes, which the site itself refuses. */
+const GATEWAY_PATH = /\/ex\/jira\/[^/]+/
 
 /** People enter "acme.atlassian.net", or copy the address of some page. */
 function toSiteUrl(input: string): string {
   const site = URL.parse(input.includes('://') ? input : `https://${input}`)
   if (!site?.host) throw new Error('A valid Jira site URL is required.')
-  return `https://${site.host}`
+  return `https://${site.host}${GATEWAY_PATH.exec(site.pathname)?.[0] ?? ''}`
 }

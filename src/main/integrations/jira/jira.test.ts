@@ -22,6 +22,8 @@ let site: Awaited<ReturnType<typeof startHttpService>>
 let host: string
 /** The keys that a query finds. */
 let found: Record<string, string[]>
+/** The present keys of issues that were moved to another project, by their old ones. */
+let moved: Record<string, string>
 
 const text = (...words: string[]) => words.map(word => ({ type: 'text', text: word }))
 const node = (type: string, ...content: unknown[]) => ({ type, content })
@@ -36,6 +38,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   issues = {}
   found = {}
+  moved = {}
   site = await startHttpService(respond, certificate)
   host = new URL(site.url).host
   return async () => {
@@ -48,9 +51,11 @@ beforeEach(async () => {
   }
 })
 
-/** Answers as Jira's cloud service does. */
+const GATEWAY = '/ex/jira/1a2b'
+
+/** Answers as Jira's cloud service does. A token with scopes is only accepted behind the gateway's path. */
 function respond({
-  path,
+  path: fullPath,
   headers,
   body,
 }: {
@@ -59,7 +64,9 @@ function respond({
   body: unknown
 }): ServiceReply {
   const login = Buffer.from(headers.authorization?.split(' ')[1] ?? '', 'base64').toString()
-  if (login !== 'ada@example.com:secret')
+  const isGateway = fullPath.startsWith(GATEWAY)
+  const path = isGateway ? fullPath.slice(GATEWAY.length) : fullPath
+  if (login !== `ada@example.com:${isGateway ? 'scoped' : 'secret'}`)
     return { status: 401, text: 'Client must be authenticated to access this resource.' }
   const read = (named: string[]) =>
     named.flatMap(key => (issues[key] ? { key, fields: { ...issues[key], status: { name: 'To Do' } } } : []))
@@ -67,10 +74,12 @@ function respond({
   switch (path) {
     case '/rest/api/3/myself':
       return { body: { displayName: 'Ada' } }
+    case '/rest/api/3/serverInfo':
+      return { body: { baseUrl: 'https://acme.atlassian.net' } }
     case '/rest/api/3/search/jql':
       return { body: { issues: read(found[jql] ?? []), isLast: true } }
     case '/rest/api/3/issue/bulkfetch':
-      return { body: { issues: read(issueIdsOrKeys).toReversed(), issueErrors: [] } }
+      return { body: { issues: read(issueIdsOrKeys.map(key => moved[key] ?? key)).toReversed(), issueErrors: [] } }
     case '/rest/api/3/issue/picker?query=&currentJQL=':
       return { body: { sections: [{ issues: [{ key: 'APP-2' }, { key: 'APP-1' }] }, { issues: [{ key: 'APP-2' }] }] } }
     case '/rest/api/3/project':
@@ -112,6 +121,19 @@ test('the address of any page leads to the site, and only what it accepts is sto
   expect(await jira.listIssues({})).toMatchObject({ success: false })
 })
 
+test('a token with scopes is used behind the gateway, and links lead to the site itself', async () => {
+  const scoped = { siteUrl: `${site.url}${GATEWAY}/`, email: 'ada@example.com', token: 'scoped' }
+  issues = { 'APP-1': { summary: 'Crash' } }
+  const url = async () => {
+    expect(await jiraController.saveCredentials(scoped)).toEqual({ success: true, displayName: 'Ada' })
+    const result = await jira.searchIssues({ searchTerm: 'APP-1' })
+    return result.success && result.issues[0]?.url
+  }
+  expect(await url()).toBe('https://acme.atlassian.net/browse/APP-1')
+  site.answer(`${GATEWAY}/rest/api/3/serverInfo`, () => ({ status: 403, body: { errorMessages: ['No scope'] } }))
+  expect(await url()).toBe('')
+})
+
 test('the list has what concerns the person most', async () => {
   await connect()
   issues = { 'APP-1': { summary: 'One' }, 'APP-2': { summary: 'Two' } }
@@ -133,6 +155,8 @@ test('issues are found by key, by number and by text, whatever characters it con
   found = { 'text ~ "7"': ['APP-8', 'APP-7'], 'text ~ "utf-8"': ['APP-8'], 'text ~ "a\\"b\\\\c"': ['APP-8'] }
   expect(await search('app-7')).toEqual(['APP-7'])
   expect(await search('utf-8')).toEqual(['APP-8'])
+  moved = { 'OLD-1': 'APP-7' }
+  expect(await search('old-1')).toEqual(['APP-7'])
   expect(await search(' 7 ')).toEqual(['APP-7', 'P149-7', 'APP-8'])
   expect(await search('7', 1)).toEqual(['APP-7'])
   expect(await search('a"b\\c')).toEqual(['APP-8'])

@@ -19,16 +19,25 @@ interface JsonRequest extends Omit<HttpRequest, 'body' | 'headers'> {
   headers: Record<string, string>
   /** Sent as JSON. */
   body?: unknown
+  /** Redirects to addresses that begin like this are followed, since renamed projects cause them. */
+  within?: string
 }
+
+const MOST_REDIRECTS = 5
 
 /** The longest part of a server's own message that is shown. */
 const MAX_WORDS = 200
 
 /**
  * Sends a JSON request to a tracker. Throws a `NetworkError` without an answer, and a `TrackerRequestError` when the
- * answer is a refusal or not JSON. Redirects are not followed, since they would send the token to another server.
+ * answer is a refusal or not JSON. Redirects to other servers are not followed, since they would get the token.
  */
-export async function requestJson<T>(address: string, { headers, body, ...request }: JsonRequest): Promise<T> {
+export async function requestJson<T>(
+  address: string,
+  { within, ...request }: JsonRequest,
+  redirects = MOST_REDIRECTS,
+): Promise<T> {
+  const { headers, body } = request
   const response = await httpRequest(address, {
     ...request,
     redirect: 'manual',
@@ -44,6 +53,9 @@ export async function requestJson<T>(address: string, { headers, body, ...reques
   const location = response.headers.get('location')
   if (status >= 300 && status < 400 && location) {
     const target = new URL(location, address)
+    if (within && body === undefined && redirects > 0 && target.href.startsWith(within)) {
+      return requestJson(target.href, { within, ...request }, redirects - 1)
+    }
     // Most servers redirect HTTP to HTTPS on the same host, so the message names the whole new origin.
     const place = target.origin === origin ? target.pathname : target.origin
     throw new TrackerRequestError(`${host} sends requests on to ${place}. Check the address.`)

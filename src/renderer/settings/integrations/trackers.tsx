@@ -63,7 +63,15 @@ export const TRACKERS: Record<TrackerType, Tracker> = {
       { name: 'email', label: 'Email' },
       { name: 'token', label: 'API token', isSecret: true },
     ],
-    help: <p>Create an API token at {strong('https://id.atlassian.com/manage-profile/security/api-tokens')}</p>,
+    help: (
+      <>
+        <p>Create an API token at {strong('https://id.atlassian.com/manage-profile/security/api-tokens')}</p>
+        <p>
+          A token with scopes needs {strong('https://api.atlassian.com/ex/jira/ID')} as site URL. Your site shows its ID
+          at {strong('/_edge/tenant_info')}
+        </p>
+      </>
+    ),
     connect: ({ siteUrl = '', email = '', token = '' }) => rpc.jira.saveCredentials({ siteUrl, email, token }),
     disconnect: () => rpc.jira.clearCredentials(),
   },
