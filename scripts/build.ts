@@ -71,10 +71,14 @@ export async function ensureBuilt(windowPart?: string): Promise<string> {
 }
 
 /** Starts the program from the folder that `ensureBuilt` gave. */
-export function runBuild(folder: string, args: string[], options: SpawnOptions): ChildProcess {
-  // Terminals use an experimental part of Node.js, which would print a warning.
-  const quiet = '--disable-warning=ExperimentalWarning'
-  return spawn(process.execPath, [quiet, join(folder, 'main/index.mjs'), ...args], options)
+export function runBuild(folder: string, args: string[], spawnOptions: SpawnOptions): ChildProcess {
+  const options = [
+    // Terminals use an experimental part of Node.js, which would print a warning.
+    '--disable-warning=ExperimentalWarning',
+    // Companies add the certificates of their own servers to those of the system.
+    '--use-system-ca',
+  ]
+  return spawn(process.execPath, [...options, join(folder, 'main/index.mjs'), ...args], spawnOptions)
 }
 
 function addToWindow(windowPart: string): Plugin {

@@ -7,6 +7,10 @@ test.each([
   'git@GitHub.com:acme/App.js.git',
   'https://www.github.com/acme/App.js/pull/7/files?w=1#top',
   ' http://github.com/acme/App.js.GIT ',
+  'ssh://git@github.com/acme/App.js.git',
+  'ssh://git@ssh.github.com:443/acme/App.js.git',
+  'git@ssh.github.com:acme/App.js',
+  'https://ada:p@ss@github.com/acme/App.js.git',
   'acme/App.js',
 ])('%s is parsed as a repository', input => {
   expect(parseGitHubRepository(input)).toEqual({
@@ -20,7 +24,9 @@ test.each([
 test.each([
   '',
   'https://gitlab.com/acme/app',
-  'ssh://git@github.com/acme/app',
+  'https://github.com@example.com/acme/app',
+  'https://github.com:443@example.com/acme/app',
+  'https://example.com/@github.com/acme/app',
   'acme/app/issues',
   'acme/.git',
   'acme',

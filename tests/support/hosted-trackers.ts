@@ -1,4 +1,4 @@
-import { startHttpService, type ServiceReply, type ServiceRequest } from './http-service.ts'
+import { type Certificate, startHttpService, type ServiceReply, type ServiceRequest } from './http-service.ts'
 
 export interface TrackerServer {
   /** The address that people enter, here with a path of its own. */
@@ -15,7 +15,7 @@ export const NARROW_TOKEN = 'narrow-token'
 const INSTANCE_PATH = '/code'
 
 /** A GitLab with one person and the project "acme/tools/app", which was called "acme/old-app" before. */
-export async function startGitLab(): Promise<TrackerServer> {
+export async function startGitLab(certificate?: Certificate): Promise<TrackerServer> {
   const project = { id: 5, name: 'App', path_with_namespace: 'acme/tools/app' }
   const ada = { id: 1, username: 'ada', name: 'Ada Lovelace' }
   const issues = [1, 2, 3].map(iid => ({
@@ -45,7 +45,7 @@ export async function startGitLab(): Promise<TrackerServer> {
       return { body: found.toReversed().slice(0, Number(query.get('per_page') ?? 20)) }
     }
     return { status: 404, body: { message: '404 Not Found' } }
-  })
+  }, certificate)
 }
 
 /** A Forgejo with one person and the repository "acme/app", which was called "acme/old-app" before. */
@@ -88,11 +88,12 @@ function moveTo(path: string, status: number): ServiceReply {
 
 async function serve(
   respond: (request: ServiceRequest, path: string, query: URLSearchParams) => ServiceReply,
+  certificate?: Certificate,
 ): Promise<TrackerServer> {
   const { url, ...service } = await startHttpService(request => {
     const { pathname, searchParams } = new URL(request.path, 'http://tracker')
     if (!pathname.startsWith(`${INSTANCE_PATH}/`)) return { status: 404, body: {} }
     return respond(request, pathname.slice(INSTANCE_PATH.length), searchParams)
-  })
+  }, certificate)
   return { ...service, instanceUrl: url + INSTANCE_PATH, token: TOKEN }
 }

@@ -22,6 +22,10 @@ export interface ServiceReply {
   /** Sent as it is, instead of `body`. */
   text?: string
 }
+export interface Certificate {
+  key: string
+  cert: string
+}
 /** "cut" closes the connection without a reply. A promise makes the caller wait, for ever if it never settles. */
 export type ServiceAnswer = ServiceReply | 'cut' | Promise<ServiceReply | 'cut'>
 
@@ -31,7 +35,7 @@ export type ServiceAnswer = ServiceReply | 'cut' | Promise<ServiceReply | 'cut'>
  */
 export async function startHttpService(
   respond?: (request: ServiceRequest) => ServiceAnswer,
-  certificate?: { key: string; cert: string },
+  certificate?: Certificate,
 ) {
   const requests: ServiceRequest[] = []
   const answers = new Map<string, (request: ServiceRequest) => ServiceAnswer>()

@@ -9,7 +9,7 @@ interface RemoteLink {
 
 /** Returns a label and a link for a remote's address, without any password in it. */
 export function describeRemote(address: string): RemoteLink {
-  const gitHub = parseGitHubRepository(withoutLogin(address)) ?? parseGitHubRepository(address)
+  const gitHub = parseGitHubRepository(address)
   if (gitHub) return { label: gitHub.nameWithOwner, isGitHub: true, page: gitHub.repositoryUrl }
   const shown = withoutLogin(address)
   const isWebPage = /^https?:\/\//i.test(shown)

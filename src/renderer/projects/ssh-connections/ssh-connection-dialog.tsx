@@ -150,6 +150,10 @@ export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProp
                 the agent.
               </p>
             )}
+            <p className="text-small text-foreground-muted">
+              Git on this host gets your GitHub token when it connects to GitHub. Administrators of the host can read
+              it.
+            </p>
             <HostCheckSteps check={check} onPrepare={() => void prepare(config)} />
             {error && (
               <Alert variant="destructive">
