@@ -6,7 +6,7 @@ import { registerUrlScheme, type ShellOptions } from '../shell/index.ts'
 import { localDependencyManager } from './agents/dependencies/index.ts'
 import { agentHookService } from './agents/hook-server/index.ts'
 import { closeDatabase, initializeDatabase } from './core/db/index.ts'
-import { useProxyOfEnvironment } from './core/http/index.ts'
+import { adoptProxy } from './core/http/index.ts'
 import { log } from './core/log/index.ts'
 import { setupApplicationMenu } from './core/menu/index.ts'
 import { registerRPCRouter } from './core/rpc/index.ts'
@@ -68,7 +68,7 @@ interface Step {
  */
 const START: Step[] = [
   { run: () => resolveUserEnv() },
-  { run: () => useProxyOfEnvironment(), warning: 'The proxy of the environment is not used:' },
+  { run: () => adoptProxy(), warning: 'The proxy of the environment is not used:' },
   { run: initializeStore },
   { run: () => editorBufferService.pruneStale() },
   { run: () => viewStateService.pruneOrphans(), warning: 'view-state: failed to prune orphaned entries' },

@@ -1,3 +1,3 @@
 export { httpRequest, NetworkError, type HttpRequest } from './http.ts'
-export { useProxyOfEnvironment } from './proxy.ts'
+export { adoptProxy } from './proxy.ts'
 export { serviceAddress } from './service-address.ts'

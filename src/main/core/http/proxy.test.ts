@@ -1,17 +1,18 @@
 import { expect, onTestFinished, test } from 'vitest'
 
 import { startHttpService } from '../../../../tests/support/http-service.ts'
-import { httpRequest, useProxyOfEnvironment } from './index.ts'
+import { httpRequest, adoptProxy } from './index.ts'
 
 test('requests take the proxy of the environment, except those to this machine and to exceptions', async () => {
   const answering = (text: string) => startHttpService(() => ({ text }))
   const [proxy, own] = await Promise.all([answering('proxy'), answering('own')])
-  onTestFinished(async () => void (await Promise.all([proxy.close(), own.close()])))
+  onTestFinished(() => proxy.close())
+  onTestFinished(() => own.close())
   const { host, port } = new URL(proxy.url)
   const read = async (address: string) => (await httpRequest(address)).text()
 
   // Many programs also accept a proxy without "http://".
-  useProxyOfEnvironment({ HTTP_PROXY: host, NO_PROXY: 'nowhere.invalid' })
+  adoptProxy({ HTTP_PROXY: host, NO_PROXY: 'nowhere.invalid' })
   expect(await read('http://tracker.invalid/issues')).toBe('proxy')
   expect(proxy.requests[0]?.path).toBe('http://tracker.invalid/issues')
   expect(await read(own.url)).toBe('own')

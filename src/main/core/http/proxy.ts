@@ -4,7 +4,7 @@ import { setGlobalProxyFromEnv } from 'node:http'
 const THIS_MACHINE = ['localhost', '.localhost', '127.0.0.1', '[::1]']
 
 /** Sends all later requests through the proxy that the environment names, as git and other programs do. */
-export function useProxyOfEnvironment(env = process.env): void {
+export function adoptProxy(env = process.env): void {
   const read = (name: string) => env[name] || env[name.toUpperCase()]
   const readProxy = (name: string) => {
     const address = read(name) || read('all_proxy')
