@@ -7,7 +7,6 @@ import { ModalRenderer } from '../../../src/renderer/core/modal-host/index.ts'
 import { queryClient } from '../../../src/renderer/core/query-cache/index.ts'
 import { Toaster } from '../../../src/renderer/core/toast/index.ts'
 import { TooltipProvider } from '../../../src/renderer/core/ui/index.ts'
-import { GithubContextProvider } from '../../../src/renderer/settings/github-connection/index.ts'
 import { IntegrationsProvider } from '../../../src/renderer/settings/integrations/index.ts'
 import { Agents } from './agents.tsx'
 import { Branches, Places } from './branches.tsx'
@@ -23,49 +22,47 @@ import { Questions } from './questions.tsx'
 function Kit() {
   return (
     <QueryClientProvider client={queryClient}>
-      <GithubContextProvider>
-        <IntegrationsProvider>
-          <TooltipProvider delay={300}>
-            <main className="grid h-full grid-cols-[repeat(auto-fill,minmax(288px,1fr))] content-start gap-x-10 gap-y-7 overflow-y-auto bg-background-1 px-8 py-6">
-              <h1 className="sr-only">The interface kit</h1>
-              <div className="flex min-w-0 flex-col gap-7">
-                <Surfaces />
-                <Buttons />
-                <Choices />
-                <Badges />
-                <Tasks />
-                <Projects />
-                <Changes />
-              </div>
-              <div className="flex min-w-0 flex-col gap-7">
-                <Fields />
-                <Pickers />
-                <Agents />
-                <Branches />
-                <Places />
-                <Times />
-              </div>
-              <div className="flex min-w-0 flex-col gap-7">
-                <Menus />
-                <Popups />
-                <Dialogs />
-                <Questions />
-                <Notices />
-                <Panels />
-                <Connections />
-              </div>
-              <div className="flex min-w-0 flex-col gap-7">
-                <Lists />
-                <Settings />
-                <Forms />
-                <ProjectMeta />
-              </div>
-            </main>
-            <ModalRenderer />
-            <Toaster />
-          </TooltipProvider>
-        </IntegrationsProvider>
-      </GithubContextProvider>
+      <IntegrationsProvider>
+        <TooltipProvider delay={300}>
+          <main className="grid h-full grid-cols-[repeat(auto-fill,minmax(288px,1fr))] content-start gap-x-10 gap-y-7 overflow-y-auto bg-background-1 px-8 py-6">
+            <h1 className="sr-only">The interface kit</h1>
+            <div className="flex min-w-0 flex-col gap-7">
+              <Surfaces />
+              <Buttons />
+              <Choices />
+              <Badges />
+              <Tasks />
+              <Projects />
+              <Changes />
+            </div>
+            <div className="flex min-w-0 flex-col gap-7">
+              <Fields />
+              <Pickers />
+              <Agents />
+              <Branches />
+              <Places />
+              <Times />
+            </div>
+            <div className="flex min-w-0 flex-col gap-7">
+              <Menus />
+              <Popups />
+              <Dialogs />
+              <Questions />
+              <Notices />
+              <Panels />
+              <Connections />
+            </div>
+            <div className="flex min-w-0 flex-col gap-7">
+              <Lists />
+              <Settings />
+              <Forms />
+              <ProjectMeta />
+            </div>
+          </main>
+          <ModalRenderer />
+          <Toaster />
+        </TooltipProvider>
+      </IntegrationsProvider>
     </QueryClientProvider>
   )
 }

@@ -18,7 +18,7 @@ import {
   ToggleGroup,
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
-import { useGithubContext } from '../../settings/github-connection/index.ts'
+import { githubConnection as github } from '../../settings/github-connection/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
 import type { ProjectKind } from '../../stores/projects/index.ts'
 import {
@@ -51,7 +51,6 @@ export const AddProjectModal = observer(
 
     const { value: localProject } = useAppSettingsKey('localProject')
     const defaultDirectory = strategy === 'local' ? (localProject?.defaultProjectsDirectory ?? '') : ''
-    const github = useGithubContext()
     const { owners, error: ownersError } = useGithubOwners(github.authenticated)
     const pick = usePickMode()
     const create = useNewMode(defaultDirectory, owners)
@@ -165,7 +164,7 @@ export const AddProjectModal = observer(
           )}
           {mode === 'new' &&
             (isGithubMissing ? (
-              <GithubAuthDisclaimer purpose="create a repository" onConnect={github.handleGithubConnect} />
+              <GithubAuthDisclaimer purpose="create a repository" onConnect={() => void github.handleGithubConnect()} />
             ) : (
               <CreateNewPanel
                 mode={create}

@@ -9,7 +9,6 @@ import { err, ok } from '#shared/result.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { testProject } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
-import { GithubContextProvider } from '../../settings/github-connection/index.ts'
 import { appState, getRepositoryStore } from '../../stores/app-state/index.ts'
 import { PrSyncStatusCard } from './pr-sync-status-card.tsx'
 import { PullRequestView } from './pull-request-view.tsx'
@@ -58,11 +57,7 @@ beforeEach(() => queryClient.clear())
 afterEach(cleanup)
 
 const show = (element: React.ReactNode) =>
-  render(
-    <QueryClientProvider client={queryClient}>
-      <GithubContextProvider>{element}</GithubContextProvider>
-    </QueryClientProvider>,
-  )
+  render(<QueryClientProvider client={queryClient}>{element}</QueryClientProvider>)
 const lists = () => main.asked('pullRequests.listPullRequests').map(([, options]) => options)
 
 test('the list is requested with the chosen filters, once the person has stopped typing', async () => {

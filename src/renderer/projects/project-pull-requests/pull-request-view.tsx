@@ -20,7 +20,7 @@ import {
   ToggleGroup,
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
-import { useGithubContext } from '../../settings/github-connection/index.ts'
+import { githubConnection } from '../../settings/github-connection/index.ts'
 import { getRepositoryStore } from '../../stores/app-state/index.ts'
 import { GithubAuthDisclaimer } from '../pickers/index.ts'
 import { FilterPill, LabelFilterPopover, UserFilterPopover } from './filters.tsx'
@@ -39,7 +39,6 @@ const SORT_OPTIONS: { value: PrSort; label: string }[] = [
 export const PullRequestView = observer(({ projectId }: { projectId: string }) => {
   const repository = getRepositoryStore(projectId)
   const repositoryUrl = repository?.repositoryUrl ?? null
-  const { needsGhAuth, handleGithubConnect } = useGithubContext()
   if (repository?.isLoadingRemotes) return <ListSkeleton rowClassName="h-14" />
   if (repository?.remotesError !== undefined) {
     const { remotesError } = repository
@@ -53,7 +52,10 @@ export const PullRequestView = observer(({ projectId }: { projectId: string }) =
         project settings.
       </p>
     )
-  if (needsGhAuth) return <GithubAuthDisclaimer purpose="view pull requests" onConnect={handleGithubConnect} />
+  if (githubConnection.needsGhAuth) {
+    const connect = () => void githubConnection.handleGithubConnect()
+    return <GithubAuthDisclaimer purpose="view pull requests" onConnect={connect} />
+  }
   return <PullRequests key={repositoryUrl} projectId={projectId} repositoryUrl={repositoryUrl} />
 })
 

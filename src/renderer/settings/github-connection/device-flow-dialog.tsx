@@ -19,28 +19,30 @@ import {
   Spinner,
   useCopy,
 } from '../../core/ui/index.ts'
-import { useGithubContext } from './github-context.tsx'
-import { githubSignIn } from './sign-in.ts'
+import { deviceFlow } from './device-flow.ts'
+import { githubConnection } from './github-connection.ts'
 
 /** Long enough to read who is signed in. */
 const SUCCESS_MS = 1000
 
 /** Shows the running sign-in. Closing the dialog early cancels it. */
 export const GithubDeviceFlowModal = observer(({ onSuccess, onClose }: ModalProps<'githubDeviceFlowModal'>) => {
-  const { cancelGithubConnect, login } = useGithubContext()
   const isShown = useRef(false)
   useEffect(() => {
     isShown.current = true
     return () => {
       isShown.current = false
       // In development, React unmounts and remounts each component once, which must not cancel the sign-in.
-      queueMicrotask(() => isShown.current || cancelGithubConnect())
+      queueMicrotask(() => isShown.current || githubConnection.cancelGithubConnect())
     }
-  }, [cancelGithubConnect])
+  }, [])
 
-  const { step } = githubSignIn
-  if (step?.phase === 'done') return <Success user={step.user} onEnd={onSuccess} />
-  if (step?.phase === 'failed') return <Failure message={step.message} onRetry={login} onClose={onClose} />
+  const { signIn, user, login } = githubConnection
+  const { attempt } = signIn
+  if (attempt?.phase === 'signed-in') return <Success user={user} onEnd={onSuccess} />
+  if (attempt?.phase === 'failed') {
+    return <Failure message={attempt.message} onRetry={() => void login()} onClose={onClose} />
+  }
   return <Waiting onCancel={onClose} />
 })
 
@@ -123,7 +125,7 @@ function SecondsUntil({ end, children }: { end: number; children: (seconds: numb
 }
 
 const Waiting = observer(({ onCancel }: { onCancel: () => void }) => {
-  const { code, opensAt, isCodeCopied, openGitHub } = githubSignIn
+  const { code, opensAt, isCodeCopied, openGitHub } = deviceFlow
   const { isCopied, copy } = useCopy()
 
   async function copyCode(): Promise<void> {

@@ -1,1 +1,1 @@
-export { GithubContextProvider, useGithubContext } from './github-context.tsx'
+export { githubConnection } from './github-connection.ts'

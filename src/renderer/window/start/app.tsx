@@ -16,7 +16,6 @@ import {
   workspaceParts,
   WorkspaceViewContent,
 } from '../../parts/layout/index.ts'
-import { GithubContextProvider } from '../../settings/github-connection/index.ts'
 import { IntegrationsProvider } from '../../settings/integrations/index.ts'
 import { disposeAllPtys } from '../../stores/pty/index.ts'
 import { KeyboardShortcuts } from '../keyboard/index.ts'
@@ -63,20 +62,18 @@ export function App() {
   return (
     <QueryClientProvider client={queryClient}>
       <FeatureFlagProvider>
-        <GithubContextProvider>
-          <IntegrationsProvider>
-            <KeyboardBindings>
-              <ThemeProvider>
-                <TooltipProvider delay={300}>
-                  <WorkspaceLayoutContextProvider>
-                    <AppMenuEvents />
-                    <Workspace />
-                  </WorkspaceLayoutContextProvider>
-                </TooltipProvider>
-              </ThemeProvider>
-            </KeyboardBindings>
-          </IntegrationsProvider>
-        </GithubContextProvider>
+        <IntegrationsProvider>
+          <KeyboardBindings>
+            <ThemeProvider>
+              <TooltipProvider delay={300}>
+                <WorkspaceLayoutContextProvider>
+                  <AppMenuEvents />
+                  <Workspace />
+                </WorkspaceLayoutContextProvider>
+              </TooltipProvider>
+            </ThemeProvider>
+          </KeyboardBindings>
+        </IntegrationsProvider>
       </FeatureFlagProvider>
     </QueryClientProvider>
   )

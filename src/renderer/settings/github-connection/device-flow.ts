@@ -1,8 +1,7 @@
 import { makeAutoObservable, runInAction } from 'mobx'
 
-import { errorMessage } from '#shared/error-message.ts'
 import { githubAuthDeviceCodeChannel } from '#shared/events.ts'
-import type { GitHubConnectionStatus, GitHubDeviceCode, GitHubUser } from '#shared/github.ts'
+import type { GitHubDeviceCode } from '#shared/github.ts'
 
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
@@ -15,44 +14,32 @@ interface ShownCode extends GitHubDeviceCode {
   expiresAt: number
 }
 
-type Step = { phase: 'waiting' } | { phase: 'done'; user: GitHubUser | null } | { phase: 'failed'; message: string }
-
 /** Signs in to GitHub with the device flow: this program gets a code, which the person enters on GitHub's page. */
-class GithubSignIn {
-  /** Null when no sign-in is shown. */
-  step: Step | null = null
+class DeviceFlow {
   code: ShownCode | null = null
   /** Whether the code was copied to the clipboard automatically. */
   isCodeCopied = false
   /** When GitHub's page will open automatically. Null once it has opened. */
   opensAt: number | null = null
-  /** Number of the current attempt. Results of earlier ones are ignored. */
-  #attempt = 0
   #opening: ReturnType<typeof setTimeout> | undefined
+  #stopListening = () => {}
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true })
   }
 
-  /** `readStatus` must request the current status. Returns whether the sign-in succeeded. */
-  async start(readStatus: () => Promise<GitHubConnectionStatus>): Promise<boolean> {
-    this.#reset({ phase: 'waiting' })
-    const attempt = this.#attempt
-    const isCurrent = () => attempt === this.#attempt
-    const stopListening = events.on(githubAuthDeviceCodeChannel, code => isCurrent() && this.#showCode(code))
+  /** Resolves at the end of the sign-in. */
+  async run(): Promise<{ success: boolean; error?: string }> {
+    this.forget()
+    const stop = events.on(githubAuthDeviceCodeChannel, code => this.#showCode(code))
+    this.#stopListening = stop
     try {
       // Wait for the request itself, because there may be no event, for example if the person has signed in elsewhere
       // in the meantime.
-      const result = await rpc.github.auth()
-      if (!result.success) throw new Error(result.error)
-      const { user } = await readStatus()
-      if (isCurrent()) this.#reset({ phase: 'done', user })
-      return true
-    } catch (error) {
-      if (isCurrent()) this.#reset({ phase: 'failed', message: errorMessage(error) })
-      return false
+      return await rpc.github.auth()
     } finally {
-      stopListening()
+      // The next run may have begun.
+      if (this.#stopListening === stop) this.#stop()
     }
   }
 
@@ -62,23 +49,17 @@ class GithubSignIn {
     if (this.code) void rpc.app.openExternal(this.code.verificationUri)
   }
 
-  /** Cancels the sign-in. Returns whether one was running. */
-  leave(): boolean {
-    const isUnderWay = this.step?.phase === 'waiting'
-    this.#reset(null)
-    if (isUnderWay) rpc.github.authCancel().catch(() => {})
-    return isUnderWay
+  /** Forgets the code, and ignores later ones of the same run. */
+  forget(): void {
+    this.#stop()
+    this.code = null
+    this.opensAt = null
+    this.isCodeCopied = false
   }
 
-  #reset(step: Step | null): void {
+  #stop(): void {
+    this.#stopListening()
     clearTimeout(this.#opening)
-    runInAction(() => {
-      this.#attempt++
-      this.step = step
-      this.code = null
-      this.opensAt = null
-      this.isCodeCopied = false
-    })
   }
 
   #showCode(code: GitHubDeviceCode): void {
@@ -97,4 +78,4 @@ class GithubSignIn {
   }
 }
 
-export const githubSignIn = new GithubSignIn()
+export const deviceFlow = new DeviceFlow()
