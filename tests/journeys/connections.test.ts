@@ -76,6 +76,8 @@ test('a person connects a tracker from a task, and links the issue that the type
 
   await button('app / fix').click()
   await button('Configure integrations').click()
+  await button('Disconnect GitHub').click()
+  await button('Connect GitHub').waitFor()
   await button('Connect GitLab').click()
   await page.getByLabel('Instance URL').fill(gitlab.instanceUrl)
   await page.getByLabel('Personal access token').fill('wrong')
@@ -84,6 +86,8 @@ test('a person connects a tracker from a task, and links the issue that the type
   await page.getByLabel('Personal access token').fill(` ${gitlab.token} `)
   await page.keyboard.press('Control+Enter')
   await button('Disconnect GitLab').waitFor()
+  // The dialog with the token fades out.
+  await page.getByLabel('Instance URL').waitFor({ state: 'detached' })
   expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
   await page.keyboard.press('Escape')
 
