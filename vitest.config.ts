@@ -6,7 +6,7 @@ export default defineConfig({
     // Real programs start slowly while eight files run side by side.
     testTimeout: 120_000,
     hookTimeout: 120_000,
-    setupFiles: 'tests/support/patience.ts',
+    setupFiles: ['tests/support/patience.ts', 'tests/support/logs.ts'],
     // The tests start many programs of their own, which need cores too.
     maxWorkers: process.env.CI ? '75%' : '50%',
     projects: [
@@ -26,7 +26,7 @@ export default defineConfig({
           name: 'window',
           environment: 'happy-dom',
           include: ['src/{renderer,shell/page}/**/*.test.{ts,tsx}'],
-          setupFiles: ['tests/support/patience.ts', 'tests/support/timers.ts'],
+          setupFiles: ['tests/support/timers.ts'],
         },
       },
       {

@@ -26,7 +26,6 @@ vi.spyOn(workspaceRegistry, 'get').mockImplementation(() => ({ path: folder, fs 
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   freshDatabase()
   run(db.insertInto('projects').values({ id: 'p', name: 'p', path: '/p' }))
   folder = mkdtempSync(join(tmpdir(), 'tolvan-edited-'))

@@ -10,7 +10,6 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { ptySessionRegistry } from '../../src/main/agents/pty/index.ts'
 import { freshDatabase } from '../../src/main/core/db/testing.ts'
-import { log } from '../../src/main/core/log/index.ts'
 import { appSettingsService } from '../../src/main/core/settings/index.ts'
 import { taskController, terminalsController } from '../../src/main/requests/tasks/index.ts'
 import { gitWatcherRegistry } from '../../src/main/workspace/git-watcher/index.ts'
@@ -198,7 +197,6 @@ test('the file tree always matches the disk', async () => {
 
 test('a pull request’s files are shown as soon as its commits and its base are here, and no branch is made of it', async () => {
   // Hides the error that the commits are not known yet.
-  vi.spyOn(log, 'error').mockImplementation(() => {})
   const remote = addRemote()
   const colleague = TestRepository.clone(remote.path, join(root, 'projects/colleague'))
   const { workspace, task } = await openTask('fix')

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import type { DependencyState } from '#shared/dependencies.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startSshd } from '../../../../tests/support/sshd.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 import { TestProgram } from '../pty/testing.ts'
@@ -23,7 +24,6 @@ const connect = vi.fn()
 let dependencies: ReturnType<typeof createDependenciesController>
 
 beforeEach(() => {
-  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   folder = mkdtempSync(join(tmpdir(), 'tolvan-dependencies-'))
   programs = join(folder, 'bin')
   mkdirSync(programs)
@@ -119,11 +119,47 @@ test.each<[string, string, object]>([
   ['tmux', '', { type: 'no-install-command', id: 'tmux' }],
   ['nothing', '', { type: 'unknown-dependency', id: 'nothing' }],
 ])('installing %s with %j fails', async (id, script, error) => {
+  if ('exitCode' in error) expectLogged(/\[DependencyManager\] Install failed/)
   addProgram('npm', script)
   expect(await dependencies.install(id)).toMatchObject({ success: false, error })
 })
 
 test('an SSH host has programs of its own, which are known only while it can be reached', async () => {
+  expectLogged(
+    /\[DependencyManager\] Install failed/,
+    /\[DependencyManager\] Failed to probe git/,
+    /\[DependencyManager\] Failed to probe gh/,
+    /\[DependencyManager\] Failed to probe tmux/,
+    /\[DependencyManager\] Failed to probe ssh/,
+    /\[DependencyManager\] Failed to probe node/,
+    /\[DependencyManager\] Failed to probe codex/,
+    /\[DependencyManager\] Failed to probe claude/,
+    /\[DependencyManager\] Failed to probe devin/,
+    /\[DependencyManager\] Failed to probe cursor/,
+    /\[DependencyManager\] Failed to probe gemini/,
+    /\[DependencyManager\] Failed to probe qwen/,
+    /\[DependencyManager\] Failed to probe droid/,
+    /\[DependencyManager\] Failed to probe amp/,
+    /\[DependencyManager\] Failed to probe opencode/,
+    /\[DependencyManager\] Failed to probe hermes/,
+    /\[DependencyManager\] Failed to probe copilot/,
+    /\[DependencyManager\] Failed to probe charm/,
+    /\[DependencyManager\] Failed to probe auggie/,
+    /\[DependencyManager\] Failed to probe goose/,
+    /\[DependencyManager\] Failed to probe kimi/,
+    /\[DependencyManager\] Failed to probe kilocode/,
+    /\[DependencyManager\] Failed to probe kiro/,
+    /\[DependencyManager\] Failed to probe rovo/,
+    /\[DependencyManager\] Failed to probe cline/,
+    /\[DependencyManager\] Failed to probe continue/,
+    /\[DependencyManager\] Failed to probe codebuff/,
+    /\[DependencyManager\] Failed to probe mistral/,
+    /\[DependencyManager\] Failed to probe jules/,
+    /\[DependencyManager\] Failed to probe junie/,
+    /\[DependencyManager\] Failed to probe pi/,
+    /\[DependencyManager\] Failed to probe letta/,
+    /\[DependencyManager\] Failed to probe autohand/,
+  )
   connect.mockRejectedValueOnce(new Error('no route'))
   await expect(dependencies.getAll('host')).rejects.toThrow('no route')
 
@@ -146,6 +182,7 @@ test('an SSH host has programs of its own, which are known only while it can be 
 })
 
 test('an installer that waits for a password is ended', async () => {
+  expectLogged(/\[DependencyManager\] Install failed/)
   vi.useFakeTimers()
   const installer = new TestProgram('i')
   const kill = vi.spyOn(installer, 'kill')

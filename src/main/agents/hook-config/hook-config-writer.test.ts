@@ -23,7 +23,6 @@ let folder: string
 let writer: HookConfigWriter
 
 beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   const scratch = mkdtempSync(join(tmpdir(), 'tolvan-hook-config-'))
   const programs = join(scratch, 'bin')
   folder = join(scratch, 'work')

@@ -2,6 +2,7 @@ import { beforeEach, afterEach, expect, test, vi } from 'vitest'
 
 import { type AgentEvent, agentEventChannel, notificationFocusTaskChannel } from '#shared/events.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
@@ -18,7 +19,6 @@ const service = new AgentHookService(new AgentEventReporter({ shell, events: { e
 
 beforeEach(freshDatabase)
 beforeEach(async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   emit.mockReset()
   shell.isFocused.mockReset().mockResolvedValue(false)
   shell.notify.mockReset().mockResolvedValue('closed')
@@ -83,6 +83,7 @@ test.each([
   ['claude-conv-unknown', {}],
   ['claude-conv-c', null],
 ])('a post of %s with %o is refused', async (ptyId, body) => {
+  expectLogged(/HookServer: handler error/)
   expect(await post(ptyId, 'stop', body)).toBe(500)
   expect(emit).not.toHaveBeenCalled()
 })
@@ -131,6 +132,7 @@ test('no notification is shown in a focused window or when they are switched off
 })
 
 test('a frozen window or a failing notification does not block reports', async () => {
+  expectLogged(/notification: failed to show OS notification/)
   shell.isFocused.mockReturnValue(new Promise(() => {}))
   shell.notify.mockRejectedValue(new Error('no desktop'))
   expect(await post('claude-conv-c', 'stop')).toBe(200)

@@ -4,13 +4,13 @@ import { connect } from 'node:net'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { HookServer, type RawHook } from './hook-server.ts'
 
 const server = new HookServer()
 const handler = vi.fn<(hook: RawHook) => Promise<void>>()
 
 beforeEach(async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   handler.mockReset().mockResolvedValue()
   await server.start(handler)
 })
@@ -51,11 +51,14 @@ test.each<[string, number | 'cut', () => [body?: string, options?: RequestOption
   ['no type', 400, () => ['{}', { headers: { ...valid(), 'X-Tolvan-Event-Type': '' } }]],
   ['a body that is too long', 'cut', () => ['a'.repeat(1_000_001)]],
 ])('%s is answered with %s', async (_, status, make) => {
+  if (status === 403) expectLogged(/HookServer: rejected request with invalid token/)
+  if (status === 400) expectLogged(/HookServer: malformed request/)
   expect(await post(...make())).toBe(status)
   expect(handler).not.toHaveBeenCalled()
 })
 
 test('neither a failing handler, nor an incomplete body, nor invalid HTTP stops the server', async () => {
+  expectLogged(/HookServer: handler error/)
   handler.mockRejectedValueOnce(new Error('no such conversation'))
   expect(await post()).toBe(500)
   const headers = Object.entries(valid()).map(([name, value]) => `${name}: ${value}\r\n`)
@@ -78,6 +81,7 @@ test('a thousand hooks at once are all answered', async () => {
 })
 
 test('it can be restarted with another token, and still answers requests from before it stopped', async () => {
+  expectLogged(/HookServer: rejected request with invalid token/)
   const [port, token] = [server.getPort(), server.getToken()]
   await server.start(handler)
   expect(server.getPort()).toBe(port)

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
@@ -90,6 +91,7 @@ describe('agents on this machine', () => {
   })
 
   test('are classified by their output unless their hooks can work', async () => {
+    expectLogged(/LocalConversationProvider: failed to prepare hook config/)
     agentDoes(WAIT)
     agentDoes(WAIT, 'gemini')
     await provider.startSession(testConversation('hooks'))
@@ -106,6 +108,7 @@ describe('agents on this machine', () => {
   })
 
   test('are restarted a few times when they end, but not after they were stopped', async () => {
+    expectLogged(/LocalConversationProvider: respawn limit reached, giving up/)
     agentDoes('exit 3')
     await provider.startSession(testConversation('c'), undefined, false, 'P')
     await eventually(() => expect(exits()).toHaveLength(3))

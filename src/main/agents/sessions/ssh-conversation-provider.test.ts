@@ -5,6 +5,7 @@ import { join } from 'node:path'
 
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { processesOf } from '../../../../tests/support/processes.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
@@ -153,6 +154,7 @@ test('agents that the host kept after a lost connection end before they are resu
 })
 
 test('a failed start gives its reason', async () => {
+  expectLogged(/Failed to ask a host for its login shell/, /SshConversationProvider: failed to open SSH channel/)
   agentDoes('exec cat')
   const full = await startSshd({ config: ['MaxSessions 0'] })
   const lost = proxy

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { PtySessionRegistry } from '../pty/index.ts'
 import { eventually, TestWindow } from '../pty/testing.ts'
@@ -44,6 +45,7 @@ const output = (id: string) => window.on(`pty:data.p:t:${id}`).join('')
 const exits = (id: string) => window.on(`pty:exit.p:t:${id}`)
 
 test('a shell in the task’s folder is restarted twice, and then no more', async () => {
+  expectLogged(/LocalTerminalProvider: respawn limit reached, giving up/)
   await provider.spawnTerminal(terminal('a'), { cols: 100, rows: 30 })
   type('a', 'echo "$TASK $PWD"; stty size\n')
   await eventually(() => expect(output('a')).toContain(`mine ${folder}\r\n30 100`))

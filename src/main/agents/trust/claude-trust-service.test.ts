@@ -14,6 +14,7 @@ import { join } from 'node:path'
 
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
@@ -29,7 +30,6 @@ let home: string
 let config: string
 
 beforeEach(() => {
-  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   settings.autoTrustWorktrees = true
 })
 
@@ -121,6 +121,7 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
   })
 
   test.each(['[]', '{"projects": {', Buffer.from([0x7b, 0xff, 0x7d])])('%j stays byte for byte', async text => {
+    expectLogged(/ClaudeTrustService: (refusing to overwrite|failed to auto-trust)/)
     writeFileSync(config, text)
     await trust('/a')
     expect(readFileSync(config)).toEqual(Buffer.from(text))

@@ -3,8 +3,9 @@ import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { SshClientProxy } from '../ssh/index.ts'
 import { connectTestHost } from '../ssh/testing.ts'
@@ -175,7 +176,7 @@ describe.each([
   })
 
   test('failures say what is wrong', async () => {
-    vi.spyOn(console, 'error').mockImplementation(() => {})
+    expectLogged(/Failed to stat file missing/, /Failed to write file pipe/)
     await mkdir(join(root, 'folder'))
     await expect(fs.read('missing')).rejects.toMatchObject({ name: 'FileSystemError', code: 'NOT_FOUND' })
     await expect(fs.read('folder')).rejects.toMatchObject({

@@ -6,6 +6,7 @@ import { promisify } from 'node:util'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { LocalFileSystem } from './index.ts'
 
 let root = ''
@@ -92,7 +93,7 @@ test('on a full disk a file keeps its old text', async () => {
 })
 
 test('files that the person may not change stay as they are', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+  expectLogged(/Failed to write file mine/, /Failed to create directory/)
   await put('mine', 'closed/file')
   await chmod(root, 0o555)
   await chmod(join(root, 'mine'), 0o444)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { buildExternalToolEnv } from './external-tool-env.ts'
 import { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
 import { captureEnv, mergePath, parseEnvOutput, resolveUserEnv } from './user-env.ts'
@@ -53,6 +54,7 @@ test('this process gets the variables of the login shell, except for those of it
 })
 
 test('a login shell that fails changes nothing', async () => {
+  expectLogged(/\[userEnv\] Could not resolve the login-shell env; keeping the environment of/)
   writeProfile('export PATH=/tools; exit 1')
   const before = { ...process.env }
   await resolveUserEnv()

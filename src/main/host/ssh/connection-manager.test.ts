@@ -17,6 +17,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 
 import type { SshConnectionEvent } from '#shared/events.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startPasswordSshd } from '../../../../tests/support/password-sshd.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { db, run, type NewRow } from '../../core/db/index.ts'
@@ -27,7 +28,6 @@ import { memoryCredentials } from './testing.ts'
 
 let sshd: Sshd
 beforeAll(async () => {
-  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   sshd = await startSshd()
 })
 afterAll(() => sshd.close())
@@ -122,6 +122,7 @@ test('a push fails when its connection is lost, and the connection comes back by
 })
 
 test('a host that stays away is given up after five attempts', async () => {
+  expectLogged(/SshConnectionManager: connection error/, /SshConnectionManager: max reconnect attempts reached/)
   save()
   await manager.connect('box')
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -145,6 +146,11 @@ test('a host that stays away is given up after five attempts', async () => {
 })
 
 test.each([false, true])('a password logs in until it changes, asked for in a dialogue: %s', async interactive => {
+  expectLogged(
+    /SshConnectionManager: connection error/,
+    /SshConnectionManager: reconnect stopped — auth failure/,
+    /SshConnectionManager: disconnect called for unknown\/inactive connection/,
+  )
   const host = await startPasswordSshd({ password: 'right', interactive })
   await credentials.deleteAllCredentials('box')
   save({ host: host.host, port: host.port, username: host.username, auth_type: 'password' })
@@ -164,6 +170,7 @@ test.each([false, true])('a password logs in until it changes, asked for in a di
 })
 
 test('a key with a passphrase and an agent log in', async () => {
+  expectLogged(/SshConnectionManager: connection error/)
   save({ private_key_path: sshd.lockedKeyFile })
   await expect(manager.connect('box')).rejects.toThrow(/passphrase/)
   await storeCredentials({ password: '', passphrase: sshd.passphrase })
@@ -199,6 +206,7 @@ test('more runs on a host than it allows on one connection', async () => {
 })
 
 test('a connection can be closed while it opens, and then be opened again', async () => {
+  expectLogged(/SshConnectionManager: disconnect called for unknown\/inactive connection/)
   save()
   const first = manager.connect('box')
   const refused = expect(first).rejects.toThrow('closed while it was opening')
@@ -210,6 +218,10 @@ test('a connection can be closed while it opens, and then be opened again', asyn
 })
 
 test('a host that hangs up before the login fails the attempt', async () => {
+  expectLogged(
+    /SshConnectionManager: connection error/,
+    /SshConnectionManager: disconnect called for unknown\/inactive connection/,
+  )
   const server = createServer(socket => socket.end('SSH-2.0-short\r\n')).listen(0, '127.0.0.1')
   await eventually(() => expect(server.listening).toBe(true))
   save({ port: (server.address() as AddressInfo).port })
@@ -220,6 +232,7 @@ test('a host that hangs up before the login fails the attempt', async () => {
 })
 
 test('before the program ends it closes connections to hosts that do not answer, and no others', async () => {
+  expectLogged(/SshConnectionManager: disconnect called for unknown\/inactive connection/)
   const sockets: Socket[] = []
   const between = createServer(socket => {
     const host = connect(sshd.port, '127.0.0.1')
@@ -247,6 +260,7 @@ test('before the program ends it closes connections to hosts that do not answer,
 })
 
 test('a connection of a task is not opened again', async () => {
+  expectLogged(/SshConnectionManager: disconnect called for unknown\/inactive connection/)
   const { host, port, username, keyFile } = sshd
   const proxy = await manager.connectFromConfig('task:1', { host, port, username, privateKey: readFileSync(keyFile) })
   await sshd.cut()
@@ -256,6 +270,11 @@ test('a connection of a task is not opened again', async () => {
 })
 
 test('the key of a new host is stored, and another key is refused later', async () => {
+  expectLogged(
+    /SshConnectionManager: connection error/,
+    /KnownHost: the key of a new host could not be noted/,
+    /KnownHost: the known hosts could not be read/,
+  )
   const knownHosts = join(home, '.ssh/known_hosts')
   mkdirSync(join(home, '.ssh'))
   writeFileSync(knownHosts, 'other.example ssh-ed25519 AAAA')

@@ -21,7 +21,6 @@ const manager = new SshConnectionManager(credentials, () => {})
 const ssh = createSshController(manager, credentials)
 
 beforeAll(async () => {
-  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   sshd = await startSshd()
   vi.stubEnv('HOME', sshd.home)
   const { host, port, username, keyFile } = sshd

@@ -2,6 +2,7 @@ import { errorMessage } from '#shared/error-message.ts'
 
 import { log } from '../../core/log/index.ts'
 import { parseEnvOutput, PRINT_ENV_COMMAND, SHELL_ENV_CAPTURE_GUARD } from '../shell-env/index.ts'
+import { SshConnectionError } from './errors.ts'
 import type { RemoteResult } from './remote-command.ts'
 import {
   buildRemoteShellProcessEnvPrefix,
@@ -29,7 +30,9 @@ export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellPr
       if (exitCode || signal) throw new Error(stderr || `Process exited with code ${exitCode}`)
       return stdout
     } catch (error) {
-      log.warn('Failed to ask a host for its login shell and environment:', errorMessage(error))
+      // The loss of a connection is reported by its manager, and is no surprise when the person has closed it.
+      if (!(error instanceof SshConnectionError))
+        log.warn('Failed to ask a host for its login shell and environment:', errorMessage(error))
       return ''
     }
   }

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 
 import { startGitHubServer, type GitHubServer } from '../../../../tests/support/github-server.ts'
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { githubConnectionService } from '../github/index.ts'
 import { githubIssueProvider } from './github-issues.ts'
@@ -19,7 +20,6 @@ beforeEach(async () => {
   // With an empty PATH no `gh` is found whose token would be used.
   const env = { ...github.env, TOLVAN_KEY_FILE: join(folder, 'key'), PATH: '' }
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
-  vi.spyOn(console, 'warn').mockReturnValue()
   token = github.addUser('ada')
   await githubConnectionService.storeToken(token)
   return async () => {
@@ -77,6 +77,7 @@ test('open issues are listed and searched, also after the repository was renamed
 })
 
 test('a failed request is an error, but nothing is requested while GitHub is not connected', async () => {
+  expectLogged(/Failed to read the issues of a GitHub repository/)
   const repositoryUrl = 'https://github.com/acme/app'
   const needed = { success: false, error: 'Repository URL is required.' }
   expect([await listIssues({}), await searchIssues({ repositoryUrl: 'x', searchTerm: '' })]).toEqual([needed, needed])

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { GitHubDeviceCode } from '#shared/github.ts'
 
 import { startGitHubServer, type GitHubServer } from '../../../../tests/support/github-server.ts'
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { PATIENCE_MS } from '../../../../tests/support/wait-for.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
@@ -200,8 +201,8 @@ describe('the sign-in by a code', () => {
   })
 
   test('replaces a token whose encryption key is lost', async () => {
+    expectLogged(/Failed to read the GitHub token/)
     vi.stubEnv('TOLVAN_GITHUB_CLIENT_ID', '')
-    vi.spyOn(console, 'warn').mockReturnValue()
     encryptedAppSecretsStore.setEncryptedSecret('tolvan-github-token', Buffer.alloc(50).toString('base64'))
     const token = github.addUser('ada')
     ghSays(`echo ${token}`)

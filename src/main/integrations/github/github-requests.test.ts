@@ -23,7 +23,6 @@ beforeEach(async () => {
   github = await startGitHubServer({ folder: root })
   for (const [name, value] of Object.entries(github.env)) vi.stubEnv(name, value)
   vi.stubEnv('TOLVAN_KEY_FILE', join(root, 'key'))
-  vi.spyOn(console, 'warn').mockReturnValue()
   const errors = vi.spyOn(console, 'error').mockReturnValue()
   logged = () => JSON.stringify(errors.mock.calls)
   token = github.addUser('ada')

@@ -73,7 +73,6 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
     const home = enterOwnHome()
     root = home.root
     vi.stubEnv('TOLVAN_KEY_FILE', join(root, 'key'))
-    vi.spyOn(console, 'warn').mockReturnValue()
     server = await start()
     const { id, path } = makeProject(root, 'app')
     options = { projectId: id, projectPath: path }

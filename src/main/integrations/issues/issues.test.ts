@@ -17,7 +17,6 @@ test('a tracker that never answers delays the others by 8 seconds at most', asyn
   onTestFinished(freshDatabase())
   vi.stubEnv('TOLVAN_KEY_FILE', join(folder, 'key'))
   vi.stubEnv('PATH', '')
-  vi.spyOn(console, 'warn').mockReturnValue()
   const [gitlab, forgejo] = await Promise.all([startGitLab(), startForgejo()])
   onTestFinished(async () => {
     vi.useRealTimers()

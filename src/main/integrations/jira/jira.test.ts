@@ -24,7 +24,6 @@ beforeEach(async () => {
   const certificate = makeCertificate(folder)
   setDefaultCACertificates([...trusted, certificate.cert])
   vi.stubEnv('TOLVAN_KEY_FILE', join(folder, 'key'))
-  vi.spyOn(console, 'warn').mockReturnValue()
   site = await startJira(certificate)
   host = new URL(site.url).host
   return async () => {

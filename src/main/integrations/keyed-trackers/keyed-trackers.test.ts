@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 
 import { startHttpService, type ServiceReply, type ServiceRequest } from '../../../../tests/support/http-service.ts'
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { all, db } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import {
@@ -29,7 +30,6 @@ beforeEach(async () => {
   })
   for (const name of ['LINEAR', 'PLAIN', 'FEATUREBASE']) vi.stubEnv(`TOLVAN_${name}_API_URL`, service.url)
   vi.stubEnv('TOLVAN_KEY_FILE', join(folder, 'key'))
-  vi.spyOn(console, 'warn').mockReturnValue()
   return async () => {
     await service.close()
     vi.unstubAllEnvs()
@@ -127,6 +127,7 @@ test('Linear gives open issues, with the branches that it proposes', async () =>
 })
 
 test('Plain gives the threads that wait', async () => {
+  expectLogged(/Failed to read the issues of a tracker/)
   const thread = { id: 'th_1', ref: 'T-1', title: 'Help', previewText: null, description: 'It breaks', status: 'TODO' }
   const updatedAt = { iso8601: '2026-01-01T00:00:00Z' }
   respond = () => ({
@@ -155,6 +156,7 @@ test('Plain gives the threads that wait', async () => {
 })
 
 test('Featurebase gives posts, as people read them', async () => {
+  expectLogged(/Failed to read the issues of a tracker/)
   const content = '<p>Use &lt;b&gt; &amp;amp; &amp;lt;</p><P>or<br />none&nbsp;</P>'
   const status = { name: 'Planned', type: 'active' }
   const post = {

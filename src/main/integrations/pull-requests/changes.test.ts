@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
 import { refuse } from '../../../../tests/support/github-refusals.ts'
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
@@ -17,7 +18,6 @@ beforeEach(async () => {
   mirror = await openMirror()
   errors = []
   vi.spyOn(log, 'error').mockImplementation((...details) => void errors.push(details))
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   return mirror.close
 })
 
@@ -112,6 +112,7 @@ test('all files of a pull request are listed', async () => {
 })
 
 test('each failure has a type, and no secrets are logged', async () => {
+  expectLogged(/PrSyncEngine: syncSingle failed/)
   const elsewhere = 'https://gitlab.com/acme/app'
   const merge = { strategy: 'merge', commitHeadOid: '' } as const
   const params = { repositoryUrl: elsewhere, head: 'topic', base: 'main', title: 'Topic' }

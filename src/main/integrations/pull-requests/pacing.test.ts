@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-import { log } from '../../core/log/index.ts'
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { RateLimiter, withRetry } from './pacing.ts'
 
 const clock = vi.hoisted(() => ({ now: 0, onSleep: () => {} }))
@@ -18,7 +18,6 @@ beforeEach(() => {
   clock.now = 0
   clock.onSleep = () => {}
   vi.spyOn(performance, 'now').mockImplementation(() => clock.now)
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   return () => void vi.restoreAllMocks()
 })
 
@@ -41,12 +40,14 @@ test.each([
   [401, 1, 0],
   [404, 1, 0],
 ])('a failure with the status %s means %i tries in %i ms', async (status, tries, time) => {
+  if (tries > 1) expectLogged(/withRetry: retrying after error/)
   const work = vi.fn(() => Promise.reject(Object.assign(new Error('no'), { status })))
   await expect(withRetry(work)).rejects.toThrow('no')
   expect([work.mock.calls.length, clock.now]).toEqual([tries, time])
 })
 
 test('nothing is retried after a success or an abort', async () => {
+  expectLogged(/withRetry: retrying after error/)
   const work = vi.fn().mockRejectedValueOnce(new Error('no')).mockResolvedValue('answer')
   expect([await withRetry(work), clock.now]).toEqual(['answer', 1000])
 

@@ -6,11 +6,11 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 import type { Project } from '#shared/projects.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, removeHome } from '../../../../tests/support/tasks.ts'
 import { all, db } from '../../core/db/index.ts'
-import { log } from '../../core/log/index.ts'
 import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
 import { projectController, projectManager } from '../../workspace/projects/index.ts'
 import { taskManager } from '../../workspace/tasks/index.ts'
@@ -54,6 +54,7 @@ const repositories = () =>
   )
 
 test('the remotes of an open project are followed, as they are at each time', async () => {
+  expectLogged(/PrSyncScheduler: failed to sync project remotes/)
   mirror.app.add()
   const elsewhere = 'git@example.com:acme/App.git'
   const { project, repository } = addProject('app', { origin: 'git@github.com:Acme/App.git', elsewhere })
@@ -69,7 +70,6 @@ test('the remotes of an open project are followed, as they are at each time', as
   expect(await mirror.told()).toContain('incremental done 1')
 
   // Git cannot list the remotes now, so the stored ones are kept.
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   renameSync(join(project.path, '.git'), join(root, 'away'))
   await prSyncScheduler.onRemoteChanged(project.id)
   expect(await mirror.told()).toContain('incremental done 1')

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
 import { all, db } from '../../core/db/index.ts'
-import { log } from '../../core/log/index.ts'
 import { githubConnectionService } from '../github/index.ts'
 import { pullRequestController as requests } from './index.ts'
 import { prSyncEngine as engine } from './sync-engine.ts'
@@ -58,7 +58,6 @@ test('of a large repository the newest are read, and the open ones that are stor
   expect(await sync()).toEqual(['0', '1', 'incremental done 1'])
 
   // Between the syncs one was deleted, two were merged, and then all others changed.
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   app.requests.delete(398)
   for (const number of [399, 400]) app.change(number, { state: 'MERGED' })
   for (let number = 1; number < 398; number++) app.change(number)
@@ -85,7 +84,7 @@ test('a new full sync replaces the running one, whose late answers are ignored',
 })
 
 test('a sync that was interrupted goes on where it was', async () => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  expectLogged(/PrSyncEngine: sync failed/)
   for (let count = 0; count < 60; count++) app.add()
   const never = new Promise<never>(() => {})
   github.disturb('POST /graphql', 'as usual', never)
@@ -207,7 +206,7 @@ test('what is gone or hidden is left out, and the rest is stored', async () => {
 })
 
 test('while GitHub wants no more requests, none is sent for any repository', async () => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  expectLogged(/withRetry: retrying after error/, /PrSyncEngine: sync failed/)
   app.add()
   github.limit('burst', 1)
   expect(await sync()).toEqual(['0', '1/1', 'full done 1'])
@@ -247,6 +246,7 @@ test('a token with single rights reads the commit statuses, and says that there 
 })
 
 test('checks are read as a whole, once for all who ask', async () => {
+  expectLogged(/PrSyncEngine: syncChecks failed/)
   const { url } = app.add()
   const ask = async (commit = 'head') => {
     const answer = await requests.syncChecks(url, commit)
@@ -286,7 +286,6 @@ test('checks are read as a whole, once for all who ask', async () => {
   expect(checks()).toEqual([['deploy', 'IN_PROGRESS', 'NEUTRAL']])
 
   // The checks of the last commit do not apply to a new one.
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   github.disturb('POST /graphql', { status: 403 })
   expect(await ask('newest')).toBe(false)
   expect(all(db.selectFrom('pull_request_checks').selectAll())).toEqual([])

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import type { EventDescriptor } from '#shared/event-emitter.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
@@ -38,7 +39,6 @@ vi.spyOn(taskManager, 'getWorkspaceId').mockImplementation(taskId => taskId)
 beforeEach(freshDatabase)
 beforeEach(async () => {
   sent.mockClear()
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   root = await mkdtemp(join(tmpdir(), 'tolvan-handlers-'))
   for (const id of ['t1', 't2']) {
     const path = join(root, id)
@@ -50,6 +50,7 @@ beforeEach(async () => {
 afterEach(() => rm(root, { recursive: true }))
 
 test('requests reach the files of an open workspace and say what failed', async () => {
+  expectLogged(/Failed to stat file missing/)
   expect(await files.writeFile('p', 't1', 'in/a.txt', 'text')).toEqual({
     success: true,
     data: { success: true, bytesWritten: 4 },
@@ -98,6 +99,7 @@ test('a new file or folder never replaces an existing one', async () => {
 })
 
 test('a refused write is announced', async () => {
+  expectLogged(/Failed to create directory/)
   await files.writeFile('p', 't1', 'file', '')
   const message = `Failed to create directory: ${join(root, 't1/file')}`
   expect(await files.writeFile('p', 't1', 'file/below', '')).toEqual({

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi, type Mock } fr
 
 import { gitRefChangedChannel, type GitRefChange } from '#shared/events.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { openRepository, TestRepository } from '../../../../tests/support/repositories.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
@@ -82,6 +83,7 @@ test('files are staged, unstaged and discarded, one, some or all', async () => {
 })
 
 test('more changes than can be shown are refused, and none is lost', async () => {
+  expectLogged(/gitCtrl\.revertAllFiles failed/)
   const repository = TestRepository.create(join(folder, 'repository'))
   repository.commit('first', { a: '1\n' })
   repository.write({ a: '2\n' })
@@ -91,7 +93,6 @@ test('more changes than can be shown are refused, and none is lost', async () =>
     expect(await read('p', 'w')).toEqual({ success: false, error: { type: 'too_many_files' } })
   }
   expect(await gitController.getUnstagedChanges('p', 'w')).toEqual({ success: true, data: { changes: [] } })
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(await gitController.revertAllFiles('p', 'w')).toEqual({
     success: false,
     error: { type: 'git_error', message: 'TooManyFilesChangedError: Too many changed files' },

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { TestProgram } from '../../agents/pty/testing.ts'
@@ -31,6 +32,7 @@ test('a session takes input until it ends, and its last output stays if it is to
 })
 
 test('a program that cannot be killed is still removed from the window', () => {
+  expectLogged(/ptyController\.kill: error killing PTY/)
   const program = new TestProgram('p:t:b')
   program.kill = () => {
     throw new Error('it is stubborn')
@@ -83,5 +85,6 @@ test.each([
   ['p', { type: 'invalid_session' }],
   ['p:remote:c', { type: 'upload_failed', message: expect.stringContaining('/missing') }],
 ])('files dropped on %s are refused', async (sessionId, error) => {
+  if (error.type === 'upload_failed') expectLogged(/pty:uploadFiles failed/)
   expect(await pty.uploadFiles({ sessionId, localPaths: ['/missing'] })).toEqual({ success: false, error })
 })

@@ -2,10 +2,10 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
-import { log } from '../../core/log/index.ts'
 import { SshExecutionContext } from '../../host/exec/index.ts'
 import { SshFileSystem } from '../../host/fs/index.ts'
 import { SshClientProxy } from '../../host/ssh/index.ts'
@@ -19,7 +19,6 @@ const proxy = new SshClientProxy()
 let sshd: Sshd
 
 beforeAll(async () => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   mkdirSync(project)
   sshd = await startSshd()
   await connectTestHost(sshd, proxy)
@@ -33,6 +32,7 @@ const open = (ctx = new SshExecutionContext(proxy, { root: project })) =>
   new SshProjectSettingsProvider(new SshFileSystem(proxy, project), 'main', new SshFileSystem(proxy, '/'), project, ctx)
 
 test("a worktree directory is one of the host's, and an unusable one never stops a project", async () => {
+  expectLogged(/SshProjectSettingsProvider: inaccessible worktreeDirectory, falling back to/)
   const settings = open()
   expect(await settings.getWorktreeDirectory()).toBe(join(project, '.tolvan/worktrees'))
   expect(await settings.update({ worktreeDirectory: '~/wt' })).toMatchObject({ success: true })
@@ -49,6 +49,7 @@ test("a worktree directory is one of the host's, and an unusable one never stops
 })
 
 test('saving over a malformed file keeps a copy of its text', async () => {
+  expectLogged(/\.tolvan\.json \(ssh\) could not be parsed/)
   writeFileSync(file, '{ "scripts": { "setup": "npm ci" }, }')
   expect(await open().update({ tmux: true })).toMatchObject({ success: true })
   expect(readdirSync(project)).toContain('.tolvan.invalid.json')

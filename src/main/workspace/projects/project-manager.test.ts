@@ -5,12 +5,12 @@ import { join } from 'node:path'
 
 import { beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { create, makeProject, open, remove, storeTask, tracesOf } from '../../../../tests/support/tasks.ts'
 import { waitFor } from '../../../../tests/support/wait-for.ts'
 import { db, run } from '../../core/db/index.ts'
-import { log } from '../../core/log/index.ts'
 import { GitFetchService } from '../repository/index.ts'
 import { taskManager } from '../tasks/index.ts'
 import { getProjectById, projectManager } from './index.ts'
@@ -45,7 +45,7 @@ test('a project is opened once, closed once, and not returned while it closes', 
 })
 
 test('one that is closed while it opens leaves nothing running', async () => {
-  vi.spyOn(log, 'error').mockImplementation(() => {})
+  expectLogged(/ProjectManager: error during project initialization/)
   const start = vi.spyOn(GitFetchService.prototype, 'start')
   const stop = vi.spyOn(GitFetchService.prototype, 'stop')
   const project = makeProject(root, 'app')
@@ -76,7 +76,7 @@ test('one that closes no longer waits for a remote that never answers', async ()
 })
 
 test.each([true, false])('when it closes its tasks end, or with tmux (%s) continue without the program', async tmux => {
-  for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
+  expectLogged(/TaskManager: failed to provision task/)
   const project = makeProject(root, 'app', { tmux })
   const provider = await open(project)
   const task = storeTask(project.id, 'task')
@@ -84,6 +84,7 @@ test.each([true, false])('when it closes its tasks end, or with tmux (%s) contin
   const sessions = () => tracesOf(root, project).filter(trace => trace.startsWith('tmux'))
   if (tmux) await waitFor('both sessions', () => sessions().length === 2)
   // Malformed settings must not end agents.
+  if (tmux) expectLogged(/Failed to parse .*\.tolvan\.json, using defaults/)
   if (tmux) writeFileSync(join(project.path, '.tolvan.json'), '{"tmux": true,')
 
   const closed = projectManager.closeProject(project.id)

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { all, db, run } from '../../core/db/index.ts'
@@ -144,6 +145,9 @@ test('a deleted project leaves its folder and nothing else', async () => {
 })
 
 test('a project on an SSH host moves to another connection', async () => {
+  expectLogged(/createSshProvider/, /ProjectManager: error during project initialization/)
+  // The project may be closed while its first fetch runs.
+  allowLogged(/GitFetchService: fetch threw unexpectedly/)
   for (const id of ['one', 'two']) saveConnection(id)
   const { path } = repository
   expect(await projects.getSshProjectPathStatus(path, 'one')).toEqual({ isDirectory: true, isGitRepo: true })
@@ -160,8 +164,6 @@ test('a project on an SSH host moves to another connection', async () => {
   expect(await projects.openProject(id)).toMatchObject({ success: true })
   expect(projectManager.getProject(id)?.defaultWorkspaceType).toMatchObject({ connectionId: 'two' })
 
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   await projectManager.closeProject(id)
   renameSync(path, `${path}-moved`)
   expect(await projects.openProject(id)).toMatchObject({ error: { type: 'path-not-found', path } })
@@ -173,6 +175,11 @@ test('a project on an SSH host moves to another connection', async () => {
 })
 
 test('hosts that never answer do not delay anything else, and their projects can be deleted', async () => {
+  expectLogged(
+    /ProjectManager: error during project initialization/,
+    /SshConnectionManager: disconnect called for unknown\/inactive connection/,
+    /createSshProvider/,
+  )
   const deadHost = createServer().listen(0, '127.0.0.1')
   await once(deadHost, 'listening')
   saveConnection('dead', (deadHost.address() as AddressInfo).port)
@@ -181,8 +188,6 @@ test('hosts that never answer do not delay anything else, and their projects can
   const { id } = await projects.createLocalProject({ name: 'Project', path: repository.path })
   await projectManager.closeProject(id)
 
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   const dead = ['d1', 'd2'].map(deadId => projects.openProject(deadId))
   expect(await projects.openProject(id)).toMatchObject({ success: true })
   expect(projects.getProjectBootstrapStatus('d1')).toEqual({ status: 'bootstrapping' })

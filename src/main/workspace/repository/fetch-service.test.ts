@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitRemote } from '#shared/git.ts'
 import { ok } from '#shared/result.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import type { GitService } from '../git/index.ts'
 import { GitFetchService } from './fetch-service.ts'
 
@@ -58,8 +59,8 @@ test('a requested fetch delays the next one, and callers in the meantime share i
 })
 
 test('a failure is returned, and the next fetch is tried all the same', async () => {
+  expectLogged(/GitFetchService: fetch threw unexpectedly/)
   const { fetch, service } = serviceFor([])
-  vi.spyOn(console, 'warn').mockReturnValue()
   fetch.mockRejectedValueOnce(new Error('gone'))
   expect(await service.fetch()).toEqual({ success: false, error: { type: 'error', message: 'Error: gone' } })
   expect(await service.fetch()).toEqual(ok())

@@ -10,13 +10,13 @@ import type { Project } from '#shared/projects.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, removeHome, tracesOf } from '../../../../tests/support/tasks.ts'
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
-import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { editorBufferService } from '../../host/editor-buffers/index.ts'
 import { prQueryService } from '../../integrations/pull-requests/index.ts'
@@ -113,7 +113,7 @@ test('a new task has a branch, a folder and an agent, and is live at once', asyn
 })
 
 test('a task whose branch cannot be created leaves nothing behind, and does not touch the work of others', async () => {
-  vi.spyOn(log, 'error').mockImplementation(() => {})
+  expectLogged(/TaskManager: failed to provision task/)
   repository.git('branch', 'eng-12-fix')
   const issue = { provider: 'linear', identifier: 'ENG-12', branchName: ' eng-12-fix ' } as Issue
   const failures: [Partial<CreateTaskParams>, object][] = [
@@ -147,7 +147,7 @@ test('a task whose branch cannot be created leaves nothing behind, and does not 
 })
 
 test('a task is created although its branch cannot be published', async () => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  expectLogged(/Failed to publish the branch of a new task/)
   repository.git('remote', 'add', 'origin', join(root, 'gone'))
   const strategy = { kind: 'new-branch', taskBranch: 'fix', pushBranch: true } as const
   const warning = { type: 'branch-publish-failed', remote: 'origin', error: { type: 'no_remote' } }
@@ -155,7 +155,7 @@ test('a task is created although its branch cannot be published', async () => {
 })
 
 test('a remote that is slow to refuse a branch delays nobody, and its answer is reported later', async () => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  expectLogged(/Failed to publish the branch of a new task/)
   const emit = vi.spyOn(events, 'emit')
   const refusal = { success: false, error: { type: 'hook_rejected', message: 'too late' } } as const
   let refuse = () => {}
@@ -178,6 +178,7 @@ test('a remote that is slow to refuse a branch delays nobody, and its answer is 
 })
 
 test('pull requests are reviewed on their own branch or on a new one from there', async () => {
+  expectLogged(/Failed to find the pull request of a new task/)
   const colleague = TestRepository.clone(addRemote().path, join(root, 'projects/colleague'))
   colleague.commit('proposal', { 'b.txt': 'b\n' })
   colleague.git('push', '-q', 'origin', 'HEAD:refs/heads/patch-1', 'HEAD:refs/pull/7/head')
@@ -188,7 +189,6 @@ test('pull requests are reviewed on their own branch or on a new one from there'
     .spyOn(prQueryService, 'getPullRequestsOfBranch')
     .mockRejectedValueOnce(new Error('no'))
     .mockResolvedValue([{ identifier: '#7' } as PullRequest])
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   expect(await create('review', { strategy })).toMatchObject({ sourceBranch: head, taskBranch: 'patch-1', prs: [] })
   expect(readFileSync(join(await tasks.getTaskPath('review'), 'b.txt'), 'utf8')).toBe('b\n')
   const better = await create('better', { strategy: { ...strategy, taskBranch: 'better' } })
@@ -206,7 +206,7 @@ test('pull requests are reviewed on their own branch or on a new one from there'
 })
 
 test('archiving keeps all work, and restoring brings it back', async () => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  expectLogged(/WorktreePool: kept a worktree/)
   const clean = await create('clean')
   await create('busy')
   const path = await tasks.getTaskPath('busy')
@@ -232,6 +232,7 @@ test('archiving keeps all work, and restoring brings it back', async () => {
 })
 
 test('deleting a task deletes only what belongs to it', async () => {
+  expectLogged(/WorktreePool: kept a worktree/)
   const own = await create('own')
   await create('other', on(own.taskBranch!))
   repository.git('branch', 'feature')
@@ -252,6 +253,7 @@ test.each([
   ['a branch', ['switch', '-q', '-c', 'proposal']],
   ['a worktree', ['worktree', 'add', '-q', '-b', 'proposal', '.agent/proposal']],
 ])('a deleted task leaves another task’s work, for which its agent has made %s', async (_, command) => {
+  expectLogged(/WorktreePool: kept a worktree/)
   repository.write({ '.git/info/exclude': '.agent\n' })
   await create('first')
   const path = await tasks.getTaskPath('first')
@@ -274,6 +276,7 @@ test.each([
 })
 
 test('a task shares its folder with the review of its work, which an agent has pushed under another name', async () => {
+  expectLogged(/WorktreePool: kept a worktree/)
   await create('task')
   const path = await tasks.getTaskPath('task')
   writeFileSync(join(path, 'new.txt'), 'work')
@@ -293,6 +296,7 @@ test('a task shares its folder with the review of its work, which an agent has p
 })
 
 test('a deleted task leaves the work of one whose project is a worktree of the same repository', async () => {
+  expectLogged(/WorktreePool: kept a worktree/)
   const { taskBranch = '' } = await create('first')
   const path = join(root, 'projects/hotfix')
   repository.git('worktree', 'add', '-q', '-b', 'hotfix', path)
@@ -307,7 +311,6 @@ test('a deleted task leaves the work of one whose project is a worktree of the s
 })
 
 describe('a folder is kept while somebody works there', () => {
-  beforeEach(() => void vi.spyOn(log, 'warn').mockImplementation(() => {}))
   /** Creates two tasks in one folder: the second reviews the pull request that the agent of the first has opened. */
   const share = async () => {
     await create('first')
@@ -325,6 +328,7 @@ describe('a folder is kept while somebody works there', () => {
   }
 
   test('when another task that worked there is deleted, whatever is checked out by then', async () => {
+    expectLogged(/WorktreePool: kept a worktree/)
     const { path, worktree } = await share()
     await tasks.teardownTask(project.id, 'review')
     tasks.deleteTask(project.id, 'first')
@@ -345,6 +349,7 @@ describe('a folder is kept while somebody works there', () => {
   })
 
   test('when it has become a project of its own', async () => {
+    expectLogged(/WorktreePool: kept a worktree/, /Failed to delete the branch of a task/)
     for (const id of ['archived', 'deleted']) await create(id)
     const paths = await Promise.all(['archived', 'deleted'].map(tasks.getTaskPath))
     for (const path of paths) await projectController.createLocalProject({ name: path, path })
@@ -358,6 +363,7 @@ describe('a folder is kept while somebody works there', () => {
   })
 
   test('when the person has locked it, with all that is made there later', async () => {
+    expectLogged(/WorktreePool: kept a worktree/)
     const { taskBranch = '' } = await create('task')
     const path = await tasks.getTaskPath('task')
     repository.git('worktree', 'lock', path)
@@ -376,6 +382,7 @@ describe('a folder is kept while somebody works there', () => {
   })
 
   test('when a task that never was would have had a branch of its name', async () => {
+    expectLogged(/TaskManager: failed to provision task/)
     const path = join(root, 'home/tolvan/worktrees/app/eng-12')
     repository.git('worktree', 'add', '-q', '-b', 'eng-12', path)
     repository.git('branch', '-m', 'eng-12', 'mine')
@@ -419,7 +426,7 @@ test.each([
   ['left the branch', ['switch', '-q', '--detach']],
   ['renamed the branch', ['branch', '-m', 'feature/login']],
 ])('a task finds its work again after an agent has %s', async (_, command) => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  if (command[0] === 'branch') expectLogged(/Failed to rename the branch of a task/)
   const { taskBranch } = await create('task')
   const path = await tasks.getTaskPath('task')
   new TestRepository(path).git(...command)
@@ -460,6 +467,7 @@ test('a task that is deleted before it is stored never is', async () => {
 })
 
 test('a branch of the task’s own is renamed with it', async () => {
+  expectLogged(/WorktreePool: kept a worktree/, /Failed to rename the branch of a task/)
   const remote = addRemote()
   const rename = async (id: string, name: string) => {
     await tasks.renameTask(project.id, id, name)
@@ -500,7 +508,6 @@ test('a branch of the task’s own is renamed with it', async () => {
   await expect(tasks.renameTask(project.id, 'gone', 'x')).rejects.toThrow('Task not found: gone')
 
   // Simulates a host that cannot be reached.
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   renameSync(join(project.path, '.git'), join(root, 'away'))
   expect(await rename('old', 'offline')).toMatchObject({ name: 'offline' })
   renameSync(join(root, 'away'), join(project.path, '.git'))

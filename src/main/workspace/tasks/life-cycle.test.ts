@@ -8,6 +8,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 import type { Project } from '#shared/projects.ts'
 
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { processesOf } from '../../../../tests/support/processes.ts'
 import { liveAtRandom } from '../../../../tests/support/random-lives.ts'
@@ -28,7 +29,6 @@ import {
 import { waitFor } from '../../../../tests/support/wait-for.ts'
 import { initializeDatabase } from '../../core/db/index.ts'
 import { MIGRATIONS } from '../../core/db/testing.ts'
-import { log } from '../../core/log/index.ts'
 import { LocalExecutionContext, SshExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { deleteConversation } from '../conversations/index.ts'
@@ -61,7 +61,7 @@ async function expectNoTraces(project: Project, story = '', isExpected: (trace: 
 test.each(['this machine', 'an SSH host'])(
   `on %s a task can be deleted at any moment of its creation, and nothing of it stays (seed ${seed})`,
   async machine => {
-    vi.spyOn(log, 'error').mockImplementation(() => {})
+    allowLogged(/TaskManager: failed to provision task/)
     const sshd = machine === 'an SSH host' ? await startSshd({ env: prepareHome(root) }) : undefined
     const settings = { tmux: true, scripts: { setup: 'sleep 100' } }
     const project = makeProject(root, `$(touch x) 'a" b`, settings, sshd && saveConnection(sshd))
@@ -95,7 +95,12 @@ test.each(['this machine', 'an SSH host'])(
 )
 
 test('what a task left on an unreachable host is removed when the host is back', async () => {
-  for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
+  expectLogged(
+    /TaskManager: failed to teardown task/,
+    /Failed to remove what is left of a task/,
+    /Failed to end a deleted session/,
+    /Failed to end what a removed task still runs/,
+  )
   const sshd = await startSshd({ env: prepareHome(root) })
   const settings = { tmux: true, scripts: { setup: 'sleep 100' } }
   const project = makeProject(root, 'app', settings, saveConnection(sshd))
@@ -122,7 +127,7 @@ test('what a task left on an unreachable host is removed when the host is back',
 })
 
 test('a branch that could not be deleted is deleted the next time', async () => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
+  expectLogged(/Failed to delete the branch of a task/)
   const project = makeProject(root, 'app')
   const provider = await open(project)
   const failure = { success: false, error: { type: 'error', message: 'the connection broke' } } as const
@@ -135,7 +140,7 @@ test('a branch that could not be deleted is deleted the next time', async () => 
 })
 
 test('a task that took too long to provision does not become live later', async () => {
-  vi.spyOn(log, 'error').mockImplementation(() => {})
+  expectLogged(/TaskManager: failed to provision task/)
   const project = makeProject(root, 'app')
   const provider = await open(project)
   const exec = LocalExecutionContext.prototype.exec
@@ -183,8 +188,7 @@ test(
   `rows, folders, branches and processes agree, whatever is asked for at once (seed ${seed})`,
   { timeout },
   async () => {
-    vi.spyOn(log, 'error').mockImplementation(() => {})
-    vi.spyOn(log, 'warn').mockImplementation(() => {})
+    allowLogged(/WorktreePool: kept a worktree/)
     const project = makeProject(root, 'app', { tmux: true, scripts: { setup: 'sleep 100' } })
     const story: string[] = []
     await liveAtRandom(project, { seed, steps, tell: what => story.push(what) })
@@ -216,7 +220,6 @@ test(
   `no work is lost in folders that are shared, renamed, locked or removed, whenever the program is killed (seed ${seed})`,
   { timeout },
   async () => {
-    for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
     const work = new RandomWork(root, join(root, 'projects/app'))
     const random = createRandom(seed)
     const story = () => (existsSync(join(root, 'story')) ? readFileSync(join(root, 'story'), 'utf8') : '')

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
@@ -101,7 +102,7 @@ test.each([
 ] as [string, (machine: TestRepository) => void, 'worktree'?][])(
   'a machine with %s is ended only with its task',
   async (_, work, kind) => {
-    vi.spyOn(log, 'warn').mockImplementation(() => {})
+    expectLogged(/Failed to end the machine of a task/, /Failed to remove what is left of a task/)
     const { project, provider } = await openProject()
     const machine = new TestRepository(join(root, 'machine'))
     if (kind === 'worktree') {
@@ -136,7 +137,11 @@ test.each([
 )
 
 test('a machine that cannot be reached is ended too', async () => {
-  for (const level of ['warn', 'error'] as const) vi.spyOn(log, level).mockImplementation(() => {})
+  expectLogged(
+    /SshConnectionManager: connection error/,
+    /SshConnectionManager: disconnect called for unknown\/inactive connection/,
+    /TaskManager: failed to provision task/,
+  )
   const { project, provider } = await openProject()
   offer({ id: 'deaf', port: 1 })
   const task = byoi(project.id, 'task')

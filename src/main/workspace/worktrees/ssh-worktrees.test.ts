@@ -4,10 +4,10 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { openSshProject } from '../../../../tests/support/worktree-project.ts'
-import { log } from '../../core/log/index.ts'
 import { SshClientProxy } from '../../host/ssh/index.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 
@@ -28,7 +28,6 @@ afterAll(async () => {
   rmSync(root, { recursive: true })
 })
 beforeEach(async () => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   // A name that a shell would split and expand.
   repository = TestRepository.create(mkdtempSync(join(root, `$(touch x) 'a" b`)))
   repository.commit('first', { 'a.txt': 'a\n', '.gitignore': '.env\n' })
@@ -38,6 +37,7 @@ beforeEach(async () => {
 const main = { type: 'local', branch: 'main' } as const
 
 test('worktrees are created, found and removed, and ignored by the repository', async () => {
+  expectLogged(/WorktreePool: kept a worktree/)
   const { worktrees, pool } = project
   const folder = join(pool, 'tolvan/fix')
   expect(await worktrees.checkoutBranchWorktree(main, 'tolvan/fix')).toEqual({ success: true, data: folder })
@@ -59,6 +59,7 @@ test('worktrees are created, found and removed, and ignored by the repository', 
 })
 
 test('work that git ignores is not overlooked when the host refuses one command', async () => {
+  expectLogged(/WorktreeService: failed to remove a worktree/)
   repository.commit('ignore', { '.gitignore': '.env*\n' })
   const { worktrees, pool } = project
   await worktrees.checkoutBranchWorktree(main, 'fix')
@@ -75,6 +76,7 @@ test('work that git ignores is not overlooked when the host refuses one command'
 })
 
 test('a connection that breaks loses nothing, whenever it does', async () => {
+  allowLogged(/WorktreeService: failed to remove a worktree/, /Failed to write \.tolvan\.json \(ssh\)/)
   const { worktrees, pool } = project
   const folder = join(pool, 'fix')
   await worktrees.checkoutBranchWorktree(main, 'fix')

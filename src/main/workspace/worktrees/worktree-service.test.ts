@@ -17,9 +17,9 @@ import { dirname, join } from 'node:path'
 
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { openProject } from '../../../../tests/support/worktree-project.ts'
-import { log } from '../../core/log/index.ts'
 import type { FindOccupant } from './worktree-pool.ts'
 import type { WorktreeService } from './worktree-service.ts'
 
@@ -41,7 +41,6 @@ let worktrees: WorktreeService
 let pool: string
 
 beforeEach(async () => {
-  vi.spyOn(log, 'warn').mockImplementation(() => {})
   root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-worktrees-')))
   cpSync(template, join(root, 'projects/app'), { recursive: true })
   repository = new TestRepository(join(root, 'projects/app'))
@@ -154,6 +153,7 @@ describe('folders that hold something else', () => {
   })
 
   test('two projects of one name, and copies of a project, never share a worktree', async () => {
+    expectLogged(/WorktreePool: kept a worktree/)
     write(join(await make('fix'), 'new.txt'))
     for (const [id, path, prepare] of [
       ['other-project', join(root, 'elsewhere/app'), (to: string) => TestRepository.clone(repository.path, to)],
@@ -187,6 +187,7 @@ describe('folders that hold something else', () => {
   })
 
   test('files that belong to no working copy are moved out of the way', async () => {
+    expectLogged(/WorktreePool: moved files out of the way of a new worktree/)
     write(join(pool, 'fix/deep/notes.txt'))
     const folder = await make('fix')
     expect(readdirSync(folder)).not.toContain('deep')
@@ -229,6 +230,7 @@ describe('removing', () => {
   })
 
   test('a worktree in which somebody works stays, even if the person has agreed to lose work', async () => {
+    expectLogged(/WorktreePool: kept a worktree/)
     const folder = await make('fix')
     const occupants = [{ kind: 'project', id: 'hotfix' } as const, { kind: 'task', id: 'review' } as const]
     const findOccupant = vi.fn<FindOccupant>(() => occupants[0])
@@ -325,6 +327,7 @@ describe('removing', () => {
       },
     ],
   ])('one with %s stays', async (_, work) => {
+    expectLogged(/WorktreePool: kept a worktree/)
     repository.write({ '.env': 'KEY=1', '.tolvan.json': '{}' })
     const folder = await make('fix')
     work(new TestRepository(folder))
@@ -334,6 +337,7 @@ describe('removing', () => {
   })
 
   test('work is deleted if the person has agreed to it, but a locked worktree stays', async () => {
+    expectLogged(/WorktreePool: kept a worktree/)
     for (const name of ['fix', 'locked']) write(join(await make(name), 'new.txt'))
     repository.git('worktree', 'lock', join(pool, 'locked'))
     expect(await worktrees.removeWorktree(join(pool, 'fix'), { discardWork: true })).toBe('gone')
@@ -342,6 +346,7 @@ describe('removing', () => {
   })
 
   test('a worktree with a mounted folder in it stays', async () => {
+    expectLogged(/WorktreePool: kept a worktree/)
     const folder = await make('fix')
     let mounts = `ada@host:/data on ${folder}/ignored/data type fuse.sshfs (rw)\n`
     const around: Options['around'] = exec => async (command, args, options) =>
@@ -371,6 +376,7 @@ describe('removing', () => {
   })
 
   test('a file in which somebody has worked holds work, also when the program writes it next', async () => {
+    expectLogged(/WorktreePool: kept a worktree/)
     const folder = await make('fix')
     write(join(folder, '.gitignore'), 'theirs')
     await worktrees.writeOwnFiles(folder, ['.gitignore'], async () => write(join(folder, '.gitignore'), 'theirs\nours'))
@@ -423,6 +429,7 @@ describe('removing', () => {
 
 describe('interrupted operations', () => {
   test('a worktree whose folder has vanished comes back with what was staged and not pushed', async () => {
+    expectLogged(/WorktreePool: kept a worktree/)
     const folder = await make('fix')
     const worktree = new TestRepository(folder)
     worktree.git('switch', '-q', '--detach')
@@ -487,6 +494,7 @@ describe('interrupted operations', () => {
   })
 
   test('a hook that fails in a new worktree does not spoil it', async () => {
+    expectLogged(/WorktreePool: a hook failed in a new worktree/)
     const hook = join(repository.path, '.git/hooks/post-checkout')
     write(hook, '#!/bin/sh\nexit 3\n')
     chmodSync(hook, 0o755)
@@ -516,6 +524,7 @@ describe('interrupted operations', () => {
 
 describe('files that a new worktree gets', () => {
   test('are only those that can be read and have a free path', async () => {
+    expectLogged(/A file cannot be copied to new worktrees/, /Failed to copy a file to a worktree/)
     repository.commit('folder', { '.gitignore': '', '.env.folder/a.txt': '' })
     rmSync(join(repository.path, '.env.folder'), { recursive: true })
     repository.write({ '.env': 'KEY=1', '.env.folder': '', '.env.secret': '', '.env.z': '' })

@@ -1,6 +1,7 @@
 import { fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { classOf, severityOf } from './classify.ts'
 import { errorTracking } from './error-tracking.ts'
 import { ErrorBoundary, trackUnhandledErrors } from './index.ts'
@@ -13,7 +14,6 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now })
   invoke.mockReset().mockResolvedValue({ status: { session_id: null } })
   vi.stubGlobal('tolvan', { invoke })
-  vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 afterEach(() => void vi.useRealTimers())
 
@@ -24,6 +24,7 @@ async function reported(count: number): Promise<Record<string, unknown>[]> {
 }
 
 test('unhandled errors are reported, but only the first of a burst', async () => {
+  expectLogged(/\[ErrorTracking\] Unhandled Promise Rejection/, /\[ErrorTracking\] x is undefined/)
   trackUnhandledErrors()
   dispatchEvent(Object.assign(new Event('unhandledrejection'), { reason: undefined }))
   vi.setSystemTime(now + 50)
@@ -46,6 +47,7 @@ test('unhandled errors are reported, but only the first of a burst', async () =>
 })
 
 test('a report contains no secrets, and only the beginning of long values', async () => {
+  expectLogged(/\[ErrorTracking\] yyy/)
   const ring: Record<string, unknown> = {}
   ring.self = ring
   const secrets = { apiKey: 'a', authHeader: 'b', sessionToken: 'c' }
@@ -66,6 +68,7 @@ test.each([
 })
 
 test('a screen that fails to render shows an error, and reloads without the saved state', async () => {
+  expectLogged(/Error: no such tab/, /\[ErrorTracking\] no such tab/)
   const reload = vi.spyOn(location, 'reload').mockImplementation(() => {})
   const Broken = () => {
     throw new Error('no such tab')

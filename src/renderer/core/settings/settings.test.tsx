@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { useAppSettingsKey } from './index.ts'
 
 const defaults = { enabled: true, sound: true, osNotifications: true, soundFocusMode: 'always' }
@@ -19,7 +20,6 @@ beforeEach(() => {
   refuse = false
   invoke.mockClear()
   vi.stubGlobal('tolvan', { invoke })
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
 /** Uses the same setting twice, as two screens would. */
@@ -51,6 +51,7 @@ test('a change is shown everywhere at once, and saved together with the other fi
 })
 
 test('a change that cannot be saved is undone', async () => {
+  expectLogged(/Failed to save the setting "notifications"/)
   const { shown, setting } = show()
   await waitFor(() => expect(shown()[0]).toEqual(stored))
   refuse = true

@@ -7,6 +7,7 @@ import { ok } from '#shared/result.ts'
 import { APP_SETTINGS, type AppSettings } from '#shared/settings.ts'
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
@@ -50,7 +51,6 @@ const process = connectMainProcess({
 })
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   modalRegistry.taskModal = createModal(CreateTaskModal)
   Element.prototype.scrollIntoView = () => {}
   vi.stubGlobal(
@@ -92,6 +92,7 @@ async function create(): Promise<CreateTaskParams> {
 }
 
 test('the prompt is kept until a task with it has been created', async () => {
+  expectLogged(/Failed to create a task/)
   process.answers['tasks.createTask'] = () => ({ success: false, error: { type: 'project-not-found' } })
   await open()
   await vi.waitFor(() => expect(nameField().value).toBe('calm-river'))
@@ -113,6 +114,7 @@ test('the prompt is kept until a task with it has been created', async () => {
 })
 
 test('an issue can be picked by keyboard, and names the task', async () => {
+  expectLogged(/Failed to create a task/)
   await open()
   fireEvent.click(button('From Issue'))
   const search = await screen.findByRole('combobox', { name: 'Search jira…' })
@@ -140,6 +142,7 @@ test('a tracker that cannot be reached shows the error, and lists its issues aft
 })
 
 test('a pull request is reviewed on its own branch', async () => {
+  expectLogged(/Failed to create a task/)
   await open()
   fireEvent.click(button('From Pull Request'))
   fireEvent.click(await screen.findByText('Sort the list'))
@@ -152,6 +155,7 @@ test('a pull request is reviewed on its own branch', async () => {
 })
 
 test('in everyday mode, a task works in the project’s own folder', async () => {
+  expectLogged(/Failed to create a task/)
   settings.interface = { taskHoverAction: 'delete', autoRightSidebarBehavior: false, workMode: 'everyday' }
   await open()
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: 'From Issue' })).toBeNull())

@@ -4,6 +4,7 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 
 import { ok } from '#shared/result.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
@@ -32,7 +33,6 @@ const main = connectMainProcess({
 })
 
 beforeAll(async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   const Observer = class {
     observe() {}
     unobserve() {}
@@ -57,6 +57,7 @@ const show = (open: () => void) => {
 const button = (name: RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
 
 test('a task that is not live can be renamed, and the dialog shows why it fails', async () => {
+  expectLogged(/Failed to change a task/)
   main.answers['tasks.renameTask'] = () => Promise.reject(new Error('The branch is in use'))
   show(() => showModal('renameTaskModal', { ...ids, currentName: 'task-a' }))
   const field = screen.getByRole<HTMLInputElement>('textbox', { name: 'Task name' })

@@ -4,6 +4,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentState } from '#shared/agent-state.ts'
 import type { Conversation } from '#shared/conversations.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { toastManager } from '../../core/toast/toast.ts'
 import { disposeAllPtys } from '../pty/index.ts'
@@ -90,7 +91,6 @@ beforeEach(() => {
   notifications = { enabled: true, sound: true, soundFocusMode: 'always' }
   queryClient.clear()
   invoke.mockClear()
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   return disposeAllPtys
 })
 
@@ -143,6 +143,7 @@ test('a request for permission stays until the agent reports something else', ()
 })
 
 test('a report that arrives before the conversation has loaded is kept', async () => {
+  expectLogged(/ConversationManagerStore: conversation gone not found after load/)
   says('early', 'notification', 'idle_prompt')
   tell('agent:session-exited', { conversationId: 'ended' })
   const { manager, get } = open('early', 'ended', 'fresh')

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SshProject } from '#shared/projects.ts'
 import { err, ok } from '#shared/result.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { testProject, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
@@ -24,7 +25,6 @@ let main: TestMainProcess
 let manager: ProjectManagerStore
 
 beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   main = connectMainProcess({
     'projects.getProjects': () => [testProject('a'), onHost('h', 'host')],
     'projects.openProject': () => ok(),
@@ -123,6 +123,7 @@ test('tasks are listed before their project is open, and provisioned with it', a
 })
 
 test('a project that cannot be opened has an error message', async () => {
+  expectLogged(/Failed to open a project/)
   main.answers['projects.openProject'] = id =>
     id === 'a' ? { success: false, error: { type: 'path-not-found', path: '/work/a' } } : Promise.reject(new Error('x'))
   await manager.load()

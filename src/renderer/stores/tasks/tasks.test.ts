@@ -4,6 +4,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 import { err, ok } from '#shared/result.ts'
 import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { testPullRequest, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { toastManager } from '../../core/toast/toast.ts'
@@ -160,6 +161,7 @@ test('deleting a task while it is being created is not an error', async () => {
 })
 
 test('a failed change is undone', async () => {
+  expectLogged(/Failed to change a task/)
   await manager.provisionTask('a')
   const task = manager.tasks.get('a')!
   const fail = () => Promise.reject(new Error('locked'))
@@ -169,7 +171,6 @@ test('a failed change is undone', async () => {
     'tasks.renameTask': fail,
     'tasks.setTaskPinned': fail,
   })
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   const before = JSON.stringify(task.data)
   const attempts = [
     () => manager.archiveTask('a'),

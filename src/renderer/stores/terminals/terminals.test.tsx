@@ -28,7 +28,6 @@ beforeEach(() => {
   invoke.mockClear()
   Object.defineProperty(document, 'fonts', { value: { load: () => Promise.resolve() }, configurable: true })
   vi.stubGlobal('tolvan', { invoke, eventSend: () => {}, eventOn: () => () => {} })
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   return disposeAllPtys
 })
 afterEach(cleanup)

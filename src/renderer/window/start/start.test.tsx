@@ -2,6 +2,7 @@ import { act, cleanup, render, screen } from '@testing-library/react'
 import { observable, runInAction } from 'mobx'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { views } from '../../core/views/index.ts'
@@ -25,8 +26,8 @@ beforeEach(() => navigation.navigate('home'))
 afterEach(cleanup)
 
 test('a failed start shows the reason and deletes no saved state', async () => {
+  expectLogged(/Renderer bootstrap failed/)
   document.body.innerHTML = '<div id="root"></div>'
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   invoke.mockRejectedValueOnce(new Error('database is locked'))
   await act(bootstrap)
   expect(screen.getByRole('alert').textContent).toContain('database is locked')
