@@ -1,4 +1,5 @@
 export { inTurn } from './in-turn.ts'
 export { isTracked } from './is-tracked.ts'
 export { isJsonObject, updateJson } from './json-text.ts'
+export { readText } from './read-text.ts'
 export { replaceFile } from './replace-file.ts'

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, lstat, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { type BigIntStats, renameSync, statSync } from 'node:fs'
+import { chmod, lstat, realpath, rm, stat, writeFile } from 'node:fs/promises'
 
 /**
  * Replaces a file atomically, so that nobody reads a half-written one. Keeps its permissions and a symbolic link to it.
- * Calls `isWanted` right before the change; if that returns false, the file stays as it was.
+ * Calls `isWanted` right before the change. If that returns false, or another program writes the file meanwhile, the
+ * file stays as it is, and the result is false.
  */
 export async function replaceFile(path: string, text: string, isWanted: () => Promise<boolean>): Promise<boolean> {
   const isLink = await lstat(path).then(
@@ -17,10 +19,18 @@ export async function replaceFile(path: string, text: string, isWanted: () => Pr
     await writeFile(temporary, text, { flag: 'wx', mode: 0o600, flush: true })
     const old = await stat(target).catch(() => undefined)
     if (old) await chmod(temporary, old.mode)
-    if (!(await isWanted())) return false
-    await rename(temporary, target)
+    const before = look(target)
+    if (!(await isWanted()) || !isSameVersion(before, look(target))) return false
+    // No system can replace a file only if it is unchanged, so as little time as possible passes after the last look.
+    renameSync(temporary, target)
     return true
   } finally {
     await rm(temporary, { force: true })
   }
+}
+
+const look = (path: string) => statSync(path, { bigint: true, throwIfNoEntry: false })
+
+function isSameVersion(a: BigIntStats | undefined, b: BigIntStats | undefined): boolean {
+  return a?.ino === b?.ino && a?.ctimeNs === b?.ctimeNs && a?.size === b?.size
 }

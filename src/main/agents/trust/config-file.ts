@@ -1,8 +1,6 @@
-import { readFile } from 'node:fs/promises'
-
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { FileSystemError, orMissing, type IFileSystem } from '../../host/fs/index.ts'
-import { replaceFile } from '../config-files/index.ts'
+import { FileSystemError, type IFileSystem } from '../../host/fs/index.ts'
+import { readText, replaceFile } from '../config-files/index.ts'
 
 /** A configuration file on this machine or on a host. */
 export interface ConfigFile {
@@ -19,11 +17,7 @@ const CLAUDE_CONFIG_MAX_BYTES = 2 * 1024 * 1024
 
 export function localConfig(path: string): ConfigFile {
   return {
-    async read() {
-      const bytes = await orMissing(readFile(path))
-      // Throws for bytes that are not UTF-8, since they would be damaged when written back.
-      return bytes && new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
-    },
+    read: () => readText(path),
     replace: (text, isWanted) => replaceFile(path, text, isWanted),
   }
 }

@@ -1,10 +1,8 @@
 import { AGENTS } from '#shared/agent-catalog/index.ts'
-import type { McpAgentId, McpProviderInfo } from '#shared/mcp.ts'
+import type { McpProviderInfo } from '#shared/mcp.ts'
 
 import { localDependencyManager } from '../../agents/dependencies/index.ts'
-
-/** In the order in which lists show them. */
-const MCP_AGENTS: McpAgentId[] = ['claude', 'cursor', 'codex', 'amp', 'gemini', 'qwen', 'opencode', 'copilot', 'droid']
+import { MCP_AGENTS } from './entries.ts'
 
 export function listProviders(): McpProviderInfo[] {
   return MCP_AGENTS.map(id => ({

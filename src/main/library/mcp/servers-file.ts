@@ -1,0 +1,67 @@
+import { stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+
+import { errorMessage } from '#shared/error-message.ts'
+
+import { inTurn, readText, replaceFile } from '../../agents/config-files/index.ts'
+import { makeFolders } from '../../host/fs/index.ts'
+import { changeServers, readServers, type ServersFormat } from './servers-text.ts'
+
+/** A file of an agent program, which belongs to the person and is also written by the agent. */
+export interface ServersFile extends ServersFormat {
+  path: string
+}
+
+/** The file cannot be read or parsed, so it must not be written either. */
+export class UnreadableFileError extends Error {
+  constructor(path: string, cause: unknown) {
+    super(`${path}: ${errorMessage(cause)}`, { cause })
+    this.name = 'UnreadableFileError'
+  }
+}
+
+/** Returns the entries by name. A missing file has none. */
+export async function readServersFile(file: ServersFile): Promise<Map<string, unknown>> {
+  return (await readWhole(file)).servers
+}
+
+/**
+ * Changes one server of a file, and nothing else in it. `change` gets the present entry and returns the new one, or
+ * undefined to remove it.
+ */
+export function changeServersFile(file: ServersFile, name: string, change: (old: unknown) => unknown): Promise<void> {
+  return inTurn(file.path, async () => {
+    for (let isDone = false; !isDone;) {
+      const { text, servers } = await readWhole(file)
+      const changed = changeServers(text ?? '', file, new Map([[name, change(servers.get(name))]]))
+      if (changed === (text ?? '')) return
+      await makeFolders(dirname(file.path))
+      isDone = await replaceFile(file.path, changed, async () => (await readText(file.path)) === text)
+    }
+  })
+}
+
+/** How long an agent may take to write its file. Until then the file can be empty or end too early. */
+const WRITING_MS = 500
+
+async function readWhole(file: ServersFile): Promise<{ text: string | undefined; servers: Map<string, unknown> }> {
+  for (;;) {
+    try {
+      const text = await readText(file.path)
+      const servers = readServers(text ?? '', file)
+      if (text !== '' || !(await isBeingWritten(file.path))) return { text, servers }
+    } catch (error) {
+      if (!(await isBeingWritten(file.path))) throw new UnreadableFileError(file.path, error)
+    }
+    await setTimeout(20)
+  }
+}
+
+async function isBeingWritten(path: string): Promise<boolean> {
+  const age = await stat(path).then(
+    ({ mtimeMs }) => Date.now() - mtimeMs,
+    () => Infinity,
+  )
+  return age >= 0 && age < WRITING_MS
+}

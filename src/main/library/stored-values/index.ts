@@ -1,0 +1,1 @@
+export { StoredValue } from './stored-value.ts'
