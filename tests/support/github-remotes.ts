@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 import { TestRepository } from './repositories.ts'
@@ -16,8 +16,9 @@ export class GitHubRemotes {
     this.#folder = join(folder, 'github')
     mkdirSync(this.#folder, { recursive: true })
     const ssh = join(folder, 'github-ssh')
-    // The last argument is the command for the host, such as: git-upload-pack 'ada/app.git'
-    writeFileSync(ssh, `#!/bin/sh\nfor command; do :; done\ncd '${this.#folder}' && eval "exec $command"\n`)
+    // The last argument is the command for the host, such as: git-upload-pack 'ada/app.git'. The path can begin with "/".
+    const run = `cd '${this.#folder}' && eval "exec $(echo "$command" | sed "s|'/|'|")"`
+    writeFileSync(ssh, `#!/bin/sh\nfor command; do :; done\n${run}\n`)
     chmodSync(ssh, 0o755)
     this.env = { GIT_CONFIG_GLOBAL: join(folder, 'github-gitconfig'), GIT_CONFIG_NOSYSTEM: '1' }
     const settings = `[core]\n\tsshCommand = ${ssh}\n[ssh]\n\tvariant = ssh\n`
@@ -35,5 +36,10 @@ export class GitHubRemotes {
     const repository = TestRepository.create(join(this.#folder, owner, `${name}.git`), '--bare')
     repository.git('symbolic-ref', 'HEAD', `refs/heads/${defaultBranch}`)
     return repository
+  }
+
+  /** Both names lead to the repository, as after it was renamed. */
+  link(from: string, to: string): void {
+    symlinkSync(join(this.#folder, `${from}.git`), join(this.#folder, `${to}.git`))
   }
 }

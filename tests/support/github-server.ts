@@ -186,6 +186,10 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
       repositories.delete(from.toLowerCase())
       repositories.set(to.toLowerCase(), repository)
       earlierNames.set(from.toLowerCase(), repository.id)
+      const gitRepository = gitRepositories.get(from)
+      if (!gitRepository) return
+      remotes?.link(from, to)
+      gitRepositories.set(to, gitRepository)
     },
   }
 

@@ -4,6 +4,9 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 
+import { GitHubRemotes } from '../../../../tests/support/github-remotes.ts'
+import { startLockedGitHub } from '../../../../tests/support/locked-github.ts'
+import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { SshClientProxy } from '../ssh/index.ts'
 import { connectTestHost } from '../ssh/testing.ts'
@@ -129,5 +132,30 @@ test('git gets the token for the code host, and only git', async () => {
   for (const remote of ['git@github.com:a/b', 'ssh://git@github.com:a/b', 'ssh://git@github.com/a/b']) {
     const { stdout } = await context.exec('git', ['ls-remote', '--get-url', remote])
     expect(stdout.trim()).toBe('https://github.com/a/b')
+  }
+})
+
+test("git uses the person's own key where the token may not see the repository", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tolvan-own-key-'))
+  const github = await startLockedGitHub(folder)
+  try {
+    const env = { ...github.env, ...new GitHubRemotes(folder).env }
+    TestRepository.create(join(folder, 'github/acme/app.git')).commit('first')
+    const context = new GitHubAuthExecutionContext(new LocalExecutionContext(), async () => 'secret')
+    const list = (remote: string) => context.exec('git', ['ls-remote', remote, 'HEAD'], { env })
+    for (const remote of ['git@github.com:acme/app', 'ssh://git@github.com/acme/app.git']) {
+      expect((await list(remote)).stdout).toMatch(/\tHEAD\n$/)
+    }
+    expect(github.requests.map(({ headers }) => headers.authorization)).toEqual([
+      expect.any(String),
+      expect.any(String),
+    ])
+    // Without a key either, GitHub's answer to the token says more than that of SSH.
+    await expect(list('git@github.com:acme/nothing')).rejects.toMatchObject({
+      stderr: expect.stringContaining('Repository not found.'),
+    })
+  } finally {
+    await github.close()
+    rmSync(folder, { recursive: true })
   }
 })

@@ -1,9 +1,7 @@
-import type { ExecOptions, ExecResult, IExecutionContext } from './types.ts'
+import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
 
 const CODE_HOST = 'github.com'
 const BASE_URL = `https://${CODE_HOST}/`
-
-type GetToken = () => Promise<string | null | undefined>
 
 /** Gives git the person's GitHub token, whichever context runs it. Other commands get nothing. */
 export class GitHubAuthExecutionContext implements IExecutionContext {
@@ -11,9 +9,9 @@ export class GitHubAuthExecutionContext implements IExecutionContext {
   readonly supportsLocalSpawn: boolean
   readonly execStreaming: IExecutionContext['execStreaming']
   readonly #inner: IExecutionContext
-  readonly #getToken: GetToken
+  readonly #getToken: () => Promise<string | null | undefined>
 
-  constructor(inner: IExecutionContext, getToken: GetToken) {
+  constructor(inner: IExecutionContext, getToken: () => Promise<string | null | undefined>) {
     this.#inner = inner
     this.#getToken = getToken
     this.root = inner.root
@@ -22,9 +20,19 @@ export class GitHubAuthExecutionContext implements IExecutionContext {
   }
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {
-    if (command.split(/[\\/]/).at(-1) !== 'git') return this.#inner.exec(command, args, options)
-    const auth = await addGitHubAuthConfig(args, this.#getToken)
-    return this.#inner.exec(command, auth.args, { ...options, env: { ...options.env, ...auth.env } })
+    const isGit = command.split(/[\\/]/).at(-1) === 'git'
+    const token = isGit && (await this.#getToken())
+    if (!token) return this.#inner.exec(command, args, options)
+    const auth = addGitHubAuthConfig(args, token)
+    try {
+      return await this.#inner.exec(command, auth.args, { ...options, env: { ...options.env, ...auth.env } })
+    } catch (error) {
+      if (!isRefused(error)) throw error
+      // The token may see fewer repositories than the person's own key or password.
+      return this.#inner.exec(command, args, options).catch((ownError: unknown) => {
+        throw isLockedOut(ownError) ? error : ownError
+      })
+    }
   }
 
   dispose(): void {
@@ -32,12 +40,7 @@ export class GitHubAuthExecutionContext implements IExecutionContext {
   }
 }
 
-export async function addGitHubAuthConfig(
-  args: string[],
-  getToken: GetToken,
-): Promise<{ args: string[]; env: Record<string, string> }> {
-  const token = await getToken()
-  if (!token) return { args, env: {} }
+function addGitHubAuthConfig(args: string[], token: string): { args: string[]; env: Record<string, string> } {
   const credentials = Buffer.from(`x-access-token:${token}`).toString('base64')
   // Passed in the environment, since everybody on the machine can read the arguments.
   const env = {
@@ -45,16 +48,35 @@ export async function addGitHubAuthConfig(
     GIT_CONFIG_KEY_0: `http.${BASE_URL}.extraHeader`,
     GIT_CONFIG_VALUE_0: `Authorization: Basic ${credentials}`,
   }
-  if (!shouldUseHttpRemote(args)) return { args, env }
+  if (!hasRemote(args)) return { args, env }
   // SSH remotes are reached over HTTPS too, since only HTTPS uses the token.
   const sshForms = [`git@${CODE_HOST}:`, `ssh://git@${CODE_HOST}:`, `ssh://git@${CODE_HOST}/`]
   return { args: [...sshForms.flatMap(form => ['-c', `url.${BASE_URL}.insteadOf=${form}`]), ...args], env }
 }
 
-/** Commands of git that talk to a remote. */
-export function shouldUseHttpRemote([command, subcommand]: string[]): boolean {
+/** Whether a git command talks to a remote. */
+function hasRemote([command, subcommand]: string[]): boolean {
   return (
     ['clone', 'fetch', 'pull', 'push', 'ls-remote'].includes(command ?? '') ||
     (command === 'remote' && subcommand === 'show')
   )
+}
+
+const REFUSALS = [
+  // GitHub also says this about repositories that the token may not see.
+  /repository 'https:\/\/github\.com\/[^']*' not found/,
+  /unable to access 'https:\/\/github\.com\/[^']*': The requested URL returned error: 40/,
+  /(?:Authentication failed|could not read \w+) for 'https:\/\/[^/']*github\.com/,
+  /refusing to allow .+ to create or update workflow/,
+]
+
+/** Whether GitHub refused a command over HTTPS because of missing rights. */
+function isRefused(error: unknown): boolean {
+  return error instanceof ExecError && REFUSALS.some(refusal => refusal.test(error.stderr))
+}
+
+/** Whether a command got no access, whichever way it went. */
+function isLockedOut(error: unknown): boolean {
+  // Git says this after every failure of SSH, such as a missing key.
+  return isRefused(error) || (error instanceof ExecError && error.stderr.includes('Could not read from remote'))
 }

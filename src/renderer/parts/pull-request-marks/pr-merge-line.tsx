@@ -16,6 +16,7 @@ export function getPrMergeLineActionText(status: PullRequest['status']): string 
 }
 
 interface PrBranchBadgeProps {
+  /** Missing if it is unknown. */
   owner?: string
   branch: string
   /** If the owner is not the expected one, it is shown even in a narrow place. */
@@ -24,7 +25,7 @@ interface PrBranchBadgeProps {
 }
 
 /** A branch with its owner. */
-export function PrBranchBadge({ owner = '', branch, isOwnerNews = false, className }: PrBranchBadgeProps) {
+export function PrBranchBadge({ owner, branch, isOwnerNews = false, className }: PrBranchBadgeProps) {
   return (
     <Tooltip>
       <TooltipTrigger
@@ -39,25 +40,31 @@ export function PrBranchBadge({ owner = '', branch, isOwnerNews = false, classNa
       >
         <GitBranch className="size-3 shrink-0" />
         {/* The owner is cut off before the branch, because people look for the branch. */}
-        <span
-          className={cn(
-            '-mr-1 min-w-5 shrink-99999 truncate text-foreground-passive',
-            !isOwnerNews && 'hidden @min-[480px]:inline',
-          )}
-        >
-          {owner}:
-        </span>
+        {owner && (
+          <span
+            className={cn(
+              '-mr-1 min-w-5 shrink-99999 truncate text-foreground-passive',
+              !isOwnerNews && 'hidden @min-[480px]:inline',
+            )}
+          >
+            {owner}:
+          </span>
+        )}
         <span className="truncate">{branch}</span>
       </TooltipTrigger>
       <TooltipContent className="font-mono wrap-anywhere">
-        {owner}:{branch}
+        {owner && `${owner}:`}
+        {branch}
       </TooltipContent>
     </Tooltip>
   )
 }
 
 type PrMergeLineProps = {
-  pr: Pick<PullRequest, 'author' | 'status' | 'repositoryUrl' | 'baseRefName' | 'headRepositoryUrl' | 'headRefName'>
+  pr: Pick<
+    PullRequest,
+    'author' | 'status' | 'repositoryUrl' | 'baseRefName' | 'headRepositoryUrl' | 'headRefName' | 'isCrossRepository'
+  >
   className?: string
 }
 
@@ -66,7 +73,9 @@ export function PrMergeLine({ pr, className }: PrMergeLineProps) {
   const author = pr.author?.userName
   const ownerOf = (url: string) => parseGitHubRepository(url)?.owner
   const baseOwner = ownerOf(pr.repositoryUrl)
-  const headOwner = ownerOf(pr.headRepositoryUrl) ?? author
+  // A fork that was deleted, or that the person may not see, is stored with the address of the project's repository.
+  const isForkUnknown = pr.isCrossRepository && pr.headRepositoryUrl === pr.repositoryUrl
+  const headOwner = isForkUnknown ? undefined : (ownerOf(pr.headRepositoryUrl) ?? author)
   return (
     <div className={cn('@container min-w-0', className)}>
       <div className="flex flex-wrap items-center gap-1 text-small whitespace-nowrap text-foreground-passive @min-[400px]:flex-nowrap">

@@ -1,0 +1,19 @@
+import { makeCompanyCertificate } from './certificate.ts'
+import { startHttpService } from './http-service.ts'
+import { startProxy } from './proxy.ts'
+
+/**
+ * Replaces github.com for git over HTTPS, where no token may see any repository. Programs find it through the variables
+ * in `env`.
+ */
+export async function startLockedGitHub(folder: string) {
+  const certificate = makeCompanyCertificate(folder, ['github.com'])
+  const headers = { 'Content-Type': 'text/plain' }
+  const service = await startHttpService(() => ({ status: 404, headers, text: 'Repository not found.' }), certificate)
+  const proxy = await startProxy({ 'github.com': service.url })
+  return {
+    env: { https_proxy: proxy.url, GIT_SSL_CAINFO: certificate.authorityFile },
+    requests: service.requests,
+    close: () => Promise.all([proxy.close(), service.close()]),
+  }
+}
