@@ -111,7 +111,7 @@ export async function remove(task: Task, how: 'archived' | 'deleted'): Promise<v
   if (how === 'deleted') deleteTask(stored, alongside)
   else updateTask(task.id, { archived_at: 'now' }, alongside)
   const project = projectManager.getProject(task.projectId)
-  if (project) await taskRemovals.carryOut(project)
+  if (project) await taskRemovals.carryOut(project, how === 'deleted' ? task.id : undefined)
 }
 
 export function restore({ id }: Task): void {

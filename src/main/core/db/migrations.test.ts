@@ -112,8 +112,8 @@ describe('a file of an earlier version', () => {
       ['t1', '', '', '', 'end'],
     ])
     expect(rowsOf('task_removals').map(row => Object.values(row))).toEqual([
-      ['new', 'gone', 'p', 'b', '/f', 1, 1, 0],
-      ['old', 'gone', 'p', 'b', null, 1, 0, 0],
+      ['new', 'gone', 'p', 'b', '/f', 1, 0],
+      ['old', 'gone', 'p', 'b', null, 1, 0],
     ])
     expect(rowsOf('session_removals')).toEqual([{ session_id: 'p:gone:talk', project_id: 'p' }])
     expect(rowsOf('kv').map(({ key }) => key)).toEqual(['fts_version', 'pr:x', 'task-folder:t2'])

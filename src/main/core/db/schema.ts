@@ -82,7 +82,6 @@ export interface Schema {
     task_branch: string | null
     folder: string | null
     is_deleted: Flag
-    may_discard: Flag
     is_own_branch: Flag
   }
   /** Programs of deleted conversations and terminals that are still to be ended. */

@@ -125,10 +125,11 @@ export async function hasBranch(git: GitRunner, name: string): Promise<boolean> 
   return stdout.trimEnd() === LOCAL + name
 }
 
-/** Whether the branch has commits that are on no other branch, no remote and no tag. */
-export async function hasOwnCommits(git: GitRunner, name: string): Promise<boolean> {
+/** Whether the branch has commits that are on no remote, no tag and no other branch, except for the doomed ones. */
+export async function hasOwnCommits(git: GitRunner, name: string, doomed: string[] = []): Promise<boolean> {
   if (!(await hasBranch(git, name))) return false
-  const others = ['--not', `--exclude=${name}`, '--branches', '--remotes', '--tags']
+  const excluded = [name, ...doomed].map(branch => `--exclude=${branch}`)
+  const others = ['--not', ...excluded, '--branches', '--remotes', '--tags']
   const { stdout } = await git(['rev-list', '--max-count=1', LOCAL + name, ...others, '--'])
   return stdout !== ''
 }

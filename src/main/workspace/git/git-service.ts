@@ -284,8 +284,9 @@ export class GitService {
     return branches.hasBranch(this.#git, name)
   }
 
-  hasOwnCommits(branch: string): Promise<boolean> {
-    return branches.hasOwnCommits(this.#git, branch)
+  /** `doomed` are branches that are about to be deleted. */
+  hasOwnCommits(branch: string, doomed?: string[]): Promise<boolean> {
+    return branches.hasOwnCommits(this.#git, branch, doomed)
   }
 
   findRenamedBranches(name: string): Promise<string[]> {

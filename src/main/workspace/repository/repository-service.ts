@@ -31,7 +31,7 @@ export class GitRepositoryService {
   readonly addRemote: GitService['addRemote'] = (...args) => this.#git.addRemote(...args)
   readonly setRemoteUrl: GitService['setRemoteUrl'] = (...args) => this.#git.setRemoteUrl(...args)
   readonly hasBranch: GitService['hasBranch'] = name => this.#git.hasBranch(name)
-  readonly hasOwnCommits: GitService['hasOwnCommits'] = name => this.#git.hasOwnCommits(name)
+  readonly hasOwnCommits: GitService['hasOwnCommits'] = (...args) => this.#git.hasOwnCommits(...args)
   readonly findRenamedBranches: GitService['findRenamedBranches'] = name => this.#git.findRenamedBranches(name)
   readonly createBranch: GitService['createBranch'] = (...args) => this.#git.createBranch(...args)
   readonly renameBranch: GitService['renameBranch'] = (...args) => this.#git.renameBranch(...args)

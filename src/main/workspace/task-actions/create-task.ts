@@ -112,7 +112,7 @@ function storeNewTask(params: CreateTaskParams, { sourceBranch, taskBranch }: Br
 function forgetTask(task: Task, { type }: CreateBranchError): void {
   deleteTask(task, () => {
     // The branch may exist all the same, if only the host's answer was lost.
-    if (type === 'error') taskRemovals.remember(task, 'deleted', { isCreated: false })
+    if (type === 'error') taskRemovals.remember(task, 'deleted')
   })
 }
 

@@ -31,11 +31,11 @@ export function deleteTask(taskId: string): void {
   viewStateService.del(`task:${taskId}`)
   const { projectId } = task
   telemetryService.capture('task_deleted', { project_id: projectId, task_id: taskId })
-  removeRemains(projectId)
+  removeRemains(projectId, taskId)
 }
 
-/** If the project is closed, this is done when it opens next. */
-function removeRemains(projectId: string): void {
+/** If the project is closed, this is done when it opens next, but then all work is kept. */
+function removeRemains(projectId: string, deletedNow?: string): void {
   const project = projectManager.getProject(projectId)
-  if (project) void taskRemovals.carryOut(project)
+  if (project) void taskRemovals.carryOut(project, deletedNow)
 }

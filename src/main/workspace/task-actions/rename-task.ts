@@ -42,7 +42,7 @@ async function renameBranchOf(
     if (!updateTask(taskId, { task_branch: newBranch })) {
       // The task was deleted at this very moment, with the old branch name.
       taskRemovals.remember({ ...task, taskBranch: newBranch }, 'deleted', { folder })
-      void taskRemovals.carryOut(project)
+      void taskRemovals.carryOut(project, taskId)
     }
     onRenamed()
   }

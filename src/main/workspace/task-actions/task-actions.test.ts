@@ -652,3 +652,30 @@ test('work that would be lost with a task is named, and none if all of it is els
   editorBufferService.saveBuffer(project.id, findTask('work')!.workspaceId!, 'a.txt', 'typed', '')
   expect(await tasks.getUnsavedWork('work')).toBe('text that was typed in a.txt and not saved')
 })
+
+test('commits on two branches that are deleted together, or one after the other, are named', async () => {
+  const [first, second] = [await create('first'), await create('second')]
+  const worktree = new TestRepository(await tasks.getTaskPath('first'))
+  worktree.commit('work')
+  const other = new TestRepository(await tasks.getTaskPath('second'))
+  other.git('merge', '-q', first.taskBranch!)
+  expect(await tasks.getUnsavedWork('first')).toBeUndefined()
+  const lost = `commits on ${first.taskBranch} that are on no other branch`
+  expect(await tasks.getUnsavedWork('first', ['first', 'second'])).toBe(lost)
+  other.commit('more')
+  worktree.git('switch', '-q', '--detach', second.taskBranch!)
+  expect(await tasks.getUnsavedWork('first', ['first', 'second'])).toMatch(/^the commit /)
+
+  const { repository: branchesOf } = projectManager.getProject(project.id)!
+  const deletion = Promise.withResolvers<void>()
+  const deleteBranch = branchesOf.deleteBranch
+  vi.spyOn(branchesOf, 'deleteBranch').mockImplementationOnce(async (...args) => {
+    await deletion.promise
+    return deleteBranch(...args)
+  })
+  tasks.deleteTask(project.id, 'first')
+  expect(await tasks.getUnsavedWork('second')).toMatch(/^commits on/)
+  deletion.resolve()
+  await removals()
+  expect(await tasks.getUnsavedWork('second')).toMatch(/^commits on/)
+})

@@ -1,12 +1,15 @@
 import type { Task } from '#shared/tasks.ts'
 
 import { editorBufferService } from '../../host/editor-buffers/index.ts'
-import { findTask, findWorkOnOwnMachine, getTaskFolder, hasOwnBranch, taskManager } from '../tasks/index.ts'
+import { findDoomedBranches, findTask, findWorkOnOwnMachine, getTaskFolder, taskManager } from '../tasks/index.ts'
 import { workspaceRegistry } from '../workspaces/index.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
-/** Names some work that would be lost with the task. Returns undefined when all of it is elsewhere too. */
-export async function getUnsavedWork(taskId: string): Promise<string | undefined> {
+/**
+ * Names some work that would be lost with the task, if these tasks were deleted together. Returns undefined when all of
+ * it is elsewhere too.
+ */
+export async function getUnsavedWork(taskId: string, together: string[] = [taskId]): Promise<string | undefined> {
   const task = requireTask(findTask(taskId), taskId)
   const { taskBranch, workspaceProvider } = task
   if (workspaceProvider === 'byoi') {
@@ -17,11 +20,15 @@ export async function getUnsavedWork(taskId: string): Promise<string | undefined
   if (taskBranch === undefined) return undefined
   const typed = findTypedText(task)
   if (typed) return typed
-  const { worktreeService, repository } = requireProject(task)
+  const project = requireProject(task)
+  const { worktreeService, repository } = project
+  const doomed = await findDoomedBranches(project, together)
   const folder = await worktreeService.getWorktree(taskBranch, getTaskFolder(taskId))
-  const work = folder && (await worktreeService.findUnsavedWork(folder))
+  // The task's own branch is checked below, with a better description.
+  const others = doomed.filter(branch => branch !== taskBranch)
+  const work = folder && (await worktreeService.findUnsavedWork(folder, others))
   if (work) return work
-  const isLost = hasOwnBranch(task) && (await repository.hasOwnCommits(taskBranch))
+  const isLost = doomed.includes(taskBranch) && (await repository.hasOwnCommits(taskBranch, others))
   return isLost ? `commits on ${taskBranch} that are on no other branch` : undefined
 }
 

@@ -32,10 +32,10 @@ import { MIGRATIONS } from '../../core/db/testing.ts'
 import { LocalExecutionContext, SshExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { deleteConversation } from '../conversations/index.ts'
-import { projectManager } from '../projects/index.ts'
+import { projectController, projectManager } from '../projects/index.ts'
 import { getProjects } from '../projects/project-records.ts'
 import { workspaceRegistry } from '../workspaces/index.ts'
-import { getTasks, taskManager, taskRemovals } from './index.ts'
+import { getTaskFolder, getTasks, taskManager, taskRemovals } from './index.ts'
 
 // Other values test other random sequences: `SEED=7 STEPS=60 npx vitest run life-cycle`.
 const seed = Number(process.env.SEED ?? 1)
@@ -99,8 +99,9 @@ test('what a task left on an unreachable host is removed when the host is back',
     /TaskManager: failed to teardown task/,
     /Failed to remove what is left of a task/,
     /Failed to end a deleted session/,
-    /Failed to end what a removed task still runs/,
   )
+  // If the host goes away again before they have ended.
+  allowLogged(/Failed to end what a removed task still runs/)
   const sshd = await startSshd({ env: prepareHome(root) })
   const settings = { tmux: true, scripts: { setup: 'sleep 100' } }
   const project = makeProject(root, 'app', settings, saveConnection(sshd))
@@ -137,6 +138,45 @@ test('a branch that could not be deleted is deleted the next time', async () => 
   expect(tracesOf(root, project)).toEqual(['branch task'])
   await taskRemovals.carryOut(provider)
   await expectNoTraces(project)
+})
+
+test('work that is done after a failed deletion stays', async () => {
+  expectLogged(/failed to teardown task/, /Failed to remove what is left of a task/, /kept a worktree/)
+  const project = makeProject(root, 'app')
+  const provider = await open(project)
+  const tasks = ['commit', 'file', 'none'].map(id => storeTask(project.id, id))
+  for (const task of tasks) await create(provider, task)
+  const [commit, file] = tasks.map(({ id }) => new TestRepository(getTaskFolder(id)!))
+  const git = vi.spyOn(LocalExecutionContext.prototype, 'exec').mockRejectedValue(new Error('git failed'))
+  await Promise.all(tasks.map(task => remove(task, 'deleted')))
+  git.mockRestore()
+  commit!.commit('later')
+  file!.write({ 'later.txt': '' })
+  await taskRemovals.carryOut(provider)
+  await expectNoTraces(project, '', trace => ['branch commit', 'branch file', 'folder file'].includes(trace))
+  expect(new TestRepository(project.path).log('commit')).toContain('later')
+  expect(file!.read('later.txt')).toBe('')
+})
+
+test('a project that is deleted while one of its tasks is being removed keeps what its other tasks share', async () => {
+  expectLogged(/WorktreePool: kept a worktree/)
+  const project = makeProject(root, 'app')
+  const provider = await open(project)
+  const tasks = ['first', 'second'].map(id => storeTask(project.id, id, { branch: 'shared' }))
+  for (const task of tasks) await create(provider, task)
+  const folder = new TestRepository(getTaskFolder('second')!)
+  folder.commit('work')
+  folder.write({ 'work.txt': '' })
+  await remove(tasks[1]!, 'archived')
+  const { worktreeService } = provider
+  const removeWorktree = worktreeService.removeWorktree.bind(worktreeService)
+  vi.spyOn(worktreeService, 'removeWorktree').mockImplementation(async (...args) => {
+    await projectController.deleteProject(project.id)
+    return removeWorktree(...args)
+  })
+  await remove(tasks[0]!, 'deleted')
+  expect(tracesOf(root, project)).toEqual(['branch shared', 'folder shared'])
+  expect(folder.read('work.txt')).toBe('')
 })
 
 test('a task that took too long to provision does not become live later', async () => {

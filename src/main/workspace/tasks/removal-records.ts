@@ -10,8 +10,6 @@ export interface Removal {
   /** The folder in which the task worked. */
   folder?: string
   isDeleted: boolean
-  /** Whether work may be deleted too, because the person has agreed to lose it. */
-  mayDiscard: boolean
   /** Whether the branch was made for the task. */
   isOwnBranch: boolean
 }
@@ -24,7 +22,6 @@ export function findRemovals(projectId: string): Removal[] {
     taskBranch: row.task_branch ?? undefined,
     folder: row.folder ?? undefined,
     isDeleted: row.is_deleted === 1,
-    mayDiscard: row.may_discard === 1,
     isOwnBranch: row.is_own_branch === 1,
   }))
 }
@@ -37,7 +34,6 @@ export function storeRemoval({ id, taskId, projectId, taskBranch, folder, ...rem
     task_branch: taskBranch,
     folder,
     is_deleted: removal.isDeleted,
-    may_discard: removal.mayDiscard,
     is_own_branch: removal.isOwnBranch,
   }
   run(

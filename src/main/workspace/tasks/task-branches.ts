@@ -3,6 +3,7 @@ import type { Task } from '#shared/tasks.ts'
 import { all, db } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import type { OpenProject } from '../workspaces/index.ts'
+import { findRemovals } from './removal-records.ts'
 import { mapTaskRowToTask, updateTask } from './task-records.ts'
 
 /** The ids of this project and of all projects in other working copies of its repository, which share its branches. */
@@ -21,6 +22,22 @@ export function findTasksOn(projectIds: string[], branch: string): Task[] {
 /** Whether the branch was made for the task. Other branches stay when their tasks are deleted. */
 export function hasOwnBranch({ taskBranch, sourceBranch }: Task): boolean {
   return sourceBranch !== undefined && sourceBranch.branch !== taskBranch
+}
+
+/**
+ * The branches that are about to be deleted, with these tasks or with tasks that were deleted before. Their commits are
+ * not safe there.
+ */
+export async function findDoomedBranches(project: OpenProject, taskIds: string[] = []): Promise<string[]> {
+  const projectIds = await findProjectsOnRepository(project)
+  const tasks = all(db.selectFrom('tasks').selectAll().where('project_id', 'in', projectIds)).map(row =>
+    mapTaskRowToTask(row),
+  )
+  const deleted = tasks.filter(({ id }) => taskIds.includes(id))
+  const stillUsed = new Set(tasks.filter(task => !deleted.includes(task)).map(({ taskBranch }) => taskBranch))
+  const due = projectIds.flatMap(findRemovals).filter(({ isDeleted, isOwnBranch }) => isDeleted && isOwnBranch)
+  const branches = [...deleted.filter(hasOwnBranch), ...due].flatMap(({ taskBranch }) => taskBranch ?? [])
+  return [...new Set(branches)].filter(branch => !stillUsed.has(branch))
 }
 
 /** The current name of a task's branch, which an agent or the person may have renamed in a terminal. */

@@ -33,6 +33,19 @@ export function leaveFolder(taskId: string): void {
   run(db.deleteFrom('task_folders').where('task_id', '=', taskId))
 }
 
+export function getProjectIds(): string[] {
+  return all(db.selectFrom('projects').select('id')).map(({ id }) => id)
+}
+
+/**
+ * Returns one of these projects that was deleted since. The rows of its tasks went with it, so nobody can tell any more
+ * in which folders and on which branches they worked.
+ */
+export function findDeletedProject(projectIds: string[]): string | undefined {
+  const existing = new Set(getProjectIds())
+  return projectIds.find(id => !existing.has(id))
+}
+
 const tasksInFolders = db.selectFrom('task_folders').innerJoin('tasks', 'tasks.id', 'task_folders.task_id')
 
 /**
@@ -40,7 +53,10 @@ const tasksInFolders = db.selectFrom('task_folders').innerJoin('tasks', 'tasks.i
  * task (live or not), or a deleted task that still has something running. A folder inside another task's folder belongs
  * to that task too. The machine is ignored, since two connections can lead to the same host.
  */
-export const findOccupant: FindOccupant = (folder, { archivedToo }) => {
+export const findOccupant: FindOccupant = (folder, { archivedToo, projects: known }) => {
+  const deleted = findDeletedProject(known)
+  if (deleted !== undefined) return { kind: 'project', id: deleted }
+
   const projects = all(db.selectFrom('projects').select(['id', 'path']))
   const project = projects.find(({ path }) => isInside(path, folder))
   if (project) return { kind: 'project', id: project.id }

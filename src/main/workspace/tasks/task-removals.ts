@@ -7,8 +7,8 @@ import { log } from '../../core/log/index.ts'
 import { openMachine, type OpenProject } from '../workspaces/index.ts'
 import { endMachineOf } from './machines.ts'
 import { deleteRemoval, findRemovals, storeRemoval, type Removal } from './removal-records.ts'
-import { findProjectsOnRepository, findTasksOn, hasOwnBranch } from './task-branches.ts'
-import { getTaskFolder, leaveFolder } from './task-folders.ts'
+import { findDoomedBranches, findProjectsOnRepository, findTasksOn, hasOwnBranch } from './task-branches.ts'
+import { findDeletedProject, getProjectIds, getTaskFolder, leaveFolder } from './task-folders.ts'
 import type { TaskManager } from './task-manager.ts'
 import { findTask } from './task-records.ts'
 
@@ -26,19 +26,23 @@ export class TaskRemovals {
   }
 
   /** Call this in the transaction that archives or deletes the task's row, before the row is deleted. */
-  remember(task: Task, how: 'archived' | 'deleted', { folder = getTaskFolder(task.id), isCreated = true } = {}): void {
+  remember(task: Task, how: 'archived' | 'deleted', { folder = getTaskFolder(task.id) } = {}): void {
     const { id: taskId, projectId, taskBranch } = task
-    const id = randomUUID()
-    const isDeleted = how === 'deleted'
-    const details = { isDeleted, mayDiscard: isDeleted && isCreated, isOwnBranch: hasOwnBranch(task) }
-    storeRemoval({ id, taskId, projectId, taskBranch, folder, ...details })
+    const details = { isDeleted: how === 'deleted', isOwnBranch: hasOwnBranch(task) }
+    storeRemoval({ id: randomUUID(), taskId, projectId, taskBranch, folder, ...details })
   }
 
   /**
    * Does all pending removals of the project. Never throws: failed ones are tried again when the project opens next.
+   *
+   * `deletedNow` is the task whose deletion this call belongs to. Only its work may be discarded. A later try keeps all
+   * work, since the person did not agree to lose what was done in the meantime.
    */
-  async carryOut(project: OpenProject): Promise<void> {
-    await Promise.all(findRemovals(project.projectId).map(removal => this.#once(project, removal)))
+  async carryOut(project: OpenProject, deletedNow?: string): Promise<void> {
+    const pending = findRemovals(project.projectId)
+    await Promise.all(
+      pending.map(removal => this.#once(project, removal, removal.isDeleted && removal.taskId === deletedNow)),
+    )
   }
 
   /** Waits until everything that earlier tasks left of this branch is removed, so that a new task can use its name. */
@@ -72,11 +76,11 @@ export class TaskRemovals {
     if (isDeleted) await endMachineOf(project, taskId)
   }
 
-  #once(project: OpenProject, removal: Removal): Promise<void> {
+  #once(project: OpenProject, removal: Removal, discardWork = false): Promise<void> {
     const { id, taskId } = removal
     const running = this.#running.get(id)
     if (running) return running
-    const run = this.#remove(project, removal)
+    const run = this.#remove(project, removal, discardWork)
       .then(left => (left ? storeRemoval(left) : deleteRemoval(id)))
       .catch((error: unknown) => log.warn('Failed to remove what is left of a task', { taskId, error: String(error) }))
       .finally(() => this.#running.delete(id))
@@ -85,38 +89,50 @@ export class TaskRemovals {
   }
 
   /** Returns what is still to be removed. */
-  async #remove(project: OpenProject, removal: Removal): Promise<Removal | undefined> {
+  async #remove(project: OpenProject, removal: Removal, discardWork: boolean): Promise<Removal | undefined> {
     const { taskId, taskBranch, isDeleted } = removal
     if (isRestored(taskId)) return undefined
+    const projects = getProjectIds()
     await this.endTask(project, taskId, { isDeleted })
-    return taskBranch === undefined ? undefined : removeFolderAndBranch(project, { ...removal, taskBranch })
+    return taskBranch === undefined
+      ? undefined
+      : removeFolderAndBranch(project, { ...removal, taskBranch }, { discardWork, projects })
   }
+}
+
+interface Circumstances {
+  /** The person has just agreed to lose the task's work. */
+  discardWork: boolean
+  /** The projects that existed when the removal began. */
+  projects: string[]
 }
 
 /** Returns what is still to be removed. */
 async function removeFolderAndBranch(
   project: OpenProject,
   removal: Removal & { taskBranch: string },
+  { discardWork, projects }: Circumstances,
 ): Promise<Removal | undefined> {
-  const { taskId, taskBranch, isDeleted, isOwnBranch, mayDiscard } = removal
+  const { taskId, taskBranch, isDeleted, isOwnBranch } = removal
   const { worktreeService, repository } = project
   // The folder of a task from an earlier version may not be stored, and may contain work of others.
   const folder = removal.folder ?? (await worktreeService.getWorktree(taskBranch))
-  const discardWork = mayDiscard && removal.folder !== undefined
-  const outcome = folder === undefined ? 'gone' : await worktreeService.removeWorktree(folder, { discardWork })
+  const options = { discardWork: discardWork && removal.folder !== undefined, projects }
+  const outcome = folder === undefined ? 'gone' : await worktreeService.removeWorktree(folder, options)
   if (outcome === 'failed') return removal
   if (outcome === 'gone' && !isRestored(taskId)) leaveFolder(taskId)
   // Whatever else is left of an archived task holds work, so it stays.
   if (!isDeleted) return outcome === 'in-use' ? removal : undefined
 
   const projectIds = await findProjectsOnRepository(project)
-  const isShared = () => findTasksOn(projectIds, taskBranch).length > 0
-  if (outcome === 'in-use' || outcome === 'kept') {
-    // The person has not agreed to lose work that is done there from now on.
-    return { ...removal, mayDiscard: false, isOwnBranch: isOwnBranch && !isShared() }
+  const isShared = () => findDeletedProject(projects) !== undefined || findTasksOn(projectIds, taskBranch).length > 0
+  if (outcome === 'in-use' || outcome === 'kept') return { ...removal, isOwnBranch: isOwnBranch && !isShared() }
+  if (!isOwnBranch) return undefined
+  const mayLoseCommits = discardWork && outcome === 'gone'
+  // Two branches that are removed at the same time must not count as each other's copy.
+  if (!mayLoseCommits && (await repository.hasOwnCommits(taskBranch, await findDoomedBranches(project)))) {
+    return undefined
   }
-  const mayLoseCommits = mayDiscard && outcome === 'gone'
-  if (!isOwnBranch || (!mayLoseCommits && (await repository.hasOwnCommits(taskBranch)))) return undefined
   // Checked last, so that a task that has just begun to use the branch keeps it.
   if (isShared()) return undefined
   const deletion = await repository.deleteBranch(taskBranch)

@@ -13,15 +13,23 @@ import { parseWorktreeList } from './worktree-lookup.ts'
  */
 const HALF_DONE = ['rebase-merge', 'rebase-apply', 'MERGE_HEAD', 'sequencer']
 
+interface WhatCounts {
+  /** Files that the program itself has put there. */
+  own: OwnFiles
+  /** Files that match one of these count as work even if git ignores them. */
+  patterns: string[]
+  /** Branches that are about to be deleted, so that a commit is not safe there. */
+  doomedBranches?: string[]
+}
+
 /**
  * Names the work that would be lost if a working copy's folder were deleted. Returns undefined when all of it is
- * elsewhere too, and throws when that can't be found out. Files that match a pattern count as work even if git ignores
- * them.
+ * elsewhere too, and throws when that can't be found out.
  */
 export async function findUnsavedWork(
   tools: Tools,
   folder: string,
-  { own, patterns }: { own: OwnFiles; patterns: string[] },
+  { own, patterns, doomedBranches = [] }: WhatCounts,
 ): Promise<string | undefined> {
   const { git, files, host } = tools
   const operations = HALF_DONE.flatMap(name => ['--git-path', name])
@@ -35,14 +43,15 @@ export async function findUnsavedWork(
     if (await files.exists(files.paths.resolve(folder, path)))
       return `an operation that is not finished (${HALF_DONE[index]})`
   }
-  const commit = gitDir === commonDir ? await unpushedCommit(git, folder) : await strandedCommit(git, folder)
+  const commit =
+    gitDir === commonDir ? await unpushedCommit(git, folder) : await strandedCommit(git, folder, doomedBranches)
   if (commit !== undefined) return `the commit ${commit}`
   const inSubmodule = await findSubmoduleCommit(tools, files.paths.resolve(folder, gitDir ?? ''))
   if (inSubmodule !== undefined) return `the commit ${inSubmodule} of a submodule`
 
   for (const nested of await host.workingCopiesIn(folder)) {
     if (nested === folder) continue
-    const work = await findUnsavedWork(tools, nested, { own, patterns }).catch(unlessNoRepository)
+    const work = await findUnsavedWork(tools, nested, { own, patterns, doomedBranches }).catch(unlessNoRepository)
     if (work !== undefined) return `${work} in ${nested}`
   }
   // Checked last, so that there is hardly any time left in which a file could still be changed.
@@ -95,9 +104,14 @@ async function findSubmoduleCommit({ git, files, host }: Tools, gitDir: string):
 }
 
 /** For a worktree, whose branches stay in the repository: finds a commit that is on none of them. */
-async function strandedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
+async function strandedCommit(
+  git: GitRunner,
+  folder: string,
+  doomedBranches: string[] = [],
+): Promise<string | undefined> {
   const left = await findLeftCommits(git, folder)
-  return firstCommit(git, folder, ['HEAD', ...left, '--not', '--branches', '--remotes', '--tags'])
+  const branches = [...doomedBranches.map(name => `--exclude=${name}`), '--branches']
+  return firstCommit(git, folder, ['HEAD', ...left, '--not', ...branches, '--remotes', '--tags'])
 }
 
 /**

@@ -51,6 +51,8 @@ interface Removal {
   discardWork: boolean
   /** Files that count as work even if git ignores them. */
   preservePatterns: string[]
+  /** The projects that existed when the removal began. */
+  projects: string[]
 }
 
 export type RemovalOutcome =
@@ -71,9 +73,12 @@ export interface Occupant {
 
 /**
  * Archived tasks count when the person has agreed to lose another task's work, since their work may be in the same
- * folder.
+ * folder. If one of the given projects was deleted, its tasks may have worked there too.
  */
-export type FindOccupant = (folder: string, options: { archivedToo: boolean }) => Occupant | undefined
+export type FindOccupant = (
+  folder: string,
+  options: { archivedToo: boolean; projects: string[] },
+) => Occupant | undefined
 
 /** What is at the path where a branch's worktree belongs. */
 type Place =
@@ -164,7 +169,7 @@ export class WorktreePool {
     if (!found) return (await this.#files.exists(realPath)) ? 'taken' : 'gone'
     const reason = await this.#reasonToKeep(found, removal)
     // Checked last, since the search for work takes some time.
-    const occupant = this.#findOccupant(realPath, { archivedToo: removal.discardWork })
+    const occupant = this.#findOccupant(realPath, { archivedToo: removal.discardWork, projects: removal.projects })
     if (!occupant && reason === undefined) {
       await this.#moveAway(found.folder)
       return 'gone'

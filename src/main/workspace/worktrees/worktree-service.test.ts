@@ -240,7 +240,7 @@ describe('removing', () => {
       expect(existsSync(folder)).toBe(outcome !== 'gone')
       occupants.shift()
     }
-    expect(findOccupant).toHaveBeenCalledWith(folder, { archivedToo: true })
+    expect(findOccupant).toHaveBeenCalledWith(folder, { archivedToo: true, projects: [] })
   })
 
   const inRebase = (worktree: TestRepository, branch = 'fix') => {

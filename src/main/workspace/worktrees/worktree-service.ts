@@ -131,13 +131,17 @@ export class WorktreeService {
 
   /**
    * Removes a worktree of the pool, but not its branch. A worktree in which others work is kept, and so is one with
-   * work that is nowhere else, unless the person has agreed to lose it.
+   * work that is nowhere else, unless the person has agreed to lose it. `projects` are those that existed when the
+   * removal began.
    */
-  async removeWorktree(worktreePath: string, { discardWork = false } = {}): Promise<RemovalOutcome | 'failed'> {
+  async removeWorktree(
+    worktreePath: string,
+    { discardWork = false, projects = [] }: { discardWork?: boolean; projects?: string[] } = {},
+  ): Promise<RemovalOutcome | 'failed'> {
     try {
       const outcome = await this.#inTurn(async () => {
         const { preservePatterns } = await this.#options.projectSettings.get()
-        return this.#pool.take(worktreePath, { discardWork, preservePatterns })
+        return this.#pool.take(worktreePath, { discardWork, preservePatterns, projects })
       })
       if (outcome === 'gone') await this.#pool.deleteTaken()
       return outcome
@@ -147,10 +151,14 @@ export class WorktreeService {
     }
   }
 
-  /** Names the work that would be lost with a worktree. Returns undefined when all of it is elsewhere too. */
-  async findUnsavedWork(worktreePath: string): Promise<string | undefined> {
+  /**
+   * Names the work that would be lost with a worktree. Returns undefined when all of it is elsewhere too. A commit that
+   * is only on a doomed branch counts as lost.
+   */
+  async findUnsavedWork(worktreePath: string, doomedBranches: string[] = []): Promise<string | undefined> {
     const { preservePatterns: patterns } = await this.#options.projectSettings.get()
-    return findUnsavedWork(this.#tools, worktreePath, { own: this.#pool.ownFiles(worktreePath), patterns })
+    const own = this.#pool.ownFiles(worktreePath)
+    return findUnsavedWork(this.#tools, worktreePath, { own, patterns, doomedBranches })
   }
 
   /**

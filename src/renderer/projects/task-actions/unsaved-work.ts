@@ -19,7 +19,7 @@ export async function describeUnsavedWork(projectId: string, taskIds: string[]):
     // A task that was not created yet has no work.
     if (!task) continue
     const work = await rpc.tasks
-      .getUnsavedWork(taskId)
+      .getUnsavedWork(taskId, taskIds)
       .catch((error: unknown) => `work that could not be looked at (${errorMessage(error)})`)
     if (work) losses.push(taskIds.length === 1 ? work : `${task.name}: ${work}`)
   }
