@@ -1,6 +1,7 @@
 import { createRPCRouter } from '#shared/rpc.ts'
 
 import { dependenciesController } from './agents/dependencies/index.ts'
+import { accountController } from './core/account/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
@@ -25,6 +26,7 @@ import { searchController } from './workspace/search/index.ts'
 
 /** Every request that the window can make, as `<namespace>.<method>`. */
 export const rpcRouter = createRPCRouter({
+  account: accountController,
   app: appController,
   appSettings: appSettingsController,
   providerSettings: providerSettingsController,

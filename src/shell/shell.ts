@@ -210,6 +210,10 @@ class BrowserShell implements Shell {
     return openExternal(url)
   }
 
+  async openBrowserWindow(url: string): Promise<void> {
+    await this.#window?.openPage(url)
+  }
+
   openProgramUrl(url: string): Promise<void> {
     return openUrl(url)
   }

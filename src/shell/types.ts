@@ -67,6 +67,8 @@ export interface Shell {
   writeClipboard(text: string): Promise<void>
   /** Opens a web or mail address in the person's own browser or mail program. */
   openExternal(url: string): Promise<void>
+  /** Opens a web address in a window of the browser that shows ours, for machines on which `openExternal` fails. */
+  openBrowserWindow(url: string): Promise<void>
   /** Opens an address of any scheme. Use it only for addresses that this program has built itself. */
   openProgramUrl(url: string): Promise<void>
   /** Closes the window, its browser and its server. */

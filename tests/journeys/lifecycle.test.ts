@@ -20,6 +20,9 @@ async function nothingIsLeft(userData: string): Promise<void> {
   expect(existsSync(join(userData, 'starting'))).toBe(false)
 }
 
+/** The one line that every start may print. */
+const ACCOUNT_LINE = /^Tolvan keeps your account on this computer, at .*\n/gm
+
 async function launch(...options: Parameters<typeof launchTolvan>): Promise<Tolvan> {
   const tolvan = await launchTolvan(...options)
   onTestFinished(() => tolvan.close())
@@ -28,7 +31,7 @@ async function launch(...options: Parameters<typeof launchTolvan>): Promise<Tolv
 
 test('the program ends with its window, and with its browser', async () => {
   // Without a login shell, since one that is slow on a busy machine would print a warning and fail the check below.
-  const tolvan = await launch({ env: { SHELL: 'true' } })
+  const tolvan = await launch({ env: { SHELL: 'true' }, signedOut: true })
   await tolvan.page.close()
   await nothingIsLeft(tolvan.userData)
 
@@ -38,7 +41,7 @@ test('the program ends with its window, and with its browser', async () => {
   const [browser] = processesOf('--no-startup-window', tolvan.userData)
   process.kill(browser!, 'SIGKILL')
   await nothingIsLeft(tolvan.userData)
-  expect(tolvan.output).toBe('')
+  expect(tolvan.output.replace(ACCOUNT_LINE, '')).toBe('')
 })
 
 test('after a crash no process is left, and the next start works', async () => {
@@ -65,7 +68,7 @@ test('a program that is ended while its browser starts leaves nothing behind, an
   program.kill('SIGTERM')
   expect(await ended).toBe(0)
   await nothingIsLeft(userData)
-  expect(output).toBe('')
+  expect(output.replace(ACCOUNT_LINE, '')).toBe('')
   rmSync(userData, { recursive: true, maxRetries: 5 })
 })
 
@@ -92,7 +95,7 @@ test('a program whose output was closed continues to work, and ends when it is t
 test('a database that cannot be used is reported in a dialog, and the program ends', async () => {
   const file = join(mkdtempSync(join(tmpdir(), 'tolvan-broken-')), 'broken.db')
   writeFileSync(file, 'this is no database, but it is long enough to look like one'.repeat(50))
-  const tolvan = await launch({ env: { TOLVAN_DB_FILE: file } })
+  const tolvan = await launch({ env: { TOLVAN_DB_FILE: file }, signedOut: true })
   const dialog = tolvan.page.getByRole('dialog', { name: 'Database Initialization Failed' })
   await dialog.getByText('Tolvan could not start because the database failed to initialize.').waitFor()
   // The window may close before Playwright has finished the click.

@@ -327,6 +327,17 @@ export class AppWindow {
     await this.#page?.session.send('Page.reload', { ignoreCache })
   }
 
+  /** Opens an address in another window of this browser. */
+  async openPage(url: string): Promise<void> {
+    const browser = this.#pipe?.browser
+    if (!browser) throw new Error('The window is closed')
+    // A page that begins with the address itself would be moved to the person's own browser.
+    const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true })
+    this.#outsidePages.delete(targetId)
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    await this.#pipe?.session(sessionId).send('Page.navigate', { url })
+  }
+
   async openDevTools(): Promise<void> {
     if (this.#page) await this.#pipe?.browser.send('Target.openDevTools', { targetId: this.#page.targetId })
   }

@@ -12,6 +12,13 @@ const buildSchema = z.object({
 export const TOLVAN_DOCS_URL = process.env.TOLVAN_BUILD_DOCS_URL || 'https://docs.tolvan.example'
 export const TOLVAN_RELEASES_URL = process.env.TOLVAN_BUILD_RELEASES_URL || 'https://releases.tolvan.example'
 
+/** The maker's website. Without its address, none of its pages is opened. */
+export const TOLVAN_WEBSITE_URL = (process.env.TOLVAN_BUILD_WEBSITE_URL ?? '').replace(/\/+$/, '')
+
+/** The hosted account service. Without its address, this program keeps the accounts itself. */
+export const TOLVAN_ACCOUNT_URL = process.env.TOLVAN_ACCOUNT_URL || process.env.TOLVAN_BUILD_ACCOUNT_URL
+export const TOLVAN_ACCOUNT_KEY = process.env.TOLVAN_ACCOUNT_KEY || process.env.TOLVAN_BUILD_ACCOUNT_KEY
+
 const runtimeSchema = z.object({
   TELEMETRY_ENABLED: z.string().optional(),
   INSTALL_SOURCE: z.string().optional(),

@@ -1,1 +1,8 @@
-export { env, TOLVAN_DOCS_URL, TOLVAN_RELEASES_URL } from './env.ts'
+export {
+  env,
+  TOLVAN_ACCOUNT_KEY,
+  TOLVAN_ACCOUNT_URL,
+  TOLVAN_DOCS_URL,
+  TOLVAN_RELEASES_URL,
+  TOLVAN_WEBSITE_URL,
+} from './env.ts'

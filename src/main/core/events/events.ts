@@ -11,7 +11,7 @@ export function createMainAdapter(bridge: Pick<ShellBridge, 'on' | 'send'>): Eve
   }
 }
 
-/** Sends events to the window and receives its events. Services of the main process use `HookCore` among themselves. */
+/** Sends events to the window and receives its events. Services of the main process use `HookBus` among themselves. */
 export const events = createEventEmitter(createMainAdapter(shell.bridge), (error, channel) =>
   log.error(`Failed to handle the event ${channel}:`, error),
 )

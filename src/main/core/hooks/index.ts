@@ -1,2 +1,1 @@
 export { HookBus } from './hook-bus.ts'
-export { HookCore } from './hook-core.ts'

@@ -1,0 +1,1 @@
+export { executeOAuthFlow } from './oauth-flow.ts'
