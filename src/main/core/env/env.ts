@@ -43,5 +43,12 @@ export const env = {
     },
     'build',
   ),
+  /** Turned on by the person: `TOLVAN_FEATURE_FLAGS=workspace-provider,other`. */
+  featureFlags: Object.fromEntries(
+    (process.env.TOLVAN_FEATURE_FLAGS ?? '')
+      .split(',')
+      .map(name => [name.trim(), true] as const)
+      .filter(([name]) => name),
+  ),
   runtime: parseSection(runtimeSchema, process.env, 'runtime'),
 }

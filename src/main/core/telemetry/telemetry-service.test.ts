@@ -32,9 +32,9 @@ afterEach(async () => {
   await posthog.close()
 })
 
-function start({ runtime = {}, build = {} }: Partial<Env> = {}) {
+function start({ runtime = {}, build = {}, featureFlags = {} }: Partial<Env> = {}) {
   const defaults = { BUILD_VARIANT: 'canary', POSTHOG_KEY: 'key', POSTHOG_HOST: `${posthog.url}/` } as const
-  const service = new TelemetryService({ runtime, build: { ...defaults, ...build } })
+  const service = new TelemetryService({ runtime, featureFlags, build: { ...defaults, ...build } })
   services.push(service)
   service.initialize({ installSource: 'dmg', app: { version: '1.2.3', shellVersion: '156', isPackaged: true } })
   return service
@@ -177,6 +177,12 @@ test('a signed-in person is identified and gets the boolean feature flags', asyn
   })
   await service.identify('ada', 'a1', 'ada@example.com')
   expect(service.getFeatureFlags()).toEqual({})
+})
+
+test('the environment turns features on where no service does', () => {
+  const featureFlags = { 'workspace-provider': true }
+  expect(start({ featureFlags, build: { POSTHOG_KEY: '' } }).getFeatureFlags()).toEqual(featureFlags)
+  expect(start({ featureFlags }).getFeatureFlags()).toEqual({})
 })
 
 test('a lost or silent connection does not affect the caller', async () => {

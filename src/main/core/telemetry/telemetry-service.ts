@@ -142,7 +142,8 @@ export class TelemetryService {
   }
 
   getFeatureFlags(): Record<string, boolean> {
-    return this.#featureFlags
+    // Nobody else could turn a feature on in a build without the service for feature flags.
+    return this.#hasKeyAndHost() ? this.#featureFlags : this.#env.featureFlags
   }
 
   getTelemetryStatus(): TelemetryStatus {

@@ -2,16 +2,18 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { GitHubDeviceCode } from '#shared/github.ts'
 
 import { startGitHubServer, type GitHubServer } from '../../../../tests/support/github-server.ts'
+import { startHttpService, type ServiceReply } from '../../../../tests/support/http-service.ts'
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { PATIENCE_MS } from '../../../../tests/support/wait-for.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
 import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
+import { shell } from '../../core/shell/index.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { GitHubConnectionServiceImpl } from './connection-service.ts'
 
@@ -209,5 +211,43 @@ describe('the sign-in by a code', () => {
     expect(await service.getToken()).toBeNull()
     expect(await service.startDeviceFlowAuth()).toEqual({ success: true })
     expect(await restarted().resolveTokenRecord()).toEqual({ token, source: 'cli' })
+  })
+})
+
+describe('the sign-in on a page', () => {
+  /** The service with the page. Its person agrees at once. */
+  async function startPages(answer: () => ServiceReply | Promise<ServiceReply>) {
+    const pages = await startHttpService()
+    onTestFinished(pages.close)
+    pages.answer('/auth/github/exchange', answer)
+    vi.spyOn(shell, 'openExternal').mockImplementation(async address => {
+      const { searchParams, pathname } = new URL(address)
+      expect(pathname).toBe('/auth/github')
+      await fetch(`${searchParams.get('redirect_uri')}?code=c1&state=${searchParams.get('state')}`)
+    })
+    return pages
+  }
+
+  test('stores the token that the page hands out', async () => {
+    const token = github.addUser('ada')
+    let accessToken = ''
+    const pages = await startPages(() => ({ body: { accessToken } }))
+    expectLogged(/GitHub OAuth flow failed: No access token in response/)
+    expect(await service.startOAuthFlow(pages.url)).toEqual({ success: false, error: 'No access token in response' })
+    accessToken = token
+    expect(await service.startOAuthFlow(pages.url)).toMatchObject({ success: true, user: { login: 'ada' } })
+    expect(await restarted().resolveTokenRecord()).toEqual({ token, source: 'secure_storage' })
+  })
+
+  test('stores nothing after a cancel', async () => {
+    ghSays('exit 1')
+    const exchange = Promise.withResolvers<ServiceReply>()
+    const pages = await startPages(() => exchange.promise)
+    const answer = service.startOAuthFlow(pages.url)
+    await pages.request(({ path }) => path === '/auth/github/exchange')
+    service.cancelAuth()
+    exchange.resolve({ body: { accessToken: github.addUser('ada') } })
+    expect(await answer).toEqual({ success: false, error: 'Auth cancelled' })
+    expect(await restarted().getToken()).toBeNull()
   })
 })

@@ -9,8 +9,10 @@ import type { GitHubConnectionStatus, GitHubDeviceCode, GitHubTokenSource, GitHu
 
 import { transaction } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
+import { serviceAddress } from '../../core/http/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
+import { executeOAuthFlow } from '../../core/oauth/index.ts'
 import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { createGitHubClient, type GitHubClient } from './client.ts'
@@ -31,13 +33,15 @@ interface GitHubTokenRecord {
 const NO_TOKEN: GitHubTokenRecord = { token: null, source: null }
 
 export type GitHubAuthResult = { success: true } | { success: false; error: string }
+const CANCELLED: GitHubAuthResult = { success: false, error: 'Auth cancelled' }
 
 /** Owns the one GitHub token of the program, and says whose it is. */
 export class GitHubConnectionServiceImpl {
   readonly #notes = new KV<{ tokenSource: unknown }>('github')
   readonly #record = new TTLCache<GitHubTokenRecord>(TOKEN_CACHE_MS)
   #client: { token: string; client: Promise<GitHubClient> } | undefined
-  #deviceFlow: AbortController | undefined
+  /** The latest sign-in, while it runs. */
+  #signIn: AbortController | undefined
 
   async getToken(): Promise<string | null> {
     return (await this.resolveTokenRecord()).token
@@ -138,28 +142,56 @@ export class GitHubConnectionServiceImpl {
 
   /** Resolves when the person has accepted or refused on GitHub's page. Events report the progress. */
   async startDeviceFlowAuth(): Promise<GitHubAuthResult> {
-    const flow = new AbortController()
-    this.#deviceFlow?.abort()
-    this.#deviceFlow = flow
+    const signIn = this.#beginSignIn()
     try {
-      const user = await this.#signIn(flow.signal)
+      const user = await this.#runDeviceFlow(signIn.signal)
       if (user) events.emit(githubAuthSuccessChannel, { user })
       return { success: true }
     } catch (error) {
-      if (flow.signal.aborted) {
+      if (signIn.signal.aborted) {
         // A replaced sign-in emits no event, since the window would take it for the end of the new one.
-        if (this.#deviceFlow === flow) events.emit(githubAuthCancelledChannel)
-        return { success: false, error: 'Auth cancelled' }
+        if (this.#signIn === signIn) events.emit(githubAuthCancelledChannel)
+        return CANCELLED
       }
       const message = errorMessage(error)
       events.emit(githubAuthErrorChannel, { error: 'device_flow_error', message })
       return { success: false, error: message }
     } finally {
-      if (this.#deviceFlow === flow) this.#deviceFlow = undefined
+      if (this.#signIn === signIn) this.#signIn = undefined
     }
   }
 
-  async #signIn(signal: AbortSignal): Promise<GitHubUser | null> {
+  /** Signs in on a page of the service at `base`, which is registered at GitHub. The person has to enter no code. */
+  async startOAuthFlow(base: string): Promise<GitHubAuthResult & { user?: GitHubUser }> {
+    const signIn = this.#beginSignIn()
+    try {
+      const { accessToken } = await executeOAuthFlow({
+        authorizeUrl: `${base}/auth/github`,
+        exchangeUrl: serviceAddress('TOLVAN_GITHUB_OAUTH_EXCHANGE_URL', `${base}/auth/github/exchange`),
+        errorRedirectUrl: `${base}/auth/error`,
+        signal: signIn.signal,
+      })
+      signIn.signal.throwIfAborted()
+      if (typeof accessToken !== 'string' || !accessToken) throw new Error('No access token in response')
+      await this.storeToken(accessToken)
+      return { success: true, user: (await this.getUserInfo(accessToken)) ?? undefined }
+    } catch (error) {
+      if (signIn.signal.aborted) return CANCELLED
+      log.warn('GitHub OAuth flow failed:', errorMessage(error))
+      return { success: false, error: errorMessage(error) || 'OAuth authentication failed' }
+    } finally {
+      if (this.#signIn === signIn) this.#signIn = undefined
+    }
+  }
+
+  /** Replaces an earlier sign-in, which is cancelled. */
+  #beginSignIn(): AbortController {
+    this.#signIn?.abort()
+    this.#signIn = new AbortController()
+    return this.#signIn
+  }
+
+  async #runDeviceFlow(signal: AbortSignal): Promise<GitHubUser | null> {
     const clientId = process.env.TOLVAN_GITHUB_CLIENT_ID
     if (!clientId) return this.#adoptCliSignIn()
     const onCode = (code: GitHubDeviceCode) => events.emit(githubAuthDeviceCodeChannel, code)
@@ -189,7 +221,7 @@ export class GitHubConnectionServiceImpl {
   }
 
   cancelAuth(): void {
-    this.#deviceFlow?.abort()
+    this.#signIn?.abort()
   }
 }
 

@@ -7,6 +7,8 @@ import type {
 } from '#shared/github.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
+import { tolvanAccountService as account } from '../../core/account/index.ts'
+import { serviceAddress } from '../../core/http/index.ts'
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { getGitHubClient, githubConnectionService as connection, type GitHubAuthResult } from './connection-service.ts'
@@ -47,9 +49,23 @@ export const githubController = createRPCController({
     return result
   },
 
-  /** For a sign-in through an account at this program's maker. There are no such accounts yet. */
-  async connectOAuth(): Promise<Answer<{ user?: GitHubUser }>> {
-    return { success: false, error: 'There are no accounts yet' }
+  /**
+   * Signs in on a page of the maker's account service. Fails at once if there is none, or if it is out of reach for
+   * somebody with an account.
+   */
+  async connectOAuth(): Promise<GitHubAuthResult & { user?: GitHubUser }> {
+    const base = serviceAddress('TOLVAN_GITHUB_OAUTH_URL', '')
+    const failed = (error: string) => ({ success: false as const, error })
+    const result = await attempt(
+      'GitHub OAuth connect failed:',
+      async () => {
+        const isPossible = base && (await account.getSession()).hasAccount && (await account.checkServerHealth())
+        return isPossible ? connection.startOAuthFlow(base) : failed('There is no GitHub sign-in with an account')
+      },
+      () => failed('OAuth connection failed'),
+    )
+    if (result.success) telemetryService.capture('integration_connected', { provider: 'github' })
+    return result
   },
 
   authCancel(): Answer {
