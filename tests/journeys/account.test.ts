@@ -3,34 +3,22 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
-import { expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 
+import { accessibilityFaults } from '../support/accessibility.ts'
 import { processesOf } from '../support/processes.ts'
-import { launchTolvan } from '../support/tolvan.ts'
+import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'
 
-/** What the program prints at its start. */
-const addressOf = (output: string) => /http:\/\/127\.0\.0\.1:\d+/.exec(output.slice(output.lastIndexOf('keeps')))?.[0]
+const pictures = join(import.meta.dirname, '../output')
+let tolvan: Tolvan
 
-test('a person stays signed in over restarts and crashes, until they sign out', async () => {
-  const tolvan = await launchTolvan()
-  onTestFinished(() => tolvan.close())
-  const { user } = await tolvan.invoke('account.getSession')
-  expect(user).toMatchObject({ username: 'Ada' })
-  const address = addressOf(tolvan.output)
-
-  await tolvan.restart()
-  await tolvan.kill()
-  await waitFor('all processes to end', () => processesOf(tolvan.userData).length === 0 || undefined)
-  await tolvan.restart()
-  expect(await tolvan.invoke('account.getSession')).toMatchObject({ isSignedIn: true, user })
-  expect(await tolvan.invoke('account.validateSession')).toBe(true)
-  expect(addressOf(tolvan.output)).toBe(address)
+beforeAll(async () => {
+  tolvan = await launchTolvan({ env: { LOG_LEVEL: 'debug' } })
 })
+afterAll(() => tolvan?.close())
 
 test('nothing that other people on this machine can see lets them in', async () => {
-  const tolvan = await launchTolvan({ env: { LOG_LEVEL: 'debug' } })
-  onTestFinished(() => tolvan.close())
   const accounts = new DatabaseSync(join(tolvan.userData, 'account.db'), { readOnly: true })
   const [key, signingKey] = ['key', 'signing-key'].map(name =>
     String(accounts.prepare('SELECT value FROM service_values WHERE name = ?').get(name)?.value),
@@ -48,4 +36,31 @@ test('nothing that other people on this machine can see lets them in', async () 
     // How each access token begins.
     expect(text).not.toContain('eyJhbGciOiJIUzI1NiIs')
   }
+})
+
+test('a person signs out and in again on the page of the account', async () => {
+  const { page } = tolvan
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('Settings').click()
+  await page.getByText('Connected as @Ada').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+
+  await button('Sign Out').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Sign Out' }).click()
+  await page.getByText('Session expired').waitFor()
+  await page.screenshot({ path: join(pictures, 'account.png') })
+  await button('Sign In').click()
+  await page.getByText('Connected as @Ada').first().waitFor()
+})
+
+test('a person stays signed in over restarts and crashes, at the same address', async () => {
+  const address = () => tolvan.output.match(/keeps your account on this computer, at \S+/g)?.at(-1)
+  const before = { session: await tolvan.invoke('account.getSession'), address: address() }
+  expect(before.session.user).toMatchObject({ username: 'Ada' })
+  await tolvan.restart()
+  await tolvan.kill()
+  await waitFor('all processes to end', () => processesOf(tolvan.userData).length === 0 || undefined)
+  await tolvan.restart()
+  expect({ session: await tolvan.invoke('account.getSession'), address: address() }).toEqual(before)
+  expect(await tolvan.invoke('account.validateSession')).toBe(true)
 })

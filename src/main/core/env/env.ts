@@ -47,8 +47,9 @@ export const env = {
   featureFlags: Object.fromEntries(
     (process.env.TOLVAN_FEATURE_FLAGS ?? '')
       .split(',')
-      .map(name => [name.trim(), true] as const)
-      .filter(([name]) => name),
+      .map(name => name.trim())
+      .filter(Boolean)
+      .map((name): [string, boolean] => [name, true]),
   ),
   runtime: parseSection(runtimeSchema, process.env, 'runtime'),
 }

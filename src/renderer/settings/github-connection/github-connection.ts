@@ -17,7 +17,7 @@ function readTrackerAgain(): void {
 /** The window's connection to GitHub. */
 class GithubConnection {
   readonly signIn = new SignInStore<GitHubConnectionStatus>(() => rpc.github.getStatus())
-  /** True from the person's request to connect until the dialog opens. */
+  /** True from the person's request to connect until GitHub is connected, or until the dialog opens. */
   githubLoading = false
 
   constructor() {
@@ -57,6 +57,8 @@ class GithubConnection {
       // The person may have signed in elsewhere in the meantime.
       const { authenticated } = await this.checkStatus()
       if (authenticated || !this.githubLoading) return
+      // Fails at once where there is no page to sign in on.
+      if ((await this.#signInWith(() => rpc.github.connectOAuth())) || !this.githubLoading) return
       void this.login()
       showModal('githubDeviceFlowModal', {})
     } catch (error) {
@@ -67,20 +69,31 @@ class GithubConnection {
   }
 
   cancelGithubConnect(): void {
+    const flow = this.githubLoading ? 'OAuth flow' : 'Device flow'
     this.githubLoading = false
     deviceFlow.forget()
     if (!this.signIn.leave()) return
     rpc.github.authCancel().catch(() => {})
-    const description = 'Device flow was canceled'
-    toast({ title: 'GitHub connection unsuccessful', description, variant: 'destructive' })
+    toast({ title: 'GitHub connection unsuccessful', description: `${flow} was canceled`, variant: 'destructive' })
   }
 
   /** Starts the sign-in. The dialog shows its progress. */
   async login(): Promise<void> {
-    if (!(await this.signIn.signIn(deviceFlow.run))) return
+    await this.#signInWith(deviceFlow.run)
+  }
+
+  async #signInWith(send: () => Promise<{ success: boolean; error?: string }>): Promise<boolean> {
+    if (!(await this.signIn.signIn(send))) return false
     readTrackerAgain()
     const description = this.user ? `Signed in as ${this.user.login}` : undefined
     toast({ title: 'Connected to GitHub', description })
+    return true
+  }
+
+  /** Call this when somebody else may have connected GitHub. */
+  readAgain(): void {
+    this.signIn.session.invalidate()
+    readTrackerAgain()
   }
 
   async logout(): Promise<void> {
@@ -90,8 +103,7 @@ class GithubConnection {
     } catch (error) {
       toastFailure('Failed to disconnect GitHub', error)
     }
-    this.signIn.session.invalidate()
-    readTrackerAgain()
+    this.readAgain()
   }
 }
 

@@ -6,6 +6,7 @@ import { wireModelRegistryInvalidation, wireQueryInvalidation } from '../../core
 import { readFirstSettings } from '../../core/settings/index.ts'
 import { snapshotRegistry, viewStateCache } from '../../core/view-state/index.ts'
 import { preload, views } from '../../core/views/index.ts'
+import { account } from '../../settings/account/index.ts'
 import { githubConnection } from '../../settings/github-connection/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
 import { initSoundPlayer } from '../../stores/conversations/index.ts'
@@ -60,6 +61,7 @@ export async function bootstrap(): Promise<void> {
   // Not needed for the first frame.
   requestIdleCallback(() => {
     initSoundPlayer()
+    account.start()
     githubConnection.start()
   })
   taskReaper.start(appState.projects)

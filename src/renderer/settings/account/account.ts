@@ -1,0 +1,71 @@
+import type { AccountSession } from '#shared/account.ts'
+import { accountSessionExpiredChannel, accountSessionRefreshedChannel } from '#shared/events.ts'
+import { PRODUCT_NAME } from '#shared/product.ts'
+
+import { queryClient } from '../../core/query-cache/index.ts'
+import { events, rpc } from '../../core/rpc/index.ts'
+import { toast, toastFailure } from '../../core/toast/index.ts'
+import { SignInStore } from '../../stores/sign-in/index.ts'
+import { githubConnection } from '../github-connection/index.ts'
+
+/** Followed by the id of the account. Notes on this computer that the account has finished its first start. */
+const SEEN_ONBOARDING = 'tolvan:has-seen-onboarding:v1:'
+
+/** The person's account. */
+class Account {
+  readonly signIn = new SignInStore<AccountSession>(() => rpc.account.getSession())
+
+  /** Call this once, when the window starts. */
+  start(): void {
+    const { session } = this.signIn
+    session.start()
+    events.on(accountSessionRefreshedChannel, () => session.invalidate())
+    events.on(accountSessionExpiredChannel, () => {
+      session.invalidate()
+      toast({
+        title: 'Session expired',
+        description: `Sign in again to reconnect your ${PRODUCT_NAME} account.`,
+        variant: 'destructive',
+        action: { label: 'Sign In', onClick: () => void this.loginAndTell() },
+      })
+    })
+  }
+
+  /** Resolves when the person has finished in the browser. A later call cancels an earlier one, which returns false. */
+  async login(provider?: 'github' | 'google'): Promise<boolean> {
+    const succeeded = await this.signIn.signIn(() => rpc.account.signIn(provider))
+    // Both can come with the account.
+    githubConnection.readAgain()
+    void queryClient.invalidateQueries({ queryKey: ['feature-flags'] })
+    return succeeded
+  }
+
+  /** Like `login`, and shows how it has ended. */
+  async loginAndTell(): Promise<void> {
+    const succeeded = await this.login()
+    const { attempt, session } = this.signIn
+    if (succeeded) {
+      const description = session.data?.user ? `Connected as @${session.data.user.username}` : 'Signed in'
+      toast({ title: `Signed in to ${PRODUCT_NAME}`, description })
+    } else if (attempt?.phase === 'failed') {
+      toast({ title: 'Sign in failed', description: attempt.message || 'Sign in failed', variant: 'destructive' })
+    }
+  }
+
+  /** Starts the window anew, since most of it belongs to the person who was signed in. */
+  async logout(): Promise<void> {
+    const userId = this.signIn.session.data?.user?.userId
+    try {
+      const result = await rpc.account.signOut()
+      if (!result.success) throw new Error(result.error)
+    } catch (error) {
+      toastFailure('Sign out failed', error)
+      this.signIn.session.invalidate()
+      return
+    }
+    if (userId) localStorage.removeItem(SEEN_ONBOARDING + userId)
+    location.reload()
+  }
+}
+
+export const account = new Account()
