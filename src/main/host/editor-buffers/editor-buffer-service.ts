@@ -49,6 +49,12 @@ export const editorBufferService = {
     ).map(({ id, ...buffer }) => ({ ...buffer, typedOver: typedOver.get(id) }))
   },
 
+  /** The files of a project and its tasks that have unsaved text. */
+  listUnsavedFiles(projectId: string): string[] {
+    const ofProject = db.selectFrom('editor_buffers').select('file_path').where('project_id', '=', projectId)
+    return all(ofProject.orderBy('updated_at', 'desc')).map(({ file_path }) => file_path)
+  },
+
   /**
    * Deletes unsaved texts that are older than a week and whose task no longer exists. Texts of a project's own folder
    * are always kept.

@@ -191,8 +191,7 @@ test('a folder is examined before it becomes a project', async () => {
   mkdirSync(plain)
   const { git } = serviceFor(plain)
   expect(await git.detectInfo()).toEqual({ isGitRepo: false, baseRef: 'main', rootPath: plain })
-  // Nobody can work in a bare repository.
-  expect(await serviceFor(remote.path).git.detectInfo()).toMatchObject({ isGitRepo: false })
+  await expect(serviceFor(remote.path).git.detectInfo()).rejects.toThrow('This is a bare repository')
   await git.initRepository()
   await git.addRemote('--own', '--upload-pack=x')
   expect(await git.getRemotes()).toEqual([{ name: '--own', url: '--upload-pack=x' }])

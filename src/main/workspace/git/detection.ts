@@ -19,8 +19,10 @@ export interface RepositoryDetection {
   rootPath: string
 }
 
-/** Git's messages for a folder that is not a working copy. All other errors are shown to the person. */
-const NO_WORKING_COPY = /not a git repository|cannot use bare repository|must be run in a work tree/
+/** Git's messages for a repository without files to work on. Another repository inside would hide it from its users. */
+const NO_WORKING_COPY = /cannot use bare repository|must be run in a work tree/
+const NO_WORKING_COPY_TEXT =
+  'This is a bare repository, or a folder inside one. It has no files to work on. Clone it, and add the clone.'
 
 /** Examines a folder that is about to become a project. Throws git's own message when it cannot be examined. */
 export async function detectRepository(
@@ -30,8 +32,9 @@ export async function detectRepository(
 ): Promise<RepositoryDetection> {
   const { stdout } = await git(['rev-parse', '--is-inside-work-tree', '--show-toplevel']).catch((error: unknown) => {
     const message = failureText(error)
-    if (NO_WORKING_COPY.test(message)) return { stdout: '' }
-    throw new Error(message, { cause: error })
+    if (message.includes('not a git repository')) return { stdout: '' }
+    // All other messages are shown to the person.
+    throw new Error(NO_WORKING_COPY.test(message) ? NO_WORKING_COPY_TEXT : message, { cause: error })
   })
   const [isInside, rootPath = folder] = stdout.split('\n')
   if (isInside !== 'true') return { isGitRepo: false, baseRef: 'main', rootPath: folder }

@@ -76,6 +76,19 @@ test('a repository that git refuses is not taken for a plain folder, and git say
   })
 })
 
+test('a bare repository is recognised, and gets no other one inside', async () => {
+  const { path } = TestRepository.create(join(folder, 'shared.git'), '--bare')
+  const before = readdirSync(path)
+  for (const place of [path, join(path, 'refs'), join(repository.path, '.git')]) {
+    const problem = expect.stringContaining('bare repository') as string
+    expect(await projects.getLocalProjectPathStatus(place)).toEqual({ isDirectory: true, isGitRepo: false, problem })
+    await expect(projects.createLocalProject({ name: 'Shared', path: place, initGitRepository: true })).rejects.toThrow(
+      'bare repository',
+    )
+  }
+  expect(readdirSync(path)).toEqual(before)
+})
+
 test('a folder without a repository gets one only when asked', async () => {
   const path = join(folder, 'new')
   const status = () => projects.getLocalProjectPathStatus(path)

@@ -16,6 +16,10 @@ import {
   Spinner,
 } from '../../core/ui/index.ts'
 
+/** After this time the person may go on without an answer, which a lost host never gives. */
+const PATIENCE_MS = 20_000
+const NO_ANSWER = 'It could not be found out yet whether work would be lost.'
+
 /**
  * Loads the warning while the dialog is already shown. Undefined while loading, and null if there is nothing to warn
  * about.
@@ -23,12 +27,17 @@ import {
 function useWarning(find: ModalProps<'confirmActionModal'>['findWarning']): string | null | undefined {
   const [warning, setWarning] = useState<string | null>()
   useEffect(() => {
+    if (!find) return undefined
     let isCurrent = true
-    find?.().then(
+    const timer = setTimeout(() => setWarning(known => (known === undefined ? NO_ANSWER : known)), PATIENCE_MS)
+    find().then(
       found => isCurrent && setWarning(found ?? null),
       (error: unknown) => isCurrent && setWarning(errorMessage(error)),
     )
-    return () => void (isCurrent = false)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
   }, [find])
   return warning
 }
@@ -44,6 +53,7 @@ export function ConfirmActionDialog({
   onClose,
 }: ModalProps<'confirmActionModal'>) {
   const warning = useWarning(findWarning)
+  const isLooking = findWarning !== undefined && warning === undefined
   return (
     <>
       <DialogHeader showCloseButton={false}>
@@ -59,8 +69,8 @@ export function ConfirmActionDialog({
         {findWarning && !warning && (
           // Its space is reserved, so that no button moves away under the pointer.
           <p role="status" className="mt-3 flex h-5 animate-late items-center gap-2 text-small text-foreground-muted">
-            {warning === undefined && <Spinner size="sm" className="size-3.5" />}
-            {warning === undefined ? 'Looking for work that would be lost…' : 'No work would be lost.'}
+            {isLooking && <Spinner size="sm" className="size-3.5" />}
+            {isLooking ? 'Looking for work that would be lost…' : 'No work would be lost.'}
           </p>
         )}
       </DialogContentArea>
@@ -68,7 +78,7 @@ export function ConfirmActionDialog({
         <Button variant="outline" onClick={onClose}>
           Cancel
         </Button>
-        <ConfirmButton variant={variant} onClick={() => onSuccess()}>
+        <ConfirmButton variant={variant} disabled={isLooking} onClick={() => onSuccess()}>
           {confirmLabel}
         </ConfirmButton>
       </DialogFooter>

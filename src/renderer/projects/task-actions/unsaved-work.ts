@@ -3,13 +3,14 @@ import { errorMessage } from '#shared/error-message.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { getTaskStore } from '../../stores/app-state/index.ts'
 import { registeredTaskData } from '../../stores/tasks/index.ts'
+import { describeAgentsAtWork } from './agents-at-work.ts'
 
 /** More names would only fill the dialog. */
 const MAX_NAMED = 5
 
 /**
- * Describes the work that would be lost if these tasks were deleted, with an example for each. Undefined if there is
- * none.
+ * Describes the work that would be lost if these tasks were deleted, with an example for each, and the agents that would
+ * be ended. Undefined if there is none.
  */
 export async function describeUnsavedWork(projectId: string, taskIds: string[]): Promise<string | undefined> {
   const losses: string[] = []
@@ -23,7 +24,11 @@ export async function describeUnsavedWork(projectId: string, taskIds: string[]):
       .catch((error: unknown) => `work that could not be looked at (${errorMessage(error)})`)
     if (work) losses.push(taskIds.length === 1 ? work : `${task.name}: ${work}`)
   }
-  if (losses.length === 0) return undefined
   const more = losses.length - MAX_NAMED
-  return `Work would be lost, such as:\n${losses.slice(0, MAX_NAMED).join('\n')}${more > 0 ? `\nand more in ${more} other tasks` : ''}`
+  const lines = [
+    ...describeAgentsAtWork(projectId, taskIds),
+    ...(losses.length > 0 ? ['Work would be lost, such as:', ...losses.slice(0, MAX_NAMED)] : []),
+    ...(more > 0 ? [`and more in ${more} other tasks`] : []),
+  ]
+  return lines.join('\n') || undefined
 }
