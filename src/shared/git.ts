@@ -10,6 +10,8 @@ export interface LocalBranch {
   branch: string
   /** The remote of the upstream branch. */
   remote?: GitRemote
+  /** It was made for a pull request. Its upstream is that one's branch, which can have another name. */
+  isOfRequest?: true
   /** Compared with the upstream branch. */
   divergence?: { ahead: number; behind: number }
 }

@@ -133,8 +133,15 @@ export interface PullRequestFile {
 export interface TaskPullRequests {
   /** Null when the project's remote is not on GitHub. */
   repositoryUrl: string | null
-  defaultBranch?: string
+  rule: RequestRule
   byTask: Record<string, PullRequest[]>
+}
+
+/** What else decides which pull requests belong to a project's tasks. */
+export interface RequestRule {
+  defaultBranch?: string
+  /** The repositories of the project's remotes, without those that were only added to open a pull request. */
+  ownRepositories: string[]
 }
 
 /** Why a request to the namespace `pullRequests` failed. */
@@ -152,15 +159,31 @@ export interface InvalidRepository {
   input: string
 }
 
+/** The parts of a task that decide which pull requests belong to it. */
+interface TaskOnBranch {
+  taskBranch?: string
+  pullRequest?: number
+  isStrangers: boolean
+}
+
 /**
- * Whether a pull request is about a branch of the project. A request from a fork's default branch does not count: it
- * has nothing to do with the project's own default branch.
+ * Whether a pull request belongs to a task: the one that the task reviews, or one that was opened from the task's
+ * branch. Anybody can open a request from a branch of the same name in a fork, so it has to be a fork of the person's
+ * own. A request from the default branch of any fork has nothing to do with that of the project.
  */
-export function isRequestOfBranch(
-  request: Pick<PullRequest, 'headRefName' | 'headRepositoryUrl' | 'repositoryUrl'>,
-  branch: string,
-  defaultBranch: string | undefined,
+export function isRequestOfTask(
+  request: Pick<
+    PullRequest,
+    'identifier' | 'isCrossRepository' | 'headRefName' | 'headRepositoryUrl' | 'repositoryUrl'
+  >,
+  { taskBranch, pullRequest, isStrangers }: TaskOnBranch,
+  { defaultBranch, ownRepositories }: RequestRule,
 ): boolean {
-  if (request.headRefName !== branch) return false
-  return branch !== defaultBranch || request.headRepositoryUrl === request.repositoryUrl
+  if (request.identifier === `#${pullRequest}`) return true
+  if (isStrangers || request.headRefName !== taskBranch) return false
+  if (!request.isCrossRepository) return true
+  // After a fork was deleted, its requests name the project's repository.
+  const isOwn =
+    request.headRepositoryUrl !== request.repositoryUrl && ownRepositories.includes(request.headRepositoryUrl)
+  return isOwn && taskBranch !== defaultBranch
 }

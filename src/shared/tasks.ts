@@ -14,6 +14,13 @@ export interface Task {
   sourceBranch?: BranchInfo
   /** Missing for a task that works in the project's own folder. */
   taskBranch?: string
+  /** The number of the pull request on whose branch it works. */
+  pullRequest?: number
+  /**
+   * Its commits come from a stranger's fork. So nothing there runs by itself, and it gets no files of the person's
+   * until they allow it.
+   */
+  isStrangers: boolean
   linkedIssue?: Issue
   archivedAt?: string
   lastInteractedAt?: string
@@ -132,6 +139,8 @@ export interface ProvisionTaskResult {
   workspaceId: string
   /** Missing for a folder on this machine. */
   sshConnectionId?: string
+  /** Its commits come from a stranger, and the person has not allowed that commands run there. */
+  isHeldBack?: boolean
 }
 
 /** A task with running programs, including those that only tmux has kept alive. */

@@ -78,9 +78,12 @@ interface TaskOptions {
   /** Null for a task in the project's own folder. */
   branch?: string | null
   workspaceProvider?: string
+  /** The number of the stranger's pull request on whose branch the task works. */
+  pullRequest?: number
 }
 
-export function storeTask(projectId: string, id: string, { branch = id, workspaceProvider }: TaskOptions = {}): Task {
+export function storeTask(projectId: string, id: string, options: TaskOptions = {}): Task {
+  const { branch = id, workspaceProvider, pullRequest } = options
   return insertTask({
     id,
     project_id: projectId,
@@ -89,6 +92,8 @@ export function storeTask(projectId: string, id: string, { branch = id, workspac
     task_branch: branch,
     source_branch: branch && JSON.stringify({ type: 'local', branch: 'main' }),
     workspace_provider: workspaceProvider ?? null,
+    pull_request: pullRequest ?? null,
+    is_strangers: pullRequest !== undefined,
   })
 }
 

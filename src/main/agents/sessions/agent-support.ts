@@ -11,7 +11,7 @@ import { HookConfigWriter, type WriteOwnFiles } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
 import { ptySessionRegistry, type PtySessionRegistry } from '../pty/index.ts'
 import { claudeTrustService } from '../trust/index.ts'
-import type { ConversationProviderOptions } from './types.ts'
+import type { ConversationProviderOptions, SshHost } from './types.ts'
 
 type AgentFolder = Pick<ConversationProviderOptions, 'taskPath' | 'bringsAgentSettings'>
 
@@ -43,7 +43,7 @@ export interface AgentSupport {
 export interface SshAgentSupport extends AgentSupport {
   trustRemoteFolder(
     providerId: string,
-    folder: AgentFolder,
+    folder: AgentFolder & Pick<SshHost, 'connectionId'>,
     ctx: IExecutionContext,
     proxy: SshClientProxy,
   ): Promise<void>
@@ -64,11 +64,12 @@ export const agentSupport: AgentSupport = {
 
 export const sshAgentSupport: SshAgentSupport = {
   ...agentSupport,
-  trustRemoteFolder: (providerId, { taskPath: cwd, bringsAgentSettings: bringsSettings }, ctx, proxy) =>
+  trustRemoteFolder: (providerId, { taskPath: cwd, bringsAgentSettings: bringsSettings, connectionId }, ctx, proxy) =>
     claudeTrustService.maybeAutoTrustSsh({
       providerId,
       cwd,
       bringsSettings,
+      connectionId,
       ctx,
       remoteFs: new SshFileSystem(proxy, '/'),
     }),

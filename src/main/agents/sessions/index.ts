@@ -5,6 +5,11 @@ export { killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName, readTmuxPid 
 export { endLostPrograms, endUnseenSession } from './lost-programs.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { SessionGroup, type EndedRun } from './session-group.ts'
-export type { ConversationProviderOptions, IConversationProvider, SessionOptions } from './types.ts'
+export {
+  findShellSetup,
+  type ConversationProviderOptions,
+  type IConversationProvider,
+  type SessionOptions,
+} from './types.ts'
 export { SshConversationProvider } from './ssh-conversation-provider.ts'
 export { openSsh2Pty } from './ssh-session.ts'

@@ -10,7 +10,7 @@ import { agentSupport, type AgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
 import { buildAgentEnv } from './session-env.ts'
 import { logLocalPtySpawnWarnings, resolveLocalPtySpawn } from './spawn.ts'
-import type { ConversationProviderOptions } from './types.ts'
+import { findShellSetup, type ConversationProviderOptions } from './types.ts'
 
 /**
  * The hook token that each agent inside tmux was started with. Such an agent can outlive the hook server, and then
@@ -51,7 +51,9 @@ export class LocalConversationProvider extends ConversationSessions {
   }
 
   async prepareProjectMcp(): Promise<void> {
-    const { projectId, taskPath, ctx, writeOwnFiles } = this.options
+    const { projectId, taskPath, ctx, writeOwnFiles, isHeldBack } = this.options
+    // It may contain keys.
+    if (isHeldBack?.()) return
     try {
       // A tracked file lists servers of its own, which would be lost.
       if (!this.support.writeProjectMcp || (await isTracked(ctx, taskPath, '.mcp.json'))) return
@@ -75,13 +77,13 @@ export class LocalConversationProvider extends ConversationSessions {
 
   protected override async spawn(start: AgentStart): Promise<SpawnedAgent> {
     const { sessionId, conversation, providerId, size, command, args, providerVars, tmuxSessionName, isJoined } = start
-    const { taskPath, tmux, shellSetup, taskEnvVars } = this.options
+    const { taskPath, tmux, taskEnvVars } = this.options
     const { warnings, ...program } = resolveLocalPtySpawn({
       intent: {
         kind: 'run-command',
         command: { kind: 'argv', command, args },
         cwd: resolve(taskPath, conversation.cwd ?? ''),
-        shellSetup,
+        shellSetup: findShellSetup(this.options),
         tmuxSessionName,
       },
       platform: process.platform,

@@ -55,7 +55,7 @@ function makeProvider({ tmux = false } = {}) {
   }
   const ctx = new SshExecutionContext(proxy)
   return new SshConversationProvider(
-    { projectId: 'p', taskId: 't', taskPath, tmux, ctx, proxy, taskEnvVars: { TASK: 'é $mine' } },
+    { projectId: 'p', taskId: 't', taskPath, tmux, ctx, proxy, connectionId: 'box', taskEnvVars: { TASK: 'é $mine' } },
     { ...testSupport(window.events), whenReconnected },
   )
 }

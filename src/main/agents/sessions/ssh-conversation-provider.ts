@@ -6,14 +6,13 @@ import type { TerminalSize } from '../pty/index.ts'
 import { sshAgentSupport, type SshAgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
 import { openSsh2Pty } from './ssh-session.ts'
-import type { ConversationProviderOptions } from './types.ts'
+import { findShellSetup, type ConversationProviderOptions, type SshHost } from './types.ts'
 
-interface SshConversationProviderOptions extends ConversationProviderOptions {
-  proxy: SshClientProxy
-}
+type SshConversationProviderOptions = ConversationProviderOptions & SshHost
 
 export class SshConversationProvider extends ConversationSessions {
   readonly #proxy: SshClientProxy
+  readonly #connectionId: string
   readonly #support: SshAgentSupport
   /** How to restart the agents whose connection was lost, by conversation. */
   readonly #cutOff = new Map<string, () => Promise<void>>()
@@ -22,6 +21,7 @@ export class SshConversationProvider extends ConversationSessions {
   constructor(options: SshConversationProviderOptions, support = sshAgentSupport) {
     super('Ssh', options, support)
     this.#proxy = options.proxy
+    this.#connectionId = options.connectionId
     this.#support = support
   }
 
@@ -41,16 +41,17 @@ export class SshConversationProvider extends ConversationSessions {
   }
 
   protected override async prepare(providerId: string): Promise<void> {
-    await this.#support.trustRemoteFolder(providerId, this.options, this.options.ctx, this.#proxy)
+    const folder = { ...this.options, connectionId: this.#connectionId }
+    await this.#support.trustRemoteFolder(providerId, folder, this.options.ctx, this.#proxy)
   }
 
   protected override async spawn(start: AgentStart): Promise<SpawnedAgent> {
     const { sessionId, conversation, size, command, args, providerVars, tmuxSessionName } = start
-    const { taskPath, shellSetup, taskEnvVars } = this.options
+    const { taskPath, taskEnvVars } = this.options
     const cwd = conversation.cwd ? `${taskPath}/${conversation.cwd}` : taskPath
     const opened = await openSsh2Pty(this.#proxy, {
       id: sessionId,
-      config: { cwd, shellSetup, tmuxSessionName, command, args },
+      config: { cwd, shellSetup: findShellSetup(this.options), tmuxSessionName, command, args },
       ...size,
       env: { ...providerVars, ...taskEnvVars },
     })

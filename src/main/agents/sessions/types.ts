@@ -1,6 +1,7 @@
 import type { Conversation } from '#shared/conversations.ts'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
+import type { SshClientProxy } from '../../host/ssh/index.ts'
 import type { WriteOwnFiles } from '../hook-config/index.ts'
 import type { TerminalSize } from '../pty/index.ts'
 
@@ -29,12 +30,28 @@ export interface SessionOptions {
   shellSetup?: string
   ctx: IExecutionContext
   taskEnvVars?: Record<string, string>
+  /**
+   * Whether the folder is a stranger's, and the person has not allowed the project's commands to run there, nor given it
+   * their files. Asked at each start of a program.
+   */
+  isHeldBack?: () => boolean
+}
+
+/** The line that comes before a program that is started now. */
+export function findShellSetup({ shellSetup, isHeldBack }: SessionOptions): string | undefined {
+  return isHeldBack?.() ? undefined : shellSetup
+}
+
+/** The host on which a task's programs run. */
+export interface SshHost {
+  proxy: SshClientProxy
+  connectionId: string
 }
 
 export interface ConversationProviderOptions extends SessionOptions {
   taskId: string
   /** Writes files that do not count as work, so that a folder with only such files is deleted with its task. */
   writeOwnFiles?: WriteOwnFiles
-  /** Whether the folder's branch has settings that make agents run commands. */
+  /** Whether the folder's branch is a stranger's, or has settings that make agents run commands. */
   bringsAgentSettings?: () => Promise<boolean>
 }

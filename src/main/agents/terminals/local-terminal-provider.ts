@@ -1,6 +1,7 @@
 import { spawnLocalPty, type IPtySession } from '../pty/index.ts'
 import {
   buildTerminalEnv,
+  findShellSetup,
   logLocalPtySpawnWarnings,
   makeTmuxSessionName,
   resolveLocalPtySpawn,
@@ -18,12 +19,12 @@ export class LocalTerminalProvider extends TerminalSessions {
 
   protected override async open(sessionId: string, run: TerminalRun): Promise<IPtySession> {
     const { terminal, size, command } = run
-    const { taskPath: cwd, tmux, shellSetup, taskEnvVars } = this.options
+    const { taskPath: cwd, tmux, taskEnvVars } = this.options
     const { warnings, ...program } = resolveLocalPtySpawn({
       intent: {
         ...(command ? { kind: 'run-command', command } : { kind: 'interactive-shell' }),
         cwd,
-        shellSetup,
+        shellSetup: findShellSetup(this.options),
         tmuxSessionName: tmux ? makeTmuxSessionName(sessionId) : undefined,
       },
       platform: process.platform,

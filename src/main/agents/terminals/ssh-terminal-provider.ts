@@ -3,7 +3,13 @@ import type { TerminalRecord } from '#shared/terminals.ts'
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
 import type { IPtySession, TerminalSize } from '../pty/index.ts'
-import { makeTmuxSessionName, openSsh2Pty, type EndedRun, type SpawnCommand } from '../sessions/index.ts'
+import {
+  findShellSetup,
+  makeTmuxSessionName,
+  openSsh2Pty,
+  type EndedRun,
+  type SpawnCommand,
+} from '../sessions/index.ts'
 import { TerminalSessions, terminalSupport } from './terminal-sessions.ts'
 import type { TerminalProviderOptions, TerminalRun, TerminalSpawnPolicy } from './types.ts'
 
@@ -76,12 +82,12 @@ export class SshTerminalProvider extends TerminalSessions {
     const { command, size, terminal, respawns } = run
     // It comes back with the connection.
     if (respawns > 0 && !this.#proxy.isConnected && this.#tracked.has(terminal.id)) return undefined
-    const { taskPath: cwd, tmux, shellSetup, taskEnvVars: env } = this.options
+    const { taskPath: cwd, tmux, taskEnvVars: env } = this.options
     const opened = await openSsh2Pty(this.#proxy, {
       id: sessionId,
       config: {
         cwd,
-        shellSetup,
+        shellSetup: findShellSetup(this.options),
         tmuxSessionName: tmux ? makeTmuxSessionName(sessionId) : undefined,
         ...(command?.kind === 'shell-line' ? { command: command.commandLine } : command),
       },

@@ -16,6 +16,7 @@ import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
 import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
@@ -29,6 +30,7 @@ const TRUSTED = { hasTrustDialogAccepted: true, hasCompletedProjectOnboarding: t
 let home: string
 let config: string
 
+beforeEach(freshDatabase)
 beforeEach(() => {
   settings.autoTrustWorktrees = true
 })
@@ -56,16 +58,16 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     return () => rmSync(home, { recursive: true })
   })
 
+  const host = () => ({
+    connectionId: 'box',
+    ctx: new SshExecutionContext(proxy),
+    remoteFs: new SshFileSystem(proxy, '/'),
+  })
   const trust = (cwd: string, providerId = 'claude', bringsSettings = async () => false) =>
     sshd
-      ? service.maybeAutoTrustSsh({
-          providerId,
-          cwd,
-          bringsSettings,
-          ctx: new SshExecutionContext(proxy),
-          remoteFs: new SshFileSystem(proxy, '/'),
-        })
+      ? service.maybeAutoTrustSsh({ providerId, cwd, bringsSettings, ...host() })
       : service.maybeAutoTrustLocal({ providerId, cwd, bringsSettings, homedir: home })
+  const forget = (folder: string) => (sshd ? service.forgetSsh(folder, host()) : service.forgetLocal(folder, home))
 
   test('worktrees that start together are all trusted, and the rest of the file stays as it is', async () => {
     const before = `{
@@ -95,6 +97,22 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     const { ino } = statSync(config)
     await trust('/a')
     expect(statSync(config).ino).toBe(ino)
+  })
+
+  test('trust ends when settings are added to the folder or the folder is removed, but not what the person said', async () => {
+    const said = { hasTrustDialogAccepted: true, allowedTools: ['x'] }
+    writeFileSync(config, JSON.stringify({ projects: { '/persons': said } }))
+    const addSettings = async () => true
+    for (const folder of ['/persons', '/changed', '/removed']) await trust(folder)
+    for (const folder of ['/persons', '/changed']) await trust(folder, 'claude', addSettings)
+    for (const folder of ['/persons', '/removed']) await forget(folder)
+    const projects = () => JSON.parse(read()).projects
+    expect(projects()).toEqual({ '/persons': { ...said, ...TRUSTED } })
+
+    // The agent has asked, and the person has agreed.
+    writeFileSync(config, JSON.stringify({ projects: { '/changed': said } }))
+    await trust('/changed', 'claude', addSettings)
+    expect(projects()).toEqual({ '/changed': said })
   })
 
   test.each([
@@ -155,7 +173,13 @@ test('changes that an agent writes meanwhile are not lost', async () => {
     writeFileSync(config, '{"starts":2}')
     return before
   })
-  await service.maybeAutoTrustSsh({ providerId: 'claude', cwd: '/a', ctx: new LocalExecutionContext(), remoteFs })
+  await service.maybeAutoTrustSsh({
+    providerId: 'claude',
+    cwd: '/a',
+    connectionId: 'box',
+    ctx: new LocalExecutionContext(),
+    remoteFs,
+  })
   expect(JSON.parse(read())).toEqual({ starts: 2, projects: { '/a': TRUSTED } })
   vi.unstubAllEnvs()
   rmSync(home, { recursive: true })

@@ -6,7 +6,8 @@ import { log } from '../../core/log/index.ts'
 import { type IExecutionContext, resolveRemoteHome } from '../../host/exec/index.ts'
 import { inTurn, updateJson } from '../config-files/index.ts'
 import { type ConfigFile, localConfig, remoteConfig, type RemoteFiles } from './config-file.ts'
-import { parseConfig, withTrustedProject } from './trusted-projects.ts'
+import { forgetMark, isOwnMark, rememberMark, type MarkedFolder } from './own-marks.ts'
+import { isTrusted, parseConfig, withoutTrustedProject, withTrustedProject } from './trusted-projects.ts'
 
 const CLAUDE_PROVIDER_ID = 'claude'
 const CLAUDE_CONFIG_NAME = '.claude.json'
@@ -21,7 +22,23 @@ interface Session {
   bringsSettings?: () => Promise<boolean>
 }
 
-/** Marks new worktrees as trusted in Claude Code's configuration, unless the person wants to be asked. */
+interface Host {
+  connectionId: string
+  ctx: IExecutionContext
+  /** Has to reach the whole host. */
+  remoteFs: RemoteFiles
+}
+
+/** Where the agent keeps whether it trusts a folder. */
+interface Place extends MarkedFolder {
+  /** Fails only when the host does not tell the person's home folder. */
+  openConfig: () => Promise<{ path: string; file: ConfigFile }>
+}
+
+/**
+ * Marks new worktrees as trusted in Claude Code's configuration, unless the person wants to be asked. Its own marks are
+ * taken back when somebody has added settings to the folder since, and when the folder is removed.
+ */
 export class ClaudeTrustService {
   readonly #getTaskSettings: () => AppSettings['tasks']
 
@@ -29,44 +46,97 @@ export class ClaudeTrustService {
     this.#getTaskSettings = getTaskSettings
   }
 
-  /** Problems with the configuration file are only logged. */
-  async maybeAutoTrustLocal(session: Session & { homedir: string }): Promise<void> {
-    const { cwd, homedir } = session
-    if (!(await this.#shouldAutoTrust(session))) return
-    const path = join(homedir, CLAUDE_CONFIG_NAME)
-    await ensureTrusted(resolve(cwd), path, localConfig(path))
+  /** Call this before each start of an agent. Problems with the configuration file are only logged. */
+  async maybeAutoTrustLocal({ homedir, ...session }: Session & { homedir: string }): Promise<void> {
+    if (isConcerned(session)) await this.#update(localPlace(session.cwd, homedir), session)
   }
 
-  /** Fails only when the host does not tell the person's home folder. `remoteFs` has to reach the whole host. */
-  async maybeAutoTrustSsh(session: Session & { ctx: IExecutionContext; remoteFs: RemoteFiles }): Promise<void> {
-    const { cwd, ctx, remoteFs } = session
-    if (!(await this.#shouldAutoTrust(session))) return
-    const folder = await remoteFs.realPath(cwd).catch(() => posix.resolve('/', cwd))
-    const path = posix.join(await resolveRemoteHome(ctx), CLAUDE_CONFIG_NAME)
-    await ensureTrusted(folder, path, remoteConfig(path, remoteFs, ctx))
+  /** Fails only when the host does not tell the person's home folder. */
+  async maybeAutoTrustSsh({ connectionId, ctx, remoteFs, ...session }: Session & Host): Promise<void> {
+    if (isConcerned(session))
+      await this.#update(await remotePlace(session.cwd, { connectionId, ctx, remoteFs }), session)
   }
 
-  async #shouldAutoTrust({ providerId, cwd, bringsSettings }: Session): Promise<boolean> {
-    if (!cwd || providerId !== CLAUDE_PROVIDER_ID || !this.#getTaskSettings().autoTrustWorktrees) return false
-    return !(await bringsSettings?.())
+  /** For a folder that was removed, since another branch may get a folder of this name. */
+  async forgetLocal(folder: string, homedir: string): Promise<void> {
+    await takeBack(localPlace(folder, homedir))
+  }
+
+  async forgetSsh(folder: string, host: Host): Promise<void> {
+    await takeBack(await remotePlace(folder, host))
+  }
+
+  async #update(place: Place, { bringsSettings }: Session): Promise<void> {
+    const isWanted = this.#getTaskSettings().autoTrustWorktrees
+    if (!isWanted && !isOwnMark(place)) return
+    if (await bringsSettings?.()) await takeBack(place)
+    else if (isWanted) await change(place, trust)
   }
 }
 
-function ensureTrusted(folder: string, path: string, file: ConfigFile): Promise<void> {
-  return inTurn(path, async () => {
+function isConcerned({ providerId, cwd }: Session): boolean {
+  return cwd !== '' && providerId === CLAUDE_PROVIDER_ID
+}
+
+function localPlace(folder: string, homedir: string): Place {
+  const path = join(homedir, CLAUDE_CONFIG_NAME)
+  return { machine: 'local', folder: resolve(folder), openConfig: async () => ({ path, file: localConfig(path) }) }
+}
+
+async function remotePlace(path: string, { connectionId: machine, ctx, remoteFs }: Host): Promise<Place> {
+  const folder = await remoteFs.realPath(path).catch(() => posix.resolve('/', path))
+  const openConfig = async () => {
+    const config = posix.join(await resolveRemoteHome(ctx), CLAUDE_CONFIG_NAME)
+    return { path: config, file: remoteConfig(config, remoteFs, ctx) }
+  }
+  return { machine, folder, openConfig }
+}
+
+async function takeBack(place: Place): Promise<void> {
+  if (isOwnMark(place)) await change(place, distrust)
+}
+
+type Change = (place: Place, file: ConfigFile) => Promise<boolean>
+
+/** `attempt` returns false when the file was changed meanwhile, since running agents write it too. */
+async function change(place: Place, attempt: Change): Promise<void> {
+  const { path, file } = await place.openConfig()
+  await inTurn(path, async () => {
     try {
-      while (!(await addTrust(folder, file)));
+      while (!(await attempt(place, file)));
     } catch (error) {
-      log.warn('ClaudeTrustService: failed to auto-trust worktree', { folder, error: String(error) })
+      log.warn('ClaudeTrustService: failed to auto-trust worktree', { folder: place.folder, error: String(error) })
     }
   })
 }
 
-/** Returns false when the file was changed meanwhile, since running agents write it too. */
-async function addTrust(folder: string, file: ConfigFile): Promise<boolean> {
+async function trust(place: Place, file: ConfigFile): Promise<boolean> {
   const text = await file.read()
   const config = parseConfig(text)
-  const trusting = config && withTrustedProject(config, folder)
+  const trusting = config && withTrustedProject(config, place.folder)
   if (!trusting) return true
-  return file.replace(updateJson(text ?? '', trusting), async () => (await file.read()) === text)
+  if (isTrusted(config, place.folder)) return replace(file, text, trusting)
+  // Stored first, so that no mark of ours can pass for the person's.
+  rememberMark(place)
+  let isDone = false
+  try {
+    isDone = await replace(file, text, trusting)
+  } finally {
+    if (!isDone) forgetMark(place)
+  }
+  return isDone
+}
+
+async function distrust(place: Place, file: ConfigFile): Promise<boolean> {
+  const text = await file.read()
+  const config = parseConfig(text)
+  if (!config) return true
+  const asking = withoutTrustedProject(config, place.folder)
+  if (asking && !(await replace(file, text, asking))) return false
+  forgetMark(place)
+  return true
+}
+
+function replace(file: ConfigFile, text: string | undefined, config: Record<string, unknown>): Promise<boolean> {
+  return file.replace(updateJson(text ?? '', config), async () => (await file.read()) === text)
 }

@@ -3,6 +3,8 @@ import { isJsonObject } from '../config-files/index.ts'
 
 type Config = Record<string, unknown>
 
+const TRUST = { hasTrustDialogAccepted: true, hasCompletedProjectOnboarding: true }
+
 /** Returns undefined for a configuration that is not valid, which must not be overwritten. */
 export function parseConfig(text: string | undefined): Config | undefined {
   if (!text?.trim()) return {}
@@ -16,11 +18,27 @@ export function parseConfig(text: string | undefined): Config | undefined {
   return undefined
 }
 
+function projectIn({ projects }: Config, folder: string): Config {
+  return isJsonObject(projects) && isJsonObject(projects[folder]) ? projects[folder] : {}
+}
+
+/** Whether the folder is trusted, which the program or the person can have said. */
+export function isTrusted(config: Config, folder: string): boolean {
+  return projectIn(config, folder).hasTrustDialogAccepted === true
+}
+
 /** Returns undefined when the folder is trusted already. */
 export function withTrustedProject(config: Config, folder: string): Config | undefined {
+  const project = projectIn(config, folder)
+  if (isTrusted(config, folder) && project.hasCompletedProjectOnboarding === true) return undefined
   const projects = isJsonObject(config.projects) ? config.projects : {}
-  const project = isJsonObject(projects[folder]) ? projects[folder] : {}
-  if (project.hasTrustDialogAccepted === true && project.hasCompletedProjectOnboarding === true) return undefined
-  const trusted = { ...project, hasTrustDialogAccepted: true, hasCompletedProjectOnboarding: true }
-  return { ...config, projects: { ...projects, [folder]: trusted } }
+  return { ...config, projects: { ...projects, [folder]: { ...project, ...TRUST } } }
+}
+
+/** Returns undefined when the folder is not trusted. Everything else that the agent knows of the folder stays. */
+export function withoutTrustedProject(config: Config, folder: string): Config | undefined {
+  if (!isTrusted(config, folder) || !isJsonObject(config.projects)) return undefined
+  const { [folder]: _, ...others } = config.projects
+  const rest = Object.fromEntries(Object.entries(projectIn(config, folder)).filter(([key]) => !(key in TRUST)))
+  return { ...config, projects: Object.keys(rest).length > 0 ? { ...config.projects, [folder]: rest } : others }
 }

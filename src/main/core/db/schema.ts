@@ -40,6 +40,7 @@ export interface Schema {
     logo: string | null
   }
   project_tags: { project_id: string; tag: string }
+  /** Without the remotes that were only added to open a stranger's pull request. */
   project_remotes: { project_id: string; remote_name: string; remote_url: string }
   app_settings: { key: string; value: Json; updated_at: Generated<number | string> }
   tasks: {
@@ -61,6 +62,10 @@ export interface Schema {
     workspace_provider: string | null
     workspace_id: string | null
     workspace_provider_data: Json | null
+    /** The number of the pull request on whose branch the task works. */
+    pull_request: number | null
+    /** Its commits come from a stranger's fork. */
+    is_strangers: Flag
   }
   /** The folders below the worktree directory that hold the projects' worktrees. */
   worktree_pools: { project_id: string; folder_name: string }
@@ -84,6 +89,8 @@ export interface Schema {
     is_deleted: Flag
     is_own_branch: Flag
   }
+  /** Folders that the program has marked as trusted in Claude Code's settings on that machine. */
+  trusted_folders: { machine: string; folder: string }
   /** Programs of deleted conversations and terminals that are still to be ended. */
   session_removals: { session_id: string; project_id: string }
   pull_request_users: {

@@ -7,8 +7,11 @@ const HOOKS_KNOWN_FOR_MS = 10_000
 const NO_HIDDEN_REPOSITORY = ['-c', 'safe.bareRepository=explicit']
 const hooksIn = (folder: string) => ['-c', `core.hooksPath=${folder}`]
 
+/** For a git command that must not run the person's own hooks either. */
+export const NO_HOOKS: readonly string[] = hooksIn('/dev/null')
+
 /** For a git that only reads. */
-export const READING_GIT_OPTIONS: readonly string[] = [...NO_HIDDEN_REPOSITORY, ...hooksIn('/dev/null')]
+export const READING_GIT_OPTIONS: readonly string[] = [...NO_HIDDEN_REPOSITORY, ...NO_HOOKS]
 
 /**
  * The options for every git command of the program. They keep files that a stranger may have written from choosing

@@ -13,9 +13,9 @@ import type {
 import { err, ok, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
-import { all, db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import { findTask, getTasks } from '../../workspace/tasks/index.ts'
 import { githubMessage } from '../github/index.ts'
 import { createPullRequest, getPullRequestFiles, markReadyForReview, mergePullRequest } from './mutations.ts'
 import { prQueryService } from './query-service.ts'
@@ -49,11 +49,10 @@ export const pullRequestController = createRPCController({
   > {
     return attempt('task_pull_requests_failed', 'Failed to get pull requests for task:', async () => {
       const remote = await prQueryService.getProjectRemoteInfo(projectId)
-      const task = first(db.selectFrom('tasks').select('task_branch').where('id', '=', taskId))
-      const taskBranch = task?.task_branch
-      if (remote.status !== 'ready' || !taskBranch) return ok({ prs: [], taskBranch: null })
-      const requests = await prQueryService.getRequestsOfBranches(projectId, [taskBranch], remote.repositoryUrl)
-      return ok({ prs: requests.get(taskBranch) ?? [], taskBranch })
+      const task = findTask(taskId)
+      if (remote.status !== 'ready' || !task?.taskBranch) return ok({ prs: [], taskBranch: null })
+      const requests = await prQueryService.getRequestsOfTasks(projectId, [task], remote.repositoryUrl)
+      return ok({ prs: requests.get(taskId) ?? [], taskBranch: task.taskBranch })
     })
   },
 
@@ -63,15 +62,12 @@ export const pullRequestController = createRPCController({
   ): Promise<Result<TaskPullRequests, PullRequestFailure<'task_pull_requests_failed'>>> {
     return attempt('task_pull_requests_failed', 'Failed to get pull requests for tasks:', async () => {
       const remote = await prQueryService.getProjectRemoteInfo(projectId)
-      if (remote.status !== 'ready') return ok({ repositoryUrl: null, byTask: {} })
+      const rule = await prQueryService.getRequestRule(projectId)
+      if (remote.status !== 'ready') return ok({ repositoryUrl: null, rule, byTask: {} })
       const { repositoryUrl } = remote
-      const rows = db.selectFrom('tasks').select(['id', 'task_branch']).where('project_id', '=', projectId)
-      const tasks = all(rows).flatMap(({ id, task_branch }) => (task_branch === null ? [] : [{ id, task_branch }]))
-      const branches = [...new Set(tasks.map(task => task.task_branch))]
-      const requests = await prQueryService.getRequestsOfBranches(projectId, branches, repositoryUrl)
-      const byTask = Object.fromEntries(tasks.map(({ id, task_branch }) => [id, requests.get(task_branch) ?? []]))
-      const defaultBranch = await prQueryService.getDefaultBranch(projectId)
-      return ok({ repositoryUrl, defaultBranch, byTask })
+      const tasks = getTasks(projectId).filter(({ taskBranch }) => taskBranch !== undefined)
+      const requests = await prQueryService.getRequestsOfTasks(projectId, tasks, repositoryUrl)
+      return ok({ repositoryUrl, rule, byTask: Object.fromEntries(requests) })
     })
   },
 

@@ -109,7 +109,7 @@ test('requests with the same time appear on exactly one page', async () => {
   expect(new Set(pages.flat()).size).toBe(60)
 })
 
-test("a task has its branch's requests, and on the default branch none from forks", async () => {
+test('a task has the request that it reviews, or those of its branch, but none of strangers', async () => {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-pull-requests-')))
   for (const [name, value] of Object.entries(prepareHome(root))) vi.stubEnv(name, value)
   try {
@@ -119,7 +119,13 @@ test("a task has its branch's requests, and on the default branch none from fork
       return answer.success ? [answer.data.taskBranch, ...answer.data.prs.map(({ identifier }) => identifier)] : answer
     }
     for (const branch of ['main', 'patch', null]) storeTask(project.id, String(branch), { branch })
+    storeTask(project.id, 'review', { branch: 'patch-5', pullRequest: 5 })
     store(1, { head_ref_name: 'patch', head_repository_url: FORK })
+    const stranger = { head_ref_name: 'patch', head_repository_url: 'https://github.com/mallory/app' }
+    store(5, stranger)
+    store(6, stranger)
+    store(7, { head_ref_name: 'patch', is_cross_repository: 1 })
+    store(8, { head_ref_name: 'patch-5' })
     store(2, { head_ref_name: 'main', head_repository_url: FORK })
     store(3, { head_ref_name: 'main', base_ref_name: 'release' })
     store(4, { url: 'elsewhere', head_ref_name: 'patch', repository_url: FORK })
@@ -133,12 +139,18 @@ test("a task has its branch's requests, and on the default branch none from fork
     repository.git('remote', 'add', 'origin', 'git@example.com:acme/app.git')
     expect(await ofTask('patch')).toEqual([null])
     repository.git('remote', 'set-url', 'origin', 'git@github.com:acme/app.git')
+    expect(await ofTask('patch')).toEqual(['patch'])
+    run(db.insertInto('project_remotes').values({ project_id: project.id, remote_name: 'mine', remote_url: FORK }))
     expect(await ofTask('patch')).toEqual(['patch', '#1'])
+    expect(await ofTask('review')).toEqual(['patch-5', '#5'])
     expect(await ofTask('main')).toEqual(['main', '#3'])
     expect(await ofTask('null')).toEqual([null])
     const ofAll = await requests.getPullRequestsForTasks(project.id)
     expect(ofAll).toMatchObject({
-      data: { byTask: { patch: [{ identifier: '#1' }], main: [{ identifier: '#3' }] }, defaultBranch: 'main' },
+      data: {
+        byTask: { patch: [{ identifier: '#1' }], main: [{ identifier: '#3' }], review: [{ identifier: '#5' }] },
+        rule: { defaultBranch: 'main', ownRepositories: [FORK] },
+      },
     })
   } finally {
     await projectManager.dispose()

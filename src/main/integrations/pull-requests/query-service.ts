@@ -2,18 +2,23 @@ import { type Expression, type SqlBool } from 'kysely'
 
 import { parseGitHubRepository } from '#shared/github-repository.ts'
 import {
-  isRequestOfBranch,
+  isRequestOfTask,
   type ProjectRemoteInfo,
   type PullRequest,
   type PullRequestFilterOptions,
   type PullRequestListOptions,
+  type RequestRule,
 } from '#shared/pull-requests.ts'
+import type { Task } from '#shared/tasks.ts'
 
 import { all, db } from '../../core/db/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import { dbRowToUserRow, fetchRelated } from './records.ts'
 
 const PAGE_SIZE = 50
+
+/** The part of a task that decides which pull requests belong to it. */
+type TaskOnBranch = Pick<Task, 'id' | 'taskBranch' | 'pullRequest' | 'isStrangers'>
 
 /** Reads the stored copies of pull requests, so that no list waits for GitHub. */
 export class PrQueryService {
@@ -55,30 +60,36 @@ export class PrQueryService {
     return fetchRelated(all(rows.orderBy(column, direction).orderBy('url', direction).limit(limit).offset(offset)))
   }
 
-  /** The pull requests that were opened from this branch of the project's repository. */
-  async getPullRequestsOfBranch(projectId: string, branch: string): Promise<PullRequest[]> {
+  /** The pull request with this number in the project's repository. */
+  async getPullRequest(projectId: string, number: number): Promise<PullRequest | undefined> {
     const remote = await this.getProjectRemoteInfo(projectId)
-    if (remote.status !== 'ready') return []
-    return (await this.getRequestsOfBranches(projectId, [branch], remote.repositoryUrl)).get(branch) ?? []
+    if (remote.status !== 'ready') return undefined
+    const ofRepository = db.selectFrom('pull_requests').selectAll().where('repository_url', '=', remote.repositoryUrl)
+    return fetchRelated(all(ofRepository.where('identifier', '=', `#${number}`)))[0]
   }
 
-  /** The pull requests that were opened from each of these branches. Branches without any are left out. */
-  async getRequestsOfBranches(
+  /** The pull requests of each of these tasks, in this repository. Tasks without any are left out. */
+  async getRequestsOfTasks(
     projectId: string,
-    branches: string[],
+    tasks: readonly TaskOnBranch[],
     repositoryUrl: string,
   ): Promise<Map<string, PullRequest[]>> {
-    const defaultBranch = await this.getDefaultBranch(projectId)
-    const sameNames = db
+    const rule = await this.getRequestRule(projectId)
+    const branches = tasks.flatMap(({ taskBranch }) => taskBranch ?? [])
+    const identifiers = tasks.flatMap(({ pullRequest }) => (pullRequest === undefined ? [] : `#${pullRequest}`))
+    const candidates = db
       .selectFrom('pull_requests')
       .selectAll()
-      .where('head_ref_name', 'in', branches)
       .where('repository_url', '=', repositoryUrl)
-    const requests = fetchRelated(all(sameNames))
-    return Map.groupBy(
-      requests.filter(request => isRequestOfBranch(request, request.headRefName, defaultBranch)),
-      request => request.headRefName,
-    )
+      .where(({ or, eb }) => or([eb('head_ref_name', 'in', branches), eb('identifier', 'in', identifiers)]))
+    const requests = fetchRelated(all(candidates))
+    const byTask = tasks.map(task => {
+      const found = requests.filter(request => isRequestOfTask(request, task, rule))
+      // The first open one is shown as the task's own.
+      const isReviewed = ({ identifier }: PullRequest) => Number(identifier === `#${task.pullRequest}`)
+      return [task.id, found.toSorted((a, b) => isReviewed(b) - isReviewed(a))] as const
+    })
+    return new Map(byTask.filter(([, found]) => found.length > 0))
   }
 
   /** Whom and what a project's pull requests can be filtered by. */
@@ -100,8 +111,9 @@ export class PrQueryService {
     }
   }
 
-  async getDefaultBranch(projectId: string): Promise<string | undefined> {
-    return projectManager.getProject(projectId)?.settings.getDefaultBranch()
+  async getRequestRule(projectId: string): Promise<RequestRule> {
+    const defaultBranch = await projectManager.getProject(projectId)?.settings.getDefaultBranch()
+    return { defaultBranch, ownRepositories: this.#repositoriesOf(projectId) }
   }
 
   async getProjectRemoteInfo(projectId: string): Promise<ProjectRemoteInfo> {

@@ -89,9 +89,9 @@ function toRow(repositoryUrl: string, node: PullRequestNode) {
     base_ref_oid: node.baseRefOid,
     // The repository may have been renamed, which does not make it a fork.
     head_repository_url: headUrl === addressOf(node.baseRepository) ? repositoryUrl : headUrl,
-    is_cross_repository: node.isCrossRepository,
     head_ref_name: node.headRefName,
     head_ref_oid: node.headRefOid,
+    is_cross_repository: node.isCrossRepository,
     identifier: `#${node.number}`,
     title: node.title,
     description: node.body,

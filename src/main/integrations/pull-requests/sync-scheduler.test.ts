@@ -9,7 +9,7 @@ import type { Project } from '#shared/projects.ts'
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
-import { makeProject, open, prepareHome, removeHome } from '../../../../tests/support/tasks.ts'
+import { makeProject, open, prepareHome, removeHome, storeTask } from '../../../../tests/support/tasks.ts'
 import { all, db } from '../../core/db/index.ts'
 import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
 import { projectController, projectManager } from '../../workspace/projects/index.ts'
@@ -76,22 +76,28 @@ test('the remotes of an open project are followed, as they are at each time', as
   expect(remotes()).toEqual(stored)
   renameSync(join(root, 'away'), join(project.path, '.git'))
 
+  // A stranger's fork, which was added to open their pull request.
+  repository.git('config', 'remote.eve.tolvan-added', 'true')
+  repository.git('config', 'remote.eve.url', 'https://github.com/eve/app')
   repository.git('remote', 'remove', 'origin')
   await vi.waitFor(() => expect(remotes()).toEqual([stored[0]]))
   await projectManager.closeProject(project.id)
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test("the pull request of a task's branch is read again when the task becomes live", async () => {
+test("a task's pull request is read again when the task becomes live", async () => {
   mirror.app.add({ headRefName: 'topic' })
+  mirror.app.add({ headRefName: 'main', headRepository: { url: 'https://github.com/eve/app' } })
   const { project } = addProject('app', { origin: APP })
   await open(project)
   await mirror.told()
-  for (const taskBranch of ['other', 'topic']) {
-    taskManager.hooks._emit('task:provisioned', { projectId: project.id, taskId: 't', taskBranch, workspaceId: 'w' })
+  const tasks = [['other'], ['topic'], ['main'], ['main-2', 2]] as const
+  for (const [branch, pullRequest] of tasks) {
+    const { id: taskId } = storeTask(project.id, branch, { pullRequest })
+    taskManager.hooks._emit('task:provisioned', { projectId: project.id, taskId, workspaceId: 'w' })
   }
-  expect(await mirror.told()).toEqual(['single done 1'])
-  expect(mirror.asked('getPullRequestByNumber')).toBe(1)
+  expect(await mirror.told()).toEqual(['single done 1', 'single done 1'])
+  expect(mirror.asked('getPullRequestByNumber')).toBe(2)
 })
 
 test('a sync goes on until the last open project of its repository is closed', async () => {

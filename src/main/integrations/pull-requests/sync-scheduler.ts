@@ -6,7 +6,7 @@ import { all, db, run, transaction } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
 import { projectEvents, projectManager } from '../../workspace/projects/index.ts'
-import { taskManager } from '../../workspace/tasks/index.ts'
+import { findTask, taskManager } from '../../workspace/tasks/index.ts'
 import { prQueryService } from './query-service.ts'
 import { numberOf } from './store.ts'
 import { prSyncEngine } from './sync-engine.ts'
@@ -29,9 +29,7 @@ export class PrSyncScheduler {
     this.#unsubscribes = [
       projectManager.on('projectOpened', projectId => this.onProjectMounted(projectId)),
       projectManager.on('projectClosed', projectId => this.onProjectUnmounted(projectId)),
-      taskManager.hooks.on('task:provisioned', ({ projectId, taskBranch }) =>
-        this.onTaskProvisioned(projectId, taskBranch),
-      ),
+      taskManager.hooks.on('task:provisioned', ({ taskId }) => this.onTaskProvisioned(taskId)),
       gitWatcherRegistry.on('ref:changed', ({ projectId, kind }) =>
         kind === 'config' ? this.onRemoteChanged(projectId) : undefined,
       ),
@@ -66,14 +64,18 @@ export class PrSyncScheduler {
     if (this.#projects.has(projectId)) await this.onProjectMounted(projectId)
   }
 
-  /** Reads the pull request of the task's branch again, since the person is about to look at it. */
-  async onTaskProvisioned(projectId: string, taskBranch: string | undefined): Promise<void> {
-    if (!taskBranch) return
-    for (const url of readRepositories(projectId)) {
-      const found = await prQueryService.getRequestsOfBranches(projectId, [taskBranch], url)
-      const requests = found.get(taskBranch) ?? []
+  /** Reads the task's pull request again, since the person is about to look at it. */
+  async onTaskProvisioned(taskId: string): Promise<void> {
+    const task = findTask(taskId)
+    if (!task?.taskBranch) return
+    const { projectId, pullRequest } = task
+    const remote = await prQueryService.getProjectRemoteInfo(projectId)
+    const ofProject = remote.status === 'ready' ? [remote.repositoryUrl] : []
+    // Other repositories have a pull request with the same number too.
+    for (const url of pullRequest === undefined ? readRepositories(projectId) : ofProject) {
+      const requests = (await prQueryService.getRequestsOfTasks(projectId, [task], url)).get(taskId) ?? []
       const current = requests.find(({ status }) => status === 'open') ?? requests[0]
-      const number = numberOf(current?.identifier ?? null)
+      const number = numberOf(current?.identifier ?? null) ?? pullRequest
       if (number !== undefined) void prSyncEngine.syncSingle(url, number)
     }
   }
@@ -104,8 +106,13 @@ export class PrSyncScheduler {
 /** Keeps the stored remotes when git cannot list them. */
 async function storeRemotes(projectId: string): Promise<void> {
   try {
-    const remotes = await projectManager.getProject(projectId)?.repository.getRemotesOrThrow()
-    if (remotes) syncProjectRemotes(projectId, remotes)
+    const repository = projectManager.getProject(projectId)?.repository
+    if (!repository) return
+    const [remotes, added] = await Promise.all([repository.getRemotesOrThrow(), repository.getAddedRemotes()])
+    syncProjectRemotes(
+      projectId,
+      remotes.filter(({ name }) => !added.has(name)),
+    )
   } catch (error) {
     log.warn('PrSyncScheduler: failed to sync project remotes', { projectId, error: errorMessage(error) })
   }

@@ -158,7 +158,13 @@ test('people, labels and places are kept as GitHub says', async () => {
     isDraft: false,
     identifier: '#1',
   })
-  expect(await find(2)).toMatchObject({ headRepositoryUrl: APP, isDraft: true, labels: [], assignees: [] })
+  expect(await find(2)).toMatchObject({
+    headRepositoryUrl: APP,
+    isCrossRepository: true,
+    isDraft: true,
+    labels: [],
+    assignees: [],
+  })
 
   app.change(1, { author: { ...author, login: 'countess' }, labels: { nodes: [] }, assignees: { nodes: [] } })
   expect(await find(1)).toMatchObject({ author: { userId: '7', userName: 'countess' }, labels: [], assignees: [] })

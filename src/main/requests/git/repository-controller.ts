@@ -5,7 +5,6 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import type { PullRequestSource } from '../../workspace/git/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import type { GitRepositoryService } from '../../workspace/repository/index.ts'
 import { resolveWorkspace } from '../../workspace/workspaces/index.ts'
@@ -67,10 +66,10 @@ export const repositoryController = createRPCController({
   async fetchPullRequest(
     projectId: string,
     workspaceId: string | undefined,
-    source: Omit<PullRequestSource, 'remote'>,
+    prNumber: number,
   ): Promise<Result<undefined, NotFound | FetchPrError>> {
     if (!projectManager.getProject(projectId)) return err({ type: 'not_found' })
-    return resolveRepository(projectId, workspaceId).fetchPullRequest(source)
+    return resolveRepository(projectId, workspaceId).fetchPullRequest(prNumber)
   },
 
   /** Creates or updates a local branch with the pull request's commits. */
@@ -83,9 +82,8 @@ export const repositoryController = createRPCController({
   ): Promise<Result<{ localBranch: string }, NotFound | FetchPrError>> {
     const project = projectManager.getProject(projectId)
     if (!project) return err({ type: 'not_found' })
-    const { repository } = project
-    const result = await repository.fetchPrForReview(prNumber, headRefName, headRepositoryUrl, headRefName, isFork)
-    return result.success ? ok({ localBranch: headRefName }) : result
+    const result = await project.repository.fetchPrForReview(prNumber, headRefName, headRepositoryUrl, isFork)
+    return result.success ? ok({ localBranch: result.data.localBranch }) : result
   },
 })
 

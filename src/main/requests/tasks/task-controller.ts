@@ -4,6 +4,7 @@ import { createRPCController } from '#shared/rpc.ts'
 import type { CreateTaskParams, Task, TaskTeardownError } from '#shared/tasks.ts'
 
 import {
+  allowCommandsInTask,
   archiveTask,
   createTask,
   deleteTask,
@@ -38,6 +39,7 @@ export const taskController = createRPCController({
   getUnsavedWork,
   generateTaskName,
   provisionTask,
+  allowCommandsInTask,
   restoreTask,
   updateLinkedIssue,
   updateTaskStatus,
@@ -52,6 +54,6 @@ export const taskController = createRPCController({
   async getWorkspaceSettings(projectId: string, workspaceId: string): Promise<ProjectSettings> {
     const workspace = resolveWorkspace(workspaceId)
     if (!workspace) throw new Error(`Workspace ${workspaceId} not found in project ${projectId}`)
-    return getEffectiveTaskSettings(workspace.settings, workspace.fs)
+    return getEffectiveTaskSettings(workspace)
   },
 })

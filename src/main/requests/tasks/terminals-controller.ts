@@ -33,9 +33,9 @@ export const terminalsController = createRPCController({
     type,
     ...place
   }: WorkspaceScript & { type: 'setup' | 'run' | 'teardown' }): Promise<void> {
-    const { lifecycleService, settings, fs } = requireWorkspace(place)
-    const script = (await getEffectiveTaskSettings(settings, fs)).scripts?.[type]
-    if (script) await lifecycleService.runLifecycleScript({ type, script }, { exit: true })
+    const workspace = requireWorkspace(place)
+    const script = (await getEffectiveTaskSettings(workspace)).scripts?.[type]
+    if (script) await workspace.lifecycleService.runLifecycleScript({ type, script }, { exit: true })
   },
 
   /** The ids of the terminals in which scripts are running, whoever started them. */

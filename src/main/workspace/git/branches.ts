@@ -16,6 +16,7 @@ import { failureText, includesAny, whenRefused } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
+import { listRequestBranches } from './request-marks.ts'
 import { readSetting, type GitRunner } from './runner.ts'
 
 const LOCAL = 'refs/heads/'
@@ -84,14 +85,15 @@ export async function readWorktreeGitDir(git: GitRunner, folder: string): Promis
 
 export async function readBranches(git: GitRunner): Promise<BranchInfo[]> {
   const fields = ['%(refname)', '%(symref)', '%(upstream:remotename)', '%(upstream:track,nobracket)']
-  const [remotes, { stdout }] = await Promise.all([
+  const [remotes, ofRequests, { stdout }] = await Promise.all([
     readRemotes(git),
+    listRequestBranches(git),
     git(['for-each-ref', `--format=${fields.join('%00')}`, LOCAL, REMOTE]),
   ])
-  return parseBranches(stdout, remotes)
+  return parseBranches(stdout, remotes, ofRequests)
 }
 
-function parseBranches(text: string, remotes: GitRemote[]): BranchInfo[] {
+function parseBranches(text: string, remotes: GitRemote[], ofRequests: Set<string>): BranchInfo[] {
   const findRemote = (name: string) => remotes.find(remote => remote.name === name) ?? { name, url: '' }
   return text.split('\n').flatMap((line): BranchInfo[] => {
     const [ref = '', target, upstreamRemote, track] = line.split('\0')
@@ -102,6 +104,7 @@ function parseBranches(text: string, remotes: GitRemote[]): BranchInfo[] {
           branch: ref.slice(LOCAL.length),
           // A branch whose upstream is another local branch has "." as its remote.
           ...(upstreamRemote && upstreamRemote !== '.' && { remote: findRemote(upstreamRemote) }),
+          ...(ofRequests.has(ref.slice(LOCAL.length)) && { isOfRequest: true as const }),
           ...(track && { divergence: { ahead: countOf('ahead', track), behind: countOf('behind', track) } }),
         },
       ]
@@ -154,7 +157,16 @@ export async function createBranch(
     // Without an answer from the remote, what was fetched before is used.
     await fetchFrom(authGit, remote).catch(() => undefined)
   }
-  const start = remote === undefined ? LOCAL + from : `${REMOTE}${remote}/${from}`
+  return createBranchAt(git, name, remote === undefined ? LOCAL + from : `${REMOTE}${remote}/${from}`, from)
+}
+
+/** Creates a branch without an upstream. `from` is what an error calls the start. */
+export async function createBranchAt(
+  git: GitRunner,
+  name: string,
+  start: string,
+  from = start,
+): Promise<Result<undefined, CreateBranchError>> {
   try {
     await git(['branch', '--no-track', '--', name, start])
     return ok()

@@ -6,6 +6,7 @@ import { failureText, includesAny, networkFailure } from './failure.ts'
 import { findBarred, findReplaced } from './in-the-way.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
+import { readBranchMarks } from './request-marks.ts'
 import { readSetting, splitNul, type GitRunner } from './runner.ts'
 
 type Output = { output: string }
@@ -58,6 +59,12 @@ export async function push(
   authGit: GitRunner,
   preferredRemote?: string,
 ): Promise<Result<Output, PushError>> {
+  const request = await findRequestBranch(git)
+  if (request) {
+    // Git refuses a plain push, since the local branch may have another name. The same name would be a new branch.
+    const { remote, ref } = request
+    return authGit(['push', '--', remote, `HEAD:${ref}`]).then(result => ok(report(result)), pushFailure)
+  }
   try {
     return ok(report(await authGit(['push'])))
   } catch (error) {
@@ -78,6 +85,15 @@ export async function push(
   } catch (error) {
     return err({ type: 'error', message: failureText(error) })
   }
+}
+
+/** The branch of the pull request for which the checked-out branch was made, as its remote knows it. */
+async function findRequestBranch(git: GitRunner): Promise<{ remote: string; ref: string } | undefined> {
+  const branch = (await git(['branch', '--show-current'])).stdout.trim()
+  if (branch === '' || !(await readBranchMarks(git, branch)).request) return undefined
+  const remote = await readSetting(git, `branch.${branch}.remote`)
+  const ref = await readSetting(git, `branch.${branch}.merge`)
+  return remote && ref ? { remote, ref } : undefined
 }
 
 export async function publishBranch(

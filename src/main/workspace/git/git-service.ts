@@ -37,8 +37,14 @@ import * as diffs from './diffs.ts'
 import * as transfers from './fetch-push-pull.ts'
 import * as history from './history.ts'
 import { readImage } from './images.ts'
-import { fetchPullRequest, fetchPullRequestHead, type PullRequestSource } from './pull-request-head.ts'
+import {
+  fetchPullRequest,
+  fetchPullRequestHead,
+  type FetchedRequest,
+  type PullRequestSource,
+} from './pull-request-head.ts'
 import * as remotes from './remotes.ts'
+import { isStrangersBranch, readRemoteSettings } from './request-marks.ts'
 import { asRevision, createGitRunner, unattended, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
 import { mergeChanges, readFullStatus, TooManyFilesChangedError } from './status.ts'
@@ -238,21 +244,31 @@ export class GitService {
   }
 
   /** Fetches the commits of a pull request without creating a branch. */
-  fetchPullRequest(source: PullRequestSource): Promise<Result<undefined, FetchPrError>> {
-    return fetchPullRequest(this.#git, this.#authGit, source)
+  fetchPullRequest(source: Pick<PullRequestSource, 'prNumber' | 'remote'>): Promise<Result<undefined, FetchPrError>> {
+    return fetchPullRequest(this.#authGit, source)
   }
 
   fetchPrForReview(
     prNumber: number,
     headRefName: string,
     headRepositoryUrl: string,
-    localBranch: string,
     isFork: boolean,
     remote = DEFAULT_REMOTE_NAME,
-  ): Promise<Result<undefined, FetchPrError>> {
-    const request = { prNumber, headRefName, headRepositoryUrl, localBranch, isFork, remote }
-    // Its list of files and a new task may request the same pull request at the same time.
-    return this.#inTurn(localBranch, () => fetchPullRequestHead(this.#git, this.#authGit, request))
+  ): Promise<Result<FetchedRequest, FetchPrError>> {
+    const request = { prNumber, headRefName, headRepositoryUrl, isFork, remote }
+    // Several pull requests can have branches of the same name.
+    return this.#inTurn(headRefName, () => fetchPullRequestHead(this.#git, this.#authGit, request))
+  }
+
+  /** Whether the branch has commits of a stranger, because it was made for their pull request or lies in their fork. */
+  isStrangersBranch(branch: BranchInfo): Promise<boolean> {
+    return isStrangersBranch(this.#git, branch)
+  }
+
+  /** The names of the remotes that were added only to open pull requests. */
+  async getAddedRemotes(): Promise<Set<string>> {
+    const known = await readRemoteSettings(this.#git)
+    return new Set(known.filter(({ isAdded }) => isAdded).map(({ name }) => name))
   }
 
   // Branches, remotes and references
@@ -301,6 +317,10 @@ export class GitService {
   ): Promise<Result<undefined, CreateBranchError>> {
     const source = { name, from, remote: syncWithRemote ? remote : undefined }
     return branches.createBranch(this.#git, this.#authGit, source)
+  }
+
+  createBranchAt(name: string, commit: string): Promise<Result<undefined, CreateBranchError>> {
+    return branches.createBranchAt(this.#git, name, commit)
   }
 
   renameBranch(

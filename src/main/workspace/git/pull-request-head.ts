@@ -1,11 +1,17 @@
 import type { FetchPrError } from '#shared/git.ts'
-import { parseGitHubRepository } from '#shared/github-repository.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
-import { failureText, includesAny } from './failure.ts'
+import { failureText, includesAny, whenRefused } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
-import { readSetting, type GitRunner } from './runner.ts'
+import {
+  addRemoteForRequest,
+  isSameRepository,
+  markBranch,
+  readBranchMarks,
+  readRemoteSettings,
+} from './request-marks.ts'
+import type { GitRunner } from './runner.ts'
 
 export interface PullRequestSource {
   prNumber: number
@@ -16,42 +22,53 @@ export interface PullRequestSource {
   remote: string
 }
 
-export interface PullRequestHead extends PullRequestSource {
-  /** The local branch on which to review it. */
+/** A pull request that was fetched for its review. */
+export interface FetchedRequest {
+  /** The local branch with its commits, and perhaps with those that the person has added. */
   localBranch: string
+  commit: string
+  /** It comes from a fork that is no remote of the person's own. */
+  isStrangers: boolean
 }
 
 /** Fetches the commits of a pull request. No branch is changed. */
 export function fetchPullRequest(
-  git: GitRunner,
   authGit: GitRunner,
-  source: PullRequestSource,
+  { prNumber, remote }: Pick<PullRequestSource, 'prNumber' | 'remote'>,
 ): Promise<Result<undefined, FetchPrError>> {
-  return attempt(source.prNumber, async () => {
-    await fetchSource(git, authGit, source)
-  })
+  return attempt(prNumber, () => fetchCommits(authGit, prNumber, remote))
 }
 
 /**
- * Fetches the commits of a pull request and puts them on a local branch. Anybody can open a pull request from a branch
- * called "main", so a local branch with other commits is not changed.
+ * Fetches the commits of a pull request and puts them on a local branch. Its name is that of the pull request's branch
+ * if possible. But anybody can open one from a branch called "main" or "patch-1", so a branch that was not made for
+ * this very pull request is not changed, and the number is added to the name.
  */
 export function fetchPullRequestHead(
   git: GitRunner,
   authGit: GitRunner,
-  head: PullRequestHead,
-): Promise<Result<undefined, FetchPrError>> {
-  return attempt(head.prNumber, async () => {
-    await git(['check-ref-format', '--branch', head.localBranch])
-    const remote = await fetchSource(git, authGit, head)
-    await placeOnBranch(git, { ...head, remote })
+  source: PullRequestSource,
+): Promise<Result<FetchedRequest, FetchPrError>> {
+  const { prNumber, headRefName, remote } = source
+  return attempt(prNumber, async () => {
+    await git(['check-ref-format', `refs/heads/${headRefName}`])
+    const [origin] = await Promise.all([findOrigin(git, source), fetchCommits(authGit, prNumber, remote)])
+    // Without this, git does not know how far the local branch is ahead. The author may have deleted the branch.
+    if (origin.remote && origin.remote !== remote) {
+      await fetchFrom(authGit, origin.remote, `refs/heads/${headRefName}`).catch(() => undefined)
+    }
+    const { stdout: commit } = await git(['rev-parse', '--verify', fetchedRef(prNumber)])
+    return {
+      localBranch: await placeOnBranch(git, source, origin),
+      commit: commit.trim(),
+      isStrangers: origin.isStrangers,
+    }
   })
 }
 
-async function attempt(prNumber: number, work: () => Promise<void>): Promise<Result<undefined, FetchPrError>> {
+async function attempt<T>(prNumber: number, work: () => Promise<T>): Promise<Result<T, FetchPrError>> {
   try {
-    await work()
-    return ok()
+    return ok(await work())
   } catch (error) {
     const message = failureText(error)
     const isUnknown = includesAny(message, ['not found', "couldn't find remote ref", 'unknown revision'])
@@ -59,64 +76,132 @@ async function attempt(prNumber: number, work: () => Promise<void>): Promise<Res
   }
 }
 
-const fetchedRef = (prNumber: number) => `refs/tolvan/pull/${prNumber}`
-
-/** Returns the name of the remote that has the pull request's branch. */
-async function fetchSource(git: GitRunner, authGit: GitRunner, source: PullRequestSource): Promise<string> {
-  const { prNumber, headRefName, headRepositoryUrl, isFork } = source
-  await git(['check-ref-format', '--branch', headRefName])
-  const remote = isFork ? await prepareForkRemote(git, headRepositoryUrl) : source.remote
-  const ref = isFork ? `refs/heads/${headRefName}` : `refs/pull/${prNumber}/head`
-  await fetchFrom(authGit, remote, `+${ref}:${fetchedRef(prNumber)}`)
-  return remote
+/** The commits of a pull request, as they were when it was last fetched. */
+export function fetchedRef(prNumber: number): string {
+  return `refs/tolvan/pull/${prNumber}`
 }
 
-async function placeOnBranch(git: GitRunner, head: PullRequestHead): Promise<void> {
-  const { prNumber, remote, headRefName, localBranch } = head
+/**
+ * From the project's own repository, where the code host keeps the commits of each pull request. The fork may be
+ * deleted, or its branch may have been used for another pull request since.
+ */
+async function fetchCommits(authGit: GitRunner, prNumber: number, remote: string): Promise<undefined> {
+  await fetchFrom(authGit, remote, `+refs/pull/${prNumber}/head:${fetchedRef(prNumber)}`)
+}
+
+interface Origin {
+  /** The address of the pull request, which serves as its id. */
+  request: string
+  /** The remote with the branch of the pull request. Absent if that repository was deleted. */
+  remote?: string
+  isStrangers: boolean
+}
+
+/** Finds the repository from which the pull request was opened. That of a stranger becomes a remote. */
+async function findOrigin(git: GitRunner, source: PullRequestSource): Promise<Origin> {
+  const { prNumber, headRepositoryUrl: url, isFork, remote } = source
+  const remotes = await readRemoteSettings(git)
+  const project = remotes.find(({ name }) => name === remote)?.url ?? ''
+  const request = `${project}/pull/${prNumber}`
+  if (!isFork) return { request, remote, isStrangers: false }
+  // The code host then names the project's repository instead.
+  if (url === '' || isSameRepository(project, url)) return { request, isStrangers: true }
+  const known = remotes.filter(item => isSameRepository(item.url, url))
+  const own = known.find(({ isAdded }) => !isAdded)
+  if (own) return { request, remote: own.name, isStrangers: false }
+  return { request, remote: known[0]?.name ?? (await addRemoteForRequest(git, url, remotes)), isStrangers: true }
+}
+
+/** Returns the name of the branch. */
+async function placeOnBranch(git: GitRunner, source: PullRequestSource, origin: Origin): Promise<string> {
+  const { prNumber, headRefName, isFork } = source
+  const { request, remote, isStrangers } = origin
   const fetched = fetchedRef(prNumber)
-  // The commit that was last put on the branch. If the branch has another one by now, somebody works on it.
-  const placed = `refs/tolvan/review/${prNumber}`
-  const merge = `refs/heads/${headRefName}`
-  const existing = await readBranch(git, `refs/heads/${localBranch}`)
-  if (!existing) {
-    await git(['branch', '--no-track', '--', localBranch, fetched])
-    await despiteOtherGits(() => git(['config', `branch.${localBranch}.remote`, remote]))
-    await despiteOtherGits(() => git(['config', `branch.${localBranch}.merge`, merge]))
-  } else if (existing.commit !== (await readBranch(git, fetched))?.commit) {
-    if (existing.upstream !== `${remote} ${merge}`) {
-      throw new Error(`The branch "${localBranch}" holds other work than pull request #${prNumber}`)
+  // The last name is free even if there is a branch "feature" and this one is called "feature/login".
+  const names = [headRefName, `${headRefName}-${prNumber}`, `${headRefName.replaceAll('/', '-')}-${prNumber}`]
+  for (const branch of new Set(names)) {
+    const existing = await readBranch(git, `refs/heads/${branch}`)
+    if (existing) {
+      const marks = await readBranchMarks(git, branch)
+      const upstream = remote && `${remote} refs/heads/${headRefName}`
+      const isSame =
+        marks.request === request ||
+        (marks.request === '' && (await isPersonsOwn(git, existing, { upstream, isFork, fetched })))
+      if (!isSame) continue
+      await update(git, { branch, commit: existing.commit, prNumber })
+      return branch
     }
-    if (existing.commit !== (await readBranch(git, placed))?.commit) return
+    // Who checks out the project's own branch later would get the fork's.
+    if (isFork && (await readBranch(git, `refs/remotes/${source.remote}/${branch}`))) continue
+    if (!(await create(git, branch, fetched))) continue
+    await markBranch(git, branch, { request, isStrangers })
+    if (remote) {
+      await despiteOtherGits(() => git(['config', `branch.${branch}.remote`, remote]))
+      await despiteOtherGits(() => git(['config', `branch.${branch}.merge`, `refs/heads/${headRefName}`]))
+    }
+    await git(['update-ref', placedRef(prNumber), fetched])
+    return branch
+  }
+  throw new Error(`There are other branches called ${names.map(name => `"${name}"`).join(' and ')}`)
+}
+
+/** Returns false if there is another branch that prevents this name, such as "feature/login" for "feature". */
+async function create(git: GitRunner, branch: string, start: string): Promise<boolean> {
+  try {
+    await git(['branch', '--no-track', '--', branch, start])
+    return true
+  } catch (error) {
+    if (includesAny(failureText(error), ['exists; cannot create', 'already exists'])) return false
+    throw error
+  }
+}
+
+/** The commit that was last put on the branch. If the branch has another one by now, somebody works on it. */
+const placedRef = (prNumber: number) => `refs/tolvan/review/${prNumber}`
+
+/** Moves a branch without work of its own to the latest commit of its pull request. */
+async function update(git: GitRunner, review: { branch: string; commit: string; prNumber: number }): Promise<void> {
+  const { branch, commit, prNumber } = review
+  const fetched = fetchedRef(prNumber)
+  if (!(await isAncestor(git, fetched, commit))) {
+    const isUntouched = commit === (await readBranch(git, placedRef(prNumber)))?.commit
+    if (!isUntouched && !(await isAncestor(git, commit, fetched))) return
     try {
-      await git(['branch', '--no-track', '-f', '--', localBranch, fetched])
+      await git(['branch', '--no-track', '-f', '--', branch, fetched])
     } catch {
       // Git refuses while the branch is checked out somewhere. The person can pull there.
       return
     }
   }
-  await git(['update-ref', placed, fetched])
+  await git(['update-ref', placedRef(prNumber), fetched])
 }
 
-async function readBranch(git: GitRunner, ref: string): Promise<{ commit: string; upstream: string } | undefined> {
-  const format = '%(objectname) %(upstream:remotename) %(upstream:remoteref)'
+interface Branch {
+  commit: string
+  /** Its remote and the full name there, separated by a space. */
+  upstream: string
+}
+
+/** Whether the person has this branch of the pull request already, because they have opened it or checked it out. */
+async function isPersonsOwn(
+  git: GitRunner,
+  { commit, upstream }: Branch,
+  request: { upstream?: string; isFork: boolean; fetched: string },
+): Promise<boolean> {
+  const hasAll = await isAncestor(git, request.fetched, commit)
+  if (upstream !== request.upstream) return hasAll && !request.isFork
+  return hasAll || isAncestor(git, commit, request.fetched)
+}
+
+async function readBranch(git: GitRunner, ref: string): Promise<Branch | undefined> {
+  const format = '%(refname) %(objectname) %(upstream:remotename) %(upstream:remoteref)'
   const { stdout } = await git(['for-each-ref', `--format=${format}`, ref])
-  const [, commit, upstream = ''] = /^(\w+) (.*)$/m.exec(stdout) ?? []
-  return commit === undefined ? undefined : { commit, upstream }
+  // Git also lists the branches below one: "feature/login" for "feature".
+  const line = stdout.split('\n').find(item => item.startsWith(`${ref} `))
+  const [, commit, ...upstream] = line?.split(' ') ?? []
+  return commit === undefined ? undefined : { commit, upstream: upstream.join(' ') }
 }
 
-/** Names the fork's remote after its owner, ignoring the letter case, and returns that name. */
-async function prepareForkRemote(git: GitRunner, url: string): Promise<string> {
-  const ownerOf = (address: string) => parseGitHubRepository(address)?.owner.toLowerCase() ?? 'fork'
-  const owner = ownerOf(url)
-  const { stdout: remotes } = await git(['remote'])
-  const name = remotes.split('\n').find(remote => remote.toLowerCase() === owner)
-  if (name === undefined) {
-    await despiteOtherGits(() => git(['remote', 'add', '--', owner, url]))
-    return owner
-  }
-  const known = await readSetting(git, `remote.${name}.url`)
-  // The person's own remote "upstream" must not be changed to the fork of a user who is called "upstream".
-  if (ownerOf(known) !== owner) throw new Error(`The remote "${name}" is another repository than ${url}`)
-  if (known !== url) await despiteOtherGits(() => git(['remote', 'set-url', '--', name, url]))
-  return name
+function isAncestor(git: GitRunner, old: string, later: string): Promise<boolean> {
+  return git(['merge-base', '--is-ancestor', old, later]).then(() => true, whenRefused(false))
 }

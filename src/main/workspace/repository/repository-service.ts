@@ -13,7 +13,7 @@ import {
 } from '#shared/git.ts'
 import type { Result } from '#shared/result.ts'
 
-import type { GitService, PullRequestSource } from '../git/index.ts'
+import type { GitService } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 
 /** A project's repository, for branch pickers and tasks. */
@@ -34,17 +34,20 @@ export class GitRepositoryService {
   readonly hasOwnCommits: GitService['hasOwnCommits'] = (...args) => this.#git.hasOwnCommits(...args)
   readonly findRenamedBranches: GitService['findRenamedBranches'] = name => this.#git.findRenamedBranches(name)
   readonly createBranch: GitService['createBranch'] = (...args) => this.#git.createBranch(...args)
+  readonly createBranchAt: GitService['createBranchAt'] = (...args) => this.#git.createBranchAt(...args)
+  readonly isStrangersBranch: GitService['isStrangersBranch'] = branch => this.#git.isStrangersBranch(branch)
+  readonly getAddedRemotes: GitService['getAddedRemotes'] = () => this.#git.getAddedRemotes()
   readonly renameBranch: GitService['renameBranch'] = (...args) => this.#git.renameBranch(...args)
   readonly deleteBranch: GitService['deleteBranch'] = (...args) => this.#git.deleteBranch(...args)
   readonly fetch: GitService['fetch'] = (...args) => this.#git.fetch(...args)
   readonly publishBranch: GitService['publishBranch'] = (...args) => this.#git.publishBranch(...args)
 
   /** Uses the project's configured remote, unless another one is given. */
-  readonly fetchPrForReview: GitService['fetchPrForReview'] = async (number, head, url, branch, isFork, remote) =>
-    this.#git.fetchPrForReview(number, head, url, branch, isFork, remote ?? (await this.getConfiguredRemote()))
+  readonly fetchPrForReview: GitService['fetchPrForReview'] = async (number, head, url, isFork, remote) =>
+    this.#git.fetchPrForReview(number, head, url, isFork, remote ?? (await this.getConfiguredRemote()))
 
-  async fetchPullRequest(source: Omit<PullRequestSource, 'remote'>): Promise<Result<undefined, FetchPrError>> {
-    return this.#git.fetchPullRequest({ ...source, remote: await this.getConfiguredRemote() })
+  async fetchPullRequest(prNumber: number): Promise<Result<undefined, FetchPrError>> {
+    return this.#git.fetchPullRequest({ prNumber, remote: await this.getConfiguredRemote() })
   }
 
   async getConfiguredRemote(): Promise<string> {

@@ -93,7 +93,8 @@ async function waitForWarning(
   }
 }
 
-function storeNewTask(params: CreateTaskParams, { sourceBranch, taskBranch }: BranchPlan): Task {
+function storeNewTask(params: CreateTaskParams, plan: BranchPlan): Task {
+  const { sourceBranch, taskBranch, pullRequest, isStrangers } = plan
   const { id, projectId, name, initialStatus = 'in_progress', linkedIssue, workspaceProvider } = params
   return storeTask({
     id,
@@ -102,6 +103,8 @@ function storeNewTask(params: CreateTaskParams, { sourceBranch, taskBranch }: Br
     status: initialStatus,
     source_branch: JSON.stringify(sourceBranch),
     task_branch: taskBranch ?? null,
+    pull_request: pullRequest ?? null,
+    is_strangers: isStrangers,
     linked_issue: linkedIssue ? JSON.stringify(linkedIssue) : null,
     workspace_provider: workspaceProvider ?? null,
     last_interacted_at: NOW,
@@ -118,8 +121,9 @@ function forgetTask(task: Task, { type }: CreateBranchError): void {
 
 async function makeBranch(
   { repository }: ProjectProvider,
-  { name, from }: NewBranch,
+  { name, from, commit }: NewBranch,
 ): Promise<Result<undefined, CreateBranchError>> {
+  if (commit !== undefined) return repository.createBranchAt(name, commit)
   return from.type === 'remote'
     ? repository.createBranch(name, from.branch, true, from.remote.name)
     : repository.createBranch(name, from.branch, false)

@@ -1,4 +1,5 @@
 export { findTasksInUse } from './activity.ts'
+export { allowCommandsInTask } from './allow-commands.ts'
 export { createTask } from './create-task.ts'
 export { getLiveTasks, getTaskPath, provisionTask } from './live-tasks.ts'
 export { archiveTask, deleteTask, restoreTask } from './remove-task.ts'

@@ -9,7 +9,7 @@ import { all, db, NOW } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { projectManager } from '../projects/index.ts'
 import { findTask, formatProvisionTaskError, getTaskFolder, taskManager, updateTask } from '../tasks/index.ts'
-import { openMachine, workspaceRegistry } from '../workspaces/index.ts'
+import { isHeldBack, openMachine, workspaceRegistry, type TaskWorkspace } from '../workspaces/index.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 import { getTerminalsForTask } from './terminals.ts'
 
@@ -30,7 +30,7 @@ export async function provisionTask(taskId: string, isUsed = true): Promise<Prov
     workspace_provider_data: workspaceProviderData ? JSON.stringify(workspaceProviderData) : null,
   })
   telemetryService.capture('task_provisioned', { project_id: task.projectId, task_id: taskId })
-  return { path: workspace.path, workspaceId, sshConnectionId }
+  return { path: workspace.path, workspaceId, sshConnectionId, ...markHeldBack(workspace) }
 }
 
 /**
@@ -81,5 +81,10 @@ function findLiveTask(taskId: string): ProvisionTaskResult | undefined {
   const data = taskManager.getPersistData(taskId)
   if (!data) return undefined
   const { workspaceId, sshConnectionId } = data
-  return { path: workspaceRegistry.get(workspaceId)?.path ?? '', workspaceId, sshConnectionId }
+  const workspace = workspaceRegistry.get(workspaceId)
+  return { path: workspace?.path ?? '', workspaceId, sshConnectionId, ...markHeldBack(workspace) }
+}
+
+function markHeldBack(workspace: TaskWorkspace | undefined): Pick<ProvisionTaskResult, 'isHeldBack'> {
+  return workspace && isHeldBack(workspace) ? { isHeldBack: true } : {}
 }

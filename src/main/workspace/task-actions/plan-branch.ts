@@ -16,11 +16,17 @@ export interface BranchPlan {
   taskBranch?: string
   /** Present if the branch has to be created. */
   newBranch?: NewBranch
+  /** The number of the pull request on whose branch the task will work. */
+  pullRequest?: number
+  /** Whether the branch has commits of a stranger. */
+  isStrangers: boolean
 }
 
 export interface NewBranch {
   name: string
   from: BranchInfo
+  /** The commit from which it starts, if that is not the latest one of `from`. */
+  commit?: string
   /** The remote to which the branch is published. */
   publishTo?: string
 }
@@ -31,13 +37,17 @@ export async function planBranch(
   { sourceBranch, strategy, linkedIssue }: CreateTaskParams,
 ): Promise<Result<BranchPlan, CreateTaskError>> {
   const { repository } = project
-  if (strategy.kind === 'no-worktree') return ok({ sourceBranch })
-  if (strategy.kind === 'checkout-existing') return ok({ sourceBranch, taskBranch: sourceBranch.branch })
+  if (strategy.kind === 'no-worktree') return ok({ sourceBranch, isStrangers: false })
+  if (strategy.kind === 'checkout-existing') {
+    const isStrangers = await repository.isStrangersBranch(sourceBranch)
+    return ok({ sourceBranch, taskBranch: sourceBranch.branch, isStrangers })
+  }
   if (strategy.kind === 'new-branch') {
     const name = nameTaskBranch(strategy.taskBranch, linkedIssue)
+    const isStrangers = repository.isStrangersBranch(sourceBranch)
     const [{ isUnborn, currentBranch }, plan] = await Promise.all([
       repository.getRepositoryInfo(),
-      planNewBranch(project, { name, from: sourceBranch, isPublished: strategy.pushBranch }),
+      planNewBranch(project, { name, from: sourceBranch, isStrangers, isPublished: strategy.pushBranch }),
     ])
     if (!isUnborn) return plan
     return err({ type: 'initial-commit-required', branch: currentBranch ?? sourceBranch.branch })
@@ -45,26 +55,38 @@ export async function planBranch(
 
   const { prNumber, headBranch, headRepositoryUrl, isFork, taskBranch, pushBranch = false } = strategy
   const remote = await repository.getConfiguredRemote()
-  const fetched = await repository.fetchPrForReview(prNumber, headBranch, headRepositoryUrl, headBranch, isFork, remote)
+  const fetched = await repository.fetchPrForReview(prNumber, headBranch, headRepositoryUrl, isFork, remote)
   if (!fetched.success) return err({ type: 'pr-fetch-failed', error: fetched.error, remote })
-  const head = { type: 'local', branch: headBranch } as const
-  if (taskBranch === undefined) return ok({ sourceBranch: head, taskBranch: headBranch })
-  return planNewBranch(project, { name: nameTaskBranch(taskBranch), from: head, isPublished: pushBranch })
+  const { localBranch, commit, isStrangers } = fetched.data
+  const from = { type: 'local', branch: localBranch } as const
+  if (taskBranch !== undefined) {
+    // The local branch may have commits of an earlier review.
+    const branch = { name: nameTaskBranch(taskBranch), from, commit, isStrangers, isPublished: pushBranch }
+    return planNewBranch(project, branch)
+  }
+  return ok({ sourceBranch: from, taskBranch: localBranch, pullRequest: prNumber, isStrangers })
+}
+
+interface WantedBranch extends Omit<NewBranch, 'publishTo'> {
+  isStrangers: boolean | Promise<boolean>
+  isPublished: boolean
 }
 
 async function planNewBranch(
   project: ProjectProvider,
-  { name, from, isPublished }: { name: string; from: BranchInfo; isPublished: boolean },
+  { isStrangers: isStrangersAnswer, isPublished, ...branch }: WantedBranch,
 ): Promise<Result<BranchPlan, CreateTaskError>> {
   const { repository } = project
+  const { name, from } = branch
   await taskRemovals.carryOutFor(project, name)
   // Checked before the task is stored, since deleting a task also deletes the branch that it calls its own.
-  const [isTaken, publishTo] = await Promise.all([
+  const [isStrangers, isTaken, publishTo] = await Promise.all([
+    isStrangersAnswer,
     repository.hasBranch(name),
     isPublished ? repository.getConfiguredRemote() : undefined,
   ])
   if (isTaken) return err({ type: 'branch-create-failed', branch: name, error: { type: 'already_exists', name } })
-  return ok({ sourceBranch: from, taskBranch: name, newBranch: { name, from, publishTo } })
+  return ok({ sourceBranch: from, taskBranch: name, newBranch: { ...branch, publishTo }, isStrangers })
 }
 
 const SUFFIX_LENGTH = 5

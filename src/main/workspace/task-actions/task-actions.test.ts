@@ -186,15 +186,15 @@ test('pull requests are reviewed on their own branch or on a new one from there'
   const strategy = { ...request, isFork: false }
   const head = { type: 'local', branch: 'patch-1' }
   const lookup = vi
-    .spyOn(prQueryService, 'getPullRequestsOfBranch')
+    .spyOn(prQueryService, 'getPullRequest')
     .mockRejectedValueOnce(new Error('no'))
-    .mockResolvedValue([{ identifier: '#7' } as PullRequest])
+    .mockResolvedValue({ identifier: '#7' } as PullRequest)
   expect(await create('review', { strategy })).toMatchObject({ sourceBranch: head, taskBranch: 'patch-1', prs: [] })
   expect(readFileSync(join(await tasks.getTaskPath('review'), 'b.txt'), 'utf8')).toBe('b\n')
   const better = await create('better', { strategy: { ...strategy, taskBranch: 'better' } })
   const taskBranch = expect.stringMatching(/^tolvan\/better-/) as string
   expect(better).toMatchObject({ sourceBranch: head, taskBranch, prs: [{ identifier: '#7' }] })
-  expect(lookup).toHaveBeenLastCalledWith(project.id, 'patch-1')
+  expect(lookup).toHaveBeenLastCalledWith(project.id, 7)
   expect(existsSync(join(await tasks.getTaskPath('better'), 'b.txt'))).toBe(true)
 
   expect(await tasks.createTask(newTask('none', { strategy: { ...strategy, prNumber: 8, headBranch: 'x' } }))).toEqual(

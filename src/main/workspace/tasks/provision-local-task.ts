@@ -1,6 +1,6 @@
 import type { Task } from '#shared/tasks.ts'
 
-import { createWorkspaceFactory, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
+import { createWorkspaceFactory, forgetAllowance, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { TaskFolderFailure } from './provision-error.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
 import { followBranch, hasOwnBranch } from './task-branches.ts'
@@ -43,11 +43,12 @@ async function resolveTaskWorkDir(task: Task, project: OpenProject): Promise<Wor
     place = folder
     workspaceId = enterFolder(project, task, folder)
   }
-  const tenant = { before: getTaskFolder(task.id), enter }
+  const onCreated = () => forgetAllowance(workspaceId)
+  const tenant = { before: getTaskFolder(task.id), enter, onCreated, isStrangers: task.isStrangers }
   // Both return an existing worktree too. Unlike `getWorktree` they wait for one that is just being removed.
   const folder = hasOwnBranch(task)
     ? await worktreeService.checkoutBranchWorktree(sourceBranch, taskBranch, tenant)
-    : await worktreeService.checkoutExistingBranch(taskBranch, tenant)
+    : await worktreeService.checkoutExistingBranch(taskBranch, tenant, task.pullRequest)
   if (!folder.success) throw new TaskFolderFailure(folder.error, taskBranch)
   return { path: folder.data, place, workspaceId }
 }

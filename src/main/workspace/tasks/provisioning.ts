@@ -8,6 +8,7 @@ import { log } from '../../core/log/index.ts'
 import {
   bringsAgentSettings,
   buildTaskProviders,
+  isHeldBack,
   resolveTaskEnv,
   workspaceRegistry,
   type OpenProject,
@@ -92,7 +93,9 @@ function buildTaskFromWorkspace(
     writeOwnFiles: taskBranch
       ? (paths, write) => project.worktreeService.writeOwnFiles(workspace.path, paths, write)
       : undefined,
-    bringsAgentSettings: () => bringsAgentSettings(workspace.git, project.baseRef),
+    // A stranger may add such settings at any time.
+    bringsAgentSettings: async () => workspace.isStrangers || bringsAgentSettings(workspace.git, project.baseRef),
+    isHeldBack: () => isHeldBack(workspace),
   })
   for (const terminal of stored) {
     terminals.spawnTerminal(terminal).catch((error: unknown) => {

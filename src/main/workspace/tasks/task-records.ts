@@ -21,6 +21,8 @@ export function mapTaskRowToTask(
     status: row.status,
     sourceBranch: readJson(row, 'source_branch') as BranchInfo | undefined,
     taskBranch: row.task_branch ?? undefined,
+    pullRequest: row.pull_request ?? undefined,
+    isStrangers: row.is_strangers === 1,
     linkedIssue: readJson(row, 'linked_issue') as Issue | undefined,
     archivedAt: row.archived_at ?? undefined,
     lastInteractedAt: row.last_interacted_at ?? undefined,

@@ -5,6 +5,7 @@ import type { Task } from '#shared/tasks.ts'
 import { endLostPrograms, killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
 import { openMachine, type OpenProject } from '../workspaces/index.ts'
+import { forgetTrust } from './forget-trust.ts'
 import { endMachineOf } from './machines.ts'
 import { deleteRemoval, findRemovals, storeRemoval, type Removal } from './removal-records.ts'
 import { findDoomedBranches, findProjectsOnRepository, findTasksOn, hasOwnBranch } from './task-branches.ts'
@@ -120,6 +121,7 @@ async function removeFolderAndBranch(
   const options = { discardWork: discardWork && removal.folder !== undefined, projects }
   const outcome = folder === undefined ? 'gone' : await worktreeService.removeWorktree(folder, options)
   if (outcome === 'failed') return removal
+  if (outcome === 'gone' && folder !== undefined) await forgetTrust(project, folder)
   if (outcome === 'gone' && !isRestored(taskId)) leaveFolder(taskId)
   // Whatever else is left of an archived task holds work, so it stays.
   if (!isDeleted) return outcome === 'in-use' ? removal : undefined

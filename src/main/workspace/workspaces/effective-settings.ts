@@ -4,13 +4,20 @@ import { log } from '../../core/log/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { MAX_CONFIG_BYTES, parseSettings, type ProjectSettingsProvider } from '../project-config/index.ts'
 
-/** The settings for a folder: those of its own file, or else the project's. */
-export async function getEffectiveTaskSettings(
-  settings: Pick<ProjectSettingsProvider, 'get'>,
-  folder: IFileSystem,
-): Promise<ProjectSettings> {
+interface Place {
+  /** The project's. */
+  settings: Pick<ProjectSettingsProvider, 'get'>
+  fs: IFileSystem
+  isStrangers: boolean
+}
+
+/**
+ * The settings for a folder: those of its own file, or else the project's. A stranger's file never counts, or their
+ * commands would be behind the person's buttons.
+ */
+export async function getEffectiveTaskSettings({ settings, fs: folder, isStrangers }: Place): Promise<ProjectSettings> {
   const project = await settings.get()
-  if (!(await folder.stat(PROJECT_CONFIG_FILE))) return project
+  if (isStrangers || !(await folder.stat(PROJECT_CONFIG_FILE))) return project
   try {
     const own = parseSettings((await folder.read(PROJECT_CONFIG_FILE, MAX_CONFIG_BYTES)).content)
     if (!project.customScripts) return own

@@ -6,6 +6,7 @@ export { openFolder, openMachine, reachMachine, type Folder, type WorkspaceType 
 export { hasGitHubToken, setGitHubTokenLookup } from './github-token.ts'
 export { resolveTaskEnv, type TaskEnv } from './task-env.ts'
 export { buildTaskProviders } from './task-providers.ts'
+export { allowCommands, forgetAllowance, isHeldBack } from './strangers.ts'
 export type { OpenProject, ReleaseMode, TaskWorkspace } from './types.ts'
 export { bringsAgentSettings } from './trusted-commands.ts'
 export { createWorkspaceFactory } from './workspace-factory.ts'

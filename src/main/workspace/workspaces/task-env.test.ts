@@ -30,12 +30,12 @@ beforeAll(() => {
   return () => rmSync(root, { recursive: true })
 })
 
-const resolve = (name = 'Fix: it!', isOwnFile = false) => {
+const resolve = (name = 'Fix: it!', { isOwnFile = false, isStrangers = false } = {}) => {
   const settings = new LocalProjectSettingsProvider(project.path, 'main', () => '')
   const { fs, git } = openFolder({ kind: 'local' }, folder.path)
   const worktreeService = { isOwnFile: async () => isOwnFile } as unknown as WorktreeService
   const where = { settings, repoPath: project.path, baseRef: 'origin/main', worktreeService }
-  return resolveTaskEnv({ id: 't', name }, { path: folder.path, fs, git }, where)
+  return resolveTaskEnv({ id: 't', name }, { path: folder.path, fs, git, isStrangers }, where)
 }
 const write = ({ path }: TestRepository, settings: object) =>
   writeFileSync(join(path, '.tolvan.json'), JSON.stringify(settings))
@@ -64,7 +64,7 @@ test('the commands with which a task began still run automatically after the pro
   const own = { shellSetup: 'copied', scripts: { setup: 'npm install', teardown: 'steal' } }
   write(folder, own)
   expect([...(await resolve()).scripts.trusted]).toEqual(['setup'])
-  expect((await resolve('a', true)).shellSetup).toBe('copied')
+  expect((await resolve('a', { isOwnFile: true })).shellSetup).toBe('copied')
 })
 
 test('an agent asks before it trusts a branch with settings for it, as a file or as a link', async () => {
@@ -102,12 +102,17 @@ test('a folder’s own settings replace the project’s, but for custom scripts'
   const warn = vi.spyOn(log, 'warn').mockImplementation(() => {})
   const scripts = (...names: string[]) => names.map(name => ({ name, command: `make ${name}` }))
   const settings: ProjectSettings = { preservePatterns: [], remote: 'upstream', customScripts: scripts('lint', 'test') }
-  const read = () =>
-    getEffectiveTaskSettings({ get: async () => settings }, openFolder({ kind: 'local' }, folder.path).fs)
+  const read = (isStrangers = false) =>
+    getEffectiveTaskSettings({
+      settings: { get: async () => settings },
+      fs: openFolder({ kind: 'local' }, folder.path).fs,
+      isStrangers,
+    })
   write(folder, { tmux: true, customScripts: [{ name: 'lint', command: 'own' }] })
   const own = await read()
   expect(own).toMatchObject({ tmux: true, customScripts: [{ command: 'own' }, { command: 'make test' }] })
   expect(own.remote).toBeUndefined()
+  expect(await read(true)).toBe(settings)
   writeFileSync(join(folder.path, '.tolvan.json'), '{"tmux": ')
   expect(await read()).toBe(settings)
   expect(warn).toHaveBeenCalledOnce()

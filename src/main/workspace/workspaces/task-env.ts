@@ -1,11 +1,9 @@
 import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-settings.ts'
 import type { Task } from '#shared/tasks.ts'
 
-import type { IFileSystem } from '../../host/fs/index.ts'
-import type { GitService } from '../git/index.ts'
 import { getEffectiveTaskSettings } from './effective-settings.ts'
 import { findTrustedCommands } from './trusted-commands.ts'
-import type { OpenProject } from './types.ts'
+import type { OpenProject, TaskWorkspace } from './types.ts'
 
 type NamedTask = Pick<Task, 'id' | 'name' | 'workspaceProvider'>
 
@@ -23,13 +21,13 @@ export interface TaskEnv {
 
 export async function resolveTaskEnv(
   task: NamedTask,
-  folder: { path: string; fs: IFileSystem; git: GitService },
+  folder: Pick<TaskWorkspace, 'path' | 'fs' | 'git' | 'isStrangers'>,
   project: Pick<OpenProject, 'settings' | 'repoPath' | 'baseRef' | 'worktreeService'>,
 ): Promise<TaskEnv & { scripts: LifecycleScripts }> {
   const { settings, repoPath, baseRef, worktreeService } = project
   const [ofProject, ofFolder, defaultBranch] = await Promise.all([
     settings.get(),
-    getEffectiveTaskSettings(settings, folder.fs),
+    getEffectiveTaskSettings({ ...folder, settings }),
     settings.getDefaultBranch(),
   ])
   // Files are not copied to a machine of the task's own.

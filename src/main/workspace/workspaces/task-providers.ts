@@ -22,7 +22,7 @@ export function buildTaskProviders(
     conversations:
       type.kind === 'local'
         ? new LocalConversationProvider(options)
-        : new SshConversationProvider({ ...options, proxy: type.proxy }),
+        : new SshConversationProvider({ ...options, proxy: type.proxy, connectionId: type.connectionId }),
     terminals: buildTerminalProvider(type, { ...options, scopeId: task.taskId }),
   }
 }

@@ -33,6 +33,8 @@ export interface TaskWorkspace {
   readonly id: string
   readonly path: string
   readonly type: WorkspaceType
+  /** Whether its commits come from a stranger. */
+  readonly isStrangers: boolean
   /** Runs commands on the folder's machine, but not in the folder. */
   readonly ctx: IExecutionContext
   readonly fs: IFileSystem

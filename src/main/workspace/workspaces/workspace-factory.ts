@@ -6,6 +6,7 @@ import { runAll } from '../lifecycle/index.ts'
 import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
 import { openFolder, openMachine, type WorkspaceType } from './folder.ts'
 import { hasGitHubToken } from './github-token.ts'
+import { isHeldBack } from './strangers.ts'
 import { resolveTaskEnv } from './task-env.ts'
 import { buildTerminalProvider } from './task-providers.ts'
 import type { OpenProject } from './types.ts'
@@ -28,16 +29,19 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
   return async () => {
     const ctx = openMachine(type)
     const { fs, git } = openFolder(type, path, sharesRepository ? project.repoPath : undefined)
-    const { scripts, ...env } = await resolveTaskEnv(task, { path, fs, git }, project)
-    const terminals = buildTerminalProvider(type, { projectId, scopeId: id, taskPath: path, ctx, ...env })
+    const { isStrangers } = task
+    const { scripts, ...env } = await resolveTaskEnv(task, { path, fs, git, isStrangers }, project)
+    const place = { projectId, scopeId: id, taskPath: path, isHeldBack: () => isHeldBack({ id, isStrangers }) }
+    const terminals = buildTerminalProvider(type, { ...place, ctx, ...env })
     const service = new LifecycleScriptService({ projectId, workspaceId: id, terminals })
-    const ownScripts = { workspaceId: id, service, scripts, logPrefix }
+    const ownScripts = { workspaceId: id, isStrangers, service, scripts, logPrefix }
     const ownFetchService = sharesRepository ? undefined : new GitFetchService(git, hasGitHubToken)
     return {
       workspace: {
         id,
         path,
         type,
+        isStrangers,
         ctx,
         fs,
         git,

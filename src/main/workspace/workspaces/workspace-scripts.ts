@@ -1,6 +1,7 @@
 import type { LifecycleScriptService } from '../../agents/lifecycle-scripts/index.ts'
 import { log } from '../../core/log/index.ts'
 import { TimeoutSignal, withTimeout } from '../lifecycle/index.ts'
+import { isHeldBack } from './strangers.ts'
 import type { LifecycleScripts } from './task-env.ts'
 
 /** A person who closes a task waits for this script, so it is ignored if it takes longer. */
@@ -8,13 +9,18 @@ const TEARDOWN_SCRIPT_WAIT_MS = 10_000
 
 interface Options {
   workspaceId: string
+  isStrangers: boolean
   service: LifecycleScriptService
   scripts: LifecycleScripts
   logPrefix: string
 }
 
-/** Runs the set-up script if it is trusted. For all other scripts only a terminal is opened. */
-export function openScripts({ workspaceId, service, scripts, logPrefix }: Options): void {
+/**
+ * Runs the set-up script if it is trusted. For all other scripts only a terminal is opened. In a stranger's folder the
+ * person starts each of them.
+ */
+export function openScripts({ workspaceId, isStrangers, service, scripts, logPrefix }: Options): void {
+  if (isStrangers) return
   for (const type of ['setup', 'run', 'teardown'] as const) {
     const script = scripts[type]
     if (!script) continue
@@ -28,9 +34,10 @@ export function openScripts({ workspaceId, service, scripts, logPrefix }: Option
   }
 }
 
-export async function runTeardownScript({ workspaceId, service, scripts, logPrefix }: Options): Promise<void> {
+export async function runTeardownScript(options: Options): Promise<void> {
+  const { workspaceId, isStrangers, service, scripts, logPrefix } = options
   const { teardown: script, trusted } = scripts
-  if (!script || !trusted.has('teardown')) return
+  if (!script || !trusted.has('teardown') || isHeldBack({ id: workspaceId, isStrangers })) return
   try {
     const running = service.runLifecycleScript({ type: 'teardown', script }, { waitForExit: true, exit: true })
     await withTimeout(running, TEARDOWN_SCRIPT_WAIT_MS)

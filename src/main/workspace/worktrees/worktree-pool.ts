@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 
 import { log } from '../../core/log/index.ts'
-import { ExecError } from '../../host/exec/index.ts'
+import { ExecError, NO_HOOKS } from '../../host/exec/index.ts'
 import { setUpstream, type GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
 import { OwnFiles } from './own-files.ts'
@@ -42,6 +42,8 @@ interface Addition {
   before?: string
   /** Called with the folder, with all links resolved, before anything is created there. */
   enter: (folder: string) => void
+  /** Whether git runs the repository's own hook in the new worktree. */
+  runsHooks: boolean
   /** Called when git has started, since starting another program before would delay git. Must not fail. */
   meanwhile: () => Promise<unknown>
 }
@@ -242,7 +244,8 @@ export class WorktreePool {
     )
   }
 
-  async #addAt(folder: string, branch: string, { records, newBranch, meanwhile }: Addition): Promise<void> {
+  async #addAt(folder: string, branch: string, addition: Addition): Promise<void> {
+    const { records, newBranch, runsHooks, meanwhile } = addition
     // Git refuses a branch if it knows a worktree for it, even if that folder was deleted or belongs to another
     // repository.
     const known = records.filter(record => record.branch === branch)
@@ -252,7 +255,7 @@ export class WorktreePool {
       : [...force, '--', folder, branch]
     await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true })
     try {
-      const adding = this.#git(['worktree', 'add', ...what])
+      const adding = this.#git([...(runsHooks ? [] : NO_HOOKS), 'worktree', 'add', ...what])
       void meanwhile()
       await adding
     } catch (error) {

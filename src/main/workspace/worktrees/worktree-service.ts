@@ -3,7 +3,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { createGitRunner, fetchFrom, type GitRunner } from '../git/index.ts'
+import { createGitRunner, fetchedRef, fetchFrom, type GitRunner } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
@@ -42,6 +42,10 @@ export interface Tenant {
   before?: string
   /** Called as soon as the folder is chosen, and before it is created. */
   enter: (folder: string) => void
+  /** Called when the folder was created, or was restored after somebody had deleted it. */
+  onCreated?: () => void
+  /** For the branch of a stranger. No hook runs in its new folder, and none of the person's files are copied there. */
+  isStrangers?: boolean
 }
 
 const NOBODY: Tenant = { enter: () => {} }
@@ -119,9 +123,19 @@ export class WorktreeService {
     }))
   }
 
-  /** Finds or creates the worktree of a branch that exists here or on a remote. */
-  async checkoutExistingBranch(branchName: string, tenant = NOBODY): Promise<Result<string, CheckoutWorktreeError>> {
+  /**
+   * Finds or creates the worktree of a branch that exists here or on a remote. A branch that was made for a pull request
+   * is made again from that one, since the remote may have another branch with this name.
+   */
+  async checkoutExistingBranch(
+    branchName: string,
+    tenant = NOBODY,
+    pullRequest?: number,
+  ): Promise<Result<string, CheckoutWorktreeError>> {
     return this.#checkout(branchName, tenant, async () => {
+      if (pullRequest !== undefined) {
+        return { remotes: [], refs: [fetchedRef(pullRequest)], track: false, branch: branchName }
+      }
       const configured = (await this.#options.projectSettings.getRemote().catch(() => '')).trim()
       const remotes = [...new Set([configured || DEFAULT_REMOTE_NAME, DEFAULT_REMOTE_NAME])]
       const refs = remotes.map(remote => `refs/remotes/${remote}/${branchName}`)
@@ -202,7 +216,7 @@ export class WorktreeService {
 
   async #findOrMake(
     branchName: string,
-    { before, enter }: Tenant,
+    { before, enter, onCreated, isStrangers = false }: Tenant,
     start: BranchStart,
   ): Promise<Result<string, CheckoutWorktreeError>> {
     const local = `refs/heads/${branchName}`
@@ -218,12 +232,20 @@ export class WorktreeService {
     if (!commit) return err({ type: 'branch-not-found', branch: start.branch })
     const newBranch = commit === local ? undefined : { start: commit, track: start.track }
     let search: Promise<OwnFile[]> | undefined
-    const findPreserved = () => (search ??= this.#findPreservedFiles(commit).catch(logCopyFailure))
+    const findPreserved = () =>
+      (search ??= isStrangers ? Promise.resolve([]) : this.#findPreservedFiles(commit).catch(logCopyFailure))
     await this.#ignorePool()
-    const addition = { records, newBranch, before, enter, meanwhile: findPreserved }
+    const addition = { records, newBranch, before, enter, meanwhile: findPreserved, runsHooks: !isStrangers }
     const { folder, isNew } = await this.#pool.add(branchName, addition)
+    onCreated?.()
     await this.#copyPreservedFiles(folder, await findPreserved(), isNew).catch(logCopyFailure)
     return ok(folder)
+  }
+
+  /** Copies the person's files into a worktree that was made for a stranger's branch. Existing files stay. */
+  async addPreservedFiles(worktreePath: string): Promise<void> {
+    const { stdout: commit } = await this.#git(['-C', worktreePath, 'rev-parse', '--verify', 'HEAD'])
+    await this.#copyPreservedFiles(worktreePath, await this.#findPreservedFiles(commit.trim()), false)
   }
 
   async #findPreservedFiles(commit: string): Promise<OwnFile[]> {

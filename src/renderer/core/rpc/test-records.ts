@@ -33,6 +33,7 @@ export const testTask = (id: string, more: Partial<Task> = {}): Task => ({
   prs: [],
   conversations: {},
   isPinned: false,
+  isStrangers: false,
   ...more,
 })
 
@@ -71,7 +72,7 @@ export const testPullRequest = (
   baseRefName: 'main',
   baseRefOid: 'base',
   headRepositoryUrl: repositoryUrl,
-  isCrossRepository: false,
+  isCrossRepository: more.headRepositoryUrl !== undefined && more.headRepositoryUrl !== repositoryUrl,
   headRefName,
   headRefOid: 'head',
   identifier: `#${number}`,

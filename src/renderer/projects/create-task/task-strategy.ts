@@ -1,7 +1,7 @@
 import type { PullRequest } from '#shared/pull-requests.ts'
 import type { TaskStrategy } from '#shared/tasks.ts'
 
-import { getPrNumber, isForkPr } from '../../stores/pull-requests/index.ts'
+import { getPrNumber } from '../../stores/pull-requests/index.ts'
 import type { CheckoutMode } from '../task-fields/index.ts'
 
 interface BranchLikeOptions {
@@ -39,7 +39,7 @@ export function resolvePullRequestTaskStrategy({
     prNumber: getPrNumber(pr) ?? 0,
     headBranch: pr.headRefName,
     headRepositoryUrl: pr.headRepositoryUrl,
-    isFork: isForkPr(pr),
+    isFork: pr.isCrossRepository,
     ...(checkoutMode === 'new-branch' && { taskBranch, pushBranch }),
   }
 }

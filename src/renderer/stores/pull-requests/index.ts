@@ -1,2 +1,2 @@
 export { PrStore, type TaskWithPrs } from './pr-store.ts'
-export { getPrNumber, isForkPr, selectCurrentPr } from './pull-request.ts'
+export { getPrNumber, selectCurrentPr } from './pull-request.ts'

@@ -7,7 +7,6 @@ import { Resource } from '../../core/resource/index.ts'
 import { events, failureText, rpc } from '../../core/rpc/index.ts'
 import { onHostConnected } from '../../core/ssh-connections/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
-import { isForkPr } from './pull-request.ts'
 
 const POLL_INTERVAL_MS = 60_000
 /** A fetch updates many branches at once. */
@@ -71,7 +70,7 @@ export function createPrFiles(
 /** Returns the remote branches that affect the changes of the pull request. */
 function refsOf(pr: PullRequest, remote: string): ObjectRef[] {
   // The remote of a fork is named after its owner.
-  const fork = isForkPr(pr) ? parseGitHubRepository(pr.headRepositoryUrl)?.owner : undefined
+  const fork = pr.isCrossRepository ? parseGitHubRepository(pr.headRepositoryUrl)?.owner : undefined
   const ofProject = [remoteRef(remote, pr.baseRefName), remoteRef(remote, pr.headRefName)]
   return fork === undefined ? ofProject : [...ofProject, remoteRef(fork, pr.headRefName)]
 }

@@ -8,7 +8,7 @@ import { dataOf, failureText, rpc } from '../../core/rpc/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
 import { createPrFiles } from './pr-files.ts'
-import { getPrNumber, isForkPr, selectCurrentPr } from './pull-request.ts'
+import { getPrNumber, selectCurrentPr } from './pull-request.ts'
 
 const FETCH_INTERVAL_MS = 60_000
 
@@ -117,9 +117,7 @@ export class PrStore {
     const prNumber = getPrNumber(pr)
     if (prNumber === null) return
     await rpc.repository.fetch(this.#projectId, this.#workspaceId)
-    const { headRefName, headRepositoryUrl } = pr
-    const source = { prNumber, headRefName, headRepositoryUrl, isFork: isForkPr(pr) }
-    await rpc.repository.fetchPullRequest(this.#projectId, this.#workspaceId, source)
+    await rpc.repository.fetchPullRequest(this.#projectId, this.#workspaceId, prNumber)
   }
 
   #find(id: string): PullRequest | undefined {

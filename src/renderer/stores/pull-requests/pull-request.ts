@@ -10,7 +10,3 @@ export function getPrNumber({ identifier }: Pick<PullRequest, 'identifier'>): nu
   const digits = /^#?(\d+)/.exec(identifier ?? '')?.[1]
   return digits === undefined ? null : Number(digits)
 }
-
-export function isForkPr({ headRepositoryUrl, repositoryUrl }: PullRequest): boolean {
-  return headRepositoryUrl !== repositoryUrl
-}

@@ -143,6 +143,8 @@ export class RepositoryStore {
   }
 
   isBranchOnRemote(branchName: string): boolean {
+    const { isOfRequest, remote } = findLocalBranch(this.localBranches, branchName) ?? {}
+    if (isOfRequest && remote) return true
     return findRemoteBranch(this.remoteBranches, branchName, this.configuredRemote.name) !== undefined
   }
 

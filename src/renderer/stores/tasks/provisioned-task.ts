@@ -42,7 +42,7 @@ export class ProvisionedTask {
   readonly #stopSaving: () => void
 
   constructor(task: WorkspaceTask, { id: taskId, projectId, taskBranch }: Task, options: ProvisionedTaskOptions) {
-    const { path, workspaceId, settingsStore, baseRef, sshConnectionId } = options
+    const { path, workspaceId, settingsStore, baseRef, sshConnectionId, isHeldBack } = options
     this.projectId = projectId
     this.taskId = taskId
     this.taskBranch = taskBranch
@@ -53,6 +53,7 @@ export class ProvisionedTask {
       settingsStore,
       baseRef,
       sshConnectionId,
+      isHeldBack,
     })
     this.devServers = new DevServerStore(taskId, workspaceId)
     this.conversations = new ConversationManagerStore(projectId, taskId, options.conversations)

@@ -1,7 +1,7 @@
 import { compareStructural, reaction, runInAction } from 'mobx'
 
 import { gitRefChangedChannel, prSyncProgressChannel, prUpdatedChannel } from '#shared/events.ts'
-import { isRequestOfBranch, type PullRequest, type TaskPullRequests } from '#shared/pull-requests.ts'
+import { isRequestOfTask, type PullRequest, type TaskPullRequests } from '#shared/pull-requests.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { Resource } from '../../core/resource/index.ts'
@@ -70,14 +70,13 @@ export class TaskPullRequestsStore {
 
   /** Adds pull requests that were just stored. */
   #takeOver(prs: PullRequest[]): void {
-    const { repositoryUrl, defaultBranch } = this.#answer.data ?? {}
+    if (!this.#answer.data) return
+    const { repositoryUrl, rule } = this.#answer.data
     const ours = prs.filter(pr => pr.repositoryUrl === repositoryUrl)
     if (ours.length === 0) return
     runInAction(() => {
       for (const task of this.#listTasks()) {
-        const { taskBranch } = task
-        if (taskBranch === undefined) continue
-        const news = ours.filter(pr => isRequestOfBranch(pr, taskBranch, defaultBranch))
+        const news = ours.filter(pr => isRequestOfTask(pr, task, rule))
         if (news.length === 0) continue
         // A pull request that is already in the list keeps its position.
         const byUrl = new Map([...task.prs, ...news].map(pr => [pr.url, pr]))

@@ -42,7 +42,11 @@ beforeEach(async () => {
     'terminals.getTerminalsForTask': () => [],
     'pullRequests.getPullRequestsForTasks': () => ({
       success: true,
-      data: { repositoryUrl: URL, defaultBranch: 'b', byTask: { a: [pullRequest(1, 'a')] } },
+      data: {
+        repositoryUrl: URL,
+        rule: { defaultBranch: 'b', ownRepositories: [URL, FORK] },
+        byTask: { a: [pullRequest(1, 'a')] },
+      },
     }),
   })
   mounts = 0

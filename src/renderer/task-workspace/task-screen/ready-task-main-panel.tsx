@@ -6,6 +6,7 @@ import { useProvisionedTask, taskParts } from '../../parts/task-context/index.ts
 import { getRegisteredTaskData } from '../../stores/app-state/index.ts'
 import { KeepAlive } from './keep-alive.tsx'
 import { MainContent } from './main-content.tsx'
+import { StrangersNotice } from './strangers-notice.tsx'
 import { TaskSidebar } from './task-sidebar.tsx'
 import { useClosablePanel } from './use-closable-panel.ts'
 
@@ -26,6 +27,7 @@ export const ReadyTaskMainPanel = observer(() => {
         <div className="flex h-full flex-col">
           <h1 className="sr-only">{getRegisteredTaskData(projectId, taskId)?.name}</h1>
           <TaskTitlebar />
+          <StrangersNotice />
           <TaskMainColumn />
         </div>
       </ResizablePanel>

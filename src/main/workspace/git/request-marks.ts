@@ -1,0 +1,91 @@
+import type { BranchInfo } from '#shared/git.ts'
+import { parseGitHubRepository } from '#shared/github-repository.ts'
+
+import { whenRefused } from './failure.ts'
+import { despiteOtherGits } from './other-gits.ts'
+import { readSetting, splitNul, type GitRunner } from './runner.ts'
+
+// What the program has to know of branches and remotes is kept in git's own settings, which go with them.
+
+/** On a remote: the program has added it to open a pull request. So it is a stranger's, and none of the person's. */
+const ADDED = 'tolvan-added'
+/** On a branch: the address of the pull request for which it was made. */
+const REQUEST = 'tolvan-request'
+/** On a branch: its pull request comes from a stranger. */
+const STRANGER = 'tolvan-stranger'
+
+export interface RemoteSettings {
+  name: string
+  /** As it was typed, while `git remote` replaces parts of it by the person's rules. */
+  url?: string
+  isAdded: boolean
+}
+
+export async function readRemoteSettings(git: GitRunner): Promise<RemoteSettings[]> {
+  const wanted = `^remote\\..*\\.(url|${ADDED})$`
+  const { stdout } = await git(['config', '--null', '--get-regexp', wanted]).catch(whenRefused({ stdout: '' }))
+  const remotes = new Map<string, RemoteSettings>()
+  for (const entry of splitNul(stdout)) {
+    const [setting = '', value = ''] = entry.split('\n', 2)
+    const key = setting.slice(setting.lastIndexOf('.') + 1)
+    const name = setting.slice('remote.'.length, -`.${key}`.length)
+    const remote = remotes.get(name) ?? { name, isAdded: false }
+    remotes.set(name, remote)
+    if (key === ADDED) remote.isAdded = true
+    else remote.url ??= value
+  }
+  return [...remotes.values()]
+}
+
+export function isSameRepository(one: string | undefined, other: string): boolean {
+  const idOf = (url: string) => parseGitHubRepository(url)?.repositoryUrl ?? url
+  return one !== undefined && idOf(one) === idOf(other)
+}
+
+/** Adds a remote for the repository of a pull request, under a free name, and returns that. */
+export async function addRemoteForRequest(git: GitRunner, url: string, known: RemoteSettings[]): Promise<string> {
+  const { owner = 'fork', repo = 'fork' } = parseGitHubRepository(url) ?? {}
+  const names = [owner, `${owner}-${repo}`].map(name => name.toLowerCase())
+  const isFree = (name: string) =>
+    known.every(remote => remote.name.toLowerCase() !== name || (remote.isAdded && remote.url === undefined))
+  let name = names.find(isFree)
+  for (let n = 2; name === undefined; n++) name = [`${names[1]}-${n}`].find(isFree)
+  const set = (key: string, value: string) => despiteOtherGits(() => git(['config', `remote.${name}.${key}`, value]))
+  // Marked first, so that an interruption can't leave a remote that seems to be the person's own.
+  await set(ADDED, 'true')
+  await set('fetch', `+refs/heads/*:refs/remotes/${name}/*`)
+  await set('url', url)
+  return name
+}
+
+export interface BranchMarks {
+  /** The address of the pull request for which the branch was made. Empty for any other branch. */
+  request: string
+  isStrangers: boolean
+}
+
+export async function readBranchMarks(git: GitRunner, branch: string): Promise<BranchMarks> {
+  const [request, stranger] = await Promise.all(
+    [REQUEST, STRANGER].map(key => readSetting(git, `branch.${branch}.${key}`)),
+  )
+  return { request: request ?? '', isStrangers: Boolean(stranger) }
+}
+
+export async function markBranch(git: GitRunner, branch: string, marks: BranchMarks): Promise<void> {
+  const set = (key: string, value: string) => despiteOtherGits(() => git(['config', `branch.${branch}.${key}`, value]))
+  if (marks.isStrangers) await set(STRANGER, 'true')
+  await set(REQUEST, marks.request)
+}
+
+/** The local branches that were made for pull requests. */
+export async function listRequestBranches(git: GitRunner): Promise<Set<string>> {
+  const wanted = ['config', '--null', '--name-only', '--get-regexp', `^branch\\..*\\.${REQUEST}$`]
+  const { stdout } = await git(wanted).catch(whenRefused({ stdout: '' }))
+  return new Set(splitNul(stdout).map(key => key.slice('branch.'.length, -`.${REQUEST}`.length)))
+}
+
+/** Whether the branch has commits of a stranger, because it was made for their pull request or lies in their fork. */
+export async function isStrangersBranch(git: GitRunner, branch: BranchInfo): Promise<boolean> {
+  if (branch.type === 'local') return (await readBranchMarks(git, branch.branch)).isStrangers
+  return (await readSetting(git, `remote.${branch.remote.name}.${ADDED}`)) !== ''
+}

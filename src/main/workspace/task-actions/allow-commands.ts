@@ -1,0 +1,17 @@
+import { findTask, taskManager } from '../tasks/index.ts'
+import { allowCommands, resolveWorkspace } from '../workspaces/index.ts'
+import { requireProject, requireTask } from './task-rows.ts'
+
+/**
+ * Treats the folder of a stranger's pull request like any other, until the program ends: the person's files are copied
+ * there, and the project's commands run there. The set-up script runs at once.
+ */
+export async function allowCommandsInTask(taskId: string): Promise<void> {
+  const project = requireProject(requireTask(findTask(taskId), taskId))
+  const workspace = resolveWorkspace(taskManager.getWorkspaceId(taskId) ?? '')
+  if (!workspace) throw new Error('The task is not open')
+  await project.worktreeService.addPreservedFiles(workspace.path)
+  allowCommands(workspace.id)
+  const script = (await workspace.settings.get()).scripts?.setup
+  if (script) await workspace.lifecycleService.prepareAndRunLifecycleScript({ type: 'setup', script })
+}

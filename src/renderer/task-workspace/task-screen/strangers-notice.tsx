@@ -1,0 +1,40 @@
+import { Play } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
+import { useState } from 'react'
+
+import { toastFailure } from '../../core/toast/index.ts'
+import { Button, NoticeLine, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
+
+/** Shown for a stranger's pull request until the person allows the project's commands there. */
+export const StrangersNotice = observer(() => {
+  const { taskId, workspace } = useProvisionedTask()
+  const [isRunning, setIsRunning] = useState(false)
+  if (!workspace.isHeldBack) return null
+  const run = async () => {
+    setIsRunning(true)
+    try {
+      await workspace.allowCommands(taskId)
+    } catch (error) {
+      toastFailure('Failed to set up the pull request', error)
+    } finally {
+      setIsRunning(false)
+    }
+  }
+  return (
+    <NoticeLine>
+      <span>A stranger wrote this. So nothing runs here by itself, and your private files are not copied.</span>
+      <Tooltip>
+        <TooltipTrigger
+          render={
+            <Button variant="outline" size="xs" className="ml-auto" disabled={isRunning} onClick={() => void run()} />
+          }
+        >
+          <Play />
+          {isRunning ? 'Running…' : 'Run'}
+        </TooltipTrigger>
+        <TooltipContent>Copy the project’s private files here and run its setup script</TooltipContent>
+      </Tooltip>
+    </NoticeLine>
+  )
+})
