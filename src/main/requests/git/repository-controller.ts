@@ -5,6 +5,7 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import type { PullRequestSource } from '../../workspace/git/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import type { GitRepositoryService } from '../../workspace/repository/index.ts'
 import { resolveWorkspace } from '../../workspace/workspaces/index.ts'
@@ -66,10 +67,10 @@ export const repositoryController = createRPCController({
   async fetchPullRequest(
     projectId: string,
     workspaceId: string | undefined,
-    prNumber: number,
+    source: Omit<PullRequestSource, 'remote'>,
   ): Promise<Result<undefined, NotFound | FetchPrError>> {
     if (!projectManager.getProject(projectId)) return err({ type: 'not_found' })
-    return resolveRepository(projectId, workspaceId).fetchPullRequest(prNumber)
+    return resolveRepository(projectId, workspaceId).fetchPullRequest(source)
   },
 
   /** Creates or updates a local branch with the pull request's commits. */

@@ -244,8 +244,8 @@ export class GitService {
   }
 
   /** Fetches the commits of a pull request without creating a branch. */
-  fetchPullRequest(source: Pick<PullRequestSource, 'prNumber' | 'remote'>): Promise<Result<undefined, FetchPrError>> {
-    return fetchPullRequest(this.#authGit, source)
+  fetchPullRequest(source: PullRequestSource): Promise<Result<undefined, FetchPrError>> {
+    return fetchPullRequest(this.#git, this.#authGit, source)
   }
 
   fetchPrForReview(

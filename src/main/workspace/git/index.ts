@@ -3,7 +3,7 @@ export { resolveBaseRefFromRemoteDefault, type RepositoryDetection } from './det
 export { failureText } from './failure.ts'
 export { fetchFrom, setUpstream } from './fetch-push-pull.ts'
 export { GitService } from './git-service.ts'
-export { fetchedRef } from './pull-request-head.ts'
+export { fetchedRef, type PullRequestSource } from './pull-request-head.ts'
 export { createGitRunner, inBatches, splitNul, type GitRunner } from './runner.ts'
 export { TooManyFilesChangedError } from './status.ts'
 export { TextTooLongError } from './text-too-long.ts'

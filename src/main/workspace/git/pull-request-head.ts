@@ -6,10 +6,11 @@ import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import {
   addRemoteForRequest,
-  isSameRepository,
   markBranch,
   readBranchMarks,
   readRemoteSettings,
+  repositoryId,
+  type RemoteSettings,
 } from './request-marks.ts'
 import type { GitRunner } from './runner.ts'
 
@@ -31,12 +32,17 @@ export interface FetchedRequest {
   isStrangers: boolean
 }
 
-/** Fetches the commits of a pull request. No branch is changed. */
+/** Fetches the commits of a pull request. No local branch is changed. */
 export function fetchPullRequest(
+  git: GitRunner,
   authGit: GitRunner,
-  { prNumber, remote }: Pick<PullRequestSource, 'prNumber' | 'remote'>,
+  source: PullRequestSource,
 ): Promise<Result<undefined, FetchPrError>> {
-  return attempt(prNumber, () => fetchCommits(authGit, prNumber, remote))
+  return attempt(source.prNumber, async () => {
+    const [forks] = await Promise.all([findForkRemotes(git, source), fetchCommits(authGit, source)])
+    await fetchUpstream(authGit, source, forks[0]?.name)
+    return undefined
+  })
 }
 
 /**
@@ -49,14 +55,11 @@ export function fetchPullRequestHead(
   authGit: GitRunner,
   source: PullRequestSource,
 ): Promise<Result<FetchedRequest, FetchPrError>> {
-  const { prNumber, headRefName, remote } = source
+  const { prNumber, headRefName } = source
   return attempt(prNumber, async () => {
     await git(['check-ref-format', `refs/heads/${headRefName}`])
-    const [origin] = await Promise.all([findOrigin(git, source), fetchCommits(authGit, prNumber, remote)])
-    // Without this, git does not know how far the local branch is ahead. The author may have deleted the branch.
-    if (origin.remote && origin.remote !== remote) {
-      await fetchFrom(authGit, origin.remote, `refs/heads/${headRefName}`).catch(() => undefined)
-    }
+    const [origin] = await Promise.all([findOrigin(git, source), fetchCommits(authGit, source)])
+    await fetchUpstream(authGit, source, origin.remote)
     const { stdout: commit } = await git(['rev-parse', '--verify', fetchedRef(prNumber)])
     return {
       localBranch: await placeOnBranch(git, source, origin),
@@ -85,8 +88,15 @@ export function fetchedRef(prNumber: number): string {
  * From the project's own repository, where the code host keeps the commits of each pull request. The fork may be
  * deleted, or its branch may have been used for another pull request since.
  */
-async function fetchCommits(authGit: GitRunner, prNumber: number, remote: string): Promise<undefined> {
+async function fetchCommits(authGit: GitRunner, { prNumber, remote }: PullRequestSource): Promise<void> {
   await fetchFrom(authGit, remote, `+refs/pull/${prNumber}/head:${fetchedRef(prNumber)}`)
+}
+
+/** Lets git know how far the local branch is ahead of a fork's, or behind. */
+async function fetchUpstream(authGit: GitRunner, source: PullRequestSource, fork: string | undefined): Promise<void> {
+  if (fork === undefined || fork === source.remote) return
+  // The author may have deleted the branch.
+  await fetchFrom(authGit, fork, `refs/heads/${source.headRefName}`).catch(() => undefined)
 }
 
 interface Origin {
@@ -101,15 +111,22 @@ interface Origin {
 async function findOrigin(git: GitRunner, source: PullRequestSource): Promise<Origin> {
   const { prNumber, headRepositoryUrl: url, isFork, remote } = source
   const remotes = await readRemoteSettings(git)
-  const project = remotes.find(({ name }) => name === remote)?.url ?? ''
+  const project = repositoryId(remotes.find(({ name }) => name === remote)?.url ?? '')
   const request = `${project}/pull/${prNumber}`
   if (!isFork) return { request, remote, isStrangers: false }
-  // The code host then names the project's repository instead.
-  if (url === '' || isSameRepository(project, url)) return { request, isStrangers: true }
-  const known = remotes.filter(item => isSameRepository(item.url, url))
-  const own = known.find(({ isAdded }) => !isAdded)
-  if (own) return { request, remote: own.name, isStrangers: false }
-  return { request, remote: known[0]?.name ?? (await addRemoteForRequest(git, url, remotes)), isStrangers: true }
+  // The code host names the project's repository instead of a deleted fork.
+  if (repositoryId(url) === project) return { request, isStrangers: true }
+  const [known] = await findForkRemotes(git, source)
+  if (known) return { request, remote: known.name, isStrangers: known.isAdded }
+  return { request, remote: await addRemoteForRequest(git, url, remotes), isStrangers: true }
+}
+
+/** The remotes with the fork of the pull request. Those of the person's own come first. */
+async function findForkRemotes(git: GitRunner, source: PullRequestSource): Promise<RemoteSettings[]> {
+  if (!source.isFork) return []
+  const fork = repositoryId(source.headRepositoryUrl)
+  const known = (await readRemoteSettings(git)).filter(({ url }) => url !== undefined && repositoryId(url) === fork)
+  return known.toSorted((a, b) => Number(a.isAdded) - Number(b.isAdded))
 }
 
 /** Returns the name of the branch. */

@@ -37,9 +37,9 @@ export async function readRemoteSettings(git: GitRunner): Promise<RemoteSettings
   return [...remotes.values()]
 }
 
-export function isSameRepository(one: string | undefined, other: string): boolean {
-  const idOf = (url: string) => parseGitHubRepository(url)?.repositoryUrl ?? url
-  return one !== undefined && idOf(one) === idOf(other)
+/** The same for all addresses of a repository on GitHub. */
+export function repositoryId(url: string): string {
+  return parseGitHubRepository(url)?.repositoryUrl ?? url
 }
 
 /** Adds a remote for the repository of a pull request, under a free name, and returns that. */

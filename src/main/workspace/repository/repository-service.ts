@@ -13,7 +13,7 @@ import {
 } from '#shared/git.ts'
 import type { Result } from '#shared/result.ts'
 
-import type { GitService } from '../git/index.ts'
+import type { GitService, PullRequestSource } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 
 /** A project's repository, for branch pickers and tasks. */
@@ -46,8 +46,8 @@ export class GitRepositoryService {
   readonly fetchPrForReview: GitService['fetchPrForReview'] = async (number, head, url, isFork, remote) =>
     this.#git.fetchPrForReview(number, head, url, isFork, remote ?? (await this.getConfiguredRemote()))
 
-  async fetchPullRequest(prNumber: number): Promise<Result<undefined, FetchPrError>> {
-    return this.#git.fetchPullRequest({ prNumber, remote: await this.getConfiguredRemote() })
+  async fetchPullRequest(source: Omit<PullRequestSource, 'remote'>): Promise<Result<undefined, FetchPrError>> {
+    return this.#git.fetchPullRequest({ ...source, remote: await this.getConfiguredRemote() })
   }
 
   async getConfiguredRemote(): Promise<string> {

@@ -117,7 +117,9 @@ export class PrStore {
     const prNumber = getPrNumber(pr)
     if (prNumber === null) return
     await rpc.repository.fetch(this.#projectId, this.#workspaceId)
-    await rpc.repository.fetchPullRequest(this.#projectId, this.#workspaceId, prNumber)
+    const { headRefName, headRepositoryUrl, isFork } = pr
+    const source = { prNumber, headRefName, headRepositoryUrl, isFork }
+    await rpc.repository.fetchPullRequest(this.#projectId, this.#workspaceId, source)
   }
 
   #find(id: string): PullRequest | undefined {
