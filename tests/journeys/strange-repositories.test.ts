@@ -43,7 +43,7 @@ beforeAll(async () => {
 
   const place = join(temporary, 'ssh-0000000000')
   mkdirSync(place, { recursive: true })
-  await new Promise<void>(resolve => agents.listen(join(place, 'agent.1'), resolve))
+  await new Promise<void>(done => agents.listen(join(place, 'agent.1'), done))
   const nobody = 65_534
   if (process.getuid?.() === 0) for (const path of [place, join(place, 'agent.1')]) chownSync(path, nobody, nobody)
 

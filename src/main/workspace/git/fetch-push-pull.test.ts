@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path'
 
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 
-import { openRepository, TestRepository } from '../../../../tests/support/repositories.ts'
+import { openRepository } from '../../../../tests/support/repositories.ts'
 import { ExecError, LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
 import { fetchRemote } from './fetch-push-pull.ts'

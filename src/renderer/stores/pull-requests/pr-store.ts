@@ -117,7 +117,7 @@ export class PrStore {
     const prNumber = getPrNumber(pr)
     if (prNumber === null) return
     await rpc.repository.fetch(this.#projectId, this.#workspaceId)
-    const { headRefName, headRepositoryUrl, isFork } = pr
+    const { headRefName, headRepositoryUrl, isCrossRepository: isFork } = pr
     const source = { prNumber, headRefName, headRepositoryUrl, isFork }
     await rpc.repository.fetchPullRequest(this.#projectId, this.#workspaceId, source)
   }
