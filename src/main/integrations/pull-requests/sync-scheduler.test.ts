@@ -91,12 +91,14 @@ test("a task's pull request is read again when the task becomes live", async () 
   const { project } = addProject('app', { origin: APP })
   await open(project)
   await mirror.told()
-  const tasks = [['other'], ['topic'], ['main'], ['main-2', 2]] as const
-  for (const [branch, pullRequest] of tasks) {
+  const goLive = (branch: string, pullRequest?: number) => {
     const { id: taskId } = storeTask(project.id, branch, { pullRequest })
     taskManager.hooks._emit('task:provisioned', { projectId: project.id, taskId, workspaceId: 'w' })
   }
-  expect(await mirror.told()).toEqual(['single done 1', 'single done 1'])
+  for (const branch of ['other', 'main', 'topic']) goLive(branch)
+  expect(await mirror.told()).toEqual(['single done 1'])
+  goLive('main-2', 2)
+  expect(await mirror.told()).toEqual(['single done 1'])
   expect(mirror.asked('getPullRequestByNumber')).toBe(2)
 })
 
