@@ -10,6 +10,7 @@ import packageJson from '../../package.json' with { type: 'json' }
 import { createLimitedServer, registerUrlScheme, type ShellOptions } from '../shell/index.ts'
 import { localDependencyManager } from './agents/dependencies/index.ts'
 import { agentHookService } from './agents/hook-server/index.ts'
+import { agentSupport } from './agents/sessions/index.ts'
 import { hasHostedAccounts, providerTokenRegistry, setAuthServer, tolvanAccountService } from './core/account/index.ts'
 import { closeDatabase, initializeDatabase } from './core/db/index.ts'
 import { events } from './core/events/index.ts'
@@ -27,6 +28,8 @@ import { resolveUserEnv } from './host/shell-env/index.ts'
 import { sshConnectionManager } from './host/ssh/index.ts'
 import { githubConnectionService } from './integrations/github/index.ts'
 import { prSyncScheduler } from './integrations/pull-requests/index.ts'
+import { writeProjectMcp } from './library/mcp/index.ts'
+import { writeProjectSkills } from './library/skills/index.ts'
 import { rpcRouter } from './router.ts'
 import { gitWatcherRegistry } from './workspace/git-watcher/index.ts'
 import { withTimeout } from './workspace/lifecycle/index.ts'
@@ -93,6 +96,7 @@ const START: Step[] = [
     warning: 'Failed to load account session token:',
   },
   { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },
+  { run: () => Object.assign(agentSupport, { writeProjectMcp, writeProjectSkills }) },
   { run: () => projectManager.initialize() },
   { run: () => registerRPCRouter(rpcRouter, shell.bridge) },
   { run: () => setupApplicationMenu() },

@@ -20,7 +20,7 @@ export interface ServiceReply {
   /** Sent as JSON. */
   body?: unknown
   /** Sent as it is, instead of `body`. */
-  text?: string
+  text?: string | Uint8Array
 }
 export interface Certificate {
   key: string

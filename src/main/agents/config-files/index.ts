@@ -1,3 +1,4 @@
+export { escapeGitPattern, excludeFromGit, gitPath } from './exclude-from-git.ts'
 export { inTurn } from './in-turn.ts'
 export { isTracked } from './is-tracked.ts'
 export { isJsonObject, updateJson } from './json-text.ts'

@@ -15,6 +15,9 @@ import type { ConversationProviderOptions, SshHost } from './types.ts'
 
 type AgentFolder = Pick<ConversationProviderOptions, 'taskPath' | 'bringsAgentSettings'>
 
+/** The folder of one of the project's tasks, on this machine. */
+export type ProjectFolder = Pick<ConversationProviderOptions, 'projectId' | 'taskPath' | 'ctx' | 'writeOwnFiles'>
+
 /**
  * What agents need from other capabilities before and while they run. The library is built later than the agents, so it
  * sets `writeProjectMcp` and `writeProjectSkills` of `agentSupport` when the program starts.
@@ -33,9 +36,9 @@ export interface AgentSupport {
     writeOwnFiles?: WriteOwnFiles,
   ): Pick<HookConfigWriter, 'writeForProvider'>
   /** Puts the project's MCP servers into the folder. */
-  writeProjectMcp?(folder: string, projectId: string): Promise<void>
+  writeProjectMcp?(folder: ProjectFolder): Promise<void>
   /** Puts the project's skills into the folder. */
-  writeProjectSkills?(folder: string, projectId: string): Promise<void>
+  writeProjectSkills?(folder: ProjectFolder): Promise<void>
   /** Reads an agent's state from what it prints. */
   classifyOutput(session: ClassifiedSession): void
 }

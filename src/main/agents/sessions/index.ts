@@ -1,4 +1,4 @@
-export { agentSupport } from './agent-support.ts'
+export { agentSupport, type ProjectFolder } from './agent-support.ts'
 export { buildTerminalEnv } from './session-env.ts'
 export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } from './spawn.ts'
 export { killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName, readTmuxPid } from './tmux.ts'

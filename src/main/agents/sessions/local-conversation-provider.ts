@@ -4,7 +4,6 @@ import { getProvider, makePtyId } from '#shared/agent-catalog/index.ts'
 
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
-import { isTracked } from '../config-files/index.ts'
 import { spawnLocalPty } from '../pty/index.ts'
 import { agentSupport, type AgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
@@ -51,14 +50,11 @@ export class LocalConversationProvider extends ConversationSessions {
   }
 
   async prepareProjectMcp(): Promise<void> {
-    const { projectId, taskPath, ctx, writeOwnFiles, isHeldBack } = this.options
+    const { projectId, taskPath, isHeldBack } = this.options
     // It may contain keys.
     if (isHeldBack?.()) return
     try {
-      // A tracked file lists servers of its own, which would be lost.
-      if (!this.support.writeProjectMcp || (await isTracked(ctx, taskPath, '.mcp.json'))) return
-      const write = async () => this.support.writeProjectMcp?.(taskPath, projectId)
-      await (writeOwnFiles ? writeOwnFiles(['.mcp.json'], write) : write())
+      await this.support.writeProjectMcp?.(this.options)
     } catch (error) {
       const context = { projectId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to write project MCP config', context)
@@ -68,7 +64,7 @@ export class LocalConversationProvider extends ConversationSessions {
   async prepareProjectSkills(): Promise<void> {
     const { projectId, taskPath } = this.options
     try {
-      await this.support.writeProjectSkills?.(taskPath, projectId)
+      await this.support.writeProjectSkills?.(this.options)
     } catch (error) {
       const context = { projectId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to write project skill symlinks', context)

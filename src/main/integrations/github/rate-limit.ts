@@ -44,5 +44,5 @@ export function readRateLimit(error: unknown): RateLimitError | undefined {
     const ms = Number(headers['x-ratelimit-reset']) * 1000 - now
     return new RateLimitError(Math.min(Math.max(ms, 1000), HOUR_MS), error)
   }
-  return /secondary rate limit/i.test(message) ? new RateLimitError(BURST_PAUSE_MS, error) : undefined
+  return status === 429 || /secondary rate limit/i.test(message) ? new RateLimitError(BURST_PAUSE_MS, error) : undefined
 }

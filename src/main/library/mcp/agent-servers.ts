@@ -60,10 +60,10 @@ export async function putAgentServer(agent: McpAgentId, name: string, server: Se
 
   const [target = current[0]!, ...others] = holders
   let isUsable = true
-  await changeServersFile(target, name, old => {
-    const entry = writeEntry(agent, server, old ?? earlier)
+  await changeServersFile(target, servers => {
+    const entry = writeEntry(agent, server, servers.get(name) ?? earlier)
     isUsable = entry !== undefined
-    return entry ?? old
+    return new Map(entry && [[name, entry]])
   })
   if (isUsable) await removeFrom(agent, name, [...others, ...former])
   return isUsable
@@ -78,7 +78,7 @@ export async function removeAgentServer(agent: McpAgentId, name: string): Promis
 async function removeFrom(agent: McpAgentId, name: string, files: ServersFile[]): Promise<void> {
   for (const file of files) {
     try {
-      await changeServersFile(file, name, () => undefined)
+      await changeServersFile(file, () => new Map([[name, undefined]]))
     } catch (error) {
       if (!(error instanceof UnreadableFileError)) throw error
       warn(agent, error)

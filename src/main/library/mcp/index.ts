@@ -1,1 +1,2 @@
 export { mcpController } from './controller.ts'
+export { writeProjectMcp } from './project-file.ts'

@@ -7,23 +7,18 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 
 import type { McpServer } from '#shared/mcp.ts'
 
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { mcpController as mcp } from './index.ts'
 
-const warned = vi.fn()
 let home: string
 
 beforeEach(() => {
   const closeDatabase = freshDatabase()
   home = mkdtempSync(join(tmpdir(), 'tolvan-mcp-'))
   vi.stubEnv('HOME', home)
-  warned.mockReset()
-  const warnings = vi.spyOn(console, 'warn').mockImplementation(warned)
-  const errors = vi.spyOn(console, 'error').mockImplementation(warned)
   return () => {
-    warnings.mockRestore()
-    errors.mockRestore()
     vi.unstubAllEnvs()
     rmSync(home, { recursive: true })
     closeDatabase()
@@ -147,6 +142,8 @@ describe("the person's own settings", () => {
     put('.cursor/mcp.json', '{broken')
     put('.qwen/settings.json', '{"mcpServers":["mine"]}')
     put('.factory/mcp.json', '[]')
+    expectLogged(/Failed to write MCP config for cursor/, /Failed to write config for: cursor, qwen, droid/)
+    allowLogged(/MCP config for (?:cursor|qwen|droid)/)
     const result = await mcp.saveServer(program({ providers: ['cursor', 'codex', 'qwen', 'droid', 'copilot'] }))
     expect(result).toEqual({ success: false, error: 'Failed to write config for: cursor, qwen, droid' })
     expect([read('.cursor/mcp.json'), read('.qwen/settings.json'), read('.factory/mcp.json')]).toEqual([
@@ -156,9 +153,8 @@ describe("the person's own settings", () => {
     ])
     expect(await installed()).toEqual([program({ providers: ['codex', 'copilot'] })])
 
-    warned.mockReset()
+    expectLogged(/Failed to read MCP config for cursor.*mcp\.json/)
     expect(await mcp.removeServer('tools')).toEqual(saved)
-    expect(warned.mock.calls.join()).toContain(join(home, '.cursor/mcp.json'))
     expect(read('.cursor/mcp.json')).toBe('{broken')
   })
 
@@ -216,6 +212,7 @@ test('a server that speaks SSE still does after a change, also for other agents'
   await mcp.saveServer(server)
   expect(json('.claude.json').mcpServers.old.type).toBe('sse')
   const error = 'None of the chosen agents can use this server'
+  expectLogged(/None of the chosen agents/)
   expect(await mcp.saveServer({ ...server, providers: ['droid'] })).toEqual({ success: false, error })
   expect(await installed()).toEqual([server])
   await mcp.saveServer({ ...server, url: 'https://old.test/mcp' })
@@ -249,6 +246,7 @@ describe('the scope of a server', () => {
   })
 
   test('of the projects, an unreadable list is kept before a new one is stored', async () => {
+    expectLogged(/The setting "mcp_project_servers" cannot be read/)
     const rows = () => all(db.selectFrom('app_settings').select(['key', 'value']))
     run(db.insertInto('app_settings').values({ key: 'mcp_project_servers', value: '{"docs":' }))
     expect(await installed()).toEqual([])
@@ -266,6 +264,7 @@ test.each([
   [http({ url: undefined }), 'The server "docs" needs an address'],
   [program({ command: '' }), 'The server "tools" needs a command'],
 ])('%j is refused', async (server, error) => {
+  expectLogged(/Failed to save MCP server/)
   expect(await mcp.saveServer({ ...server, providers: EVERYBODY })).toEqual({ success: false, error })
   expect(existsSync(join(home, '.claude.json'))).toBe(false)
 })

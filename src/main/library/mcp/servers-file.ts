@@ -27,14 +27,17 @@ export async function readServersFile(file: ServersFile): Promise<Map<string, un
 }
 
 /**
- * Changes one server of a file, and nothing else in it. `change` gets the present entry and returns the new one, or
- * undefined to remove it.
+ * Changes servers of a file, and nothing else in it. `change` gets the present entries, and returns the new ones. An
+ * undefined entry removes the server.
  */
-export function changeServersFile(file: ServersFile, name: string, change: (old: unknown) => unknown): Promise<void> {
+export function changeServersFile(
+  file: ServersFile,
+  change: (servers: Map<string, unknown>) => Map<string, unknown>,
+): Promise<void> {
   return inTurn(file.path, async () => {
     for (let isDone = false; !isDone;) {
       const { text, servers } = await readWhole(file)
-      const changed = changeServers(text ?? '', file, new Map([[name, change(servers.get(name))]]))
+      const changed = changeServers(text ?? '', file, change(servers))
       if (changed === (text ?? '')) return
       await makeFolders(dirname(file.path))
       isDone = await replaceFile(file.path, changed, async () => (await readText(file.path)) === text)

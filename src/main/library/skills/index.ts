@@ -1,1 +1,2 @@
 export { skillsController } from './controller.ts'
+export { writeProjectSkills } from './project-skills.ts'

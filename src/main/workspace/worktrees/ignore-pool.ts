@@ -1,3 +1,4 @@
+import { escapeGitPattern } from '../../agents/config-files/index.ts'
 import { SSH_PROJECT_STATE_DIR_NAME } from '../project-config/index.ts'
 import type { Tools } from './file-lookup.ts'
 
@@ -17,13 +18,9 @@ export async function ignorePool({ git, files, host }: Tools, repoPath: string, 
   const exclude = paths.resolve(repoPath, stdout.trimEnd())
   const patterns = inside.map(path => {
     const isProjectState = path.startsWith(`${SSH_PROJECT_STATE_DIR_NAME}/`)
-    return `/${isProjectState ? SSH_PROJECT_STATE_DIR_NAME : escapePattern(path)}/`
+    return `/${isProjectState ? SSH_PROJECT_STATE_DIR_NAME : escapeGitPattern(path)}/`
   })
   const known = await host.readLinesAbsolute(exclude)
   const missing = [...new Set(patterns)].filter(pattern => !known.includes(pattern))
   if (missing.length > 0) await host.appendLinesAbsolute(exclude, missing)
-}
-
-function escapePattern(path: string): string {
-  return path.replaceAll(/[\\*?[\] ]/g, '\\$&')
 }

@@ -1,0 +1,31 @@
+import { appendFile, readFile } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
+
+import type { IExecutionContext } from '../../host/exec/index.ts'
+import { makeFolders, orMissing } from '../../host/fs/index.ts'
+import { inTurn } from './in-turn.ts'
+
+/** Where git keeps such a file for a worktree on this machine. Some files are shared by all worktrees. */
+export async function gitPath(ctx: IExecutionContext, worktree: string, name: string): Promise<string> {
+  const { stdout } = await ctx.exec('git', ['-C', worktree, 'rev-parse', '--git-path', name])
+  return resolve(worktree, stdout.trimEnd())
+}
+
+/** Makes git ignore new files of the program, in all worktrees of the repository, without a change of `.gitignore`. */
+export async function excludeFromGit(ctx: IExecutionContext, worktree: string, paths: string[]): Promise<void> {
+  const exclude = await gitPath(ctx, worktree, 'info/exclude')
+  await inTurn(exclude, async () => {
+    const text = (await orMissing(readFile(exclude, 'utf8'))) ?? ''
+    const known = text.split(/\r?\n/)
+    const missing = paths.map(path => `/${escapeGitPattern(path)}`).filter(pattern => !known.includes(pattern))
+    if (missing.length === 0) return
+    await makeFolders(dirname(exclude))
+    const separator = text === '' || text.endsWith('\n') ? '' : '\n'
+    await appendFile(exclude, `${separator}${missing.join('\n')}\n`)
+  })
+}
+
+/** For a path in a file such as `.gitignore`. */
+export function escapeGitPattern(path: string): string {
+  return path.replaceAll(/[\\*?[\] ]/g, '\\$&')
+}

@@ -1,0 +1,55 @@
+import { lstat, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+
+import { parse } from 'jsonc-parser'
+
+import { excludeFromGit, gitPath, isJsonObject, isTracked, readText } from '../../agents/config-files/index.ts'
+import type { ProjectFolder } from '../../agents/sessions/index.ts'
+import { log } from '../../core/log/index.ts'
+import { orMissing } from '../../host/fs/index.ts'
+import { toCommonEntry } from './entries.ts'
+import { listProjectServers } from './project-servers.ts'
+import { changeServersFile, readServersFile } from './servers-file.ts'
+
+const FILE_NAME = '.mcp.json'
+
+/**
+ * Lists the project's servers in the file of its folder that agents read. What others have put there stays. Throws if
+ * the file cannot be read.
+ */
+export async function writeProjectMcp(folder: ProjectFolder): Promise<void> {
+  const { taskPath, projectId, ctx, writeOwnFiles = (_, write) => write() } = folder
+  const servers = listProjectServers().filter(({ projectIds }) => projectIds.includes(projectId))
+  const file = { path: join(taskPath, FILE_NAME), key: 'mcpServers', isToml: false }
+  const present = await orMissing(lstat(file.path))
+  if (!present && servers.length === 0) return
+
+  // Git deletes this list together with the worktree.
+  const list = await gitPath(ctx, taskPath, 'tolvan-mcp-servers')
+  const written = ((await readText(list)) ?? '').split('\n').filter(Boolean)
+  if (written.length === 0 && servers.length === 0) return
+  if (await isTracked(ctx, taskPath, FILE_NAME)) {
+    // Keys of the servers would end up in a commit.
+    log.warn(`The project's MCP servers are not written into ${file.path}, because git tracks that file`)
+    return
+  }
+  if (present && !present.isFile()) throw new Error(`${file.path} is not a file of this folder`)
+
+  const found = await readServersFile(file)
+  const ours = servers.filter(({ name }) => written.includes(name) || !found.has(name))
+  const names = ours.map(({ name }) => name)
+  await writeFile(list, names.join('\n'))
+  await writeOwnFiles([FILE_NAME], async () => {
+    const entries = ours.map(server => [server.name, toCommonEntry(server)] as const)
+    await changeServersFile(file, () => new Map([...written.map(name => [name, undefined] as const), ...entries]))
+    if (names.length === 0 && (await listsOnly(file.path, []))) await rm(file.path, { force: true })
+  })
+  if (names.length > 0 && (await listsOnly(file.path, names))) await excludeFromGit(ctx, taskPath, [FILE_NAME])
+}
+
+/** Whether the file contains nothing but servers with these names. */
+async function listsOnly(path: string, names: string[]): Promise<boolean> {
+  const { mcpServers: servers, ...others } = parse((await readText(path)) ?? '') ?? {}
+  if (!isJsonObject(servers) || Object.keys(others).length > 0) return false
+  return Object.keys(servers).every(name => names.includes(name))
+}

@@ -1,0 +1,131 @@
+import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+import { beforeEach, describe, expect, test } from 'vitest'
+
+import { expectLogged } from '../../../../tests/support/logs.ts'
+import { enterOwnHome } from '../../../../tests/support/own-home.ts'
+import { TestRepository } from '../../../../tests/support/repositories.ts'
+import { create, makeProject, open, remove, storeTask, tracesOf } from '../../../../tests/support/tasks.ts'
+import { agentSupport } from '../../agents/sessions/index.ts'
+import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { mcpController as mcp, writeProjectMcp } from '../mcp/index.ts'
+import { skillsController as skills, writeProjectSkills } from './index.ts'
+
+let root: string
+beforeEach(() => {
+  const home = enterOwnHome()
+  root = home.root
+  return home.leave
+})
+
+const entry = { command: 'npx', env: { KEY: 'secret' } }
+const saveServer = (name: string, projectIds: string[]) =>
+  mcp.saveServer({ name, transport: 'stdio', ...entry, providers: [], projectIds })
+async function assignSkill(skillId: string, projectIds: string[]) {
+  await skills.create({ name: skillId, description: 'd', content: '' })
+  expect(await skills.saveAssignment({ skillId, agentIds: [], projectIds })).toMatchObject({ success: true })
+}
+
+test('the tasks of a project have its servers and skills, which are no work of theirs', async () => {
+  Object.assign(agentSupport, { writeProjectMcp, writeProjectSkills })
+  const project = makeProject(root, 'app')
+  await saveServer('docs', [project.id])
+  await saveServer('other', ['another'])
+  await assignSkill('hello', [project.id])
+  const provider = await open(project)
+  const tasks = [storeTask(project.id, 'one'), storeTask(project.id, 'two')]
+  for (const task of tasks) {
+    await create(provider, task)
+    const folder = new TestRepository(join(root, 'home/tolvan/worktrees/app', task.id))
+    const text = readFileSync(join(folder.path, '.mcp.json'), 'utf8')
+    expect(text).toBe(JSON.stringify({ mcpServers: { docs: entry } }, null, 2))
+    expect(readFileSync(join(folder.path, '.claude/commands/hello/SKILL.md'), 'utf8')).toContain('"hello"')
+    expect(folder.git('status', '--porcelain', '--untracked-files=all')).toBe('')
+    await remove(task, 'archived')
+  }
+  expect(tracesOf(root, project).filter(trace => trace.startsWith('folder'))).toEqual([])
+  expect(existsSync(join(root, 'home/.agentskills/hello/SKILL.md'))).toBe(true)
+})
+
+describe('in a folder', () => {
+  let repository: TestRepository
+  let folder: { projectId: string; taskPath: string; ctx: LocalExecutionContext }
+  beforeEach(() => {
+    repository = TestRepository.create(join(root, 'repository'))
+    folder = { projectId: 'p', taskPath: repository.path, ctx: new LocalExecutionContext() }
+  })
+  const at = (path: string) => join(repository.path, path)
+  const status = () => repository.git('status', '--porcelain', '--untracked-files=all')
+
+  test('nothing is written without servers and skills', async () => {
+    await writeProjectMcp(folder)
+    await writeProjectSkills(folder)
+    expect([existsSync(at('.mcp.json')), existsSync(at('.claude'))]).toEqual([false, false])
+  })
+
+  test('servers come and go with their project, and those of others stay', async () => {
+    const mine = { mcpServers: { mine: { command: 'a' }, docs: { command: 'b' } }, more: 1 }
+    repository.write({ '.mcp.json': JSON.stringify(mine) })
+    const read = () => JSON.parse(readFileSync(at('.mcp.json'), 'utf8'))
+    await saveServer('docs', ['p'])
+    await saveServer('tools', ['p'])
+    await writeProjectMcp(folder)
+    expect(read()).toEqual({ ...mine, mcpServers: { ...mine.mcpServers, tools: entry } })
+    expect(status()).toBe('?? .mcp.json')
+    await saveServer('tools', ['q'])
+    await writeProjectMcp(folder)
+    expect(read()).toEqual(mine)
+
+    repository.git('clean', '-fdxq')
+    await writeProjectMcp(folder)
+    expect(read()).toEqual({ mcpServers: { docs: entry } })
+    await mcp.removeServer('docs')
+    await writeProjectMcp(folder)
+    expect(existsSync(at('.mcp.json'))).toBe(false)
+  })
+
+  test('a list of servers is not changed if git tracks it, if it is a link, or if it cannot be read', async () => {
+    await saveServer('docs', ['p'])
+    writeFileSync(join(root, 'outside.json'), '{}')
+    symlinkSync('../outside.json', at('.mcp.json'))
+    await expect(writeProjectMcp(folder)).rejects.toThrow('is not a file of this folder')
+    expect(readFileSync(join(root, 'outside.json'), 'utf8')).toBe('{}')
+
+    repository.git('clean', '-fdxq')
+    repository.write({ '.mcp.json': '{broken' })
+    await expect(writeProjectMcp(folder)).rejects.toThrow('not valid JSON')
+    repository.commit('list', { '.mcp.json': '{}' })
+    expectLogged(/because git tracks that file/)
+    await writeProjectMcp(folder)
+    expect(status()).toBe('')
+  })
+
+  test('links to skills come and go with their project, and those of others stay', async () => {
+    for (const name of ['hello', 'own', 'tracked']) await assignSkill(name, ['p'])
+    const home = realpathSync(join(root, 'home'))
+    mkdirSync(at('.claude/commands'), { recursive: true })
+    mkdirSync(join(root, 'dev/.agentskills/x'), { recursive: true })
+    symlinkSync(join(root, 'dev/.agentskills/x'), at('.claude/commands/x'))
+    symlinkSync(join(home, '.agentskills/tracked'), at('.claude/commands/tracked'))
+    repository.commit('links', {})
+    repository.write({ '.claude/commands/own/notes.md': '' })
+    expectLogged(/failed to create skill symlink.*own/s)
+    await writeProjectSkills(folder)
+    expect(lstatSync(at('.claude/commands/hello')).isSymbolicLink()).toBe(true)
+    expect(status()).toBe('?? .claude/commands/own/notes.md')
+
+    for (const skillId of ['hello', 'tracked', 'own']) await skills.uninstall({ skillId })
+    await writeProjectSkills(folder)
+    expect(lstatSync(at('.claude/commands/hello'), { throwIfNoEntry: false })).toBeUndefined()
+    expect(status()).toBe('?? .claude/commands/own/notes.md')
+  })
+
+  test('skills are not linked into a folder elsewhere', async () => {
+    await assignSkill('hello', ['p'])
+    mkdirSync(join(root, 'elsewhere/commands'), { recursive: true })
+    symlinkSync(join(root, 'elsewhere'), at('.claude'))
+    await expect(writeProjectSkills(folder)).rejects.toThrow('is a link to another folder')
+    expect(existsSync(join(root, 'elsewhere/commands/hello'))).toBe(false)
+  })
+})
