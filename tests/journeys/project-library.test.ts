@@ -1,0 +1,39 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+import { expect, onTestFinished, test } from 'vitest'
+
+import { writeAgent } from '../support/agent.ts'
+import { startPublicRepositories } from '../support/public-repositories.ts'
+import { TestRepository } from '../support/repositories.ts'
+import { launchTolvan } from '../support/tolvan.ts'
+import { waitFor } from '../support/wait-for.ts'
+import { addProject, createTask, showTask, STORES_PART } from '../support/window-stores.ts'
+
+test('an agent finds the MCP servers and skills of its project, and git does not notice them', async () => {
+  const github = await startPublicRepositories()
+  onTestFinished(() => github.close())
+  github.put('openai/skills', { 'skills/.curated/pdf/SKILL.md': 'Read it', 'skills/.curated/pdf/run.sh': 'exit' })
+  const tolvan = await launchTolvan({ windowPart: STORES_PART, env: github.env })
+  onTestFinished(() => tolvan.close())
+  const { home } = tolvan
+  const agent = join(home, 'claude')
+  writeAgent(agent)
+  await tolvan.invoke('providerSettings.updateItem', 'claude', { cli: agent })
+
+  const projectId = await addProject(tolvan, join(home, 'app'), 'app')
+  const docs = { name: 'docs', transport: 'http', url: 'https://docs.test/mcp', providers: [] }
+  await tolvan.invoke('mcp.saveServer', { ...docs, projectIds: [projectId] })
+  await tolvan.invoke('mcp.saveServer', { ...docs, name: 'everywhere', providers: ['claude'] })
+  expect(await tolvan.invoke('skills.install', { skillId: 'pdf' })).toMatchObject({ success: true })
+  await tolvan.invoke('skills.saveAssignment', { skillId: 'pdf', agentIds: [], projectIds: [projectId] })
+
+  const folder = new TestRepository(await showTask(tolvan, await createTask(tolvan, projectId, 'work')))
+  const read = (path: string) => readFileSync(join(folder.path, path), 'utf8')
+  await waitFor('the agent', () => folder.git('status', '--porcelain').includes('agent.txt'))
+  expect(JSON.parse(read('.mcp.json'))).toEqual({ mcpServers: { docs: { type: 'http', url: docs.url } } })
+  expect(read('.claude/commands/pdf/run.sh')).toBe('exit')
+  expect(folder.git('status', '--porcelain', '--untracked-files=all')).not.toMatch(/mcp|commands/)
+  const settings = JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8'))
+  expect(Object.keys(settings.mcpServers)).toEqual(['everywhere'])
+})
