@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 
-import { expectLogged } from '../../../../tests/support/logs.ts'
+import { allowLogged } from '../../../../tests/support/logs.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { SshClientProxy } from '../ssh/index.ts'
 import { connectTestHost } from '../ssh/testing.ts'
@@ -176,7 +176,8 @@ describe.each([
   })
 
   test('failures say what is wrong', async () => {
-    expectLogged(/Failed to stat file missing/, /Failed to write file pipe/)
+    // Only a local file system logs it.
+    allowLogged(/Failed to write file pipe/)
     await mkdir(join(root, 'folder'))
     await expect(fs.read('missing')).rejects.toMatchObject({ name: 'FileSystemError', code: 'NOT_FOUND' })
     await expect(fs.read('folder')).rejects.toMatchObject({

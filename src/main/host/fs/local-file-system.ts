@@ -92,8 +92,9 @@ export class LocalFileSystem implements IFileSystem {
 
   async read(path: string, maxBytes = MAX_TEXT_BYTES): Promise<ReadResult> {
     const file = this.resolvePath(path)
-    const stats = await stat(file).catch((error: unknown) => {
-      log.error('Failed to stat file', path, error)
+    const stats = await stat(file).catch((error: NodeJS.ErrnoException) => {
+      // Files are deleted all the time, and callers handle that.
+      if (error.code !== 'ENOENT') log.error('Failed to stat file', path, error)
       throw new FileSystemError(`File not found: ${path}`, 'NOT_FOUND', path)
     })
     assertFile(stats, path)

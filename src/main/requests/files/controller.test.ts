@@ -50,7 +50,6 @@ beforeEach(async () => {
 afterEach(() => rm(root, { recursive: true }))
 
 test('requests reach the files of an open workspace and say what failed', async () => {
-  expectLogged(/Failed to stat file missing/)
   expect(await files.writeFile('p', 't1', 'in/a.txt', 'text')).toEqual({
     success: true,
     data: { success: true, bytesWritten: 4 },
