@@ -101,21 +101,36 @@ test('a repository that was renamed keeps its issues', async () => {
 
 test('the list of requests has all that GitHub shows, and says when GitHub wants no more questions', async () => {
   const { page } = tolvan
+  const sidebar = page.getByRole('navigation', { name: 'Sidebar' })
   const eve = { login: 'eve', avatarUrl: '', url: 'https://github.com/eve' }
+  const { headRefName } = served.requests.get(1)!
   github.hide('big-corp')
   served.add({ headRepository: { url: 'https://github.com/big-corp/app' }, title: 'From a company', author: eve })
+  served.add({ headRepository: { url: 'https://github.com/eve/app' }, title: 'From a stranger', headRefName })
   served.change(1, { assignees: { nodes: [null, eve] } })
-  await page.getByRole('navigation', { name: 'Sidebar' }).getByRole('button', { name: 'app', exact: true }).click()
+  await sidebar.getByRole('button', { name: 'app', exact: true }).click()
   await button('Pull Requests').click()
   await button('Refresh pull requests').click()
   const rows = page.getByRole('list', { name: 'Pull requests' }).getByRole('listitem')
-  await rows.getByText('From a company').waitFor()
-  expect(await rows.count()).toBe(2)
+  await rows.getByText('From a stranger').waitFor()
+  expect(await rows.count()).toBe(3)
+  // Nobody knows whose branch it is.
+  expect(await rows.filter({ hasText: 'From a company' }).textContent()).not.toContain('ada:branch-2')
 
   github.limit('hourly', 1800)
   await button('Refresh pull requests').click()
   await page.getByText(/too many requests, and accepts the next ones at \d/).waitFor()
   await picture('limit')
+
+  // The stranger's branch has the same name as that of the task.
+  await sidebar.getByRole('button', { name: /^fix/ }).click()
+  await requests().getByText('Fix it').waitFor()
+  await picture('task')
+  expect(
+    await requests()
+      .getByRole('button', { name: /^Pull Requests/ })
+      .textContent(),
+  ).toBe('Pull Requests1')
 })
 
 test('a new project with a name that is taken on GitHub says so', async () => {
