@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -11,12 +12,22 @@ import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'
 
 const pictures = join(import.meta.dirname, '../output')
+const folder = mkdtempSync(join(tmpdir(), 'tolvan-account-'))
+const noBrowser = join(folder, 'no-browser')
 let tolvan: Tolvan
 
 beforeAll(async () => {
-  tolvan = await launchTolvan({ env: { LOG_LEVEL: 'debug' } })
+  const browser = join(import.meta.dirname, '../support/browser/xdg-open')
+  const opener = `#!/bin/sh\n[ ! -e ${noBrowser} ] && exec ${browser} "$@"\nexit 3\n`
+  writeFileSync(join(folder, 'xdg-open'), opener, { mode: 0o755 })
+  // A login shell could set another PATH.
+  const env = { LOG_LEVEL: 'debug', SHELL: 'true', PATH: [folder, process.env.PATH].join(delimiter) }
+  tolvan = await launchTolvan({ env })
 })
-afterAll(() => tolvan?.close())
+afterAll(async () => {
+  await tolvan?.close()
+  rmSync(folder, { recursive: true })
+})
 
 test('nothing that other people on this machine can see lets them in', async () => {
   const accounts = new DatabaseSync(join(tolvan.userData, 'account.db'), { readOnly: true })
@@ -49,14 +60,25 @@ test('a person signs out and in again on the page of the account', async () => {
   await page.getByRole('dialog').getByRole('button', { name: 'Sign Out' }).click()
   await page.getByText('Session expired').waitFor()
   await page.screenshot({ path: join(pictures, 'account.png') })
+
+  // Without a browser of the person's own, the sign-in opens in the one that shows the window.
+  writeFileSync(noBrowser, '')
   await button('Sign In').click()
-  await page.getByText('Connected as @Ada').first().waitFor()
+  const signIn = await waitFor('the sign-in', () =>
+    page
+      .context()
+      .pages()
+      .find(each => each.url().includes('/auth/v1/authorize')),
+  )
+  await signIn.getByLabel('Your name').fill('Grace')
+  await signIn.keyboard.press('Enter')
+  await page.getByText('Connected as @Grace').first().waitFor()
 })
 
 test('a person stays signed in over restarts and crashes, at the same address', async () => {
   const address = () => tolvan.output.match(/keeps your account on this computer, at \S+/g)?.at(-1)
   const before = { session: await tolvan.invoke('account.getSession'), address: address() }
-  expect(before.session.user).toMatchObject({ username: 'Ada' })
+  expect(before.session.user).toMatchObject({ username: 'Grace' })
   await tolvan.restart()
   await tolvan.kill()
   await waitFor('all processes to end', () => processesOf(tolvan.userData).length === 0 || undefined)

@@ -73,6 +73,8 @@ export class AppWindow {
   readonly #options: WindowOptions
   /** Ids of pages opened by ours. They are reopened in the person's own browser instead of in a window of this one. */
   readonly #outsidePages = new Set<string>()
+  /** Pages of `openPage`, which stay in this browser. */
+  readonly #keptPages = new Set<string>()
   /** The browser that is running or starting. */
   #browser: Promise<BrowserPipe> | undefined
   /** The same browser, set as soon as its process exists, so that it can be ended while it is still starting. */
@@ -218,6 +220,7 @@ export class AppWindow {
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#leadOutside(targetInfo))
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       this.#outsidePages.delete(targetId)
+      this.#keptPages.delete(targetId)
       if (targetId !== this.#page?.targetId) return
       this.#page = undefined
       this.#options.onClosed()
@@ -273,7 +276,7 @@ export class AppWindow {
 
   /** Moves a page that ours opened to the person's own browser, as soon as it has an address. */
   #leadOutside({ targetId, url }: { targetId: string; url: string }): void {
-    if (!/^https?:/i.test(url) || !this.#outsidePages.delete(targetId)) return
+    if (!/^https?:/i.test(url) || this.#keptPages.has(targetId) || !this.#outsidePages.delete(targetId)) return
     this.#pipe?.browser.send('Target.closeTarget', { targetId }).catch(() => {})
     this.#options.onOutsideAddress(url)
   }
@@ -331,11 +334,14 @@ export class AppWindow {
   async openPage(url: string): Promise<void> {
     const browser = this.#pipe?.browser
     if (!browser) throw new Error('The window is closed')
-    // A page that begins with the address itself would be moved to the person's own browser.
+    // A page that begins with the address itself would be moved to the person's own browser before its id is known.
     const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true })
-    this.#outsidePages.delete(targetId)
+    this.#keptPages.add(targetId)
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
-    await this.#pipe?.session(sessionId).send('Page.navigate', { url })
+    const session = this.#pipe?.session(sessionId)
+    // Answered once the page runs. Before that, the browser can lose the address.
+    await session?.send('Runtime.evaluate', { expression: '0' })
+    await session?.send('Page.navigate', { url })
   }
 
   async openDevTools(): Promise<void> {

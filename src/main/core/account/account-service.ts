@@ -81,9 +81,11 @@ export class TolvanAccountService {
     const { id, email = '', user_metadata: details = {} } = answeredUser
     const username = details.user_name || details.full_name || email
     const user = { userId: id, username, avatarUrl: details.avatar_url ?? '', email }
+    // First ends the former session, so that nobody is ever signed in with the profile of somebody else.
     this.#forgetClient()
-    await this.#tokens.start({ accessToken, refreshToken })
+    this.#tokens.end()
     storeProfile({ hasAccount: true, ...user, lastValidated: new Date().toISOString() })
+    await this.#tokens.start({ accessToken, refreshToken })
 
     if (answer.provider_token) {
       await providerTokenRegistry
@@ -106,7 +108,7 @@ export class TolvanAccountService {
       authorizeUrl: `${baseUrl}/auth/v1/authorize`,
       exchangeUrl: `${baseUrl}/auth/v1/token?grant_type=pkce`,
       errorRedirectUrl: TOLVAN_WEBSITE_URL || undefined,
-      extraParams: { provider, scopes },
+      extraParams: provider ? { provider, scopes } : {},
       timeoutMs: Number(process.env.TOLVAN_AUTH_TIMEOUT_MS) || undefined,
       redirectParamName: 'redirect_to',
       exchangeCodeField: 'auth_code',
