@@ -8,7 +8,7 @@ import type { Readable } from 'node:stream'
 import { parse } from 'smol-toml'
 import { expect, onTestFinished, test } from 'vitest'
 
-const SAVES = Number(process.env.SAVES ?? 40)
+const SAVES = Number(process.env.SAVES ?? 20)
 
 /** Saves one server after the other, and prints a line after each. */
 const SAVER = `

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 
 import { parse } from 'jsonc-parser'
 
-import { excludeFromGit, gitPath, isJsonObject, isTracked, readText } from '../../agents/config-files/index.ts'
+import { excludeFromGit, gitPath, inTurn, isJsonObject, isTracked, readText } from '../../agents/config-files/index.ts'
 import type { ProjectFolder } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
 import { orMissing } from '../../host/fs/index.ts'
@@ -17,7 +17,12 @@ const FILE_NAME = '.mcp.json'
  * Lists the project's servers in the file of its folder that agents read. What others have put there stays. Throws if
  * the file cannot be read.
  */
-export async function writeProjectMcp(folder: ProjectFolder): Promise<void> {
+export function writeProjectMcp(folder: ProjectFolder): Promise<void> {
+  // Another agent of the task may start at the same time.
+  return inTurn(folder.taskPath, () => updateFile(folder))
+}
+
+async function updateFile(folder: ProjectFolder): Promise<void> {
   const { taskPath, projectId, ctx, writeOwnFiles = (_, write) => write() } = folder
   const servers = listProjectServers().filter(({ projectIds }) => projectIds.includes(projectId))
   const file = { path: join(taskPath, FILE_NAME), key: 'mcpServers', isToml: false }

@@ -78,7 +78,8 @@ describe('in a folder', () => {
     expect(read()).toEqual(mine)
 
     repository.git('clean', '-fdxq')
-    await writeProjectMcp(folder)
+    // Several agents of a task can start at the same time.
+    await Promise.all(Array.from({ length: 4 }, () => writeProjectMcp(folder)))
     expect(read()).toEqual({ mcpServers: { docs: entry } })
     await mcp.removeServer('docs')
     await writeProjectMcp(folder)
@@ -111,7 +112,7 @@ describe('in a folder', () => {
     repository.commit('links', {})
     repository.write({ '.claude/commands/own/notes.md': '' })
     expectLogged(/failed to create skill symlink.*own/s)
-    await writeProjectSkills(folder)
+    await Promise.all([writeProjectSkills(folder), writeProjectSkills(folder)])
     expect(lstatSync(at('.claude/commands/hello')).isSymbolicLink()).toBe(true)
     expect(status()).toBe('?? .claude/commands/own/notes.md')
 

@@ -1,7 +1,7 @@
 import { readdir, realpath, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 
-import { excludeFromGit, isTracked } from '../../agents/config-files/index.ts'
+import { excludeFromGit, inTurn, isTracked } from '../../agents/config-files/index.ts'
 import type { ProjectFolder } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
 import { makeFolders, orMissing, realTarget } from '../../host/fs/index.ts'
@@ -11,7 +11,12 @@ import { isSkillLink, makeSkillLink } from './skill-links.ts'
 const FOLDER = '.claude/commands'
 
 /** Links the project's skills into its folder, and removes the links of those that it no longer has. */
-export async function writeProjectSkills(folder: ProjectFolder): Promise<void> {
+export function writeProjectSkills(folder: ProjectFolder): Promise<void> {
+  // Another agent of the task may start at the same time.
+  return inTurn(folder.taskPath, () => updateLinks(folder))
+}
+
+async function updateLinks(folder: ProjectFolder): Promise<void> {
   const { taskPath, projectId, ctx, writeOwnFiles = (_, write) => write() } = folder
   const skills = await listProjectSkills(projectId)
   const links = join(taskPath, FOLDER)
