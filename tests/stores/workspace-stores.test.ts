@@ -19,6 +19,7 @@ import { toastManager } from '../../src/renderer/core/toast/toast.ts'
 import { buildVisibleRows } from '../../src/renderer/stores/files/index.ts'
 import { ProjectSettingsStore } from '../../src/renderer/stores/project-settings/index.ts'
 import { workspaceRegistry } from '../../src/renderer/stores/workspaces/index.ts'
+import { allowLogged } from '../support/logs.ts'
 import { createRandom } from '../support/random.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { startSshd } from '../support/sshd.ts'
@@ -196,6 +197,8 @@ test('the file tree always matches the disk', async () => {
 })
 
 test('a pull request’s files are shown as soon as its commits and its base are here, and no branch is made of it', async () => {
+  // Until the commits have been fetched.
+  allowLogged(/gitCtrl.getChangedFiles failed/)
   // Hides the error that the commits are not known yet.
   const remote = addRemote()
   const colleague = TestRepository.clone(remote.path, join(root, 'projects/colleague'))
