@@ -8,6 +8,7 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 import { type AccountServer, startAccountServer } from '../../account-server/index.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { createLimitedServer, registerUrlScheme, type ShellOptions } from '../shell/index.ts'
+import { agentStates } from './agents/agent-states/index.ts'
 import { localDependencyManager } from './agents/dependencies/index.ts'
 import { agentHookService } from './agents/hook-server/index.ts'
 import { agentSupport } from './agents/sessions/index.ts'
@@ -126,6 +127,8 @@ const STOP: Step[] = [
     warning: 'Failed to shutdown project manager:',
   },
   { run: () => accountServer?.dispose() },
+  // Last, since the steps above can still end agents.
+  { run: () => agentStates.dispose() },
 ]
 
 let accountServer: AccountServer | undefined

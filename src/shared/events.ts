@@ -1,3 +1,4 @@
+import type { AgentCall, ConversationState } from './agent-state.ts'
 import type { Conversation } from './conversations.ts'
 import type { DependencyState } from './dependencies.ts'
 import { defineEvent } from './event-emitter.ts'
@@ -46,7 +47,12 @@ export interface AgentEvent {
   timestamp: number
   payload: { notificationType?: string; lastAssistantMessage?: string; title?: string; message?: string }
 }
-export const agentEventChannel = defineEvent<{ event: AgentEvent; appFocused: boolean }>('agent:event')
+/** `call` is set if the person's attention is called. */
+export const agentEventChannel = defineEvent<{ event: AgentEvent; appFocused: boolean; call?: AgentCall }>(
+  'agent:event',
+)
+/** Sent after each change, whatever caused it. */
+export const agentStateChangedChannel = defineEvent<ConversationState>('agent:state-changed')
 export const agentSessionExitedChannel = defineEvent<{
   sessionId: string
   projectId: string

@@ -1,4 +1,3 @@
-import type { AgentState } from './agent-state.ts'
 import type { BranchInfo, CreateBranchError, FetchPrError, PushError } from './git.ts'
 import type { Issue } from './issues.ts'
 import type { LifecycleError } from './lifecycle.ts'
@@ -146,12 +145,8 @@ export interface ProvisionTaskResult {
 /** A task with running programs, including those that only tmux has kept alive. */
 export interface LiveTask {
   taskId: string
-  agents: {
-    conversationId: string
-    isRunning: boolean
-    /** Missing when the agent has reported nothing since the program's start. */
-    state?: AgentState
-  }[]
+  /** The ids of their conversations. */
+  runningAgents: string[]
   /** Includes the servers that the folder's scripts have started. */
   devServers: DevServer[]
 }

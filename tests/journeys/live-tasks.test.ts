@@ -80,7 +80,7 @@ test('only tasks that nobody uses are ended', async () => {
   await waitFor('the question of the agent', () =>
     tolvan.page.evaluate(id => {
       const task = appState.projects.projects.get(id)!.mountedProject!.taskManager.tasks.get('asking')
-      return task?.provisionedTask?.conversations.taskStatus === 'awaiting-input'
+      return task?.provisionedTask?.conversations.conversations.get('talk-asking')?.status === 'awaiting-input'
     }, projectId),
   )
   await tolvan.page.evaluate(id => appState.navigation.navigate('task', { projectId: id, taskId: 'shown' }), projectId)

@@ -106,6 +106,7 @@ export function Tasks() {
         <AgentStatusIndicator status="awaiting-input" />
         <AgentStatusIndicator status="error" />
         <AgentStatusIndicator status="completed" />
+        <AgentStatusIndicator status="interrupted" />
         <CLISpinner variant="2" />
       </Row>
       <TaskContextMenu

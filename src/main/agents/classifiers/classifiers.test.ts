@@ -55,6 +55,13 @@ test.each([
   ['claude', '? for shortcuts\n\nBash command\n  rm -rf build\nDo you want to proceed?\n❯ 1. Yes', 'permission_prompt'],
   ['claude', 'All good now.\n❯ \n  auto mode on (shift+tab to cycle)', 'idle_prompt'],
   ['codex', '› \n\n  ? for shortcuts', 'idle_prompt'],
+  // Agents with hooks only fail when their screen ends with an error of the service and their prompt.
+  ['claude', '● Reading\n  ⎿  API Error: 529 {"type":"error"}\n\n────\n❯ \n────\n  ? for shortcuts', 'error'],
+  ['claude', ' ⎿ API Error: 401 Invalid token · Please run /login\n╭───╮\n│ > │\n╰───╯', 'error'],
+  ['claude', ' ⎿ API Error (Connection error.) · Retrying in 5 seconds…\n❯ \n  ? for shortcuts', 'idle_prompt'],
+  ['claude', 'API Error: 529\n● Tests: 2 failed, error: expected 1\n❯ \n  ? for shortcuts', 'idle_prompt'],
+  ['codex', '■ stream disconnected before completion\n\n› Write tests\n\n  ? for shortcuts', 'error'],
+  ['codex', 'FAILED a.test.ts\nfatal: exception', undefined],
   ['constructor', 'Add a follow-up', 'idle_prompt'],
 ])('%s: %j says %s', (agent, output, verdict) => {
   expect(classify(agent, output)).toBe(verdict)

@@ -2,6 +2,7 @@ import { isValidProviderId, type AgentProviderId } from '#shared/agent-catalog/i
 
 import type { Classifier } from './classifier.ts'
 import {
+  API_ERROR,
   classifierOf,
   ERROR,
   IDLE,
@@ -183,22 +184,18 @@ export const createMistralClassifier = classifierOf(
 )
 
 export const createOpenCodeClassifier = classifierOf(
+  API_ERROR,
   PERMISSION,
   IDLE,
   idle(/Type your message/i),
   SIGN_IN,
   QUESTION,
-  ERROR,
 )
 
-export const createPiClassifier = classifierOf(
-  PERMISSION,
-  IDLE,
-  SIGN_IN,
-  QUESTION,
-  { ...stop(/"type"\s*:\s*"agent_end"/i), anywhere: true },
-  ERROR,
-)
+export const createPiClassifier = classifierOf(API_ERROR, PERMISSION, IDLE, SIGN_IN, QUESTION, {
+  ...stop(/"type"\s*:\s*"agent_end"/i),
+  anywhere: true,
+})
 
 export const createQwenClassifier = classifierOf(
   PERMISSION,
@@ -220,12 +217,11 @@ export const createRovoClassifier = classifierOf(
   ERROR,
 )
 
-/** For agents that mostly report by hooks, and for those without a classifier of their own. */
-export const createGenericClassifier = classifierOf(
+const GENERIC_TESTS = [
   permission(/\[y\/n\]|Continue\?/i),
-  // Claude Code and Codex.
+  // Claude Code and Codex. The first shows "bypass permissions on" below its prompt.
   permission(/Do you want to|Would you like to (run|make|grant|proceed)/i),
-  PERMISSION,
+  permission(/approve|reject|(?<!bypass )permission|allow|confirm/i),
   stop(/✓|✔|Task completed|Finished|Done\./i),
   IDLE,
   idle(/Add a follow-up/i),
@@ -234,18 +230,23 @@ export const createGenericClassifier = classifierOf(
   SIGN_IN,
   signIn(/API key accepted|API key valid/i),
   QUESTION,
-  ERROR,
-)
+]
+
+/** For agents without a classifier of their own. */
+export const createGenericClassifier = classifierOf(...GENERIC_TESTS, ERROR)
+
+/** For agents that mostly report by hooks. */
+const createHookedClassifier = classifierOf(API_ERROR, ...GENERIC_TESTS)
 
 const classifierFactories: Readonly<Record<AgentProviderId, () => Classifier>> = {
   amp: createAmpClassifier,
   auggie: createAuggieClassifier,
   autohand: createAutohandClassifier,
   charm: createCharmClassifier,
-  claude: createGenericClassifier,
+  claude: createHookedClassifier,
   cline: createClineClassifier,
   codebuff: createCodebuffClassifier,
-  codex: createGenericClassifier,
+  codex: createHookedClassifier,
   continue: createContinueClassifier,
   copilot: createCopilotClassifier,
   cursor: createCursorClassifier,

@@ -46,6 +46,17 @@ export const PERMISSION = permission(/approve|reject|permission|allow|confirm/i)
 export const IDLE = idle(/Ready|Awaiting|Press Enter|Next command/i)
 export const SIGN_IN = signIn(/Successfully authenticated|Login successful/i)
 export const QUESTION = question(/What.*\?|How.*\?|Which.*\?|Please (provide|specify|clarify)/i)
+/**
+ * Hooks report no failed requests to the model's service. Then the screen ends with the error and the agent's prompt:
+ * nothing else was said in between, the agent does not try again, and the prompt is no choice between options.
+ */
+export const API_ERROR: OutputTest = {
+  pattern:
+    /^[^\p{L}\n]*(?:Please run \/login · )?(?:API Error|unexpected status \d|stream disconnected|exceeded retry limit)\b(?:(?!retrying|\n\s*[●⏺•])[^])*?\n[\s│┃|]*[❯›>](?!\s*\d\.)/imu,
+  verdict: { type: 'error' },
+  anywhere: true,
+}
+/** Only for agents without hooks, since such words are printed by every run of tests. */
 export const ERROR: OutputTest = {
   pattern: /error:|fatal:|exception|failed/i,
   verdict: { type: 'error' },

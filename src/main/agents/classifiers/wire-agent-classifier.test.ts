@@ -2,12 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import type { AgentEvent } from '#shared/events.ts'
 
+import { AgentStates } from '../agent-states/agent-states.ts'
 import { wireAgentClassifier } from './wire-agent-classifier.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function start(providerId = 'hermes') {
+function start(providerId = 'hermes', isResumed = false) {
   const reported: AgentEvent[] = []
   const reporter = {
     report: vi.fn(async (event: AgentEvent) => void reported.push(event)),
@@ -19,13 +20,16 @@ function start(providerId = 'hermes') {
     onData: (handler: typeof print) => void (print = handler),
     onExit: (handler: (info: object) => void) => void (exit = () => handler({})),
   }
-  wireAgentClassifier({ pty, providerId, projectId: 'p', taskId: 't', conversationId: 'c' }, reporter)
+  const { hooks } = new AgentStates({ emit: () => {} })
+  const session = { pty, providerId, projectId: 'p', taskId: 't', conversationId: 'c', isResumed }
+  wireAgentClassifier(session, reporter, { hooks })
   return {
     reporter,
     reported,
     kinds: () => reported.map(({ type, payload }) => payload.notificationType ?? type),
     print,
     exit,
+    address: (id = 'c') => hooks._emit('agent:addressed', id),
     /** Prints something, then nothing for a while. */
     async say(text: string, quietMs = 2500) {
       print(text)
@@ -131,4 +135,27 @@ test.each([
   expect(agent.reported).toEqual([])
   await agent.say('Do you want to allow this command?')
   expect(agent.kinds()).toEqual(later)
+})
+
+test('a resumed agent is classified only after it was given something to do', async () => {
+  const agent = start('hermes', true)
+  await agent.say(ASK, 20_000)
+  agent.address('other')
+  await agent.say(ASK, 20_000)
+  expect(agent.reported).toEqual([])
+  agent.address()
+  await agent.say(ASK)
+  expect(agent.kinds()).toEqual(['permission_prompt'])
+})
+
+test('a failed request is reported although hooks have spoken, and not again after it was answered', async () => {
+  const agent = start('claude')
+  agent.reporter.hasHookSpoken.mockReturnValue(true)
+  await agent.say('Do you want to proceed?', 20_000)
+  agent.print('\x1b[2J\x1b[HAPI Error: 529\r\n❯ ')
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(agent.kinds()).toEqual(['error'])
+  agent.address()
+  await agent.say('All good now.\r\n❯ ', 20_000)
+  expect(agent.kinds()).toEqual(['error'])
 })

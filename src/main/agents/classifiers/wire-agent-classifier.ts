@@ -1,6 +1,7 @@
 import { getProvider, makePtyId } from '#shared/agent-catalog/index.ts'
 
 import { log } from '../../core/log/index.ts'
+import { agentStates, type AgentStates } from '../agent-states/index.ts'
 import { agentEventReporter, type AgentEventReporter } from '../hook-server/index.ts'
 import type { IPtySession } from '../pty/index.ts'
 import { createClassifier } from './classifiers.ts'
@@ -21,13 +22,17 @@ export interface ClassifiedSession {
   projectId: string
   taskId: string
   conversationId: string
+  /** The agent goes on with an old conversation. It first prints the old texts again, which must not be classified. */
+  isResumed?: boolean
 }
 
 /** Reports what an agent is doing from its output, for as long as the session lives. */
 export function wireAgentClassifier(
-  { pty, ...identity }: ClassifiedSession,
+  { pty, isResumed = false, ...identity }: ClassifiedSession,
   reporter: Pick<AgentEventReporter, 'report' | 'hasHookSpoken'> = agentEventReporter,
+  { hooks }: Pick<AgentStates, 'hooks'> = agentStates,
 ): void {
+  const { hookFile, hooksReportAll } = getProvider(identity.providerId) ?? {}
   const classifier = createClassifier(identity.providerId)
   const guard = createEmissionGuard()
   const ptyId = makePtyId(identity.providerId, identity.conversationId)
@@ -35,6 +40,7 @@ export function wireAgentClassifier(
   /** The latest visible output, if printing it again changes nothing on the screen. */
   let lastDrawn: string | undefined
   let idleTimer: NodeJS.Timeout | undefined
+  let isMuted = isResumed
 
   const checkIn = (ms: number) => {
     clearTimeout(idleTimer)
@@ -43,6 +49,7 @@ export function wireAgentClassifier(
     }, ms)
   }
   const check = async () => {
+    if (isMuted) return
     const result = classifier.classify()
     const cooldown = guard.cooldownLeft()
     if (!guard.shouldEmit(result)) {
@@ -50,13 +57,23 @@ export function wireAgentClassifier(
       if (result && cooldown > 0) checkIn(cooldown)
       return
     }
-    const since = getProvider(identity.providerId)?.hooksReportAll ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
-    if (!result || reporter.hasHookSpoken(ptyId, since)) return
+    const since = hooksReportAll ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
+    // Hooks don't report that the agent could not go on.
+    const isUnreported = hookFile !== undefined && result?.type === 'error'
+    if (!result || (!isUnreported && reporter.hasHookSpoken(ptyId, since))) return
     const { type, ...payload } = result
     await reporter.report({ ...identity, type, source: 'classifier', ptyId, timestamp: Date.now(), payload })
   }
 
+  const stopListening = hooks.on('agent:addressed', id => {
+    if (id !== identity.conversationId) return
+    isMuted = false
+    // An error that the person has answered must not be read again. Without hooks, the old text may still be needed:
+    // some agents print their prompt only once.
+    if (hookFile !== undefined) classifier.reset()
+  })
   pty.onExit(() => {
+    stopListening()
     clearTimeout(idleTimer)
     classifier.reset()
   })

@@ -1,33 +1,32 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
-import { stateAfter, type AgentState } from '#shared/agent-state.ts'
 import { type AgentEvent, agentEventChannel } from '#shared/events.ts'
 
+import type { AgentStates } from '../agent-states/index.ts'
 import { maybeShowNotification, type Surroundings } from './notifications.ts'
 
 /** A window that takes longer to say whether it has the focus is frozen, and nobody is looking at it. */
 const FOCUS_ANSWER_MS = 200
 
-/** Reports agents' events to the window, and as desktop notifications while the window has no focus. */
+/** Applies agents' events to their states, and calls the person if a change is worth it. */
 export class AgentEventReporter {
   readonly #surroundings: Surroundings
-  /** The last known state of each conversation's agent, for a window that opens later. */
-  readonly states = new Map<string, AgentState>()
+  readonly #states: Pick<AgentStates, 'report'>
   /** When a hook of each agent last reported, by `ptyId`. */
   readonly #lastHooks = new Map<string, number>()
 
-  constructor(surroundings: Surroundings) {
+  constructor(surroundings: Surroundings, states: Pick<AgentStates, 'report'>) {
     this.#surroundings = surroundings
+    this.#states = states
   }
 
   async report(event: AgentEvent): Promise<void> {
     if (event.source === 'hook') this.#lastHooks.set(event.ptyId, performance.now())
-    const state = stateAfter(event)
-    if (state) this.states.set(event.conversationId, state)
+    const call = this.#states.report(event)
     const { shell, events } = this.#surroundings
     const appFocused = await Promise.race([shell.isFocused(), delay(FOCUS_ANSWER_MS, false)])
-    void maybeShowNotification(event, appFocused, this.#surroundings)
-    events.emit(agentEventChannel, { event, appFocused })
+    if (call && !appFocused) void maybeShowNotification(event, call, this.#surroundings)
+    events.emit(agentEventChannel, { event, appFocused, call })
   }
 
   /** Whether a hook of the agent has reported at or after `since`, a time of `performance.now()`. */

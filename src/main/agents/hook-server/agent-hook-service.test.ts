@@ -6,6 +6,7 @@ import { expectLogged } from '../../../../tests/support/logs.ts'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
+import { AgentStates } from '../agent-states/agent-states.ts'
 import { AgentEventReporter } from './agent-event-reporter.ts'
 import { AgentHookService } from './agent-hook-service.ts'
 
@@ -15,7 +16,9 @@ const shell = {
   notify: vi.fn<() => Promise<string>>(),
   focusWindow: vi.fn<() => Promise<void>>(),
 }
-const service = new AgentHookService(new AgentEventReporter({ shell, events: { emit } }))
+const service = new AgentHookService(
+  new AgentEventReporter({ shell, events: { emit } }, new AgentStates({ emit: () => {} })),
+)
 
 beforeEach(freshDatabase)
 beforeEach(async () => {
@@ -96,6 +99,8 @@ test.each<[string, object, object | undefined]>([
     { title: 'Claude Code — Mend it', body: 'Your agent is waiting for input', silent: true },
   ],
   ['notification', { notification_type: 'auth_success' }, undefined],
+  // It was not at work.
+  ['notification', { notification_type: 'idle_prompt' }, undefined],
   ['error', {}, undefined],
 ])('"%s" with %o shows %o', async (type, body, notification) => {
   await post('claude-conv-c', type, body)

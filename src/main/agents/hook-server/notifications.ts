@@ -1,5 +1,5 @@
 import { getProvider } from '#shared/agent-catalog/index.ts'
-import { isAttentionNotification } from '#shared/agent-notifications.ts'
+import type { AgentCall } from '#shared/agent-state.ts'
 import type { EventEmitter } from '#shared/event-emitter.ts'
 import { type AgentEvent, notificationFocusTaskChannel } from '#shared/events.ts'
 
@@ -17,29 +17,23 @@ export interface Surroundings {
   events: Pick<EventEmitter, 'emit'>
 }
 
-export function getNotificationBody({ type, payload }: AgentEvent): string | undefined {
-  if (type === 'stop') return 'Your agent has finished working'
-  if (type === 'notification' && isAttentionNotification(payload.notificationType)) {
-    return 'Your agent is waiting for input'
-  }
-  return undefined
+const BODIES: Record<AgentCall, string> = {
+  needs_attention: 'Your agent is waiting for input',
+  task_complete: 'Your agent has finished working',
 }
 
 /** Settles when the person has dealt with the notification, which may be never. */
 export async function maybeShowNotification(
-  event: AgentEvent,
-  appFocused: boolean,
+  { providerId, projectId, taskId, conversationId }: AgentEvent,
+  call: AgentCall,
   { shell, events }: Surroundings,
 ): Promise<void> {
   try {
     const { enabled, osNotifications } = appSettingsService.get('notifications')
-    const body = getNotificationBody(event)
-    if (!enabled || !osNotifications || appFocused || !body) return
-
-    const { providerId, projectId, taskId, conversationId } = event
+    if (!enabled || !osNotifications) return
     const title = [getProvider(providerId)?.name ?? providerId, getTaskName(taskId)].filter(Boolean).join(' — ')
     // The window plays its own sounds.
-    if ((await shell.notify({ title, body, silent: true })) !== 'clicked') return
+    if ((await shell.notify({ title, body: BODIES[call], silent: true })) !== 'clicked') return
     await shell.focusWindow()
     events.emit(notificationFocusTaskChannel, { projectId, taskId, conversationId })
   } catch (error) {

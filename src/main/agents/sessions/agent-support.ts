@@ -6,6 +6,7 @@ import { events } from '../../core/events/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
 import { type SshClientProxy, sshConnectionManager } from '../../host/ssh/index.ts'
+import { agentStates, type AgentStates } from '../agent-states/index.ts'
 import { type ClassifiedSession, wireAgentClassifier } from '../classifiers/index.ts'
 import { HookConfigWriter, type WriteOwnFiles } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
@@ -25,6 +26,7 @@ export type ProjectFolder = Pick<ConversationProviderOptions, 'projectId' | 'tas
 export interface AgentSupport {
   registry: PtySessionRegistry
   events: Pick<EventEmitter, 'emit'>
+  states: Pick<AgentStates, 'note'>
   /** Where agents report what they are doing. The port is 0 while the server is not running. */
   hookServer(): { port: number; token: string }
   /** Marks the folder as trusted, so that the agent does not ask the person about it. */
@@ -57,6 +59,7 @@ export interface SshAgentSupport extends AgentSupport {
 export const agentSupport: AgentSupport = {
   registry: ptySessionRegistry,
   events,
+  states: agentStates,
   hookServer: () => ({ port: agentHookService.getPort(), token: agentHookService.getToken() }),
   trustLocalFolder: (providerId, { taskPath: cwd, bringsAgentSettings: bringsSettings }) =>
     claudeTrustService.maybeAutoTrustLocal({ providerId, cwd, bringsSettings, homedir: homedir() }),

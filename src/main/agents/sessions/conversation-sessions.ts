@@ -14,6 +14,9 @@ import { SessionGroup, type EndedRun } from './session-group.ts'
 import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
 import type { ConversationProviderOptions, IConversationProvider } from './types.ts'
 
+/** What a shell returns for a program that the person has ended with Ctrl+C. */
+const CTRL_C_EXIT_CODE = 130
+
 /** One run of a conversation's agent, ready to be started. */
 export interface AgentStart {
   sessionId: string
@@ -126,8 +129,12 @@ export abstract class ConversationSessions implements IConversationProvider {
 
     const start = { sessionId, conversation, providerId, size, ...command, providerVars, tmuxSessionName, isJoined }
     const { session, reportsItself } = await this.spawn(start)
-    if (!reportsItself) this.support.classifyOutput({ pty: session, providerId, ...this.#identity(conversation) })
     const { initialPrompt, isResuming } = agent
+    const isResumed = isResuming && !isJoined
+    if (!reportsItself) {
+      this.support.classifyOutput({ pty: session, providerId, isResumed, ...this.#identity(conversation) })
+    }
+    if (!isJoined) this.#noteStart(conversation, agent)
     if (initialPrompt && !isResuming && !isJoined && isPromptTyped(providerId, initialPrompt)) {
       pasteInitialPrompt(session, initialPrompt)
     }
@@ -135,10 +142,32 @@ export abstract class ConversationSessions implements IConversationProvider {
     return session
   }
 
-  #report({ sessionId, run: { conversation }, info: { exitCode }, isReplaced }: EndedRun<Run>): void {
+  #noteStart({ id }: Conversation, { initialPrompt, isResuming }: AgentRun): void {
+    const { states } = this.support
+    // A new process does not go on with what the last one was doing.
+    states.note(id, 'cut-off')
+    if (initialPrompt?.trim() && !isResuming) states.note(id, 'prompted')
+  }
+
+  #noteEnd({ run, info: { exitCode, signal }, isStopped }: EndedRun<Run>): void {
+    const isCutOff = isStopped || (exitCode === undefined && signal === undefined)
+    // Only its terminal has ended, the agent goes on.
+    if (isCutOff && this.options.tmux) return
+    const isInOrder = exitCode === 0 || exitCode === CTRL_C_EXIT_CODE || signal === 'SIGINT'
+    this.support.states.note(run.conversation.id, isCutOff ? 'cut-off' : isInOrder ? 'exited' : 'crashed')
+  }
+
+  #report(ended: EndedRun<Run>): void {
+    const {
+      sessionId,
+      run: { conversation },
+      info: { exitCode },
+      isReplaced,
+    } = ended
     const properties = { ...this.#properties(conversation), exit_code: exitCode ?? -1 }
     telemetryService.capture('agent_run_finished', properties)
     if (isReplaced) return
+    this.#noteEnd(ended)
     this.support.events.emit(agentSessionExitedChannel, { sessionId, ...this.#identity(conversation), exitCode })
   }
 

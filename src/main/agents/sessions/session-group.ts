@@ -21,6 +21,8 @@ export interface EndedRun<Run> {
   size: TerminalSize
   /** Another program already uses the same id, so the end of this one must not be reported. */
   isReplaced: boolean
+  /** The program was ended on purpose. */
+  isStopped: boolean
 }
 
 interface Options<Run> {
@@ -111,18 +113,18 @@ export class SessionGroup<Run> {
     this.#live.set(sessionId, session)
   }
 
-  #ended(session: IPtySession, ended: Omit<EndedRun<Run>, 'isReplaced'>): void {
+  #ended(session: IPtySession, end: Omit<EndedRun<Run>, 'isReplaced' | 'isStopped'>): void {
     const { registry, preserveBufferOnExit, onEnd, nextRun, onRespawnFailed } = this.#options
-    const { sessionId, run } = ended
+    const { sessionId, run } = end
     const current = registry.get(sessionId)
     const isReplaced = current !== undefined && current !== session
     if (!isReplaced && !preserveBufferOnExit?.(run)) registry.unregister(sessionId)
-    onEnd?.({ ...ended, isReplaced })
-
     // A program that was stopped on purpose is no longer in `#live`.
-    if (this.#live.get(sessionId) !== session) return
+    const ended = { ...end, isReplaced, isStopped: this.#live.get(sessionId) !== session }
+    onEnd?.(ended)
+    if (ended.isStopped) return
     this.#live.delete(sessionId)
-    const next = isReplaced ? undefined : nextRun({ ...ended, isReplaced })
+    const next = isReplaced ? undefined : nextRun(ended)
     if (!next) return
     this.#begin(sessionId, next, RESPAWN_DELAY_MS).catch((error: unknown) =>
       onRespawnFailed(sessionId, next, String(error)),

@@ -36,6 +36,7 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
   return {
     registry: new PtySessionRegistry(events),
     events,
+    states: { note: () => {} },
     hookServer: () => ({ port: 0, token: '' }),
     trustLocalFolder: async () => {},
     trustRemoteFolder: async () => {},

@@ -165,6 +165,8 @@ export interface Schema {
     last_interacted_at: string | null
     is_initial_conversation: NullableFlag
     automation_id: string | null
+    /** What the agent is doing. Null if there is nothing to show of it. */
+    agent_state: Json | null
   }
   terminals: {
     id: string

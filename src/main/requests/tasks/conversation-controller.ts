@@ -4,6 +4,7 @@ import {
   createConversation,
   deleteConversation,
   ensureConversationSession,
+  getAgentStates,
   getConversations,
   getConversationsForTask,
   noteAgentState,
@@ -12,6 +13,7 @@ import {
 } from '../../workspace/conversations/index.ts'
 
 export const conversationController = createRPCController({
+  getAgentStates,
   getConversations,
   getConversationsForTask,
   createConversation,

@@ -1,7 +1,7 @@
 import { makePtySessionId } from '#shared/pty-session-id.ts'
 import type { LiveTask, ProvisionTaskResult } from '#shared/tasks.ts'
 
-import { agentEventReporter } from '../../agents/hook-server/index.ts'
+import { agentStates } from '../../agents/agent-states/index.ts'
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { listTmuxSessions } from '../../agents/sessions/index.ts'
 import { getDevServers } from '../../agents/terminals/index.ts'
@@ -41,8 +41,8 @@ export async function getLiveTasks(projectId: string): Promise<LiveTask[]> {
   const project = projectManager.getProject(projectId)
   if (!project) throw new Error(`Project not found: ${projectId}`)
   const machine = openMachine(project.defaultWorkspaceType)
-  // If the host is unreachable, only the tasks that are known here are returned.
-  const inTmux = new Set(await listTmuxSessions(machine, `${projectId}:`).catch(() => []))
+  // If the host is unreachable, only the agents that are known here are found.
+  const inTmux = await listTmuxSessions(machine, `${projectId}:`).catch(() => undefined)
   const agents = all(
     db
       .selectFrom('conversations')
@@ -50,18 +50,17 @@ export async function getLiveTasks(projectId: string): Promise<LiveTask[]> {
       .select(['conversations.id', 'conversations.task_id as taskId'])
       .where('tasks.project_id', '=', projectId)
       .where('tasks.archived_at', 'is', null),
-  ).map(({ id: conversationId, taskId }) => {
-    const sessionId = makePtySessionId(projectId, taskId, conversationId)
-    const isRunning = inTmux.has(sessionId) || ptySessionRegistry.get(sessionId) !== undefined
-    const state = agentEventReporter.states.get(conversationId)
-    const isOutdated = state?.status === 'working' && !isRunning
-    return { taskId, agent: { conversationId, isRunning, state: isOutdated ? undefined : state } }
+  ).map(({ id, taskId }) => {
+    const sessionId = makePtySessionId(projectId, taskId, id)
+    const isRunning = inTmux?.includes(sessionId) === true || ptySessionRegistry.get(sessionId) !== undefined
+    return { id, taskId, isRunning }
   })
+  if (inTmux) agentStates.noteNotRunning(agents.flatMap(({ id, isRunning }) => (isRunning ? [] : [id])))
   const live = taskManager.getActiveTaskIds(projectId).filter(taskId => taskManager.getTask(taskId))
-  const kept = agents.filter(({ agent }) => agent.isRunning).map(({ taskId }) => taskId)
-  return [...new Set([...live, ...kept])].map(taskId => ({
+  const running = agents.filter(({ isRunning }) => isRunning)
+  return [...new Set([...live, ...running.map(agent => agent.taskId)])].map(taskId => ({
     taskId,
-    agents: agents.filter(each => each.taskId === taskId).map(({ agent }) => agent),
+    runningAgents: running.filter(agent => agent.taskId === taskId).map(({ id }) => id),
     devServers: getDevServers(new Set([taskId, taskManager.getWorkspaceId(taskId) ?? taskId])),
   }))
 }

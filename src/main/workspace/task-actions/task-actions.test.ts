@@ -624,18 +624,19 @@ test('a window that opens gets all live tasks, also those that only tmux has kep
   await create('busy', { initialConversation: { ...talk, id: 'one', taskId: 'busy' } })
   await create('quiet')
   await vi.waitFor(async () => expect(await tasks.getLiveTasks(project.id)).toHaveLength(2))
-  const asks = { status: 'awaiting-input', seen: true, lastNotificationType: 'permission_prompt' } as const
-  conversations.noteAgentState('one', asks)
-  const agent = { conversationId: 'one', isRunning: true, state: asks }
-  const busy = { taskId: 'busy', agents: [agent], devServers: [] }
-  expect(await tasks.getLiveTasks(project.id)).toEqual([busy, { taskId: 'quiet', agents: [], devServers: [] }])
+  conversations.noteAgentState('one', 'prompted')
+  const status = () => conversations.getAgentStates().map(({ state }) => state.status)
+  const busy = { taskId: 'busy', runningAgents: ['one'], devServers: [] }
+  expect(await tasks.getLiveTasks(project.id)).toEqual([busy, { taskId: 'quiet', runningAgents: [], devServers: [] }])
 
   await projectManager.closeProject(project.id)
   await open(project)
   expect(await tasks.getLiveTasks(project.id)).toEqual([busy])
+  expect(status()).toEqual(['working'])
   tasks.archiveTask(project.id, 'busy')
   await removals()
   expect(await tasks.getLiveTasks(project.id)).toEqual([])
+  expect(status()).toEqual(['interrupted'])
 })
 
 test('work that would be lost with a task is named, and none if all of it is elsewhere too', async () => {

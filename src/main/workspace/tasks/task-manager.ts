@@ -3,6 +3,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 import type { ProvisionError, ProvisionStep, Task, TaskTeardownError } from '#shared/tasks.ts'
 import type { TerminalRecord } from '#shared/terminals.ts'
 
+import { agentStates } from '../../agents/agent-states/index.ts'
 import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { events } from '../../core/events/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
@@ -180,4 +181,5 @@ async function executeTeardown({ taskProvider, projectId, workspace }: ActiveTas
     () => terminals.destroyAll(),
     release,
   ])
+  agentStates.noteTaskEnded(taskId)
 }

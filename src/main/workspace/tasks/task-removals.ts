@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 
 import type { Task } from '#shared/tasks.ts'
 
+import { agentStates } from '../../agents/agent-states/index.ts'
 import { endLostPrograms, killTmuxSessionsOf } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
 import { openMachine, type OpenProject } from '../workspaces/index.ts'
@@ -153,5 +154,6 @@ function isRestored(taskId: string): boolean {
 async function endLeftovers({ projectId, defaultWorkspaceType }: OpenProject, taskId: string): Promise<void> {
   const machine = openMachine(defaultWorkspaceType)
   await killTmuxSessionsOf(machine, projectId, taskId)
+  agentStates.noteTaskEnded(taskId)
   await endLostPrograms(machine, projectId, taskId)
 }

@@ -8,7 +8,13 @@ import { useWorkspaceLayoutContext } from '../../parts/layout/index.ts'
 import { appState, getTaskStore } from '../../stores/app-state/index.ts'
 import { selectCurrentPr } from '../../stores/pull-requests/index.ts'
 import { getSortInstant } from '../../stores/sidebar/index.ts'
-import { registeredTaskData, taskAgentStatus, taskErrorMessage, type TaskStore } from '../../stores/tasks/index.ts'
+import {
+  hasAgentNews,
+  registeredTaskData,
+  taskAgentStatus,
+  taskErrorMessage,
+  type TaskStore,
+} from '../../stores/tasks/index.ts'
 import { openTask, TaskMenu } from '../task-actions/index.ts'
 import { AgentStatusIndicator, CLISpinner, PrBadge, TaskGitDiffStats } from '../task-marks/index.ts'
 import { SidebarMenuRow, SidebarRowName } from './sidebar-parts.tsx'
@@ -31,8 +37,7 @@ export const SidebarTaskItem = observer(
     const task = getTaskStore(projectId, taskId)
     if (!task) return null
     const isActive = navigation.shownTask?.taskId === taskId
-    const status = taskAgentStatus(task)
-    const isNews = (status !== null && status !== 'working') || taskErrorMessage(task) !== null
+    const isNews = hasAgentNews(task) || taskErrorMessage(task) !== null
     const Icon = registeredTaskData(task)?.taskBranch === undefined ? Layers : GitBranch
     return (
       <TaskMenu projectId={projectId} task={task}>

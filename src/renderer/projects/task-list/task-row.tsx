@@ -4,7 +4,7 @@ import { observer } from 'mobx-react-lite'
 import { Checkbox, cn, RelativeTime } from '../../core/ui/index.ts'
 import { agentConfig, AgentLogo } from '../../settings/agent-catalog/index.ts'
 import { selectCurrentPr } from '../../stores/pull-requests/index.ts'
-import { registeredTaskData, taskAgentStatus, type TaskStore } from '../../stores/tasks/index.ts'
+import { hasAgentNews, registeredTaskData, taskAgentStatus, type TaskStore } from '../../stores/tasks/index.ts'
 import { openTask, TaskMenu } from '../task-actions/index.ts'
 import { AgentStatusIndicator, PrBadge, TaskGitDiffStats } from '../task-marks/index.ts'
 
@@ -60,7 +60,7 @@ export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect, 
             title={name}
             className={cn(
               'min-w-0 flex-1 truncate text-left outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent',
-              status && status !== 'working' && 'font-medium text-foreground',
+              hasAgentNews(task) && 'font-medium text-foreground',
             )}
             onClick={() => openTask(projectId, id)}
           >

@@ -1,13 +1,14 @@
-import type { AgentStatus } from '#shared/agent-state.ts'
+import type { AgentStatus, ShownAgentStatus } from '#shared/agent-state.ts'
 
 import { cn, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
 import { CLISpinner } from './cli-spinner.tsx'
 
-const STATUS_LABELS = {
+const STATUS_LABELS: Record<ShownAgentStatus, string> = {
   working: 'Agent is working',
   'awaiting-input': 'Agent is awaiting input',
   error: 'Agent error',
   completed: 'Agent completed',
+  interrupted: 'Agent was interrupted',
 }
 
 const DOTS = {
@@ -15,6 +16,8 @@ const DOTS = {
   'awaiting-input': 'bg-status-awaiting ring-3 ring-status-awaiting/22',
   error: 'bg-status-error',
   completed: 'bg-status-completed',
+  // Hollow, because nothing has failed, but the work is not done either.
+  interrupted: 'border-[1.5px] border-status-error',
 }
 
 interface AgentStatusIndicatorProps {

@@ -1,6 +1,5 @@
 import { makeAutoObservable, observable, onBecomeObserved, runInAction } from 'mobx'
 
-import type { AgentStatus } from '#shared/agent-state.ts'
 import type { Conversation, CreateConversationParams } from '#shared/conversations.ts'
 import { conversationCreatedChannel } from '#shared/events.ts'
 
@@ -8,15 +7,6 @@ import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { ConversationStore } from './conversation-store.ts'
-
-/** Most urgent first. */
-const PRIORITY = ['awaiting-input', 'working', 'error', 'completed'] as const
-
-/** Returns the status that represents several agents together. */
-export function mostUrgentStatus(statuses: Iterable<AgentStatus | null>): Exclude<AgentStatus, 'idle'> | null {
-  const all = new Set(statuses)
-  return PRIORITY.find(status => all.has(status)) ?? null
-}
 
 /** The agents of a live task. */
 export class ConversationManagerStore {
@@ -46,10 +36,6 @@ export class ConversationManagerStore {
       this.conversations.get(conversation.id)?.connect()
       this.#onRemoteConversationCreated?.(conversation.id)
     })
-  }
-
-  get taskStatus(): Exclude<AgentStatus, 'idle'> | null {
-    return mostUrgentStatus([...this.conversations.values()].map(({ indicatorStatus }) => indicatorStatus))
   }
 
   /** Loads the list once. After a failure, the next call tries again. */
@@ -127,20 +113,10 @@ export class ConversationManagerStore {
     await rpc.conversations.touchConversation(conversationId, data.lastInteractedAt)
   }
 
-  /**
-   * For an agent that was started with a prompt: it counts as working until it reports something else. It may have done
-   * so already.
-   */
-  async markConversationWorking(conversationId: string): Promise<void> {
+  /** Connects to the terminals of agents that run already. Those inside tmux report nothing before that. */
+  async connect(conversationIds: string[]): Promise<void> {
     await this.load()
-    const { projectId, taskId } = this
-    const store = this.conversations.get(conversationId)
-    if (!store) {
-      const message = `ConversationManagerStore: conversation ${conversationId} not found after load`
-      log.warn(message, { projectId, taskId })
-    } else if (!store.hasReported) {
-      store.setWorking()
-    }
+    for (const id of conversationIds) this.conversations.get(id)?.connect()
   }
 
   /** Calls back for each conversation that the main process has created by itself. */

@@ -1,15 +1,14 @@
 import { autorun } from 'mobx'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
-import type { AgentState } from '#shared/agent-state.ts'
+import { IDLE, type AgentCall, type AgentState } from '#shared/agent-state.ts'
 import type { Conversation } from '#shared/conversations.ts'
 
-import { expectLogged } from '../../../../tests/support/logs.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { toastManager } from '../../core/toast/toast.ts'
 import { disposeAllPtys } from '../pty/index.ts'
 import {
-  agentReports,
+  agentStates,
   ConversationManagerStore,
   formatConversationTitleForDisplay,
   nextDefaultConversationTitle,
@@ -25,6 +24,7 @@ const invoke = vi.fn((channel: string, ...args: any[]): Promise<unknown> => {
   if (channel === refused) return Promise.reject(new Error('out of order'))
   if (channel === 'conversations.getConversationsForTask') return Promise.resolve(stored)
   if (channel === 'conversations.createConversation') return Promise.resolve(talk(args[0].id))
+  if (channel === 'conversations.getAgentStates') return Promise.resolve([change('resting', 'completed', 'r')])
   if (channel === 'pty.subscribe') return Promise.resolve({ success: true, data: { buffer: '', isFirstLook: true } })
   return Promise.resolve({ value: notifications })
 })
@@ -42,8 +42,12 @@ const talk = (id: string, taskId = 't'): Conversation => ({
   isInitialConversation: false,
   automationId: null,
 })
-const says = (conversationId: string, type: string, notificationType?: string, appFocused = false) =>
-  tell('agent:event', { event: { type, conversationId, taskId: 't', payload: { notificationType } }, appFocused })
+/** What the main process sends when an agent's state has changed to something new for the person. */
+function change(conversationId: string, status: AgentState['status'], taskId = 't', more: Partial<AgentState> = {}) {
+  const state = { ...IDLE, status, seen: status === 'idle' || status === 'working', ...more }
+  return { conversationId, taskId, state }
+}
+const becomes = (...args: Parameters<typeof change>) => tell('agent:state-changed', change(...args))
 
 class Tone {
   gain = { setValueAtTime() {}, exponentialRampToValueAtTime() {} }
@@ -82,7 +86,7 @@ beforeAll(() => {
       }
     },
   )
-  agentReports.start()
+  agentStates.start()
 })
 beforeEach(() => {
   stored = []
@@ -104,77 +108,73 @@ function open(...ids: string[]) {
   return { manager, get }
 }
 
-test('a task shows its most urgent status, and an agent only an unseen one', () => {
+test('a task shows its most urgent status, also when it is not live', async () => {
+  await vi.waitFor(() => expect([agentStates.taskStatus('r'), agentStates.hasNews('r')]).toEqual(['completed', true]))
   const { manager, get } = open('a', 'b')
-  const status = () => [manager.taskStatus, get('a').indicatorStatus]
+  const status = () => [agentStates.taskStatus('t'), get('a').indicatorStatus]
   expect(status()).toEqual([null, null])
-  get('b').setWorking()
-  says('a', 'notification', 'auth_success')
-  expect(status()).toEqual(['working', null])
-  says('a', 'notification', 'permission_prompt')
-  expect(status()).toEqual(['awaiting-input', 'awaiting-input'])
+  becomes('b', 'working')
+  expect([...status(), agentStates.hasNews('t')]).toEqual(['working', null, false])
+  becomes('a', 'awaiting-input')
   get('a').markSeen()
-  expect(status()).toEqual(['working', null])
-  tell('agent:session-exited', { conversationId: 'b' })
-  expect([...status(), get('a').status]).toEqual([null, null, 'awaiting-input'])
-
-  says('a', 'stop')
-  says('b', 'error')
-  expect(status()).toEqual(['error', 'completed'])
-  get('b').markSeen()
-  expect(status()).toEqual(['completed', 'completed'])
-  get('a').clearWorking()
-  expect(get('a').status).toBe('completed')
+  expect([...status(), agentStates.hasNews('t')]).toEqual(['awaiting-input', 'awaiting-input', false])
+  expect(asked('conversations.noteAgentState')).toEqual([['a', 'seen']])
+  becomes('a', 'completed')
+  becomes('b', 'interrupted')
+  expect(status()).toEqual(['interrupted', 'completed'])
   manager.dispose()
+  expect(status()).toEqual(['interrupted', 'completed'])
+  for (const id of ['a', 'b']) becomes(id, 'idle')
 })
 
-test('a request for permission stays until the agent reports something else', () => {
+test.each([
+  // While the agent asks for something, every answer counts.
+  ['awaiting-input', ['1'], ['answered']],
+  ['awaiting-input', ['\u001B[B', '\u001B[B', '\r'], ['answered']],
+  ['awaiting-input', ['y', '\r'], ['answered', 'submitted']],
+  ['awaiting-input', ['w', 'h', 'y', '\r'], ['prompted']],
+  ['awaiting-input', ['\u001B[<0;3;4M', '\u001B[I', 'x', '\u0003'], ['stopped']],
+  ['awaiting-input', ['\u001B'], ['stopped']],
+  // Otherwise only a message does.
+  ['completed', ['1', '\r', '\u001B[A', '\r'], ['submitted', 'submitted']],
+  ['completed', ['fix it', '\u001B[D', '\r'], ['prompted']],
+  // Ctrl+C clears a typed text first.
+  ['working', ['y', '\u0003', '\u0003', '\u001B'], ['stopped', 'stopped']],
+] as const)('an agent that is %s and gets %j', (status, keys, noted) => {
   const { manager, get } = open('a')
-  says('a', 'notification', 'permission_prompt')
-  get('a').setWorking()
-  expect(get('a').status).toBe('awaiting-input')
-  says('a', 'notification', 'idle_prompt')
-  get('a').setWorking()
-  expect([get('a').status, get('a').seen]).toEqual(['working', true])
-  // After a reload of the page, only the main process knows the state.
-  const working: AgentState = { status: 'working', seen: true, lastNotificationType: null }
-  expect(asked('conversations.noteAgentState')).toEqual([['a', working]])
+  becomes('a', status)
+  for (const key of keys) get('a').noteInput(key)
+  expect(asked('conversations.noteAgentState').map(([, happening]) => happening)).toEqual(noted)
+  manager.dispose()
+  becomes('a', 'idle')
+})
+
+test('an answer does not become part of a half-typed message', () => {
+  const { manager, get } = open('a')
+  const type = (...keys: string[]) => keys.map(key => get('a').noteInput(key))
+  becomes('a', 'working')
+  type('f', 'i', 'x')
+  becomes('a', 'awaiting-input')
+  type('1')
+  expect(get('a').status).toBe('working')
+  expect(type('\r', '\r')).toEqual([true, false])
+  manager.dispose()
+  becomes('a', 'idle')
+})
+
+test('a text that was added by a click is sent with the next Enter', () => {
+  const { manager, get } = open('a')
+  get('a').noteFilled()
+  expect(['\r', '\r'].map(key => get('a').noteInput(key))).toEqual([true, false])
   manager.dispose()
 })
 
-test('a report that arrives before the conversation has loaded is kept', async () => {
-  expectLogged(/ConversationManagerStore: conversation gone not found after load/)
-  says('early', 'notification', 'idle_prompt')
-  tell('agent:session-exited', { conversationId: 'ended' })
-  const { manager, get } = open('early', 'ended', 'fresh')
-  expect(get('early').indicatorStatus).toBe('awaiting-input')
-  for (const id of ['early', 'ended', 'fresh', 'gone']) await manager.markConversationWorking(id)
-  expect(['early', 'ended', 'fresh'].map(id => get(id).status)).toEqual(['awaiting-input', 'idle', 'working'])
+test('the terminals of agents that run already are connected', async () => {
+  const { manager, get } = open('runs', 'rests')
+  await manager.connect(['runs', 'gone'])
+  await vi.waitFor(() => expect(get('runs').session.status).toBe('ready'))
+  expect(get('rests').session.status).toBe('disconnected')
   manager.dispose()
-
-  // The kept state has been used, and must not be applied when the task is opened again.
-  const next = open('early')
-  expect(next.get('early').status).toBe('idle')
-  next.manager.dispose()
-})
-
-test('after a reload, the window knows what agents wait for, and connects to running ones', async () => {
-  const { manager, get } = open('known')
-  const asks: AgentState = { status: 'awaiting-input', seen: true, lastNotificationType: 'permission_prompt' }
-  agentReports.recall([
-    { conversationId: 'known', isRunning: true, state: asks },
-    { conversationId: 'later', isRunning: true, state: asks },
-    { conversationId: 'rests', isRunning: false },
-  ])
-  const later = open('later', 'rests')
-  for (const store of [get('known'), later.get('later')]) {
-    expect([store.status, store.indicatorStatus]).toEqual(['awaiting-input', null])
-    await vi.waitFor(() => expect(store.session.status).toBe('ready'))
-  }
-  expect(later.get('rests').session.status).toBe('disconnected')
-  expect(asked('conversations.noteAgentState')).toEqual([])
-  manager.dispose()
-  later.manager.dispose()
 })
 
 test('the list is loaded when it is first observed, and again after a failure', async () => {
@@ -241,16 +241,17 @@ test('a conversation created by the main process is reported once', () => {
 })
 
 test('a sound is played when an agent asks or finishes, as set in the settings', async () => {
-  says('unknown', 'error')
-  says('unknown', 'notification', 'idle_prompt')
+  const call = (kind?: AgentCall, appFocused = false) => tell('agent:event', { event: {}, appFocused, call: kind })
+  call()
+  call('needs_attention')
   await vi.waitFor(() => expect(tones).toEqual([880, 1100]))
-  says('unknown', 'stop', undefined, true)
+  call('task_complete', true)
   await vi.waitFor(() => expect(tones.slice(2)).toEqual([523.25, 659.25, 783.99]))
 
   const unfocused = { enabled: true, sound: true, soundFocusMode: 'unfocused' }
-  for (const change of [{ enabled: false }, { sound: false }, {}]) {
+  for (const changed of [{ enabled: false }, { sound: false }, {}]) {
     queryClient.clear()
-    notifications = { ...unfocused, ...change }
+    notifications = { ...unfocused, ...changed }
     await soundPlayer.play('task_complete', true)
   }
   expect(tones).toHaveLength(5)

@@ -1,5 +1,5 @@
-export { agentReports } from './agent-reports.ts'
-export { ConversationManagerStore, mostUrgentStatus } from './conversation-manager-store.ts'
+export { agentStates, mostUrgentStatus } from './agent-states.ts'
+export { ConversationManagerStore } from './conversation-manager-store.ts'
 export { ConversationStore } from './conversation-store.ts'
 export { initSoundPlayer } from './sound-player.ts'
 export { formatConversationTitleForDisplay, nextDefaultConversationTitle } from './titles.ts'

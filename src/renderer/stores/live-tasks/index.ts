@@ -1,12 +1,13 @@
 import type { Project } from '#shared/projects.ts'
+import type { LiveTask } from '#shared/tasks.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
-import { agentReports } from '../conversations/index.ts'
+import { agentStates } from '../conversations/index.ts'
 import { followDevServers, recallDevServers } from '../terminals/index.ts'
 
 /** Follows agents and development servers. Call this once, when the window starts. */
 export function followLiveTasks(): void {
-  agentReports.start()
+  agentStates.start()
   followDevServers()
 }
 
@@ -15,17 +16,16 @@ const last = new Map<string, Promise<void>>()
 
 /**
  * Restores the tasks of an open project that were live before the window started, because the window was reloaded or
- * tmux kept their agents running. The states of their agents are known at once. The tasks are provisioned one after
- * another, because each starts a dozen programs, during which all terminals are slow.
+ * tmux kept their agents running. They are provisioned one after another, because each starts a dozen programs, during
+ * which all terminals are slow.
  */
-export async function recallLiveTasks(project: Project, provision: (taskId: string) => Promise<void>): Promise<void> {
+export async function recallLiveTasks(project: Project, provision: (task: LiveTask) => Promise<void>): Promise<void> {
   const tasks = await rpc.tasks.getLiveTasks(project.id)
-  agentReports.recall(tasks.flatMap(({ agents }) => agents))
   recallDevServers(tasks.flatMap(({ devServers }) => devServers))
   const machine = (project.type === 'ssh' && project.connectionId) || 'here'
-  for (const { taskId } of tasks) {
+  for (const task of tasks) {
     const before = last.get(machine) ?? Promise.resolve()
-    const done = before.then(() => provision(taskId))
+    const done = before.then(() => provision(task))
     // The task itself shows why it could not be restored.
     last.set(
       machine,

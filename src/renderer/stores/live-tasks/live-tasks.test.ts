@@ -7,11 +7,11 @@ import { recallLiveTasks } from './index.ts'
 test('tasks are restored one after another on each machine, even after a failed one', async () => {
   vi.stubGlobal('tolvan', {
     invoke: (_: string, id: string) =>
-      Promise.resolve(['1', '2'].map(number => ({ taskId: id + number, agents: [], devServers: [] }))),
+      Promise.resolve(['1', '2'].map(number => ({ taskId: id + number, runningAgents: [], devServers: [] }))),
   })
   const begun: string[] = []
   const ends = new Map<string, (error?: Error) => void>()
-  const provision = (taskId: string) => {
+  const provision = ({ taskId }: { taskId: string }) => {
     begun.push(taskId)
     return new Promise<void>((resolve, reject) => {
       ends.set(taskId, error => (error ? reject(error) : resolve()))

@@ -193,7 +193,10 @@ export class ProjectManagerStore {
     tasks.followPullRequests()
     const shown = navigation.shownTask
     if (shown?.projectId === project.id) tasks.provisionTask(shown.taskId).catch(() => {})
-    await recallLiveTasks(project.data, taskId => tasks.provisionTask(taskId, { isUsed: false }))
+    await recallLiveTasks(project.data, async ({ taskId, runningAgents }) => {
+      await tasks.provisionTask(taskId, { isUsed: false })
+      await tasks.tasks.get(taskId)?.provisionedTask?.conversations.connect(runningAgents)
+    })
   }
 
   #mountInBackground(projectId: string): void {

@@ -137,7 +137,7 @@ test('a project opens with its saved view, the shown task and the tasks with run
   main.answers['viewState.get'] = key => (key === 'project:a' ? { activeView: 'settings' } : null)
   const tasks = ['shown', 'live', 'resting'].map(id => testTask(id, { projectId: 'a' }))
   main.answers['tasks.getTasks'] = () => tasks
-  main.answers['tasks.getLiveTasks'] = id => (id === 'a' ? [{ taskId: 'live', agents: [], devServers: [] }] : [])
+  main.answers['tasks.getLiveTasks'] = id => (id === 'a' ? [{ taskId: 'live', runningAgents: [], devServers: [] }] : [])
   main.answers['tasks.provisionTask'] = id => ({ path: '/', workspaceId: id })
   main.answers['conversations.getConversationsForTask'] = () => []
   navigation.navigate('task', { projectId: 'a', taskId: 'shown' })

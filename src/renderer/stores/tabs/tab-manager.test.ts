@@ -1,23 +1,25 @@
 import { runInAction } from 'mobx'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 
+import { IDLE } from '#shared/agent-state.ts'
 import type { Conversation } from '#shared/conversations.ts'
 import { HEAD_MODE } from '#shared/git.ts'
 
 import { navigation } from '../../core/navigation/index.ts'
-import { connectMainProcess } from '../../core/rpc/testing.ts'
-import { ConversationManagerStore, ConversationStore } from '../conversations/index.ts'
+import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
+import { agentStates, ConversationManagerStore, ConversationStore } from '../conversations/index.ts'
 import { modelStates } from '../models/index.ts'
 import { TabManagerStore } from './index.ts'
 
 const talk = (id: string, isInitialConversation = false) =>
   ({ id, taskId: 't', projectId: 'p', title: id, isInitialConversation }) as Conversation
 
+let main: TestMainProcess
 let conversations: ConversationManagerStore
 let tabs: TabManagerStore
 
 beforeEach(() => {
-  connectMainProcess()
+  main = connectMainProcess({ 'conversations.getAgentStates': () => [] })
   modelStates.dirtyUris.clear()
   navigation.navigate('home')
   conversations = new ConversationManagerStore('p', 't', [talk('a'), talk('b', true), talk('c')])
@@ -88,12 +90,15 @@ test('a tab closes with its conversation, but not while that is being created', 
 test('an agent that is shown counts as seen', () => {
   tabs.openConversation('a')
   const [a, b] = ['a', 'b'].map(id => conversations.conversations.get(id)!)
-  a!.setStatus('completed')
-  b!.setStatus('completed')
+  agentStates.start()
+  const becomes = (conversationId: string, status: 'completed' | 'error') =>
+    main.tell('agent:state-changed', { taskId: 't', conversationId, state: { ...IDLE, status, seen: false } })
+  becomes('a', 'completed')
+  becomes('b', 'completed')
   expect(a!.seen).toBe(false)
   navigation.navigate('task', { projectId: 'p', taskId: 't' })
   expect([a!.seen, b!.seen]).toEqual([true, false])
-  a!.setStatus('error')
+  becomes('a', 'error')
   expect(a!.seen).toBe(true)
   tabs.openConversation('b')
   expect(b!.seen).toBe(true)

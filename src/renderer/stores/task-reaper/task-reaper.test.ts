@@ -1,11 +1,13 @@
 import { runInAction } from 'mobx'
 import { expect, test, vi } from 'vitest'
 
+import { IDLE } from '#shared/agent-state.ts'
 import { ok } from '#shared/result.ts'
 
 import { navigation } from '../../core/navigation/index.ts'
 import { testConversation, testProject, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { agentStates } from '../conversations/index.ts'
 import { ProjectManagerStore } from '../projects/index.ts'
 import { TaskReaper } from './task-reaper.ts'
 
@@ -16,13 +18,14 @@ test('only tasks without any sign of use are torn down', async () => {
     'projects.getProjects': () => [testProject('p')],
     'projects.openProject': () => ok(),
     'tasks.getTasks': () => ids.map(id => testTask(id, { workspaceProvider: id === 'machine' ? 'byoi' : undefined })),
-    'tasks.getLiveTasks': () => ids.map(taskId => ({ taskId, agents: [], devServers: [] })),
+    'tasks.getLiveTasks': () => ids.map(taskId => ({ taskId, runningAgents: [], devServers: [] })),
     'tasks.provisionTask': id => ({ path: '/', workspaceId: id }),
     'tasks.teardownTask': () => ok(),
     'tasks.getActivity': asked => asked.filter(id => id === 'busy'),
     'conversations.getConversationsForTask': (_, taskId) => [testConversation(taskId, { taskId })],
     'terminals.getTerminalsForTask': () => [],
     'appSettings.get': () => limits,
+    'conversations.getAgentStates': () => [],
   })
   const projects = new ProjectManagerStore()
   await projects.load()
@@ -32,12 +35,15 @@ test('only tasks without any sign of use are torn down', async () => {
     )
   await vi.waitFor(() => expect(live()).toHaveLength(ids.length))
   const find = (id: string) => live().find(({ taskId }) => taskId === id)!
-  const agentOf = (id: string) => find(id).conversations.conversations.get(id)!
   navigation.navigate('task', { projectId: 'p', taskId: 'shown' })
-  agentOf('working').setWorking()
-  agentOf('waiting').setAwaitingInput('permission_prompt')
-  agentOf('waiting').markSeen()
-  agentOf('finished').setStatus('completed')
+  agentStates.start()
+  for (const [id, status] of [
+    ['working', 'working'],
+    ['waiting', 'awaiting-input'],
+    ['finished', 'completed'],
+  ]) {
+    main.tell('agent:state-changed', { taskId: id, conversationId: id, state: { ...IDLE, status } })
+  }
   find('committing').taskView.diffView.commit.setDescription('Because')
   find('commented').draftComments.addComment({ filePath: 'a', lineNumber: 1, content: 'Why?' })
 

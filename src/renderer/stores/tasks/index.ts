@@ -2,6 +2,7 @@ export { ProvisionedTask } from './provisioned-task.ts'
 export { TaskManagerStore } from './task-manager-store.ts'
 export {
   asProvisioned,
+  hasAgentNews,
   isRegistered,
   registeredTaskData,
   taskAgentStatus,

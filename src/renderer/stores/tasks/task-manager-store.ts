@@ -92,7 +92,6 @@ export class TaskManagerStore {
       throw error
     }
     await this.provisionTask(request.id)
-    await markInitialConversationWorkingAfterProvision(this.tasks.get(request.id), request.initialConversation)
   }
 
   /** Makes a task live. Set `isUsed` to false if the person has not asked for it. */
@@ -252,19 +251,5 @@ export class TaskManagerStore {
 
   get #registeredTasks(): Task[] {
     return [...this.tasks.values()].flatMap(task => registeredTaskData(task) ?? [])
-  }
-}
-
-/** A new task's agent gets its prompt at once, so it is shown as working before its first report. */
-export async function markInitialConversationWorkingAfterProvision(
-  task: TaskStore | undefined,
-  conversation: CreateTaskParams['initialConversation'],
-): Promise<void> {
-  if (!conversation?.initialPrompt?.trim()) return
-  try {
-    await task?.provisionedTask?.conversations.markConversationWorking(conversation.id)
-  } catch (error) {
-    const { id: conversationId, taskId } = conversation
-    log.warn('Failed to mark an initial conversation as working', { conversationId, taskId, error: String(error) })
   }
 }

@@ -1,10 +1,12 @@
 import { isObservable, makeAutoObservable, observable, observableRef, runInAction } from 'mobx'
 
+import type { ShownAgentStatus } from '#shared/agent-state.ts'
 import type { Issue } from '#shared/issues.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
+import { agentStates } from '../conversations/index.ts'
 import { ProvisionedTask, type ProvisionedTaskOptions } from './provisioned-task.ts'
 
 /** The data of a task that is still being created. */
@@ -184,8 +186,16 @@ export function taskDisplayName(task: TaskStore | undefined): string | undefined
   return task?.data.name
 }
 
-export function taskAgentStatus(task: TaskStore | undefined) {
-  return asProvisioned(task)?.conversations.taskStatus ?? null
+/** What the task's agents are doing, or were doing when the task was torn down. */
+export function taskAgentStatus(task: TaskStore | undefined): ShownAgentStatus | null {
+  const data = registeredTaskData(task)
+  return data && !data.archivedAt ? agentStates.taskStatus(data.id) : null
+}
+
+/** Whether an agent of the task has done something that the person has not looked at yet. */
+export function hasAgentNews(task: TaskStore | undefined): boolean {
+  const data = registeredTaskData(task)
+  return data !== undefined && !data.archivedAt && agentStates.hasNews(data.id)
 }
 
 const FAILURES: Partial<Record<NonNullable<TaskLife['phase']>, string>> = {

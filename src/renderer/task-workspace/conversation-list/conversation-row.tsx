@@ -33,7 +33,7 @@ export const ConversationRow = observer((props: ConversationRowProps) => {
   const { conversations: manager, taskView } = useProvisionedTask()
   const conversation = manager.conversations.get(id)
   if (!conversation) return null
-  const { data, indicatorStatus } = conversation
+  const { data, indicatorStatus, seen } = conversation
   const title = formatConversationTitleForDisplay(data.providerId, data.title)
   const logo = <ConversationLogo providerId={data.providerId} />
   if (isEditing) {
@@ -69,7 +69,7 @@ export const ConversationRow = observer((props: ConversationRowProps) => {
             className={cn(
               'flex size-full items-center gap-2 rounded-control pr-1 pl-2 text-left text-foreground-muted transition-colors hover:bg-hover focus-visible:-outline-offset-2',
               (isActive || isSelected) && 'bg-selected text-foreground hover:bg-selected',
-              indicatorStatus && indicatorStatus !== 'working' && 'font-medium text-foreground',
+              !seen && 'font-medium text-foreground',
             )}
             onClick={event => props.onSelect(event.shiftKey)}
           >

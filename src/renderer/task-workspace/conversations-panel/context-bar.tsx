@@ -29,7 +29,7 @@ import { CommentsPopover } from './comments-popover.tsx'
 const MAX_VISIBLE_PROMPTS = 3
 
 /** Buttons that add texts to the input of the active agent. The texts are not sent until the person presses Enter. */
-export const ContextBar = observer(({ onApplied }: { onApplied: (conversation: ConversationStore) => void }) => {
+export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) => {
   const { projectId, taskId, taskView, conversations, draftComments } = useProvisionedTask()
   const { value: prompts, isSaving } = usePromptLibrary()
   const conversation = taskView.tabManager.activeConversation
@@ -48,7 +48,8 @@ export const ContextBar = observer(({ onApplied }: { onApplied: (conversation: C
       const answer = await pastePromptInjection({ providerId: data.providerId, text, sendInput })
       if (answer?.success === false) throw new Error('The agent is not running.')
       onAdded?.()
-      onApplied(to)
+      to.noteFilled()
+      onApplied()
     } catch (error) {
       toastFailure('Failed to add the text to the chat input', error)
     }

@@ -15,7 +15,6 @@ import {
   type TerminalTheme,
 } from '../../stores/pty/index.ts'
 import { usePaneSizingContext } from '../../stores/terminals/index.ts'
-import { isRealTaskInput, SubmittedInputBuffer } from '../typed-lines/index.ts'
 import { readTerminalKey, runWindowShortcut } from './keys.ts'
 
 /** Waits until the selection has not changed for this long before copying it. */
@@ -33,10 +32,6 @@ export interface PtyOptions {
   mapShiftEnterToCtrlJ?: boolean
   /** Called with everything that the person types, pastes or does with the mouse. */
   onInput?: (text: string) => void
-  /** Called when the person has sent a line that gives the agent something to do. */
-  onEnterPress?: (line: string) => void
-  /** Called for Escape, which is also sent to the program. */
-  onInterruptPress?: () => void
 }
 
 /** Shows a terminal in the container and sends the person's input to the program. */
@@ -46,10 +41,8 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
   const sizing = usePaneSizingContext()
   const { value: settings } = useAppSettingsKey('terminal')
 
-  const send = useEffectEvent((typed: SubmittedInputBuffer, data: string) => {
-    const lines = typed.feed(data).filter(isRealTaskInput)
+  const send = useEffectEvent((data: string) => {
     options.onInput?.(data)
-    for (const line of lines) options.onEnterPress?.(line)
     rpc.pty.sendInput(pty.sessionId, data).catch(() => {})
   })
 
@@ -68,7 +61,6 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
     })
     // The browser then fires a paste event.
     if (key === 'paste') return false
-    if (key === 'interrupt') options.onInterruptPress?.()
     if (key === 'interrupt' || (key === undefined && !runWindowShortcut(event))) return true
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -124,7 +116,6 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
   }, [terminal, containerRef, fontFamily])
 
   useEffect(() => {
-    const typed = new SubmittedInputBuffer()
     let hasOutput = false
     terminal.attachCustomKeyEventHandler(filterKey)
     const follows = [
@@ -134,7 +125,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
       pty.onInput(text => {
         // A program that has not started yet would show focus reports as typed text.
         const data = hasOutput ? text : text.replaceAll(FOCUS_REPORTS, '')
-        if (data !== '') send(typed, data)
+        if (data !== '') send(data)
       }),
     ]
     return () => {

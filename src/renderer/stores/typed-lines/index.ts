@@ -1,2 +1,3 @@
+export { isAnswer } from './answer.ts'
 export { isRealTaskInput } from './real-task-input.ts'
 export { SubmittedInputBuffer } from './submitted-input-buffer.ts'

@@ -9,6 +9,11 @@ export class SubmittedInputBuffer {
   #line = ''
   #cursor = 0
 
+  /** Whether the line that is being typed is empty. */
+  get isEmpty(): boolean {
+    return this.#line === ''
+  }
+
   /** Returns the lines that this input has submitted, trimmed. */
   feed(data: string): string[] {
     return this.#decoder.feed(data).flatMap(edit => this.#apply(edit) ?? [])

@@ -1,0 +1,72 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import type { AgentEvent } from '#shared/events.ts'
+
+import { expectLogged } from '../../../../tests/support/logs.ts'
+import { db, first, run, sqlite } from '../../core/db/index.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { AgentStates } from './agent-states.ts'
+
+const emit = vi.fn()
+const stored = (id: string) => first(db.selectFrom('conversations').select('agent_state').where('id', '=', id))
+const shown = (states: AgentStates) => states.list().map(({ conversationId, state }) => [conversationId, state.status])
+const reports = (conversationId: string, type: string, notificationType?: string) =>
+  ({ type, source: 'hook', conversationId, payload: { notificationType } }) as AgentEvent
+
+beforeEach(freshDatabase)
+beforeEach(() => {
+  emit.mockReset()
+  run(db.insertInto('projects').values({ id: 'p', name: 'p', path: '/p' }))
+  run(db.insertInto('tasks').values({ id: 't', project_id: 'p', name: 't', status: 'todo' }))
+  for (const id of ['a', 'b', 'c']) {
+    run(db.insertInto('conversations').values({ id, project_id: 'p', task_id: 't', title: id }))
+  }
+})
+
+test('what agents were doing is known after a restart, and those at work were cut off unless they still run', () => {
+  const states = new AgentStates({ emit })
+  expect(states.report(reports('a', 'stop'))).toBe('task_complete')
+  expect(emit).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ name: 'agent:state-changed' }),
+    expect.objectContaining({ conversationId: 'a', taskId: 't' }),
+  )
+  states.note('b', 'prompted')
+  states.note('c', 'prompted')
+  states.note('gone', 'prompted')
+  states.noteNotRunning(['c'])
+  expect(shown(states)).toEqual([
+    ['a', 'completed'],
+    ['b', 'working'],
+    ['c', 'working'],
+  ])
+
+  const later = new AgentStates({ emit })
+  expect(shown(later)).toEqual(shown(states))
+  later.noteNotRunning(['a', 'b'])
+  later.note('a', 'seen')
+  expect(shown(later)).toEqual([
+    ['b', 'interrupted'],
+    ['c', 'working'],
+  ])
+  run(db.updateTable('conversations').set({ agent_state: '{"status":' }).where('id', '=', 'c'))
+  expect(shown(new AgentStates({ emit }))).toEqual([
+    ['b', 'interrupted'],
+    ['c', 'idle'],
+  ])
+})
+
+test('a state that could not be stored is stored later', async () => {
+  vi.useFakeTimers()
+  expectLogged(/Failed to store the states of agents/)
+  const states = new AgentStates({ emit })
+  sqlite().exec('PRAGMA query_only = 1')
+  states.note('a', 'prompted')
+  expect(emit).toHaveBeenCalledOnce()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(stored('a')?.agent_state).toBeNull()
+  sqlite().exec('PRAGMA query_only = 0')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(stored('a')?.agent_state).toContain('working')
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
+})

@@ -1,0 +1,120 @@
+import {
+  callFor,
+  IDLE,
+  stateAfter,
+  stateAfterReport,
+  type AgentCall,
+  type AgentHappening,
+  type AgentState,
+  type ConversationState,
+} from '#shared/agent-state.ts'
+import type { EventEmitter } from '#shared/event-emitter.ts'
+import { agentStateChangedChannel, type AgentEvent } from '#shared/events.ts'
+
+import { all, db, first, run } from '../../core/db/index.ts'
+import { HookBus } from '../../core/hooks/index.ts'
+import { log } from '../../core/log/index.ts'
+import { parseState, serializeState } from './stored-state.ts'
+
+/** After this time, a state that could not be stored is stored again. */
+const RETRY_MS = 2000
+
+interface AgentStateHooks {
+  /** The person has sent the agent something, so what it printed before does not show what it does now. */
+  'agent:addressed': (conversationId: string) => unknown
+}
+
+/** What the agent of each conversation is doing. Every change is stored with the conversation and sent to the window. */
+export class AgentStates {
+  readonly hooks = new HookBus<AgentStateHooks>('AgentStates')
+  readonly #events: Pick<EventEmitter, 'emit'>
+  /** The states that have changed since the start of the program. The stored ones can be from an earlier run. */
+  readonly #current = new Map<string, AgentState>()
+  readonly #unsaved = new Set<string>()
+  #retry: NodeJS.Timeout | undefined
+  #isDisposed = false
+
+  constructor(events: Pick<EventEmitter, 'emit'>) {
+    this.#events = events
+  }
+
+  /** Applies what an agent reports. Returns how the person's attention is called for it, if at all. */
+  report(event: AgentEvent): AgentCall | undefined {
+    return this.#change(event.conversationId, state => stateAfterReport(state, event))
+  }
+
+  note(conversationId: string, happening: AgentHappening): void {
+    this.#change(conversationId, state => stateAfter(state, happening))
+    if (happening === 'prompted' || happening === 'submitted' || happening === 'answered') {
+      this.hooks._emit('agent:addressed', conversationId)
+    }
+  }
+
+  /** Call this when all agents of a task have ended, including those that tmux has kept. */
+  noteTaskEnded(taskId: string): void {
+    const ofTask = all(db.selectFrom('conversations').select('id').where('task_id', '=', taskId))
+    for (const { id } of ofTask) this.note(id, 'cut-off')
+  }
+
+  /**
+   * Call this for agents that do not run. If they were at work when an earlier run of the program stored their state,
+   * they were cut off.
+   */
+  noteNotRunning(conversationIds: string[]): void {
+    for (const id of conversationIds) if (!this.#current.has(id)) this.note(id, 'cut-off')
+  }
+
+  /** The states of all conversations, except where there is nothing to tell. */
+  list(): ConversationState[] {
+    const stored = db.selectFrom('conversations').select(['id', 'task_id', 'agent_state'])
+    return all(stored.where('agent_state', 'is not', null)).map(({ id, task_id: taskId, agent_state }) => ({
+      conversationId: id,
+      taskId,
+      state: this.#current.get(id) ?? parseState(agent_state),
+    }))
+  }
+
+  /** Call this when a conversation was deleted. */
+  forget(conversationId: string, taskId: string): void {
+    this.#current.delete(conversationId)
+    this.#unsaved.delete(conversationId)
+    this.#events.emit(agentStateChangedChannel, { conversationId, taskId, state: IDLE })
+  }
+
+  /** Stores what could not be stored yet. Later changes are ignored, because the database is closed next. */
+  dispose(): void {
+    this.#saveAll()
+    clearTimeout(this.#retry)
+    this.#isDisposed = true
+  }
+
+  #change(conversationId: string, next: (state: AgentState) => AgentState): AgentCall | undefined {
+    if (this.#isDisposed) return undefined
+    const row = first(
+      db.selectFrom('conversations').select(['task_id', 'agent_state']).where('id', '=', conversationId),
+    )
+    if (!row) return undefined
+    const before = this.#current.get(conversationId) ?? parseState(row.agent_state)
+    const state = next(before)
+    if (state === before) return undefined
+    this.#current.set(conversationId, state)
+    this.#events.emit(agentStateChangedChannel, { conversationId, taskId: row.task_id, state })
+    this.#unsaved.add(conversationId)
+    this.#saveAll()
+    return callFor(before, state)
+  }
+
+  #saveAll(): void {
+    try {
+      for (const id of this.#unsaved) {
+        const agent_state = serializeState(this.#current.get(id) ?? IDLE)
+        run(db.updateTable('conversations').set({ agent_state }).where('id', '=', id))
+        this.#unsaved.delete(id)
+      }
+    } catch (error) {
+      log.warn('Failed to store the states of agents', { error: String(error) })
+      clearTimeout(this.#retry)
+      this.#retry = setTimeout(() => this.#saveAll(), RETRY_MS)
+    }
+  }
+}
