@@ -10,7 +10,7 @@ import type { Project } from '#shared/projects.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
-import { expectLogged } from '../../../../tests/support/logs.ts'
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, removeHome, tracesOf } from '../../../../tests/support/tasks.ts'
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
@@ -232,7 +232,8 @@ test('archiving keeps all work, and restoring brings it back', async () => {
 })
 
 test('deleting a task deletes only what belongs to it', async () => {
-  expectLogged(/WorktreePool: kept a worktree/)
+  // Only if it is the first of the two tasks in this folder that is removed.
+  allowLogged(/WorktreePool: kept a worktree/)
   const own = await create('own')
   await create('other', on(own.taskBranch!))
   repository.git('branch', 'feature')
