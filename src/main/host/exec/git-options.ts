@@ -3,6 +3,9 @@ import { ExecError, type ExecResult } from './types.ts'
 /** The folder of the hooks is cached only briefly, since installing packages often changes it. */
 const HOOKS_KNOWN_FOR_MS = 10_000
 
+/** Git would wait for ever for a pipe in the place of one of its files. */
+const HOOKS_LIMIT_MS = 15_000
+
 /** A folder inside a clone can look like a repository of its own, with settings that name programs for git to run. */
 const NO_HIDDEN_REPOSITORY = ['-c', 'safe.bareRepository=explicit']
 const hooksIn = (folder: string) => ['-c', `core.hooksPath=${folder}`]
@@ -30,12 +33,13 @@ export class GitOptions {
    */
   constructor(
     mainCheckout: string | undefined,
-    run: (args: string[]) => Promise<ExecResult>,
+    run: (args: string[], options: { timeout: number }) => Promise<ExecResult>,
     resolve: (...paths: string[]) => string,
   ) {
     if (!mainCheckout) return
     this.#findHooks = async () => {
-      const { stdout } = await run(['-C', mainCheckout, ...NO_HIDDEN_REPOSITORY, 'rev-parse', '--git-path', 'hooks'])
+      const question = ['-C', mainCheckout, ...NO_HIDDEN_REPOSITORY, 'rev-parse', '--git-path', 'hooks']
+      const { stdout } = await run(question, { timeout: HOOKS_LIMIT_MS })
       return resolve(mainCheckout, stdout.replace(/\r?\n$/, ''))
     }
   }
@@ -48,7 +52,7 @@ export class GitOptions {
         (error: unknown) => {
           this.#hooks = undefined
           // There is no repository yet, or it is out of reach.
-          if (error instanceof ExecError) return [...READING_GIT_OPTIONS]
+          if (error instanceof ExecError && !error.killed) return [...READING_GIT_OPTIONS]
           throw error
         },
       )

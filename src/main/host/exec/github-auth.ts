@@ -3,7 +3,14 @@ import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } 
 const CODE_HOST = 'github.com'
 const BASE_URL = `https://${CODE_HOST}/`
 
-/** Gives git the person's GitHub token, whichever context runs it. Other commands get nothing. */
+/** The forms of an address on GitHub for which git can use the token. */
+const ON_GITHUB = /^(https:\/\/([^/@]*@)?|ssh:\/\/git@|git@)github\.com[:/]/i
+
+/**
+ * Gives git the person's GitHub token when it talks to GitHub, whichever context runs it. All other commands get
+ * nothing, since a stranger's repository can name programs for git to run, which would find the token in their
+ * environment.
+ */
 export class GitHubAuthExecutionContext implements IExecutionContext {
   readonly root?: string
   readonly supportsLocalSpawn: boolean
@@ -21,8 +28,8 @@ export class GitHubAuthExecutionContext implements IExecutionContext {
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {
     const isGit = command.split(/[\\/]/).at(-1) === 'git'
-    const token = isGit && (await this.#getToken())
-    if (!token) return this.#inner.exec(command, args, options)
+    const token = isGit && hasRemote(args) && (await this.#getToken())
+    if (!token || !(await this.#isForGitHub(args, options))) return this.#inner.exec(command, args, options)
     const auth = addGitHubAuthConfig(args, token)
     try {
       return await this.#inner.exec(command, auth.args, { ...options, env: { ...options.env, ...auth.env } })
@@ -38,6 +45,30 @@ export class GitHubAuthExecutionContext implements IExecutionContext {
   dispose(): void {
     this.#inner.dispose()
   }
+
+  async #isForGitHub(args: string[], options: ExecOptions): Promise<boolean> {
+    const addresses = await this.#findAddresses(args, options)
+    return addresses.length > 0 && addresses.every(address => ON_GITHUB.test(address))
+  }
+
+  /** Where a git command would connect to. Git starts no other program for these questions. */
+  async #findAddresses([command, ...args]: string[], { env, signal }: ExecOptions): Promise<string[]> {
+    const ask = async (...question: string[]) => {
+      const { stdout } = await this.#inner.exec('git', question, { env, signal }).catch((error: unknown) => {
+        if (error instanceof ExecError) return { stdout: '' }
+        throw error
+      })
+      return stdout.split('\n').filter(line => line !== '')
+    }
+    const named = args.slice(command === 'remote' ? 1 : 0).find(arg => !arg.startsWith('-'))
+    if (command === 'push') {
+      const [branch] = named === undefined ? await ask('symbolic-ref', '--quiet', 'HEAD') : []
+      const [remote] = branch ? await ask('for-each-ref', '--format=%(push:remotename)', branch) : [named]
+      const addresses = remote ? await ask('remote', 'get-url', '--push', '--all', '--', remote) : []
+      if (addresses.length > 0) return addresses
+    }
+    return ask('ls-remote', '--get-url', ...(named === undefined ? [] : ['--', named]))
+  }
 }
 
 function addGitHubAuthConfig(args: string[], token: string): { args: string[]; env: Record<string, string> } {
@@ -48,7 +79,6 @@ function addGitHubAuthConfig(args: string[], token: string): { args: string[]; e
     GIT_CONFIG_KEY_0: `http.${BASE_URL}.extraHeader`,
     GIT_CONFIG_VALUE_0: `Authorization: Basic ${credentials}`,
   }
-  if (!hasRemote(args)) return { args, env }
   // SSH remotes are reached over HTTPS too, since only HTTPS uses the token.
   const sshForms = [`git@${CODE_HOST}:`, `ssh://git@${CODE_HOST}:`, `ssh://git@${CODE_HOST}/`]
   return { args: [...sshForms.flatMap(form => ['-c', `url.${BASE_URL}.insteadOf=${form}`]), ...args], env }

@@ -23,7 +23,7 @@ export class LocalExecutionContext implements IExecutionContext {
   /** Git runs the hooks of `mainCheckout`, by default those of the repository in the root. */
   constructor({ root = '', mainCheckout = root }: { root?: string; mainCheckout?: string } = {}) {
     this.root = root
-    this.#gitOptions = new GitOptions(mainCheckout, args => this.#exec('git', args), resolvePath)
+    this.#gitOptions = new GitOptions(mainCheckout, (...args) => this.#exec('git', ...args), resolvePath)
   }
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {

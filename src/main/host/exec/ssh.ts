@@ -22,7 +22,7 @@ export class SshExecutionContext implements IExecutionContext {
   constructor(proxy: SshClientProxy, { root, mainCheckout = root }: { root?: string; mainCheckout?: string } = {}) {
     this.#proxy = proxy
     this.root = root
-    this.#gitOptions = new GitOptions(mainCheckout, args => this.#exec('git', args), posix.resolve)
+    this.#gitOptions = new GitOptions(mainCheckout, (...args) => this.#exec('git', ...args), posix.resolve)
   }
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {

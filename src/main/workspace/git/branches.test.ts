@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { BranchInfo } from '#shared/git.ts'
 
@@ -196,6 +197,31 @@ test('a folder is examined before it becomes a project', async () => {
   await git.addRemote('--own', '--upload-pack=x')
   expect(await git.getRemotes()).toEqual([{ name: '--own', url: '--upload-pack=x' }])
   expect(await git.detectInfo()).toMatchObject({ isGitRepo: true, rootPath: plain })
+})
+
+test('a look at a stranger’s repository runs none of its programs, and does not wait for its pipes', async () => {
+  const { repository } = openClone()
+  const ran = join(folder, 'ran')
+  const inside = { 'inside/a.txt': '' }
+  repository.write(inside)
+  for (const key of ['core.fsmonitor', 'core.sshCommand']) repository.git('config', key, `touch ${ran}; false`)
+  repository.git('config', 'remote.origin.url', 'ssh://example.com/x')
+  writeFileSync(join(repository.path, '.git/HEAD'), `${repository.git('rev-parse', 'HEAD')}\n`)
+  const { git } = serviceFor(repository.path)
+  expect(await git.findWorkingCopy()).toBe(repository.path)
+  expect(existsSync(ran)).toBe(false)
+
+  // The person's home, for example.
+  repository.git('config', 'core.worktree', folder)
+  await expect(git.findWorkingCopy()).rejects.toThrow('name another folder')
+
+  rmSync(join(repository.path, '.git/HEAD'))
+  execFileSync('mkfifo', [join(repository.path, '.git/HEAD')])
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const waiting = expect(serviceFor(repository.path).git.findWorkingCopy()).rejects.toThrow()
+  await vi.advanceTimersByTimeAsync(20_000)
+  await waiting
 })
 
 test('a base ref starts with its remote', () => {

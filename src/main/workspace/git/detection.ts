@@ -6,6 +6,7 @@ import {
   type BranchInfo,
 } from '#shared/git.ts'
 
+import { ExecError } from '../../host/exec/index.ts'
 import { readHeadName } from './branches.ts'
 import { failureText } from './failure.ts'
 import { askDefaultBranch, readRemotes } from './remotes.ts'
@@ -24,20 +25,44 @@ const NO_WORKING_COPY = /cannot use bare repository|must be run in a work tree/
 const NO_WORKING_COPY_TEXT =
   'This is a bare repository, or a folder inside one. It has no files to work on. Clone it, and add the clone.'
 
+/** Git would wait for ever for a pipe in the place of one of its files. */
+const LOOK_LIMIT_MS = 15_000
+
+/**
+ * The top folder of the working copy around the git runner's folder, or undefined if there is none. Throws git's own
+ * message when it cannot be examined. The person may only be looking at a stranger's repository, whose settings can name
+ * programs. So this runs nothing but `rev-parse`, which starts none of them.
+ */
+export async function findWorkingCopy(git: GitRunner): Promise<string | undefined> {
+  const found = await look(git)
+  if (!found) return undefined
+  const { rootPath, gitFolder } = found
+  // The setting `core.worktree` can name any folder, such as the person's home. Submodules have it too.
+  if ((await look(git, '-C', rootPath))?.gitFolder === gitFolder) return rootPath
+  throw new Error(`The settings of this repository name another folder for its files: ${rootPath}`)
+}
+
+async function look(git: GitRunner, ...where: string[]): Promise<{ rootPath: string; gitFolder?: string } | undefined> {
+  const question = ['rev-parse', '--is-inside-work-tree', '--show-toplevel', '--absolute-git-dir']
+  const { stdout } = await git([...where, ...question], { timeout: LOOK_LIMIT_MS }).catch((error: unknown) => {
+    if (error instanceof ExecError && error.killed) throw new Error('Git cannot read this repository', { cause: error })
+    const message = failureText(error)
+    if (message.includes('not a git repository')) return { stdout: '' }
+    // All other messages are shown to the person.
+    throw new Error(NO_WORKING_COPY.test(message) ? NO_WORKING_COPY_TEXT : message, { cause: error })
+  })
+  const [isInside, rootPath, gitFolder] = stdout.split('\n')
+  return isInside === 'true' && rootPath ? { rootPath, gitFolder } : undefined
+}
+
 /** Examines a folder that is about to become a project. Throws git's own message when it cannot be examined. */
 export async function detectRepository(
   git: GitRunner,
   authGit: GitRunner,
   folder: string,
 ): Promise<RepositoryDetection> {
-  const { stdout } = await git(['rev-parse', '--is-inside-work-tree', '--show-toplevel']).catch((error: unknown) => {
-    const message = failureText(error)
-    if (message.includes('not a git repository')) return { stdout: '' }
-    // All other messages are shown to the person.
-    throw new Error(NO_WORKING_COPY.test(message) ? NO_WORKING_COPY_TEXT : message, { cause: error })
-  })
-  const [isInside, rootPath = folder] = stdout.split('\n')
-  if (isInside !== 'true') return { isGitRepo: false, baseRef: 'main', rootPath: folder }
+  const rootPath = await findWorkingCopy(git)
+  if (rootPath === undefined) return { isGitRepo: false, baseRef: 'main', rootPath: folder }
 
   const [remotes, headName] = await Promise.all([readRemotes(git), readHeadName(git)])
   const remote = (remotes.find(({ name }) => name === DEFAULT_REMOTE_NAME) ?? remotes[0])?.name

@@ -32,7 +32,7 @@ import * as branches from './branches.ts'
 import { CatFileBatch } from './cat-file-batch.ts'
 import * as commits from './commits.ts'
 import * as contents from './contents.ts'
-import { detectRepository, type RepositoryDetection } from './detection.ts'
+import { detectRepository, findWorkingCopy, type RepositoryDetection } from './detection.ts'
 import * as diffs from './diffs.ts'
 import * as transfers from './fetch-push-pull.ts'
 import * as history from './history.ts'
@@ -361,6 +361,11 @@ export class GitService {
       else this.#defaultBranches.set(remote, answer)
     }
     return this.#defaultBranches.get(remote) ?? remotes.guessDefaultBranch(this.#git)
+  }
+
+  /** The top folder of the working copy, or undefined if there is none. Starts no program that the repository names. */
+  findWorkingCopy(): Promise<string | undefined> {
+    return findWorkingCopy(this.#git)
   }
 
   detectInfo(): Promise<RepositoryDetection> {

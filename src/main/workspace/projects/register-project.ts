@@ -40,7 +40,7 @@ async function readPathStatus(machine: WorkspaceType, path: string): Promise<Pro
   const git = await openRepository(machine, path)
   if (!git) return { isDirectory: false, isGitRepo: false }
   try {
-    return { isDirectory: true, isGitRepo: (await git.detectInfo()).isGitRepo }
+    return { isDirectory: true, isGitRepo: (await git.findWorkingCopy()) !== undefined }
   } catch (error) {
     return { isDirectory: true, isGitRepo: false, problem: errorMessage(error) }
   }
