@@ -1,28 +1,73 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { createContext, Script, type Context } from 'node:vm'
 
 import picomatch from 'picomatch'
 
 import { attempt } from './list.ts'
 import { TimeSlices } from './time-slices.ts'
 
-/** The files and folders below `cwd` that match the pattern, relative to it. */
+/** The time for all names that one pattern is compared with. Some 100,000 names take 20 ms. */
+const MATCH_LIMIT_MS = 500
+
+/**
+ * The files and folders below `cwd` that match the pattern, relative to it. Throws for a pattern that takes too long,
+ * which may be a stranger's.
+ */
 export async function globFolder(cwd: string, pattern: string, { dot = false } = {}): Promise<string[]> {
   const { base, isGlob } = picomatch.scan(pattern)
   if (!isGlob) return existsSync(join(cwd, pattern)) ? [pattern] : []
 
-  const isMatch = picomatch(pattern, { dot, nonegate: true })
+  const matcher = new Matcher(pattern, dot)
   const depth = pattern.includes('**') ? Infinity : pattern.split('/').length
   const slices = new TimeSlices()
   const found: string[] = []
+  let paths: string[] = []
+  const match = () => {
+    found.push(...matcher.filter(paths))
+    paths = []
+  }
   const visit = async (prefix: string, level: number): Promise<void> => {
     for (const dirent of attempt(() => readdirSync(join(cwd, prefix), { withFileTypes: true })) ?? []) {
       const path = prefix + dirent.name
-      if (isMatch(path)) found.push(path)
-      if (slices.isOver) await slices.pause()
+      paths.push(path)
+      if (slices.isOver) {
+        match()
+        await slices.pause()
+      }
       if (dirent.isDirectory() && level < depth) await visit(`${path}/`, level + 1)
     }
   }
   await visit(base && `${base}/`, base ? base.split('/').length + 1 : 1)
+  match()
   return found
+}
+
+let context: Context | undefined
+const FILTER = new Script('paths.filter(path => path === pattern || expression.test(path))')
+
+/** Compares names with a pattern. Only code that `node:vm` runs can be stopped in the middle of a regular expression. */
+class Matcher {
+  readonly #pattern: string
+  readonly #expression: RegExp
+  #restMs = MATCH_LIMIT_MS
+
+  constructor(pattern: string, dot: boolean) {
+    this.#pattern = pattern
+    this.#expression = picomatch.makeRe(pattern, { dot, nonegate: true })
+  }
+
+  filter(paths: string[]): string[] {
+    if (paths.length === 0) return []
+    context ??= createContext({})
+    Object.assign(context, { paths, pattern: this.#pattern, expression: this.#expression })
+    const start = performance.now()
+    try {
+      const matches = FILTER.runInContext(context, { timeout: Math.max(1, Math.ceil(this.#restMs)) }) as string[]
+      this.#restMs -= performance.now() - start
+      return matches
+    } catch (error) {
+      throw new Error(`The pattern "${this.#pattern}" takes too long`, { cause: error })
+    }
+  }
 }

@@ -1,4 +1,4 @@
-export { alreadyExists } from './checks.ts'
+export { alreadyExists, readTextFile } from './checks.ts'
 export { globFolder } from './glob.ts'
 export { IMAGE_MIME_TYPES } from './images.ts'
 export { LocalFileSystem } from './local-file-system.ts'

@@ -3,6 +3,9 @@ import { posix } from 'node:path'
 import type { IExecutionContext } from '../exec/index.ts'
 import { quoteShellArg } from '../ssh/index.ts'
 
+/** The pattern may be a stranger's, and the shell compares some for years. */
+const MATCH_LIMIT_MS = 30_000
+
 /**
  * Returns the paths that match in a folder of the context's host. A pattern without wildcards is returned as it is,
  * even if there is no such file. Throws when the folder can't be read.
@@ -14,7 +17,8 @@ export async function globRemoteFolder(
   { dot = false } = {},
 ): Promise<string[]> {
   if (!/[*?[]/.test(pattern)) return [pattern]
-  const { stdout } = await ctx.exec('sh', ['-c', globScript(posix.normalize(pattern), dot), 'sh', folder])
+  const script = globScript(posix.normalize(pattern), dot)
+  const { stdout } = await ctx.exec('sh', ['-c', script, 'sh', folder], { timeout: MATCH_LIMIT_MS })
   // `.*` also finds the folder itself and the one above.
   return stdout.split('\0').filter(path => path && !path.split('/').some(name => name === '.' || name === '..'))
 }

@@ -1,5 +1,14 @@
 import { execFile } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -57,9 +66,14 @@ test.each([
 
 test('an existing file that cannot be read is an error, and does not lead to the defaults', async () => {
   mkdirSync(file())
-  await expect(settings.get()).rejects.toThrow('EISDIR')
-  await expect(settings.getWorktreeDirectory()).rejects.toThrow('EISDIR')
+  await expect(settings.get()).rejects.toThrow('is a directory')
+  await expect(settings.getWorktreeDirectory()).rejects.toThrow('is a directory')
   expect(await settings.update({})).toEqual({ success: false, error: { type: 'error' } })
+})
+
+test('a device in the place of the file is an error, and its bytes are not read', async () => {
+  symlinkSync('/dev/zero', file())
+  await expect(settings.get()).rejects.toThrow('Not a regular file')
 })
 
 test('saving writes the checked record, in the order of the form', async () => {

@@ -1,4 +1,4 @@
-import { constants, copyFile, readFile, realpath } from 'node:fs/promises'
+import { constants, copyFile, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 
@@ -6,7 +6,7 @@ import { PROJECT_CONFIG_FILE } from '#shared/project-settings.ts'
 
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
-import { LocalFileSystem, makeFolders } from '../../host/fs/index.ts'
+import { LocalFileSystem, makeFolders, readTextFile } from '../../host/fs/index.ts'
 import { SettingsFileProvider } from './settings-provider.ts'
 import {
   normalizeWorktreeDirectory,
@@ -46,7 +46,7 @@ export class LocalProjectSettingsProvider extends SettingsFileProvider {
   }
 
   protected async read(): Promise<string | undefined> {
-    return readFile(this.#file, 'utf8').catch(unless('ENOENT', undefined))
+    return readTextFile(this.#file).catch(unless('ENOENT', undefined))
   }
 
   protected async write(text: string): Promise<void> {

@@ -21,7 +21,14 @@ interface Search {
  */
 export async function findPreservedFiles({ git, files, host }: Tools, search: Search): Promise<OwnFile[]> {
   const { patterns, repoPath, commit, poolFolders } = search
-  const inside = (await findMatches({ files, host }, patterns, repoPath)).filter(match => {
+  const skip = (error: unknown) => {
+    log.warn('Files cannot be copied to new worktrees', { repoPath, error: String(error) })
+    return []
+  }
+  const found = await Promise.all(
+    patterns.map(pattern => findMatches({ files, host }, [pattern], repoPath).catch(skip)),
+  )
+  const inside = [...new Set(found.flat())].filter(match => {
     const path = files.paths.join(repoPath, match)
     return !poolFolders.some(pool => path.startsWith(pool + files.paths.sep))
   })

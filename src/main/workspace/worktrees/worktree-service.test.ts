@@ -544,6 +544,21 @@ describe('files that a new worktree gets', () => {
     ).toEqual(['.env', '.env.folder', '.env.folder/a.txt', '.env.z'])
   })
 
+  test('are found although a pattern takes years, and then a worktree counts as work', async () => {
+    expectLogged(/Files cannot be copied.*takes too long/s, /failed to remove a worktree.*takes too long/s)
+    const folder = await make('fix')
+    const name = `ignored/${'a'.repeat(200)}`
+    repository.write({
+      '.tolvan.json': '{ "preservePatterns": ["ignored/*a*a*a*a*a*a*a*a*a*a*b", ".env"] }',
+      '.env': '',
+      [name]: '',
+    })
+    expect(readdirSync(await make('next'))).toContain('.env')
+    write(join(folder, name), '')
+    expect(await worktrees.removeWorktree(folder)).toBe('failed')
+    expect(existsSync(folder)).toBe(true)
+  })
+
   test('are never outside of the repository or the worktree, nor in other worktrees', async () => {
     const own = await openProject(repository, {
       id: '12345678',
