@@ -1,5 +1,5 @@
 export { whyNoWindow } from './browser/find.ts'
-export { createLimitedServer } from './limited-server.ts'
+export { createLimitedServer, keepConnection } from './limited-server.ts'
 export { createShell } from './shell.ts'
 export { userDataFolder } from './system/hand-over.js'
 export { claimInstance } from './system/instance.ts'

@@ -1,10 +1,11 @@
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
-import { connect } from 'node:net'
+import { connect, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 
 import { Bridge } from './bridge/bridge.ts'
 import { servePages } from './page-server.ts'
@@ -55,6 +56,34 @@ test.each([
   ['/%zz', '400'],
 ])('%s is answered with %s', async (path, answer) => {
   expect(await get(path)).toBe(answer)
+})
+
+test('idle connections of others keep nobody out, and a connection that knows the host name stays', async () => {
+  const own = connect(server.port, '127.0.0.1')
+  const send = () => {
+    own.write(`GET /index.html HTTP/1.1\r\nHost: ${host}\r\n\r\n`)
+    return once(own, 'data')
+  }
+  await send()
+  let isOver = false
+  const idle = new Set<Socket>()
+  const hold = () => {
+    const socket = connect(server.port, '127.0.0.1')
+    idle.add(socket)
+    socket
+      .on('error', () => {})
+      .on('close', () => {
+        idle.delete(socket)
+        if (!isOver) hold()
+      })
+  }
+  onTestFinished(() => {
+    isOver = true
+    for (const socket of [own, ...idle]) socket.destroy()
+  })
+  for (let n = 0; n < 250; n++) hold()
+  for (let n = 0; n < 20; n++) expect(await get('/')).toContain('the page')
+  expect(String(await send())).toContain('the page')
 })
 
 test('requests with another host name are refused, and a client that disconnects at once does no harm', async () => {

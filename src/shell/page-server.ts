@@ -6,7 +6,7 @@ import type { Duplex } from 'node:stream'
 
 import { MIME_TYPES } from '#shared/mime-types.ts'
 
-import { createLimitedServer } from './limited-server.ts'
+import { createLimitedServer, keepConnection } from './limited-server.ts'
 
 /** Many more than the window needs. */
 const MAX_CONNECTIONS = 100
@@ -97,7 +97,9 @@ export async function servePages(
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const url = request.url ?? '/'
-    const file = request.headers.host === host ? fileOf(root, url) : undefined
+    const isOurs = request.headers.host === host
+    if (isOurs) keepConnection(request.socket)
+    const file = isOurs ? fileOf(root, url) : undefined
     if (!file) {
       response.writeHead(403).end()
     } else if (url === '/.well-known/manifest.webmanifest') {
@@ -131,7 +133,11 @@ export async function servePages(
         else response.writeHead(400).end()
       })
     })
-    return server.on('upgrade', onUpgrade).listen(door)
+    server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+      if (request.headers.host === host) keepConnection(socket)
+      onUpgrade(request, socket, head)
+    })
+    return server.listen(door)
   })
   return {
     port,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 
 import { log } from '../../core/log/index.ts'
-import { LoopbackServer } from '../../core/loopback-server/index.ts'
+import { keepConnection, LoopbackServer } from '../../core/loopback-server/index.ts'
 
 /** What an agent's hook posted. */
 export interface RawHook {
@@ -65,6 +65,7 @@ export class HookServer {
       log.warn('HookServer: rejected request with invalid token')
       return 403
     }
+    keepConnection(request.socket)
     const body = await readBody(request)
     if (body === undefined) return undefined
     const { 'x-tolvan-pty-id': ptyId, 'x-tolvan-event-type': type } = request.headers as Record<string, string>

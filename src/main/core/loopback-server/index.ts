@@ -1,1 +1,2 @@
+export { keepConnection } from '../../../shell/index.ts'
 export { LoopbackServer } from './loopback-server.ts'

@@ -7,7 +7,10 @@ import { log } from '../log/index.ts'
 interface LoopbackServerOptions {
   /** Begins each message in the log. */
   name: string
-  /** Must check who asks, since every program on this machine can. If it throws, the answer is 500. */
+  /**
+   * Must check who asks, since every program on this machine can, and should call `keepConnection` for those who know a
+   * secret. If it throws, the answer is 500.
+   */
   answer: (request: IncomingMessage, response: ServerResponse) => Promise<void>
   maxConnections?: number
 }

@@ -7,7 +7,7 @@ import { extname, join, relative, sep } from 'node:path'
 import { isInsideGitFolder } from '#shared/git.ts'
 import { MIME_TYPES } from '#shared/mime-types.ts'
 
-import { LoopbackServer } from '../../core/loopback-server/index.ts'
+import { keepConnection, LoopbackServer } from '../../core/loopback-server/index.ts'
 import { isPathInsideRoot } from '../fs/index.ts'
 
 /**
@@ -43,12 +43,13 @@ export class FilePageServer {
     this.#server.dispose()
   }
 
-  async #answer({ method, url = '/', headers }: IncomingMessage, response: ServerResponse): Promise<void> {
+  async #answer({ method, url = '/', headers, socket }: IncomingMessage, response: ServerResponse): Promise<void> {
     const folder = this.#folders.get(headers.host?.replace(/\.localhost:\d+$/, '') ?? '')
     if (folder === undefined || (method !== 'GET' && method !== 'HEAD')) {
       response.writeHead(403).end()
       return
     }
+    keepConnection(socket)
     const found = await findFile(folder, url).catch(() => undefined)
     if (!found) {
       response.writeHead(404).end('Not found')
