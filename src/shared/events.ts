@@ -95,6 +95,8 @@ export const hostPreviewEventChannel = defineEvent<
 
 export type SshConnectionEvent = { connectionId: string } & (
   | { type: 'connecting' | 'connected' | 'reconnected' | 'disconnected' | 'reconnect-failed' }
+  /** A connected host does not answer, or answers again. */
+  | { type: 'silent' | 'answering' }
   | { type: 'error'; errorMessage: string }
   | { type: 'reconnecting'; attempt: number; delayMs: number }
 )

@@ -22,7 +22,8 @@ export interface SshConnectionInfo extends Omit<SshConnectionConfig, 'password' 
   id: string
 }
 
-export type ConnectionState = 'connected' | 'reconnecting' | 'connecting' | 'disconnected'
+/** "silent": connected, but the host has not answered for a while. */
+export type ConnectionState = 'connected' | 'silent' | 'reconnecting' | 'connecting' | 'disconnected'
 
 export type ConnectionTestResult = { debugLogs: string[] } & (
   | { success: true; /** Duration of the login in milliseconds. */ latency: number }

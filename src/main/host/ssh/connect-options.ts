@@ -27,8 +27,8 @@ export async function buildConnectConfigFromRow(
     port: row.port,
     username: row.username,
     readyTimeout: 20_000,
-    keepaliveInterval: 60_000,
-    keepaliveCountMax: 3,
+    keepaliveInterval: 10_000,
+    keepaliveCountMax: 18,
   }
   switch (row.auth_type) {
     case 'password': {

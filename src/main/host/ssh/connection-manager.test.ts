@@ -231,8 +231,8 @@ test('a host that hangs up before the login fails the attempt', async () => {
   await expect(manager.connect('gone')).rejects.toThrow("SSH connection 'gone' not found")
 })
 
-test('before the program ends it closes connections to hosts that do not answer, and no others', async () => {
-  expectLogged(/SshConnectionManager: disconnect called for unknown\/inactive connection/)
+/** Forwards to the host, until its sockets are paused. */
+async function putBetween(): Promise<{ sockets: Socket[]; port: number }> {
   const sockets: Socket[] = []
   const between = createServer(socket => {
     const host = connect(sshd.port, '127.0.0.1')
@@ -247,8 +247,29 @@ test('before the program ends it closes connections to hosts that do not answer,
     between.close()
   })
   await eventually(() => expect(between.listening).toBe(true))
+  return { sockets, port: (between.address() as AddressInfo).port }
+}
+
+test('a connected host that does not answer is reported, and a command that takes long is no silence', async () => {
+  const { sockets, port } = await putBetween()
+  manager = new SshConnectionManager(credentials, event => void told.push(event), 500)
+  save({ port })
+  const proxy = await manager.connect('box')
+  await proxy.exec('exec sleep 3')
+  expect(types()).toEqual(['connecting', 'connected'])
+  for (const socket of sockets) socket.pause()
+  await until('silent')
+  expect(manager.getConnectionState('box')).toBe('silent')
+  for (const socket of sockets) socket.resume()
+  await until('answering')
+  expect(manager.getConnectionState('box')).toBe('connected')
+})
+
+test('before the program ends it closes connections to hosts that do not answer, and no others', async () => {
+  expectLogged(/SshConnectionManager: disconnect called for unknown\/inactive connection/)
+  const { sockets, port } = await putBetween()
   save()
-  save({ id: 'frozen', name: 'Frozen', port: (between.address() as AddressInfo).port })
+  save({ id: 'frozen', name: 'Frozen', port })
   const [healthy, frozen] = await Promise.all([manager.connect('box'), manager.connect('frozen')])
   await frozen.exec('true')
   for (const socket of sockets) socket.unpipe().pause()

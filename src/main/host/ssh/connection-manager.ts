@@ -12,10 +12,11 @@ import { buildConnectConfigFromRow } from './connect-options.ts'
 import { connectSsh, type SshConnectOptions } from './connect.ts'
 import type { SshCredentialService } from './credentials.ts'
 import { classifyError, SshAuthError, SshConnectionError } from './errors.ts'
+import { ASK_EVERY_MS, watchSilence } from './silence.ts'
 
 /** The events for listeners in this process. The window gets the same events without the proxy. */
 export type SshPoolEvent = { connectionId: string } & (
-  | { type: 'connecting' | 'disconnected' | 'reconnect-failed' }
+  | { type: 'connecting' | 'disconnected' | 'reconnect-failed' | 'silent' | 'answering' }
   | { type: 'connected' | 'reconnected'; proxy: SshClientProxy }
   | { type: 'error'; error: Error }
   | { type: 'reconnecting'; attempt: number; delayMs: number }
@@ -34,6 +35,8 @@ interface Connection {
   isListed: boolean
   /** Whether a lost connection is opened again: not if it was closed on purpose or belongs to one task. */
   reconnects: boolean
+  /** The host has not answered for a while. */
+  isSilent?: boolean
   /** The host refused the last login. More attempts could lock the account. */
   isRefused?: boolean
   attempt?: { outcome: Promise<SshClientProxy>; cancellation: AbortController }
@@ -46,13 +49,19 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
   readonly #connections = new Map<string, Connection>()
   readonly #credentials: SshCredentialService
   readonly #announce: (event: SshConnectionEvent) => void
+  readonly #askEveryMs: number
 
-  constructor(credentials: SshCredentialService, announce: (event: SshConnectionEvent) => void) {
+  constructor(
+    credentials: SshCredentialService,
+    announce: (event: SshConnectionEvent) => void,
+    askEveryMs = ASK_EVERY_MS,
+  ) {
     super()
     // Every task on a host adds a listener.
     this.setMaxListeners(0)
     this.#credentials = credentials
     this.#announce = announce
+    this.#askEveryMs = askEveryMs
   }
 
   /** Returns the live connection of a saved host, and opens it where there is none. */
@@ -90,7 +99,7 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
 
   getConnectionState(id: string): ConnectionState {
     const connection = this.#connections.get(id)
-    if (connection?.proxy.isConnected) return 'connected'
+    if (connection?.proxy.isConnected) return connection.isSilent ? 'silent' : 'connected'
     if (connection?.retry) return 'reconnecting'
     return connection?.attempt ? 'connecting' : 'disconnected'
   }
@@ -222,6 +231,12 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     if (proxy.isConnected) proxy.client.end()
     // Uses the same options, since the saved settings may name another host by then.
     proxy.update(client, () => connectSsh(options))
+    connection.isSilent = false
+    watchSilence(client, this.#askEveryMs, isSilent => {
+      if (!proxy.isConnected || proxy.client !== client) return
+      connection.isSilent = isSilent
+      this.#emit({ type: isSilent ? 'silent' : 'answering', connectionId: id })
+    })
     // Read early, since every command on the host needs the profile.
     void proxy.getRemoteShellProfile()
     const type = connection.retry ? 'reconnected' : 'connected'

@@ -129,10 +129,17 @@ test('a command ends after its time limit, when the caller has enough output or 
   const late = { name: 'SshTimeoutError', message: 'Remote command timed out after 500ms' }
   await expect(proxy.exec('exec sleep 100', { timeout: 500 })).rejects.toMatchObject(late)
   await proxy.exec('yes', { onStdout: () => false })
+  await expect(proxy.exec('yes', { maxBuffer: 1000 })).rejects.toThrow('too much output')
   const reason = new Error('closed')
   const caller = new AbortController()
   const cancelled = proxy.exec('echo; exec sleep 100', { signal: caller.signal, onStdout: () => caller.abort(reason) })
   await expect(cancelled).rejects.toBe(reason)
+})
+
+test('login files that print for ever do not fill the memory', async () => {
+  changeLogin('yes')
+  const flood = proxy.exec('true', { maxBuffer: 100_000, onStdout: () => {} })
+  await expect(flood).rejects.toThrow('too much output')
 })
 
 test('a program that runs on after its time limit keeps its session until it ends', async () => {

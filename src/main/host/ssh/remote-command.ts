@@ -7,12 +7,15 @@ import type { Session } from './sessions.ts'
 export interface RemoteRunOptions {
   /** Milliseconds after which the command is ended and the call fails; none means no limit. */
   timeout?: number
-  /** Characters of output that are accepted; beyond it the command is ended and the call fails. */
+  /** Characters of output that are accepted, by default 64 million; beyond it the command is ended and the call fails. */
   maxBuffer?: number
   signal?: AbortSignal
   /** Gets the output as it arrives, which is then missing in the result. Returning `false` ends the command. */
   onStdout?: (chunk: string) => boolean | void
 }
+
+/** More would use up the program's memory, and the host decides how much it sends. */
+const MAX_OUTPUT = 64_000_000
 
 export interface RemoteResult {
   stdout: string
@@ -38,7 +41,7 @@ export class RemoteCommandOutputError extends Error {
   readonly partial: RemoteResult
 
   constructor(partial: RemoteResult) {
-    super('Remote command said too much')
+    super('The host sent too much output')
     this.partial = partial
   }
 }
@@ -75,7 +78,7 @@ function behind(mark: string | undefined, text: string): string | undefined {
 export async function runRemoteCommand(
   session: Session,
   command: RemoteCommand,
-  { timeout, maxBuffer = Infinity, signal, onStdout }: RemoteRunOptions = {},
+  { timeout, maxBuffer = MAX_OUTPUT, signal, onStdout }: RemoteRunOptions = {},
 ): Promise<RemoteResult> {
   signal?.throwIfAborted()
   const { client } = session
@@ -126,7 +129,11 @@ export async function runRemoteCommand(
             return
           }
           const text = hasBegun ? stdout : behind(mark, stdout)
-          if (text === undefined) return
+          if (text === undefined) {
+            // What the login files print before the command begins is no smaller a danger.
+            checkLength(stdout)
+            return
+          }
           hasBegun = true
           stdout = ''
           try {

@@ -18,6 +18,8 @@ const STATE_AFTER: Record<SshConnectionEvent['type'], SshConnectionState> = {
   connecting: 'connecting',
   connected: 'connected',
   reconnected: 'connected',
+  silent: 'silent',
+  answering: 'connected',
   reconnecting: 'reconnecting',
   'reconnect-failed': 'disconnected',
   disconnected: 'disconnected',
@@ -38,7 +40,7 @@ export class SshConnectionStore {
       onEvent: ({ connectionId, type }: SshConnectionEvent, { data, set }) => {
         const state = STATE_AFTER[type]
         set({ ...data, [connectionId]: state })
-        if (state === 'connected') this.#onConnectionReady(connectionId)
+        if (state === 'connected' && type !== 'answering') this.#onConnectionReady(connectionId)
       },
     },
   ])

@@ -3,6 +3,7 @@ import { cn, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index
 
 const COLOURS: Record<SshConnectionState, string> = {
   connected: 'bg-status-completed',
+  silent: 'bg-status-error',
   connecting: 'bg-accent',
   reconnecting: 'bg-accent',
   disconnected: 'bg-status-error',
@@ -12,7 +13,7 @@ const COLOURS: Record<SshConnectionState, string> = {
 /** Shows the state of an SSH connection. Renders nothing for this machine. */
 export function ConnectionStatusDot({ state, className }: { state: SshConnectionState | null; className?: string }) {
   if (!state) return null
-  const label = `Connection ${state}`
+  const label = state === 'silent' ? 'The host is not answering' : `Connection ${state}`
   return (
     <Tooltip>
       <TooltipTrigger

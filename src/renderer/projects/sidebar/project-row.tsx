@@ -103,7 +103,7 @@ const ConnectionItems = observer(
   ({ projectId, connectionId }: { projectId: string; connectionId: string | null | undefined }) => (
     <>
       <ContextMenuItem
-        disabled={!connectionId || appState.sshConnections.stateFor(connectionId) === 'connected'}
+        disabled={!connectionId || ['connected', 'silent'].includes(appState.sshConnections.stateFor(connectionId))}
         // The result shows in the dot beside the name. The project then opens by itself.
         onClick={() => connectionId && appState.sshConnections.connect(connectionId).catch(() => {})}
       >

@@ -2,23 +2,18 @@ import { observer } from 'mobx-react-lite'
 
 import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
-import { Button, NoticeLine, useDelayedBoolean } from '../../core/ui/index.ts'
-import { useProvisionedTask } from '../../parts/task-context/index.ts'
-
-/** It can take minutes until a dead connection is detected. A git status never takes this long. */
-const SILENCE_MS = 15_000
+import { Button, NoticeLine } from '../../core/ui/index.ts'
 
 /**
  * A warning above a terminal whose host can't be reached, because the terminal itself does not show that typed text is
  * lost.
  */
 export const HostAway = observer(({ connectionId }: { connectionId: string }) => {
-  const { git } = useProvisionedTask().workspace
-  // While the task is shown, the git status is polled, so a request that hangs means that the host does not answer.
-  const isSilent = useDelayedBoolean(git.isLoading, SILENCE_MS)
   const state = sshConnections.stateFor(connectionId)
-  if (state === 'connected')
-    return isSilent ? <NoticeLine>The host has not answered for a while. What you type may be lost.</NoticeLine> : null
+  if (state === 'connected') return null
+  if (state === 'silent') {
+    return <NoticeLine>The host has not answered for a while. What you type may be lost.</NoticeLine>
+  }
   const reconnect = () =>
     void sshConnections.connect(connectionId).catch((error: unknown) => toastFailure('Failed to reconnect', error))
   const isConnecting = state === 'connecting' || state === 'reconnecting'
