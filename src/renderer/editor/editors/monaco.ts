@@ -15,6 +15,8 @@ import {
 } from 'monaco-editor/languages/features/typescript/register'
 import TsWorker from 'monaco-editor/languages/features/typescript/ts.worker?worker'
 
+import { mendHclRules } from './hcl-rules.ts'
+
 export * from 'monaco-editor/editor'
 
 self.MonacoEnvironment = {
@@ -23,6 +25,8 @@ self.MonacoEnvironment = {
     return label === 'typescript' || label === 'javascript' ? new TsWorker() : new EditorWorker()
   },
 }
+
+mendHclRules()
 
 const COMPILER_OPTIONS = {
   target: ScriptTarget.ES2020,

@@ -1,5 +1,6 @@
 import { lastName } from '#shared/paths.ts'
 
+import { DrawnImage } from '../drawings/index.ts'
 import { useZoom, ZoomBar } from '../zoom/index.ts'
 
 const MIN_ZOOM = 0.1
@@ -21,7 +22,7 @@ export function ImageView({ path, source }: { path: string; source: string }) {
         className="flex min-h-0 flex-1 overflow-auto p-6 focus-visible:-outline-offset-2"
         onKeyDown={zoom.onKeyDown}
       >
-        <img src={source} alt={name} className="m-auto max-w-none" style={{ zoom: zoom.zoom }} />
+        <DrawnImage src={source} alt={name} className="m-auto max-w-none" style={{ zoom: zoom.zoom }} />
       </div>
       <ZoomBar {...zoom} />
     </div>

@@ -8,6 +8,7 @@ import { Separator } from '../../core/ui/index.ts'
 import { formatBytes } from '../../parts/files/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { lookForChanges } from '../../stores/models/index.ts'
+import { DrawnImage } from '../drawings/index.ts'
 import { loadImage, type ImageSideState } from './load-image.ts'
 
 interface Side {
@@ -93,5 +94,7 @@ function ImageSideContent({ label, whenMissing, state }: Omit<ImageSideProps, 's
   if (state.status === 'missing') return whenMissing
   if (state.status === 'unavailable') return REASONS[state.reason]
   if (isBroken) return 'Failed to decode image'
-  return <img src={state.dataUrl} alt={label} className="max-h-full max-w-full" onError={() => setIsBroken(true)} />
+  return (
+    <DrawnImage src={state.dataUrl} alt={label} className="max-h-full max-w-full" onError={() => setIsBroken(true)} />
+  )
 }

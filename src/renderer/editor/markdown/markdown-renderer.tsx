@@ -6,6 +6,7 @@ import remarkGfm from 'remark-gfm'
 
 import { rpc } from '../../core/rpc/index.ts'
 import { cn } from '../../core/ui/index.ts'
+import { DrawnImage } from '../drawings/index.ts'
 import { findAnchor } from './anchors.ts'
 import { ResolvedImage, type ResolveImage } from './resolved-image.tsx'
 import { sanitizeSchema } from './sanitize-schema.ts'
@@ -96,7 +97,8 @@ function keepPictures(url: string, key: string): string {
 
 function Picture({ src = '', alt = '' }: ComponentProps<'img'>) {
   const { resolveImage } = use(Ways)
-  if (!resolveImage || src === '' || /^(https?|data):/i.test(src)) return <img src={src || undefined} alt={alt} />
+  if (/^data:/i.test(src)) return <DrawnImage src={src} alt={alt} />
+  if (!resolveImage || src === '' || /^https?:/i.test(src)) return <img src={src || undefined} alt={alt} />
   return <ResolvedImage src={src} alt={alt} resolve={resolveImage} />
 }
 

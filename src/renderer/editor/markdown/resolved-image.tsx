@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react'
 
+import { DrawnImage } from '../drawings/index.ts'
+
 /** Returns a data URL, or null if the image can't be read. */
 export type ResolveImage = (src: string) => Promise<string | null>
 
@@ -19,7 +21,7 @@ export function ResolvedImage({ src, alt, resolve }: ResolvedImageProps) {
       isWanted = false
     }
   }, [src, resolve])
-  if (answer) return <img src={answer} alt={alt} />
+  if (answer) return <DrawnImage src={answer} alt={alt} />
   return (
     <span className="text-small text-foreground-muted">
       {answer === undefined ? 'Loading image...' : `[Image not found: ${src}]`}

@@ -18,6 +18,7 @@ import {
   type FileTabStore,
   type TabSnapshot,
 } from './tab-entries.ts'
+import { tabGuard } from './tab-guard.ts'
 import * as strip from './tab-strip.ts'
 
 export interface TabManagerSnapshot {
@@ -46,7 +47,7 @@ export class TabManagerStore implements strip.TabStripState {
     this.conversations = conversations
     this.modelRootPath = workspaceModelRoot(workspaceId)
     makeAutoObservable(this, { conversations: false, modelRootPath: false }, { autoBind: true })
-    this.#stops = [this.#closeWithConversations(), this.#markSeen(), this.#tellAnalytics()]
+    this.#stops = [this.#closeWithConversations(), this.#markSeen(), this.#tellAnalytics(), this.#guard()]
   }
 
   /** Whether this task is shown in the window. */
@@ -124,11 +125,13 @@ export class TabManagerStore implements strip.TabStripState {
     return { tabs, activeTabId: this.activeTabId }
   }
 
+  /** A tab that has stopped the window is left out. */
   restoreSnapshot({ tabs, activeTabId }: TabManagerSnapshot): void {
     if (tabs) {
       this.entries.clear()
       this.tabOrder = []
-      for (const tab of tabs) this.#append(tab.kind === 'file' ? { ...tab, ...fileFields(tab.path) } : tab)
+      const restored = tabs.filter(({ tabId }) => !tabGuard.hasStoppedWindow(tabId))
+      for (const tab of restored) this.#append(tab.kind === 'file' ? { ...tab, ...fileFields(tab.path) } : tab)
     }
     if (activeTabId) this.activeTabId = activeTabId
   }
@@ -313,6 +316,17 @@ export class TabManagerStore implements strip.TabStripState {
       () => (this.isVisible && this.activeConversation?.seen === false ? this.activeConversation : undefined),
       action(unseen => unseen?.markSeen()),
       { fireImmediately: true },
+    )
+  }
+
+  /** Files can be a stranger's, and some of them keep the window busy for ever. */
+  #guard(): () => void {
+    return reaction(
+      () => {
+        const tab = this.isVisible ? this.activeDescriptor : undefined
+        return tab?.kind === 'file' || tab?.kind === 'diff' ? tab.tabId : undefined
+      },
+      tabId => tabId !== undefined && tabGuard.watch(tabId),
     )
   }
 

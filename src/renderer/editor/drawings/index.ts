@@ -1,0 +1,1 @@
+export { DrawnImage } from './drawn-image.tsx'
