@@ -1,6 +1,6 @@
 import type { FileChange } from '#shared/git.ts'
 
-import { Checkbox, cn } from '../../core/ui/index.ts'
+import { Checkbox, cn, withVisibleMarks } from '../../core/ui/index.ts'
 import { FileIcon, GitChangeStatusIcon } from '../../parts/files/index.ts'
 
 interface ChangesListItemProps {
@@ -27,7 +27,7 @@ export function ChangesListItem({
 }: ChangesListItemProps) {
   const slash = path.lastIndexOf('/')
   const name = path.slice(slash + 1) || path
-  const folder = slash > 0 && path.slice(0, slash)
+  const folder = slash > 0 && withVisibleMarks(path.slice(0, slash))
   return (
     <div
       className={cn(
@@ -48,7 +48,7 @@ export function ChangesListItem({
         onDoubleClick={onDoubleClick}
         onFocus={onPoint}
       >
-        <span className="truncate">{name}</span>
+        <span className="truncate">{withVisibleMarks(name)}</span>
         {/* The folder is cut off before the name, because people look for the name. */}
         {folder && <span className="min-w-0 shrink-99999 truncate text-caption text-foreground-passive">{folder}</span>}
       </button>

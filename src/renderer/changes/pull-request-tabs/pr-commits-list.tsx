@@ -5,7 +5,15 @@ import { useRef } from 'react'
 import type { CommitEntry } from '#shared/git.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
-import { Button, cn, EmptyState, FailedState, ListSkeleton, RelativeTime } from '../../core/ui/index.ts'
+import {
+  Button,
+  cn,
+  EmptyState,
+  FailedState,
+  ListSkeleton,
+  RelativeTime,
+  withVisibleMarks,
+} from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { usePrCommits } from './use-pr-commits.ts'
 
@@ -69,7 +77,7 @@ function CommitItem({ commit: { subject, author, date, hash }, isFirst, isLast }
       </span>
       <div className="flex min-w-0 flex-1 flex-col justify-center">
         <span className="truncate" title={subject}>
-          {subject}
+          {withVisibleMarks(subject)}
         </span>
         <span className="flex min-w-0 gap-1 text-caption whitespace-nowrap text-foreground-passive">
           <span className="truncate">{author}</span>·<RelativeTime value={date} compact />·

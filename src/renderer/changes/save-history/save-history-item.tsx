@@ -2,7 +2,7 @@ import { Undo2 } from 'lucide-react'
 
 import type { CommitEntry } from '#shared/git.ts'
 
-import { cn, IconButton, RelativeTime, Spinner } from '../../core/ui/index.ts'
+import { cn, IconButton, RelativeTime, Spinner, withVisibleMarks } from '../../core/ui/index.ts'
 
 interface SaveHistoryItemProps {
   commit: CommitEntry
@@ -23,7 +23,7 @@ export function SaveHistoryItem({ commit, isFirst, isLast, isRestoring, onRestor
       </span>
       <span className="flex min-w-0 flex-1 flex-col">
         <span className="truncate" title={commit.subject}>
-          {commit.subject}
+          {withVisibleMarks(commit.subject)}
         </span>
         <span className="text-caption text-foreground-passive">
           <RelativeTime value={commit.date} compact /> · <span className="font-mono">{commit.hash.slice(0, 7)}</span>

@@ -40,6 +40,7 @@ export {
   DialogHeader,
   DialogTitle,
 } from './dialog.tsx'
+export { withVisibleMarks } from './direction-marks.ts'
 export {
   DropdownMenu,
   DropdownMenuCheckboxItem,

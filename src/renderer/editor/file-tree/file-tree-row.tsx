@@ -2,7 +2,7 @@ import { ChevronRight, Folder, FolderOpen } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import { useRef, type DragEvent, type ReactNode } from 'react'
 
-import { cn } from '../../core/ui/index.ts'
+import { cn, withVisibleMarks } from '../../core/ui/index.ts'
 import { FileIcon, GitChangeStatusIcon } from '../../parts/files/index.ts'
 import { RenameField } from '../../parts/rename-field/index.tsx'
 import type { FileNode } from '../../stores/files/index.ts'
@@ -66,7 +66,9 @@ export const FileTreeRow = observer(({ view, node, tabIndex }: FileTreeRowProps)
     if (row.current?.contains(document.activeElement)) row.current.focus()
     view.setRenamingPath(undefined)
   }
-  let label: ReactNode = <span className={cn('min-w-0 flex-1 truncate', status && NAME_LOOKS[status])}>{name}</span>
+  let label: ReactNode = (
+    <span className={cn('min-w-0 flex-1 truncate', status && NAME_LOOKS[status])}>{withVisibleMarks(name)}</span>
+  )
   if (isRenaming) {
     label = (
       <RenameField

@@ -3,7 +3,7 @@ import { GitBranch } from 'lucide-react'
 import { parseGitHubRepository } from '#shared/github-repository.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
-import { cn, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
+import { cn, Tooltip, TooltipContent, TooltipTrigger, withVisibleMarks } from '../../core/ui/index.ts'
 
 const ACTIONS: Record<PullRequest['status'], string> = {
   open: 'wants to merge into',
@@ -50,7 +50,7 @@ export function PrBranchBadge({ owner, branch, isOwnerNews = false, className }:
             {owner}:
           </span>
         )}
-        <span className="truncate">{branch}</span>
+        <span className="truncate">{withVisibleMarks(branch)}</span>
       </TooltipTrigger>
       <TooltipContent className="font-mono wrap-anywhere">
         {owner && `${owner}:`}

@@ -17,6 +17,7 @@ import {
   ToggleGroup,
   ToggleGroupItem,
   type ScrollToItem,
+  withVisibleMarks,
 } from '../../core/ui/index.ts'
 import { findBranches, getBranchLabel } from './ranking.ts'
 
@@ -99,7 +100,11 @@ export function BranchSelector({
       ) : (
         <ComboboxTrigger aria-label={label} className="w-full">
           <GitBranch className="text-foreground-passive" />
-          {value ? getBranchLabel(value) : <span className="text-foreground-passive">Select a branch</span>}
+          {value ? (
+            withVisibleMarks(getBranchLabel(value))
+          ) : (
+            <span className="text-foreground-passive">Select a branch</span>
+          )}
         </ComboboxTrigger>
       )}
       <ComboboxContent aria-label="Branches" className="w-72">
@@ -141,7 +146,7 @@ export function BranchSelector({
         <ComboboxVirtualList items={found} scrollTo={scrollTo}>
           {(branch, place) => (
             <ComboboxItem key={keyOf(branch)} value={branch} disabled={isReserved(branch)} {...place}>
-              <span className="truncate">{getBranchLabel(branch)}</span>
+              <span className="truncate">{withVisibleMarks(getBranchLabel(branch))}</span>
             </ComboboxItem>
           )}
         </ComboboxVirtualList>

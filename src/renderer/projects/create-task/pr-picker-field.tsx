@@ -16,6 +16,7 @@ import {
   DropdownMenuTrigger,
   FieldBox,
   InputGroupButton,
+  withVisibleMarks,
 } from '../../core/ui/index.ts'
 import { InlinePicker } from './inline-picker.tsx'
 import type { FromPullRequestMode } from './task-modes.ts'
@@ -119,10 +120,10 @@ export function InlinePrRow({ pr, className }: { pr: PullRequest; className?: st
       <span className="flex min-w-0 items-center gap-2">
         {pr.identifier && <span className="shrink-0 font-mono text-small">{pr.identifier}</span>}
         {pr.isDraft && <Badge variant="secondary">Draft</Badge>}
-        <span className={cn('truncate', className)}>{pr.title}</span>
+        <span className={cn('truncate', className)}>{withVisibleMarks(pr.title)}</span>
       </span>
       <span className="truncate text-small text-foreground-passive">
-        <code className="font-mono">{pr.headRefName}</code>
+        <code className="font-mono">{withVisibleMarks(pr.headRefName)}</code>
         {pr.author && ` · ${pr.author.userName}`}
       </span>
     </span>

@@ -6,7 +6,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
-import { Button, IconButton, RelativeTime } from '../../core/ui/index.ts'
+import { Button, IconButton, RelativeTime, withVisibleMarks } from '../../core/ui/index.ts'
 import { PrMergeLine, PrNumberBadge, StatusIcon } from '../../parts/pull-request-marks/index.ts'
 import { getPrNumber } from '../../stores/pull-requests/index.ts'
 
@@ -71,7 +71,7 @@ const PrRow = memo(({ pr, projectId }: { pr: PullRequest; projectId: string }) =
     <StatusIcon status={pr.status} className="mt-0.5 size-4" />
     <div className="min-w-0 flex-1">
       <div className="flex h-5 items-center gap-2">
-        <span className="truncate font-medium">{pr.title}</span>
+        <span className="truncate font-medium">{withVisibleMarks(pr.title)}</span>
         <PrNumberBadge number={getPrNumber(pr) ?? 0} />
         <IconButton
           label="Open PR on github"

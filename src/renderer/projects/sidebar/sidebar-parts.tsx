@@ -1,6 +1,6 @@
 import type { ComponentProps, SyntheticEvent } from 'react'
 
-import { cn, IconButton, type IconButtonProps } from '../../core/ui/index.ts'
+import { cn, IconButton, withVisibleMarks, type IconButtonProps } from '../../core/ui/index.ts'
 import { tagDotColor } from '../project-marks/index.ts'
 
 /** Prevents a click in the sidebar from taking the focus away from a terminal or an editor. */
@@ -58,7 +58,7 @@ export function SidebarRowName({ isActive, className, children, ...props }: Side
       )}
       {...props}
     >
-      {children}
+      {withVisibleMarks(children)}
     </button>
   )
 }

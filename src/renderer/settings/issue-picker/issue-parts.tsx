@@ -15,6 +15,7 @@ import {
   SelectItem,
   SelectTrigger,
   Spinner,
+  withVisibleMarks,
 } from '../../core/ui/index.ts'
 import { ISSUE_PROVIDER_META, ISSUE_PROVIDER_ORDER, ProviderLogo } from '../integrations/index.ts'
 import type { LinkedTask } from './linked-issues.ts'
@@ -42,7 +43,7 @@ export function IssueRow({ issue, linkedTo }: { issue: Issue; linkedTo?: LinkedT
     <span className="flex min-w-0 flex-1 items-center gap-2">
       <StatusDot status={issue.status} />
       <span className="shrink-0 font-mono text-small">{issue.identifier}</span>
-      <span className="min-w-0 flex-1 truncate">{issue.title}</span>
+      <span className="min-w-0 flex-1 truncate">{withVisibleMarks(issue.title)}</span>
       {linkedTo && (
         <span title={`Already linked to task: ${linkedTo.taskName}`}>
           <Link2 aria-label={`Already linked to task: ${linkedTo.taskName}`} />
@@ -77,7 +78,7 @@ export function SelectedIssueValue({ issue }: { issue: Issue }) {
           <span className="font-mono text-small">{issue.identifier}</span>
         </span>
       </span>
-      {issue.title && <span className="w-full truncate text-foreground-muted">{issue.title}</span>}
+      {issue.title && <span className="w-full truncate text-foreground-muted">{withVisibleMarks(issue.title)}</span>}
       {issue.status && (
         <Badge variant="outline">
           <StatusDot status={issue.status} /> {issue.status}

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { lastName } from '#shared/paths.ts'
 
 import { toastFailure } from '../../core/toast/index.ts'
-import { cn, Spinner, useDelayedBoolean } from '../../core/ui/index.ts'
+import { cn, Spinner, useDelayedBoolean, withVisibleMarks } from '../../core/ui/index.ts'
 import { FileIcon, GitChangeStatusIcon, formatBytes } from '../../parts/files/index.ts'
 import { RenameField } from '../../parts/rename-field/index.tsx'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
@@ -78,7 +78,9 @@ export const FileTabItem = observer(({ tab, index }: TabItemProps<'file'>) => {
       tab={tab}
       index={index}
       icon={isLoading ? <Spinner aria-label="Loading" className="size-3" /> : <FileIcon filename={name} />}
-      label={<span className={cn('max-w-50 truncate pr-0.5', problem && 'text-status-error')}>{name}</span>}
+      label={
+        <span className={cn('max-w-50 truncate pr-0.5', problem && 'text-status-error')}>{withVisibleMarks(name)}</span>
+      }
       tooltip={`${path}${problem ? ` — ${problem}` : isPreview ? ' (preview — double-click to rename)' : ' — double-click to rename'}`}
       name={name}
       mark={isDirty && <UnsavedMark />}
@@ -139,7 +141,7 @@ export const DiffTabItem = observer(({ tab, index }: TabItemProps<'diff'>) => {
       icon={<FileIcon filename={name} />}
       label={
         <>
-          <span className="max-w-50 truncate pr-0.5">{name}</span>
+          <span className="max-w-50 truncate pr-0.5">{withVisibleMarks(name)}</span>
           <small className="text-caption text-foreground-passive">{suffix}</small>
         </>
       }

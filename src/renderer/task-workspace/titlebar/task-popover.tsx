@@ -2,7 +2,7 @@ import { GitBranch } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { toastFailure } from '../../core/toast/index.ts'
-import { MicroLabel } from '../../core/ui/index.ts'
+import { MicroLabel, withVisibleMarks } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { IssueSelector } from '../../settings/issue-picker/index.ts'
 import { getProjectStore, getRegisteredTaskData, getTaskStore } from '../../stores/app-state/index.ts'
@@ -24,7 +24,7 @@ export const TaskPopover = observer(() => {
     <>
       <div className="flex flex-col">
         <MicroLabel>Task</MicroLabel>
-        <span className="font-medium wrap-anywhere">{task?.name}</span>
+        <span className="font-medium wrap-anywhere">{withVisibleMarks(task?.name)}</span>
       </div>
       {isReachable && <OpenInMenu path={path} sshConnectionId={sshConnectionId} />}
       <div className="flex flex-col gap-2 rounded-control border p-2">
@@ -57,7 +57,7 @@ function Branch({ name }: { name: string }) {
   return (
     <span className="flex min-w-0 items-center gap-1.5">
       <GitBranch aria-hidden className="size-3.5 shrink-0 text-foreground-passive" />
-      <span className="truncate font-mono text-small">{name}</span>
+      <span className="truncate font-mono text-small">{withVisibleMarks(name)}</span>
     </span>
   )
 }

@@ -12,7 +12,15 @@ import type { ModalProps } from '../../core/modals/index.ts'
 import { navigation, type ViewId } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { getEffectiveHotkey, KeyboardBindingsContext } from '../../core/shortcuts/index.ts'
-import { DialogTitle, EmptyState, HotkeyKeys, Kbd, KbdGroup, useEnterPick } from '../../core/ui/index.ts'
+import {
+  DialogTitle,
+  EmptyState,
+  HotkeyKeys,
+  Kbd,
+  KbdGroup,
+  useEnterPick,
+  withVisibleMarks,
+} from '../../core/ui/index.ts'
 import { views } from '../../core/views/index.ts'
 import { getProjectManagerStore, getTaskView } from '../../stores/app-state/index.ts'
 import { applyContextAffinity, isMeantBy, matchingFirst, rrf } from './ranking.ts'
@@ -130,7 +138,7 @@ const PaletteItem = memo(({ item, index, count, start, onSelect }: PaletteItemPr
       onClick={() => onSelect(item)}
     >
       <Icon className="size-3.5 shrink-0 text-foreground-passive" />
-      <span className="min-w-0 flex-1 truncate">{item.title}</span>
+      <span className="min-w-0 flex-1 truncate">{withVisibleMarks(item.title)}</span>
       {item.kind === 'action' && item.hotkey && <HotkeyKeys hotkey={item.hotkey} />}
     </Autocomplete.Item>
   )
