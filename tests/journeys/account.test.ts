@@ -7,6 +7,8 @@ import { DatabaseSync } from 'node:sqlite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
 import { accessibilityFaults } from '../support/accessibility.ts'
+import { startGitHubServer, type GitHubServer } from '../support/github-server.ts'
+import { startHttpService } from '../support/http-service.ts'
 import { processesOf } from '../support/processes.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'
@@ -14,39 +16,42 @@ import { waitFor } from '../support/wait-for.ts'
 const pictures = join(import.meta.dirname, '../output')
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-account-'))
 const noBrowser = join(folder, 'no-browser')
+let github: GitHubServer
+let pages: Awaited<ReturnType<typeof startHttpService>>
 let tolvan: Tolvan
 
+/** A service on whose page people connect GitHub. They agree at once. */
+function startPages(accessToken: string) {
+  return startHttpService(({ path }) => {
+    const { pathname, searchParams } = new URL(path, 'http://localhost')
+    if (pathname === '/auth/github/exchange') return { body: { accessToken } }
+    const answer = new URLSearchParams({ code: 'c1', state: searchParams.get('state') ?? '' })
+    return { status: 302, headers: { location: `${searchParams.get('redirect_uri')}?${answer.toString()}` } }
+  })
+}
+
 beforeAll(async () => {
+  github = await startGitHubServer()
+  pages = await startPages(github.addUser('eve'))
   const browser = join(import.meta.dirname, '../support/browser/xdg-open')
   const opener = `#!/bin/sh\n[ ! -e ${noBrowser} ] && exec ${browser} "$@"\nexit 3\n`
   writeFileSync(join(folder, 'xdg-open'), opener, { mode: 0o755 })
   // A login shell could set another PATH.
-  const env = { LOG_LEVEL: 'debug', SHELL: 'true', PATH: [folder, process.env.PATH].join(delimiter) }
-  tolvan = await launchTolvan({ env })
+  const own = { LOG_LEVEL: 'debug', SHELL: 'true', PATH: [folder, process.env.PATH].join(delimiter) }
+  tolvan = await launchTolvan({ env: { ...github.env, ...own, TOLVAN_GITHUB_OAUTH_URL: pages.url } })
 })
 afterAll(async () => {
   await tolvan?.close()
+  await Promise.all([github?.close(), pages?.close()])
   rmSync(folder, { recursive: true })
 })
 
-test('nothing that other people on this machine can see lets them in', async () => {
-  const accounts = new DatabaseSync(join(tolvan.userData, 'account.db'), { readOnly: true })
-  const [key, signingKey] = ['key', 'signing-key'].map(name =>
-    String(accounts.prepare('SELECT value FROM service_values WHERE name = ?').get(name)?.value),
-  )
-  accounts.close()
-  const commands = execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8', maxBuffer: 1 << 26 })
-  const stored = readdirSync(tolvan.userData)
-    .filter(name => name.startsWith('tolvan4.db'))
-    .map(name => readFileSync(join(tolvan.userData, name), 'latin1'))
-  const page = await tolvan.page.evaluate(() =>
-    JSON.stringify([location.href, document.cookie, Object.entries(localStorage)]),
-  )
-  for (const text of [commands, tolvan.output, page, ...stored]) {
-    expect(text.includes(key!) || text.includes(signingKey!)).toBe(false)
-    // How each access token begins.
-    expect(text).not.toContain('eyJhbGciOiJIUzI1NiIs')
-  }
+test('a person with an account connects GitHub without entering a code', async () => {
+  const { page } = tolvan
+  await page.getByRole('button', { name: 'Create New Project' }).click()
+  await page.getByRole('button', { name: 'Connect GitHub' }).click()
+  await page.getByText('Signed in as eve').waitFor()
+  await page.keyboard.press('Escape')
 })
 
 test('a person signs out and in again on the page of the account', async () => {
@@ -85,4 +90,24 @@ test('a person stays signed in over restarts and crashes, at the same address', 
   await tolvan.restart()
   expect({ session: await tolvan.invoke('account.getSession'), address: address() }).toEqual(before)
   expect(await tolvan.invoke('account.validateSession')).toBe(true)
+})
+
+test('nothing that other people on this machine can see lets them in', async () => {
+  const accounts = new DatabaseSync(join(tolvan.userData, 'account.db'), { readOnly: true })
+  const [key, signingKey] = ['key', 'signing-key'].map(name =>
+    String(accounts.prepare('SELECT value FROM service_values WHERE name = ?').get(name)?.value),
+  )
+  accounts.close()
+  const commands = execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8', maxBuffer: 1 << 26 })
+  const stored = readdirSync(tolvan.userData)
+    .filter(name => name.startsWith('tolvan4.db'))
+    .map(name => readFileSync(join(tolvan.userData, name), 'latin1'))
+  const page = await tolvan.page.evaluate(() =>
+    JSON.stringify([location.href, document.cookie, Object.entries(localStorage)]),
+  )
+  for (const text of [commands, tolvan.output, page, ...stored]) {
+    expect(text.includes(key!) || text.includes(signingKey!)).toBe(false)
+    // How each access token begins.
+    expect(text).not.toContain('eyJhbGciOiJIUzI1NiIs')
+  }
 })
