@@ -14,6 +14,7 @@ import { issueController } from './integrations/issues/index.ts'
 import { jiraController } from './integrations/jira/index.ts'
 import { featurebaseController, linearController, plainController } from './integrations/keyed-trackers/index.ts'
 import { pullRequestController } from './integrations/pull-requests/index.ts'
+import { automationsController } from './library/automations/index.ts'
 import { mcpController } from './library/mcp/index.ts'
 import { promptLibraryController } from './library/prompts/index.ts'
 import { skillsController } from './library/skills/index.ts'
@@ -56,6 +57,7 @@ export const rpcRouter = createRPCRouter({
   promptLibrary: promptLibraryController,
   mcp: mcpController,
   skills: skillsController,
+  automations: automationsController,
 })
 
 export type AppRouter = typeof rpcRouter

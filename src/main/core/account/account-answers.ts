@@ -1,14 +1,9 @@
 import type { OnboardingAnswers, Qualification } from '#shared/account.ts'
 
 import { tolvanAccountService as account } from './account-service.ts'
-import type { HostedClient } from './hosted-client.ts'
 import { readProfile, updateProfile } from './profile.ts'
 
 /** What people tell about themselves. It is stored in their account. */
-
-function ask<T>(call: (client: HostedClient) => PromiseLike<T>): Promise<T> {
-  return account.withAuthRetry(async () => call(await account.getSupabaseClient()))
-}
 
 function knownUser() {
   const profile = readProfile()
@@ -17,7 +12,7 @@ function knownUser() {
 }
 
 async function writeProfile(userId: string, values: object): Promise<void> {
-  await ask(client => client.from('profiles').update(values).eq('id', userId).throwOnError())
+  await account.ask(client => client.from('profiles').update(values).eq('id', userId).throwOnError())
 }
 
 /** Does nothing without an account, because the choice is also a setting of this computer. */
@@ -43,7 +38,7 @@ export async function saveQualification(answers: Qualification): Promise<void> {
 export async function saveLead(message: string): Promise<void> {
   const { userId, email } = knownUser()
   const known = { phone: null, what_building: null, uses_agents: null, agent_use_case: null }
-  await ask(async client => {
+  await account.ask(async client => {
     const { data } = await client.from('profiles').select(Object.keys(known).join(',')).eq('id', userId).maybeSingle()
     const lead = { ...known, ...(data as object | null), user_id: userId, email, message }
     await client.from('leads').insert(lead).throwOnError()
@@ -52,7 +47,7 @@ export async function saveLead(message: string): Promise<void> {
 
 export async function saveConsultingLead(message: string | null): Promise<void> {
   const { userId } = knownUser()
-  await ask(client => client.from('consulting_leads').insert({ user_id: userId, message }).throwOnError())
+  await account.ask(client => client.from('consulting_leads').insert({ user_id: userId, message }).throwOnError())
 }
 
 export async function completeOnboarding(): Promise<void> {

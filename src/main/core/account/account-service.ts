@@ -169,6 +169,11 @@ export class TolvanAccountService {
     return { accessToken, refreshToken }
   }
 
+  /** Sends a query to the service's tables, which must throw the service's errors. */
+  ask<T>(query: (client: HostedClient) => PromiseLike<T>): Promise<T> {
+    return this.withAuthRetry(async () => query(await this.getSupabaseClient()))
+  }
+
   /**
    * Runs `call`, which must throw the errors of the service. If the service takes the session for expired, it is
    * renewed and `call` runs again. If that does not help, the person is signed out.

@@ -1,4 +1,4 @@
 export { tolvanAccountService } from './account-service.ts'
-export { hasHostedAccounts, setAuthServer } from './auth-server.ts'
+export { authServer, hasHostedAccounts, setAuthServer } from './auth-server.ts'
 export { accountController } from './controller.ts'
 export { providerTokenRegistry } from './provider-tokens.ts'

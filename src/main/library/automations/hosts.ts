@@ -1,0 +1,36 @@
+import { createHash, randomBytes } from 'node:crypto'
+
+import type { AutomationHost } from '#shared/automations.ts'
+
+import { tolvanAccountService as account } from '../../core/account/index.ts'
+import { type HostRow, toHost } from './rows.ts'
+
+export async function listHosts(): Promise<AutomationHost[]> {
+  const { data } = await account.ask(client =>
+    client.from('hosts').select().order('created_at', { ascending: false }).throwOnError(),
+  )
+  return (data as HostRow[]).map(toHost)
+}
+
+/** Returns the host with its token. Only a hash of the token is stored, so nobody can read it again. */
+export async function registerHost({
+  name,
+  sshConnectionId = null,
+}: {
+  name: string
+  sshConnectionId?: string | null
+}): Promise<{ host: AutomationHost; token: string }> {
+  const token = `tolvan_host_${randomBytes(24).toString('hex')}`
+  const row = {
+    user_id: await account.getAuthenticatedUserId(),
+    name,
+    token_hash: createHash('sha256').update(token).digest('hex'),
+    ssh_connection_id: sshConnectionId,
+  }
+  const { data } = await account.ask(client => client.from('hosts').insert(row).select().single().throwOnError())
+  return { host: toHost(data as HostRow), token }
+}
+
+export async function deleteHost(id: string): Promise<void> {
+  await account.ask(client => client.from('hosts').delete().eq('id', id).throwOnError())
+}

@@ -1,0 +1,1 @@
+export { automationsController } from './controller.ts'
