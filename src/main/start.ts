@@ -91,11 +91,6 @@ const START: Step[] = [
   { run: () => prSyncScheduler.initialize() },
   { run: () => appService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
-  {
-    run: () => tolvanAccountService.loadSessionToken(),
-    background: true,
-    warning: 'Failed to load account session token:',
-  },
   { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },
   { run: () => Object.assign(agentSupport, { writeProjectMcp, writeProjectSkills }) },
   { run: () => projectManager.initialize() },
@@ -107,6 +102,11 @@ const START: Step[] = [
 
 /** The steps after the window has opened, which would only have delayed it. */
 const ONCE_OPEN: Step[] = [
+  {
+    run: () => tolvanAccountService.loadSessionToken(),
+    background: true,
+    warning: 'Failed to load account session token:',
+  },
   { run: () => localDependencyManager.probeAll(), background: true, warning: 'Failed to probe dependencies:' },
 ]
 
