@@ -6,7 +6,7 @@ import type { Task } from '#shared/tasks.ts'
 import { projectController, projectManager, type ProjectProvider } from '../../src/main/workspace/projects/index.ts'
 import { getProjects } from '../../src/main/workspace/projects/project-records.ts'
 import { renameTask } from '../../src/main/workspace/task-actions/index.ts'
-import { getTaskFolder, getTasks, hasOwnBranch, taskRemovals } from '../../src/main/workspace/tasks/index.ts'
+import { getTaskFolder, getTasks, hasOwnBranch } from '../../src/main/workspace/tasks/index.ts'
 import { TestRepository } from './repositories.ts'
 import { create, storeTask } from './tasks.ts'
 
@@ -43,11 +43,7 @@ export class RandomWork {
     'begin a rebase': worktree => worktree.tryGit('rebase', '-q', '--exec', 'false', 'HEAD~1'),
     'go on with a rebase': worktree => worktree.tryGit('rebase', '--continue'),
     lock: worktree => this.#main.tryGit('worktree', 'lock', worktree.path),
-    // Removals that failed because of the lock have been tried by then.
-    unlock: async (worktree, _, project) => {
-      await taskRemovals.carryOut(project)
-      this.#main.tryGit('worktree', 'unlock', worktree.path)
-    },
+    unlock: worktree => this.#main.tryGit('worktree', 'unlock', worktree.path),
     'remove by hand': worktree => {
       const left = strandedWork(worktree)
       this.#main.tryGit('worktree', 'remove', worktree.path)
@@ -72,7 +68,6 @@ export class RandomWork {
     },
     'forget a project': async (_, _name, project) => {
       const other = getProjects().find(({ id }) => id !== project.projectId)
-      await taskRemovals.carryOut(project)
       if (other) await projectController.deleteProject(other.id)
     },
   }

@@ -260,6 +260,7 @@ test(
   `no work is lost in folders that are shared, renamed, locked or removed, whenever the program is killed (seed ${seed})`,
   { timeout },
   async () => {
+    allowLogged(/WorktreePool: kept a worktree/)
     const work = new RandomWork(root, join(root, 'projects/app'))
     const random = createRandom(seed)
     const story = () => (existsSync(join(root, 'story')) ? readFileSync(join(root, 'story'), 'utf8') : '')
