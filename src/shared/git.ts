@@ -133,7 +133,7 @@ export function findRemoteBranch(
 export type ChangeStatus = 'added' | 'modified' | 'deleted' | 'renamed' | 'conflicted'
 
 export interface FileChange {
-  /** Relative to the top folder of the working copy, with "/" as separator. */
+  /** Relative to the top folder of the working copy, with "/" as separator. A folder's path ends with "/". */
   path: string
   /** Set for a renamed file. */
   oldPath?: string
@@ -141,6 +141,8 @@ export interface FileChange {
   /** Number of lines, or 0 when they can't be counted. */
   additions: number
   deletions: number
+  /** Set for a folder that stands for all changes in it, because there are too many to list each. */
+  fileCount?: number
 }
 
 export interface FullGitStatus {
@@ -149,6 +151,8 @@ export interface FullGitStatus {
   unstaged: FileChange[]
   /** Null when HEAD is detached. */
   currentBranch: string | null
+  /** Repositories in the folder that don't belong to this one, such as a clone. They are never staged. */
+  ownRepositories: string[]
   /** Lines in the staged changes. */
   totalAdded: number
   totalDeleted: number
@@ -215,6 +219,8 @@ export type CommitError =
   | { type: 'empty_message' | 'nothing_to_commit' }
   /** The message of a hook, or of git itself, that refused the commit. */
   | { type: 'hook_failed' | 'error'; message: string }
+  /** Git commits nothing while a file is in conflict. */
+  | { type: 'conflict'; message: string }
 
 export type SoftResetError = { type: 'initial_commit' | 'already_pushed' } | { type: 'error'; message: string }
 

@@ -1,12 +1,12 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, onTestFinished, test, vi, type Mock } from 'vitest'
 
 import { gitRefChangedChannel, type GitRefChange } from '#shared/events.ts'
+import type { FileChange } from '#shared/git.ts'
 
-import { expectLogged } from '../../../../tests/support/logs.ts'
 import { openRepository, TestRepository } from '../../../../tests/support/repositories.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
@@ -74,7 +74,7 @@ test('files are staged, unstaged and discarded, one, some or all', async () => {
   ]
   for (const [method, paths, left, found] of steps) {
     const handler = gitController[method] as (...args: unknown[]) => Promise<unknown>
-    expect(await handler('p', 'w', paths)).toEqual({ success: true, data: undefined })
+    expect(await handler('p', 'w', paths)).toMatchObject({ success: true })
     expect(repository.git('status', '--short').split('\n').join()).toBe(left)
     const event = { stage: 'vcs_files_staged', unstage: 'vcs_files_unstaged', revert: 'vcs_files_discarded' }
     const name = event[/^[a-z]+/.exec(method)![0] as keyof typeof event]
@@ -82,23 +82,26 @@ test('files are staged, unstaged and discarded, one, some or all', async () => {
   }
 })
 
-test('more changes than can be shown are refused, and none is lost', async () => {
-  expectLogged(/gitCtrl\.revertAllFiles failed/)
+test('a new folder with too many files is one entry, which is only staged by itself', async () => {
   const repository = TestRepository.create(join(folder, 'repository'))
   repository.commit('first', { a: '1\n' })
-  repository.write({ a: '2\n' })
-  for (let i = 0; i < 10_000; i++) writeFileSync(join(repository.path, `new-${i}`), '')
+  repository.write({ a: '2\n', 'app/b': 'new\n' })
+  mkdirSync(join(repository.path, 'app/libraries'))
+  for (let i = 0; i < 10_000; i++) writeFileSync(join(repository.path, `app/libraries/${i}`), '')
   await occupy(repository)
-  for (const read of [gitController.getFullStatus, gitController.getStatus]) {
-    expect(await read('p', 'w')).toEqual({ success: false, error: { type: 'too_many_files' } })
+  const nameOf = ({ path, fileCount = 1 }: FileChange) => `${path} ${fileCount}`
+  const read = async () => {
+    const answers = [await gitController.getStagedChanges('p', 'w'), await gitController.getUnstagedChanges('p', 'w')]
+    return answers.map(answer => answer.success && answer.data.changes.map(nameOf))
   }
-  expect(await gitController.getUnstagedChanges('p', 'w')).toEqual({ success: true, data: { changes: [] } })
-  expect(await gitController.revertAllFiles('p', 'w')).toEqual({
-    success: false,
-    error: { type: 'git_error', message: 'TooManyFilesChangedError: Too many changed files' },
-  })
-  expect(repository.git('status', '--short', '-uno')).toBe(' M a')
-  expect(capture).not.toHaveBeenCalled()
+  expect(await read()).toEqual([[], ['a 1', 'app/b 1', 'app/libraries/ 10000']])
+  expect(await gitController.stageAllFiles('p', 'w')).toEqual({ success: true, data: { unsolved: [] } })
+  expect(repository.git('diff', '--cached', '--name-only')).toBe('a\napp/b')
+  await gitController.stageFiles('p', 'w', ['app/libraries/'])
+  expect(await read()).toEqual([['a 1', 'app/b 1', 'app/libraries/ 10000'], []])
+  await gitController.unstageFiles('p', 'w', ['app/'])
+  await gitController.revertFiles('p', 'w', ['app/libraries/'])
+  expect(await read()).toEqual([['a 1'], ['app/b 1']])
 })
 
 test('commits are pushed and pulled, and a refusal gives its reason', async () => {

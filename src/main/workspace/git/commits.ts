@@ -1,10 +1,12 @@
 import type { CommitError, SoftResetError } from '#shared/git.ts'
+import { nameSome } from '#shared/name-some.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { ExecError } from '../../host/exec/index.ts'
 import { failureText, includesAny } from './failure.ts'
 import { readLog } from './history.ts'
 import { asRevision, type GitRunner } from './runner.ts'
+import { readUnsolved } from './staging.ts'
 
 export async function commit(git: GitRunner, message: string): Promise<Result<{ hash: string }, CommitError>> {
   if (message.trim() === '') return err({ type: 'empty_message' })
@@ -16,6 +18,15 @@ export async function commit(git: GitRunner, message: string): Promise<Result<{ 
     // Git's message depends on what else has changed.
     const nothingStaged = ['nothing to commit', 'no changes added to commit', 'nothing added to commit']
     if (includesAny(said, nothingStaged)) return err({ type: 'nothing_to_commit' })
+    const unsolved = await readUnsolved(git).catch(() => [])
+    if (unsolved.length > 0) {
+      const rest =
+        unsolved.length === 1 ? 'is in conflict. Solve and stage it' : 'are in conflict. Solve and stage them'
+      return err({
+        type: 'conflict',
+        message: `${nameSome(unsolved)} ${rest} first, since git commits nothing before.`,
+      })
+    }
     return err({ type: 'hook_failed', message: failureText(error) })
   }
   try {

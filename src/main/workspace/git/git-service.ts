@@ -47,7 +47,7 @@ import * as remotes from './remotes.ts'
 import { isStrangersBranch, readRemoteSettings } from './request-marks.ts'
 import { asRevision, createGitRunner, unattended, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
-import { mergeChanges, readFullStatus, TooManyFilesChangedError } from './status.ts'
+import { mergeChanges, readFullStatus } from './status.ts'
 
 /** Git operations on one working copy, here or on an SSH host. */
 export class GitService {
@@ -84,8 +84,8 @@ export class GitService {
   // Status and staging
 
   /**
-   * Callers at the same time share one reading, unless something has changed since it began. Throws a
-   * `TooManyFilesChangedError` for more than 10,000 entries.
+   * Callers at the same time share one reading, unless something has changed since it began. If there are too many
+   * changes to list, the largest folders have one entry each.
    */
   getFullStatus(): Promise<FullGitStatus> {
     if (this.#statusInFlight) return this.#statusInFlight
@@ -108,29 +108,19 @@ export class GitService {
   }
 
   async getStagedChanges(): Promise<{ changes: FileChange[]; totalAdded: number; totalDeleted: number }> {
-    const { staged, totalAdded, totalDeleted } = await this.#statusOrNone()
+    const { staged, totalAdded, totalDeleted } = await this.getFullStatus()
     return { changes: staged, totalAdded, totalDeleted }
   }
 
   async getUnstagedChanges(): Promise<{ changes: FileChange[] }> {
-    return { changes: (await this.#statusOrNone()).unstaged }
+    return { changes: (await this.getFullStatus()).unstaged }
   }
 
-  /** Returns an empty list if there are too many changes. */
-  async #statusOrNone(): Promise<Omit<FullGitStatus, 'currentBranch'>> {
-    try {
-      return await this.getFullStatus()
-    } catch (error) {
-      if (error instanceof TooManyFilesChangedError) return { staged: [], unstaged: [], totalAdded: 0, totalDeleted: 0 }
-      throw error
-    }
-  }
-
-  stageFiles(paths: string[]): Promise<void> {
+  stageFiles(paths: string[]): Promise<string[]> {
     return this.#change(staging.stageFiles(this.#git, paths))
   }
 
-  stageAllFiles(): Promise<void> {
+  stageAllFiles(): Promise<{ count: number; unsolved: string[] }> {
     return this.#change(staging.stageAllFiles(this.#git))
   }
 

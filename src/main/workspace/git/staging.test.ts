@@ -11,6 +11,7 @@ import {
   type RepositoryState,
 } from '../../../../tests/support/repositories.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { commit } from './commits.ts'
 import { createGitRunner, type GitRunner } from './runner.ts'
 import { revertAllFiles, revertFiles, stageAllFiles, stageFiles, unstageAllFiles, unstageFiles } from './staging.ts'
 
@@ -45,6 +46,41 @@ test('files with any name are staged, unstaged and restored, and nothing else', 
   await revertFiles(git, ODD_NAMES)
   expect(status()).toEqual(others)
   expect(read('für später.md')).toBe('a\n')
+})
+
+test('other repositories in the folder are never staged, with all files or with the folder around them', async () => {
+  const { repository, git, status } = open()
+  repository.commit('first')
+  repository.write({ 'new.txt': '', 'folder/new.txt': '' })
+  for (const path of ['clone', 'folder/clone']) TestRepository.create(join(repository.path, path)).commit('theirs')
+  // Git would refuse all files because of a repository without commits.
+  TestRepository.create(join(repository.path, 'empty'))
+  const others = ['?? clone/', '?? empty/', '?? folder/clone/']
+  await stageFiles(git, ['folder/'])
+  expect(status()).toEqual(['A  folder/new.txt', ...others, '?? new.txt'])
+  await stageAllFiles(git)
+  expect(status()).toEqual(['A  folder/new.txt', 'A  new.txt', ...others])
+})
+
+test('conflict marks are only staged with a file that is staged by itself', async () => {
+  const { repository, git, status } = open('amid a merge')
+  repository.write({ 'other.txt': '' })
+  expect(await stageAllFiles(git)).toEqual({ count: 2, unsolved: ['both.txt'] })
+  expect(status()).toEqual(['UU both.txt', 'A  new.txt', 'A  other.txt'])
+  expect(await stageFiles(git, ['both.txt', 'other.txt'])).toEqual(['both.txt'])
+  const message = expect.stringContaining('both.txt is in conflict') as string
+  expect(await commit(git, 'merge')).toEqual({ success: false, error: { type: 'conflict', message } })
+  expect(await stageFiles(git, ['both.txt'])).toEqual([])
+  expect(await commit(git, 'merge')).toMatchObject({ success: true })
+})
+
+test('a folder with changes of all kinds is discarded as a whole', async () => {
+  const { repository, git, status, read } = open()
+  repository.commit('first', { 'src/a.txt': 'a\n', 'src/b.txt': 'b\n', 'src2/a.txt': 'a\n' })
+  repository.write({ 'src/a.txt': 'new\n', 'src/new/new.txt': '', 'src2/a.txt': 'new\n' })
+  rmSync(join(repository.path, 'src/b.txt'))
+  await revertFiles(git, ['src/'])
+  expect([status(), read('src/a.txt')]).toEqual([[' M src2/a.txt'], 'a\n'])
 })
 
 test('discarding removes only changes that are not staged', async () => {

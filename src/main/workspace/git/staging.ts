@@ -1,14 +1,69 @@
 import { mapStatus } from './changes.ts'
+import { whenRefused } from './failure.ts'
+import { foldUnstaged, isFolder, isInside, TOP_FOLDER } from './folders.ts'
 import { findReplaced } from './in-the-way.ts'
 import { inBatches, LITERAL, onPaths, splitNul, type GitRunner } from './runner.ts'
-import { isUntracked, StatusParser, TooManyFilesChangedError, type StatusEntry } from './status.ts'
+import { isUntracked, listChanges, StatusParser, type StatusEntry } from './status.ts'
 
-export async function stageFiles(git: GitRunner, paths: string[]): Promise<void> {
-  await onPaths(git, ['add'], paths)
+/** Stages these files and folders. Returns unsolved files that were left out, as `stageAllFiles` does. */
+export async function stageFiles(git: GitRunner, paths: string[]): Promise<string[]> {
+  const files = paths.filter(path => !isFolder(path))
+  // Whoever stages a single file means it as it is.
+  const unsolved = paths.length > 1 ? await findMarked(git, files) : []
+  await onPaths(
+    git,
+    ['add'],
+    files.filter(path => !unsolved.includes(path)),
+  )
+  for (const folder of paths.filter(isFolder)) {
+    const { status, ownRepositories } = await readChanges(git, [folder])
+    const marked = await findMarked(git, pathsOf(status, isConflicted))
+    await stageAllBut(git, [...ownRepositories, ...marked], folder)
+    unsolved.push(...marked)
+  }
+  return unsolved
 }
 
-export async function stageAllFiles(git: GitRunner): Promise<void> {
-  await git(['add', '-A'])
+/**
+ * Stages what the status lists, except for folders that stand for too many files. Unsolved files that still hold
+ * conflict marks are left out too, and returned.
+ */
+export async function stageAllFiles(git: GitRunner): Promise<{ count: number; unsolved: string[] }> {
+  const { status, ownRepositories } = await readChanges(git, [])
+  const changes = await foldUnstaged(git, listChanges(status).unstaged)
+  const folders = changes.map(({ path }) => path).filter(isFolder)
+  if (folders.includes(TOP_FOLDER)) return { count: 0, unsolved: [] }
+  const unsolved = await findMarked(git, pathsOf(status, isConflicted))
+  const others = ownRepositories.filter(path => !folders.some(folder => isInside(path, folder)))
+  await stageAllBut(git, [...folders, ...others, ...unsolved])
+  return { count: changes.length - folders.length - unsolved.length, unsolved }
+}
+
+/** Names what to leave out, not what to stage: a file that is deleted meanwhile would make git refuse all others. */
+async function stageAllBut(git: GitRunner, leftOut: string[], folder = TOP_FOLDER): Promise<void> {
+  const only = folder === TOP_FOLDER ? [] : [`:(top,literal)${folder}`]
+  const exceptions = leftOut.map(path => `:(exclude,top,literal)${path.replace(/\/$/, '')}`)
+  if (inBatches(exceptions).length > 1) throw new Error('Too many files would have to be left out. Stage some by name.')
+  await git(['add', '-A', '--', ...only, ...exceptions])
+}
+
+/** Finds the files that git does not commit before somebody has solved their conflict. */
+export async function readUnsolved(git: GitRunner): Promise<string[]> {
+  return [...new Set(splitNul((await git(['diff', '--name-only', '--diff-filter=U', '-z'])).stdout))]
+}
+
+/** Returns those of the files that are unsolved and still hold conflict marks. */
+async function findMarked(git: GitRunner, paths: string[]): Promise<string[]> {
+  if (paths.length === 0) return []
+  const isMeant = new Set(paths)
+  const unsolved = (await readUnsolved(git)).filter(path => isMeant.has(path))
+  const marked: string[] = []
+  for (const batch of inBatches(unsolved)) {
+    const search = ['grep', '-l', '-z', '-I', '-E', '^(<<<<<<<|>>>>>>>) ', '--', ...batch]
+    // Git fails if it finds nothing.
+    marked.push(...splitNul((await git([...LITERAL, ...search]).catch(whenRefused({ stdout: '' }))).stdout))
+  }
+  return marked
 }
 
 // A reset with paths but without `HEAD` also works before the first commit, and does not end a merge.
@@ -21,20 +76,21 @@ export async function unstageAllFiles(git: GitRunner): Promise<void> {
   await git(['reset', '-q', '--', '.'])
 }
 
-/** Restores files from the index, or from `HEAD` if they are not staged. Staged changes stay. */
+/** Restores files and folders from the index, or from `HEAD` if they are not staged. Staged changes stay. */
 export async function revertFiles(git: GitRunner, paths: string[]): Promise<void> {
+  const folders = paths.filter(isFolder)
+  await onPaths(git, ['clean', '-f', '-d', '-q'], folders)
   const entries: StatusEntry[] = []
   // Git also tells of what is new in a folder that has taken the place of a file.
-  const isMeant = new Set(paths)
-  for (const batch of inBatches(paths)) {
-    entries.push(...(await readChanges(git, batch)).filter(({ path }) => isMeant.has(path)))
-  }
+  const files = new Set(paths)
+  const isMeant = ({ path }: StatusEntry) => files.has(path) || folders.some(folder => isInside(path, folder))
+  for (const batch of inBatches(paths)) entries.push(...(await readChanges(git, batch)).status.filter(isMeant))
   await onPaths(git, ['clean', '-f', '-q'], pathsOf(entries, isUntracked))
   await restoreTracked(git, entries)
 }
 
 export async function revertAllFiles(git: GitRunner): Promise<void> {
-  const entries = await readChanges(git, [])
+  const { status: entries } = await readChanges(git, [])
   // Cleans first: with an older `.gitignore` this would delete files that git ignored until now, and that the person
   // did not see in the list. `-f` also deletes folders, but not repositories inside this one, such as worktrees.
   await git(['clean', '-f', '-d', '-q'])
@@ -49,13 +105,12 @@ const isChanged = (entry: StatusEntry) => /[MDT]/.test(entry.y) && !isConflicted
 const pathsOf = (entries: StatusEntry[], test: (entry: StatusEntry) => boolean) =>
   entries.filter(test).map(entry => entry.path)
 
-async function readChanges(git: GitRunner, paths: string[]): Promise<StatusEntry[]> {
+async function readChanges(git: GitRunner, paths: string[]): Promise<StatusParser> {
   const options = ['--no-optional-locks', '-c', 'diff.renames=false', '-c', 'status.renames=false', ...LITERAL]
   const parser = new StatusParser()
   const { stdout } = await git([...options, 'status', '-z', '-uall', '--', ...paths])
   parser.update(stdout)
-  if (parser.tooManyFiles) throw new TooManyFilesChangedError()
-  return parser.status
+  return parser
 }
 
 /** Restores tracked files, except those that new files have replaced. For these it throws after all others are done. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 
 import { parseChanges } from './changes.ts'
-import { MAX_STATUS_FILES, StatusParser } from './status.ts'
+import { StatusParser } from './status.ts'
 
 test('a status is read correctly wherever its output is split', () => {
   const text = 'R  new name.txt\0old.txt\0 M für.md\0?? nested/\0?? a\0'
@@ -14,16 +14,8 @@ test('a status is read correctly wherever its output is split', () => {
     const parser = new StatusParser()
     parser.update(text.slice(0, cut))
     parser.update(text.slice(cut))
-    expect(parser.status).toEqual(whole)
+    expect([parser.status, parser.ownRepositories]).toEqual([whole, ['nested']])
   }
-})
-
-test('10,000 changes are listed, one more is too many', () => {
-  const parser = new StatusParser()
-  parser.update('?? a\0'.repeat(MAX_STATUS_FILES))
-  expect(parser.tooManyFiles).toBe(false)
-  parser.update('?? a\0')
-  expect(parser.tooManyFiles).toBe(true)
 })
 
 test('renamed and conflicting files are listed once, with their counts', () => {

@@ -3,20 +3,10 @@ import type { FileChange, FullGitStatus } from '#shared/git.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { readCurrentBranch } from './branches.ts'
-import { mapStatus, parseNumstat, type LineCounts } from './changes.ts'
+import { mapStatus, parseNumstat } from './changes.ts'
+import { foldChanges, foldUnstaged } from './folders.ts'
 import type { GitRunner } from './runner.ts'
 import { countUntrackedLines } from './untracked-lines.ts'
-
-/** Nobody reads a longer list, and creating it would block the window. */
-export const MAX_STATUS_FILES = 10_000
-
-export class TooManyFilesChangedError extends Error {
-  override readonly name = 'TooManyFilesChangedError'
-
-  constructor() {
-    super('Too many changed files')
-  }
-}
 
 export interface StatusEntry {
   /** The state in the index, compared with `HEAD`. */
@@ -28,14 +18,14 @@ export interface StatusEntry {
   rename?: string
 }
 
-/** Parses `git status -z` while it arrives, so that one with too many files can be stopped early. */
+/** Parses `git status -z` while it arrives. */
 export class StatusParser {
   readonly status: StatusEntry[] = []
-  tooManyFiles = false
+  /** Working copies of other repositories, and worktrees of this one. */
+  readonly ownRepositories: string[] = []
   #rest = ''
 
   update(chunk: string): void {
-    if (this.tooManyFiles) return
     const text = this.#rest + chunk
     let start = 0
     while (text.length >= start + 4) {
@@ -48,76 +38,70 @@ export class StatusParser {
       const path = text.slice(start + 3, pathEnd)
       const rename = moved ? text.slice(pathEnd + 1, end) : undefined
       start = end + 1
-      // A path that ends with a slash is a repository of its own.
-      if (path === '' || path.endsWith('/')) continue
-      this.status.push({ x, y, path, rename })
-      if (this.status.length > MAX_STATUS_FILES) {
-        this.tooManyFiles = true
-        return
-      }
+      if (path.endsWith('/')) this.ownRepositories.push(path.slice(0, -1))
+      else if (path !== '') this.status.push({ x, y, path, rename })
     }
     this.#rest = text.slice(start)
   }
 }
 
 export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs: IFileSystem): Promise<FullGitStatus> {
-  const readEntries = async () => {
-    const entries = await streamStatus(ctx)
-    const untracked = entries.filter(isUntracked).map(entry => entry.path)
-    return { entries, lines: await countUntrackedLines(ctx, fs, untracked) }
+  const readChanges = async () => {
+    const { status, ownRepositories } = await streamStatus(ctx)
+    const { staged, unstaged } = listChanges(status)
+    const listed = await foldUnstaged(git, unstaged)
+    const untracked = new Set(status.filter(isUntracked).map(entry => entry.path))
+    const counted = listed.map(({ path }) => path).filter(path => untracked.has(path))
+    return { staged, unstaged: listed, ownRepositories, untrackedLines: await countUntrackedLines(ctx, fs, counted) }
   }
-  const [{ entries, lines }, staged, unstaged, currentBranch] = await Promise.all([
-    readEntries(),
+  const [changes, stagedDiff, unstagedDiff, currentBranch] = await Promise.all([
+    readChanges(),
     git(['diff', '--numstat', '-z', '--cached']).catch((error: unknown) => ({ stdout: '', error })),
     // Without refreshing the index, for which git would lock it while an agent may be committing.
     git(['-c', 'diff.autoRefreshIndex=false', 'diff', '--numstat', '-z']).catch(() => ({ stdout: '' })),
     readCurrentBranch(git),
   ])
-  // A failed status has no entries either. Shown as "nothing changed" it could cost somebody their work.
-  if (entries.length === 0 && 'error' in staged) throw staged.error
-  return { ...listChanges(entries, parseNumstat(staged.stdout), parseNumstat(unstaged.stdout), lines), currentBranch }
+  const { ownRepositories, untrackedLines } = changes
+  // A failed status has no changes either. Shown as "nothing changed" it could cost somebody their work.
+  if (changes.staged.length + changes.unstaged.length === 0 && 'error' in stagedDiff) throw stagedDiff.error
+  const [stagedLines, unstagedLines] = [parseNumstat(stagedDiff.stdout), parseNumstat(unstagedDiff.stdout)]
+  const staged = changes.staged.map(change => ({ ...change, ...stagedLines.get(change.path) }))
+  const unstaged = changes.unstaged.map(change => {
+    const additions = untrackedLines.get(change.path)
+    return { ...change, ...unstagedLines.get(change.path), ...(additions !== undefined && { additions }) }
+  })
+  const sum = (count: 'additions' | 'deletions') => staged.reduce((total, change) => total + change[count], 0)
+  const totals = { totalAdded: sum('additions'), totalDeleted: sum('deletions') }
+  return { staged: foldChanges(staged), unstaged, currentBranch, ownRepositories, ...totals }
 }
 
-async function streamStatus(ctx: IExecutionContext): Promise<StatusEntry[]> {
+async function streamStatus(ctx: IExecutionContext): Promise<StatusParser> {
   const parser = new StatusParser()
-  await ctx.execStreaming('git', ['--no-optional-locks', 'status', '-z', '-uall'], chunk => {
-    parser.update(chunk)
-    return !parser.tooManyFiles
-  })
-  if (parser.tooManyFiles) throw new TooManyFilesChangedError()
-  return parser.status
+  await ctx.execStreaming('git', ['--no-optional-locks', 'status', '-z', '-uall'], chunk => parser.update(chunk))
+  return parser
 }
 
 export function isUntracked(entry: StatusEntry): boolean {
   return entry.y === '?'
 }
 
-function listChanges(
-  entries: StatusEntry[],
-  stagedLines: Map<string, LineCounts>,
-  unstagedLines: Map<string, LineCounts>,
-  untrackedLines: Map<string, number>,
-): Omit<FullGitStatus, 'currentBranch'> {
+/** Separates the changes in the index from those in the working copy, without the numbers of lines. */
+export function listChanges(entries: StatusEntry[]): Record<'staged' | 'unstaged', FileChange[]> {
   const staged: FileChange[] = []
   const unstaged: FileChange[] = []
-  let totalAdded = 0
-  let totalDeleted = 0
   for (const entry of entries) {
     const { x, y, path, rename: oldPath } = entry
-    const change = { path, oldPath, status: mapStatus(x + y), additions: 0, deletions: 0 }
-    if (isUntracked(entry)) {
-      unstaged.push({ ...change, additions: untrackedLines.get(path) ?? 0 })
+    const status = mapStatus(x + y)
+    const change = { path, oldPath, status, additions: 0, deletions: 0 }
+    // An unsolved file can't be committed, so it is not shown as staged.
+    if (isUntracked(entry) || status === 'conflicted') {
+      unstaged.push(change)
       continue
     }
-    if (x !== ' ') {
-      const counted = { ...change, ...stagedLines.get(path) }
-      staged.push(counted)
-      totalAdded += counted.additions
-      totalDeleted += counted.deletions
-    }
-    if (y !== ' ') unstaged.push({ ...change, ...unstagedLines.get(path) })
+    if (x !== ' ') staged.push(change)
+    if (y !== ' ') unstaged.push(change)
   }
-  return { staged, unstaged, totalAdded, totalDeleted }
+  return { staged, unstaged }
 }
 
 /** One record for each path. A file that is changed in the index and again in the working copy has the sum of both. */

@@ -1,3 +1,5 @@
+import { Folder } from 'lucide-react'
+
 import type { FileChange } from '#shared/git.ts'
 
 import { Checkbox, cn, withVisibleMarks } from '../../core/ui/index.ts'
@@ -16,7 +18,7 @@ interface ChangesListItemProps {
 }
 
 export function ChangesListItem({
-  change: { path, status },
+  change: { path, status, fileCount },
   tabIndex,
   isSelected,
   isActive,
@@ -25,8 +27,10 @@ export function ChangesListItem({
   onDoubleClick,
   onPoint,
 }: ChangesListItemProps) {
-  const slash = path.lastIndexOf('/')
-  const name = path.slice(slash + 1) || path
+  const isFolder = fileCount !== undefined
+  const slash = path.lastIndexOf('/', path.length - 2)
+  // Only the top folder is called "./".
+  const name = path === './' ? 'All files' : path.slice(slash + 1)
   const folder = slash > 0 && withVisibleMarks(path.slice(0, slash))
   return (
     <div
@@ -36,7 +40,11 @@ export function ChangesListItem({
       )}
       onPointerEnter={onPoint}
     >
-      <FileIcon filename={name} />
+      {isFolder ? (
+        <Folder aria-hidden className="size-3.5 shrink-0 text-foreground-passive" />
+      ) : (
+        <FileIcon filename={name} />
+      )}
       <button
         type="button"
         data-row-name
@@ -50,6 +58,9 @@ export function ChangesListItem({
       >
         <span className="truncate">{withVisibleMarks(name)}</span>
         {/* The folder is cut off before the name, because people look for the name. */}
+        {isFolder && (
+          <span className="shrink-0 text-caption text-foreground-passive">{fileCount.toLocaleString('en')} files</span>
+        )}
         {folder && <span className="min-w-0 shrink-99999 truncate text-caption text-foreground-passive">{folder}</span>}
       </button>
       <span className="relative z-1 flex size-4 shrink-0 items-center justify-center">

@@ -44,6 +44,9 @@ export const VirtualizedChangesList = observer((props: VirtualizedChangesListPro
       <ul aria-label={label} className="relative" style={{ height: virtual.getTotalSize() }} {...keyboard}>
         {virtual.getVirtualItems().map(({ index, start, key }) => {
           const change = changes[index]!
+          // A folder has no diff.
+          const isFolder = change.fileCount !== undefined
+          const select = isFolder ? ({ path }: FileChange) => onToggleSelect?.(path) : props.onSelectChange
           return (
             <li
               key={key}
@@ -57,9 +60,9 @@ export const VirtualizedChangesList = observer((props: VirtualizedChangesListPro
                 tabIndex={index === stop ? 0 : -1}
                 isActive={change.path === activePath}
                 onToggleSelect={onToggleSelect}
-                onClick={() => props.onSelectChange?.(change)}
-                onDoubleClick={() => props.onDoubleClickChange?.(change)}
-                onPoint={() => props.onPrefetch?.(change)}
+                onClick={() => select?.(change)}
+                onDoubleClick={() => isFolder || props.onDoubleClickChange?.(change)}
+                onPoint={() => isFolder || props.onPrefetch?.(change)}
               />
             </li>
           )

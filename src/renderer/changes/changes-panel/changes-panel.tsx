@@ -1,6 +1,8 @@
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 
+import { nameSome } from '#shared/name-some.ts'
+
 import { useWorkMode } from '../../core/settings/index.ts'
 import {
   cn,
@@ -38,6 +40,7 @@ export const ChangesPanel = observer(() => {
   return (
     <div className="flex h-full flex-col">
       <OldStatusNotice />
+      <LeftOutNotice />
       <div className="min-h-0 flex-1">{workMode === 'everyday' ? <EverydayChangesPanel /> : <GitChanges />}</div>
     </div>
   )
@@ -56,6 +59,23 @@ const OldStatusNotice = observer(() => {
       This may be out of date.
       <br />
       {git.error ?? 'Git has not answered for a while.'}
+    </p>
+  )
+})
+
+/** Names what is in the folder but never committed with the rest, so that nobody relies on it. */
+const LeftOutNotice = observer(() => {
+  const { git } = useProvisionedTask().workspace
+  const { workMode } = useWorkMode()
+  const { ownRepositories: repositories } = git
+  // Without the lists of files, these folders can't be staged by themselves.
+  const folders = workMode === 'everyday' ? git.unstagedFileChanges.filter(({ fileCount }) => fileCount) : []
+  if (repositories.length + folders.length === 0) return null
+  return (
+    <p role="status" className="shrink-0 border-b px-3 py-2 text-small wrap-anywhere text-foreground-muted">
+      {repositories.length > 0 &&
+        `${nameSome(repositories)} ${repositories.length === 1 ? 'is a repository of its own' : 'are repositories of their own'}, and not committed here. `}
+      {folders.length > 0 && `${nameSome(folders.map(({ path }) => path))} has too many new files to be saved.`}
     </p>
   )
 })

@@ -1,6 +1,9 @@
 import { Plus, Undo2 } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
+import type { FileChange } from '#shared/git.ts'
+import { nameSome } from '#shared/name-some.ts'
+
 import { showModal } from '../../core/modal-host/index.ts'
 import { EmptyState } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
@@ -26,26 +29,22 @@ export const UnstagedSection = observer(() => {
     changesView.clearUnstagedSelection()
   }
   const stageAll = () => void git.stageAllFiles().catch(() => {})
-  const discardSelected = () => {
-    const paths = [...selection]
+  // Only what the question names is discarded, since an agent may be writing other files meanwhile.
+  const discard = () => {
+    const meant = changes.filter(({ path, fileCount }) =>
+      hasSelection ? selection.has(path) : fileCount === undefined,
+    )
     showModal('confirmActionModal', {
-      title: 'Discard Files Changes',
-      description: 'Are you sure you want to discard the changes to the selected files? This can not be undone.',
+      title: hasSelection ? 'Discard Files Changes' : 'Discard All Changes',
+      description: describeDiscarding(meant),
       variant: 'destructive',
       onSuccess: () =>
-        void git.discardFiles(paths).then(
+        void git.discardFiles(meant.map(({ path }) => path)).then(
           ({ success }) => success && changesView.clearUnstagedSelection(),
           () => {},
         ),
     })
   }
-  const discardAll = () =>
-    showModal('confirmActionModal', {
-      title: 'Discard All Changes',
-      description: 'Are you sure you want to discard all changes? This can not be undone.',
-      variant: 'destructive',
-      onSuccess: () => void git.discardAllFiles().catch(() => {}),
-    })
 
   return (
     <section aria-label="Changed" className="flex h-full flex-col">
@@ -69,7 +68,7 @@ export const UnstagedSection = observer(() => {
                 label={hasSelection ? 'Discard' : 'Discard all'}
                 tooltip={hasSelection ? 'Discard selected files' : 'Discard all changes'}
                 isRisky
-                onClick={hasSelection ? discardSelected : discardAll}
+                onClick={discard}
               />
               <FilesButton
                 icon={Plus}
@@ -92,3 +91,16 @@ export const UnstagedSection = observer(() => {
     </section>
   )
 })
+
+/** More names would only fill the dialog. */
+const MAX_NAMED = 10
+
+function describeDiscarding(changes: FileChange[]): string {
+  const count = changes.reduce((total, { fileCount = 1 }) => total + fileCount, 0)
+  const names = nameSome(
+    changes.map(({ path }) => path),
+    MAX_NAMED,
+  )
+  const files = count === 1 ? 'this file' : `these ${count.toLocaleString('en')} files`
+  return `Are you sure you want to discard the changes to ${files}? This can not be undone.\n\n${names}`
+}

@@ -60,7 +60,7 @@ export function ConfirmActionDialog({
         <DialogTitle>{title}</DialogTitle>
       </DialogHeader>
       <DialogContentArea>
-        <DialogDescription className="wrap-anywhere">{description}</DialogDescription>
+        <DialogDescription className="wrap-anywhere whitespace-pre-line">{description}</DialogDescription>
         {warning && (
           <Alert variant="destructive" className="mt-3">
             <AlertDescription className="wrap-anywhere whitespace-pre-line">{warning}</AlertDescription>

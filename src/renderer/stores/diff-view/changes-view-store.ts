@@ -136,9 +136,12 @@ function keepOnly(selection: Set<string>, changes: readonly FileChange[]): void 
   for (const path of selection) if (!paths.has(path)) selection.delete(path)
 }
 
+/** A folder with too many files to list is only selected by itself. */
+const isFile = ({ fileCount }: FileChange) => fileCount === undefined
+
 function selectionState(selection: ReadonlySet<string>, changes: readonly FileChange[]): SelectionState {
   if (changes.length === 0 || selection.size === 0) return 'none'
-  return changes.every(({ path }) => selection.has(path)) ? 'all' : 'partial'
+  return changes.filter(isFile).every(({ path }) => selection.has(path)) ? 'all' : 'partial'
 }
 
 function toggle(selection: Set<string>, path: string): void {
@@ -148,5 +151,5 @@ function toggle(selection: Set<string>, path: string): void {
 function toggleAll(selection: Set<string>, changes: readonly FileChange[]): void {
   const isAll = selectionState(selection, changes) === 'all'
   selection.clear()
-  if (!isAll) for (const { path } of changes) selection.add(path)
+  if (!isAll) for (const { path } of changes.filter(isFile)) selection.add(path)
 }

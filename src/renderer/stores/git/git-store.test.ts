@@ -16,15 +16,18 @@ const status: FullGitStatus = {
   staged: [change('both', 1, 'added')],
   unstaged: [change('both', 2), change('other', 4)],
   currentBranch: null,
+  ownRepositories: [],
   totalAdded: 1,
   totalDeleted: 1,
 }
+
+const DONE = { success: true, data: { unsolved: [] } }
 
 const answers: Record<string, () => Promise<unknown>> = {}
 beforeEach(() => {
   for (const name of Object.keys(answers)) delete answers[name]
   answers['git.getFullStatus'] = () => Promise.resolve({ success: true, data: status })
-  const invoke = (channel: string) => answers[channel]?.() ?? Promise.resolve({ success: true })
+  const invoke = (channel: string) => answers[channel]?.() ?? Promise.resolve(DONE)
   vi.stubGlobal('tolvan', { invoke, eventOn: () => () => {} })
 })
 
@@ -61,16 +64,16 @@ test('a commit waits until git has staged everything that is shown as staged', a
   const committed = git.commit('all')
   await new Promise(resolve => setTimeout(resolve))
   expect(sent).toEqual(['stage'])
-  finish({ success: true })
+  finish(DONE)
   await committed
   expect(sent).toEqual(['stage', 'commit'])
 })
 
 test('a failed request changes nothing', async () => {
   const git = await openStore()
-  answers['git.revertAllFiles'] = () => Promise.reject(new Error('no line'))
-  const discarded = git.discardAllFiles()
-  expect(git.unstagedFileChanges).toEqual([])
+  answers['git.revertFiles'] = () => Promise.reject(new Error('no line'))
+  const discarded = git.discardFiles(['both'])
+  expect(git.unstagedFileChanges).toEqual([change('other', 4)])
   await expect(discarded).rejects.toThrow('no line')
   expect(git.fullStatus.data).toBe(status)
 
@@ -86,7 +89,6 @@ test('a failed request changes nothing', async () => {
 test('when the status cannot be read, the last one stays and the error is set', async () => {
   const git = await openStore()
   for (const [error, said] of [
-    [{ type: 'too_many_files' }, 'Too many files changed to display'],
     [{ type: 'git_error', message: 'ExecError: Command failed: git diff -z\nfatal: bad index' }, 'fatal: bad index'],
     [{ type: 'not_found' }, 'The task is not live'],
   ]) {

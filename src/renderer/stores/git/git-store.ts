@@ -7,6 +7,7 @@ import {
   type WatchEvent,
 } from '#shared/events.ts'
 import { isInsideGitFolder, type FileChange, type FullGitStatus } from '#shared/git.ts'
+import { nameSome } from '#shared/name-some.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { Resource, whileVisible } from '../../core/resource/index.ts'
@@ -73,6 +74,11 @@ export class GitStore {
     return this.fullStatus.data?.unstaged ?? []
   }
 
+  /** Repositories in the folder that don't belong to this one. */
+  get ownRepositories(): string[] {
+    return this.fullStatus.data?.ownRepositories ?? []
+  }
+
   /** One entry per file, even if it is in both lists. */
   get fileChanges(): FileChange[] {
     const { data } = this.fullStatus
@@ -131,7 +137,7 @@ export class GitStore {
   }
 
   stageFiles(paths: string[]): Answer {
-    const request = () => rpc.git.stageFiles(this.#projectId, this.#workspaceId, paths)
+    const request = () => rpc.git.stageFiles(this.#projectId, this.#workspaceId, paths).then(tellUnsolved)
     return this.#showAtOnce(status => afterStaging(status, isAmong(paths)), request, 'Failed to stage changes')
   }
 
@@ -157,11 +163,6 @@ export class GitStore {
   discardFiles(paths: string[]): Answer {
     const request = () => rpc.git.revertFiles(this.#projectId, this.#workspaceId, paths)
     return this.#showAtOnce(status => afterDiscarding(status, isAmong(paths)), request, 'Failed to discard changes')
-  }
-
-  discardAllFiles(): Answer {
-    const request = () => rpc.git.revertAllFiles(this.#projectId, this.#workspaceId)
-    return this.#showAtOnce(status => afterDiscarding(status, () => true), request, 'Failed to discard changes')
   }
 
   commit(message: string): Answer {
@@ -208,8 +209,10 @@ export class GitStore {
   }
 
   #stageAll(failure?: string): Answer {
-    const request = () => rpc.git.stageAllFiles(this.#projectId, this.#workspaceId)
-    return this.#showAtOnce(status => afterStaging(status, () => true), request, failure)
+    const request = () => rpc.git.stageAllFiles(this.#projectId, this.#workspaceId).then(tellUnsolved)
+    // Git may leave out the others.
+    const isStaged = ({ status, fileCount }: FileChange) => status !== 'conflicted' && fileCount === undefined
+    return this.#showAtOnce(status => afterStaging(status, isStaged), request, failure)
   }
 
   async #commit(message: string, failure?: string): Answer {
@@ -231,9 +234,7 @@ export class GitStore {
       this.#known = result.data
       return result.data
     }
-    const { error } = result
-    if (error.type === 'too_many_files') throw new Error('Too many files changed to display')
-    throw new Error(failureText(error))
+    throw new Error(failureText(result.error))
   }
 
   /** Shows a status. No status is read from git until `request` has settled. */
@@ -304,6 +305,16 @@ function report(result: Result<unknown, GitError>, failure?: string): Result<und
   const { error } = result
   const description = failureDetails(error)
   if (failure !== undefined) toast({ title: `${failure}: ${error.type}`, description, variant: 'destructive' })
+  return result
+}
+
+/** Says which files were not staged, because they still hold conflict marks. */
+function tellUnsolved<T extends Result<{ unsolved: string[] }, GitError>>(result: T): T {
+  const unsolved = result.success ? result.data.unsolved : []
+  if (unsolved.length > 0) {
+    const description = `${nameSome(unsolved)} still ${unsolved.length === 1 ? 'has' : 'have'} conflict marks.`
+    toast({ title: 'Not everything is staged', description })
+  }
   return result
 }
 

@@ -30,13 +30,13 @@ export function afterCommit(status: FullGitStatus): FullGitStatus {
 }
 
 function withLists(
-  status: Pick<FullGitStatus, 'currentBranch'>,
+  status: Pick<FullGitStatus, 'currentBranch' | 'ownRepositories'>,
   staged: FileChange[],
   unstaged: FileChange[],
 ): FullGitStatus {
-  const { currentBranch } = status
+  const { currentBranch, ownRepositories } = status
   const totals = { totalAdded: sumOf('additions', staged), totalDeleted: sumOf('deletions', staged) }
-  return { currentBranch, staged, unstaged, ...totals }
+  return { currentBranch, ownRepositories, staged, unstaged, ...totals }
 }
 
 export function sumOf(count: 'additions' | 'deletions', changes: readonly FileChange[]): number {
@@ -62,6 +62,7 @@ function join(
       status: status ?? other.status,
       additions: other.additions + change.additions,
       deletions: other.deletions + change.deletions,
+      ...(change.fileCount !== undefined && { fileCount: change.fileCount + (other.fileCount ?? 0) }),
     }
     joined.set(change.path, both ?? change)
   }
