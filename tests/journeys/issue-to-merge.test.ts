@@ -144,6 +144,19 @@ test('it is proposed as a draft, and is ready once its checks have passed', asyn
 
 test('a merge that GitHub refuses says why and can be tried again, and then the task is archived', async () => {
   const { page } = tolvan
+  const [task] = await tolvan.invoke('tasks.getTasks')
+  const work = new TestRepository(await tolvan.invoke('tasks.getTaskPath', task.id))
+  work.commit('not pushed')
+  work.write({ 'later.txt': '' })
+  await page.getByText('later.txt').waitFor()
+  await request('Merge pull request').click()
+  await page.getByText('1 commit\n1 file with uncommitted changes').waitFor()
+  await picture('left-out')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  work.git('reset', '-q', '--hard', 'HEAD~1')
+  work.git('clean', '-q', '-f')
+  await page.getByText('later.txt').waitFor({ state: 'detached' })
+
   const message = 'Head branch was modified. Review and try the merge again.'
   github.disturb('PUT /repos/ada/app/pulls/1/merge', { status: 409, body: { message } })
   await request('More actions').last().click()

@@ -8,7 +8,9 @@ import type { MergePullRequestOptions, PullRequest } from '#shared/pull-requests
 import { showModal } from '../../core/modal-host/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
 import { Button, cn, Spinner, SplitButton, Tooltip, TooltipContent, TooltipPlace } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
+import { describeLeftOut } from './left-out.ts'
 import { computeMergeUiState } from './merge-state.ts'
 
 const SEVERITIES = {
@@ -48,6 +50,7 @@ interface MergeFooterProps {
 export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterProps) => {
   const { kind, severity, title, detail, canMerge } = computeMergeUiState(pr)
   const { Icon, colour } = SEVERITIES[severity]
+  const task = useProvisionedTask()
   const [isMerging, setIsMerging] = useState(false)
 
   const merge = async (strategy: Strategy) => {
@@ -59,18 +62,22 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
     setIsMerging(false)
     if (!result.success) toast({ title: 'Not merged', description: result.error, variant: 'destructive' })
   }
-  const ask = (strategy: Strategy) => {
-    if (kind === 'unstable') {
-      showModal('confirmActionModal', {
-        title: 'Merge anyway?',
-        description: `${detail} Are you sure you want to proceed?`,
-        confirmLabel: 'Merge anyway',
-        variant: 'destructive',
-        onSuccess: () => void merge(strategy),
-      })
-    } else {
-      void merge(strategy)
+  const ask = async (strategy: Strategy) => {
+    setIsMerging(true)
+    const leftOut = await describeLeftOut(pr, task).catch(() => undefined)
+    setIsMerging(false)
+    const doubts = [kind === 'unstable' && detail, leftOut].filter(Boolean)
+    if (doubts.length === 0) {
+      await merge(strategy)
+      return
     }
+    showModal('confirmActionModal', {
+      title: 'Merge anyway?',
+      description: `${doubts.join('\n\n')}\n\nAre you sure you want to proceed?`,
+      confirmLabel: 'Merge anyway',
+      variant: 'destructive',
+      onSuccess: () => void merge(strategy),
+    })
   }
   const markReady = () =>
     store.markReadyForReview(pr.url).catch((error: unknown) => toastFailure('Not marked as ready', error))
@@ -98,7 +105,7 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
               disabled={!canMerge}
               loading={isMerging}
               loadingLabel="Merging..."
-              actions={STRATEGIES.map(strategy => ({ ...strategy, action: () => ask(strategy.value) }))}
+              actions={STRATEGIES.map(strategy => ({ ...strategy, action: () => void ask(strategy.value) }))}
             />
           </TooltipPlace>
           <TooltipContent>Checks are still running…</TooltipContent>
