@@ -1,4 +1,5 @@
 import type { IssueProviderType } from '#shared/issues.ts'
+import type { PromptLibraryPrompt } from '#shared/prompts.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 import type { SshConnectionInfo } from '#shared/ssh.ts'
 
@@ -39,6 +40,8 @@ interface Modals {
   >
   feedbackModal: Modal
   consultingModal: Modal
+  /** The result is the trimmed texts. */
+  promptModal: Modal<{ entry?: PromptLibraryPrompt }, Omit<PromptLibraryPrompt, 'id'>>
   createSkillModal: Modal
   addRepositoryModal: Modal
   /** The result is true to load the file from disk, and false to keep the edits. */

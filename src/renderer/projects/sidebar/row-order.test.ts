@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
-import { countShift, findDropTarget, moveTo, previewDrop, ROW_HEIGHT, rowsWhileDragging } from './row-order.ts'
+import { countShift, findDropTarget, previewDrop, ROW_HEIGHT, rowsWhileDragging } from './row-order.ts'
 
 /** Parses rows from text such as "A a1 a2 B", with projects in capitals. */
 const parse = (text: string) =>
@@ -31,12 +31,6 @@ test.each([
   ['at both ends', 'A a1 B b1 b2', 'b2', 0, 'A a1 B b2 b1'],
 ])('%s', (_, rows, dragged, middle, expected) => {
   expect(drop(rows, dragged, middle)).toBe(expected)
-})
-
-test('a missing target moves nothing', () => {
-  expect(moveTo(['a', 'b', 'c'], 'a', 'c')).toEqual(['b', 'c', 'a'])
-  expect(moveTo(['a', 'b', 'c'], 'c', 'gone')).toEqual(['a', 'b', 'c'])
-  expect(moveTo(['a', 'b', 'c'], 'gone', 'a')).toEqual(['a', 'b', 'c'])
 })
 
 test.each([

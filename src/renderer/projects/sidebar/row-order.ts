@@ -1,3 +1,4 @@
+import { moveTo } from '../../core/row-drag/index.ts'
 import type { SidebarListRow } from '../../stores/sidebar/index.ts'
 
 /** All rows have the same height, so a row's position follows from its index. */
@@ -57,13 +58,6 @@ export function previewDrop(rows: SidebarListRow[], dragged: SidebarListRow, tar
   const byId = new Map(blocks.map(block => [rowId(block.rows[0]!), block.rows]))
   const moved = moveTo([...byId.keys()], rowId(dragged), rowId(target)).flatMap(id => byId.get(id)!)
   return [...rows.slice(0, first.start), ...moved, ...rows.slice(last.start + last.rows.length)]
-}
-
-/** Moves `id` to the position of `targetId`. */
-export function moveTo(ids: string[], id: string, targetId: string): string[] {
-  const target = ids.indexOf(targetId)
-  if (target === -1 || !ids.includes(id)) return ids
-  return ids.filter(each => each !== id).toSpliced(target, 0, id)
 }
 
 /**

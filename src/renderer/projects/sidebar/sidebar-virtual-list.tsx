@@ -9,7 +9,7 @@ import type { SidebarListRow } from '../../stores/sidebar/index.ts'
 import { SidebarProjectItem } from './project-row.tsx'
 import { countShift, ROW_HEIGHT, rowId } from './row-order.ts'
 import { SidebarTaskItem } from './task-row.tsx'
-import { useRowDrag } from './use-row-drag.ts'
+import { useSidebarDrag } from './use-sidebar-drag.ts'
 
 const OVERSCAN_ROWS = 8
 
@@ -31,7 +31,7 @@ function Row({ row, tabIndex }: { row: SidebarListRow; tabIndex?: number }) {
 export const SidebarVirtualList = observer(() => {
   const { sidebar } = appState
   const list = useRef<HTMLDivElement>(null)
-  const { rows, drag, handlers } = useRowDrag(list, sidebar.sidebarRows)
+  const { rows, drag, handlers } = useSidebarDrag(list, sidebar.sidebarRows)
   const ids = rows.map(rowId)
   const activeId = findActiveRow()
   const { virtual, stop, focusRow, keyboard } = useVirtualRows({

@@ -1,17 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent, type RefObject } from 'react'
 
-import { appState } from '../../stores/app-state/index.ts'
-import type { SidebarListRow } from '../../stores/sidebar/index.ts'
-import { findDropTarget, moveTo, previewDrop, ROW_HEIGHT, rowId, rowsWhileDragging } from './row-order.ts'
-
 /** Shorter movements count as a click. */
 const DRAG_DISTANCE_PX = 6
 /** The list scrolls when the pointer is this close to its top or bottom. */
 const SCROLL_EDGE_PX = 24
 const SCROLL_STEP_PX = 8
 
-interface Press {
-  row: SidebarListRow
+interface Press<Row> {
+  row: Row
   /** Where the pointer was pressed, and its current vertical position. */
   start: { x: number; y: number }
   y: number
@@ -19,34 +15,36 @@ interface Press {
   grip: number
 }
 
-interface Drag {
-  row: SidebarListRow
-  target: SidebarListRow
+export interface Drag<Row> {
+  row: Row
+  target: Row
   /** Distance from the top of the list to the copy that follows the pointer. */
   top: number
 }
 
-function store({ row, target }: Drag): void {
-  const { sidebar } = appState
-  if (rowId(row) === rowId(target)) return
-  if (row.kind === 'project') {
-    const ids = sidebar.orderedProjects.map(({ id }) => id)
-    sidebar.setProjectOrder(moveTo(ids, row.projectId, target.projectId))
-  } else if (target.kind === 'task') {
-    const ids = sidebar.sidebarRows.flatMap(each =>
-      each.kind === 'task' && each.projectId === row.projectId ? each.taskId : [],
-    )
-    sidebar.setTaskOrder(row.projectId, moveTo(ids, row.taskId, target.taskId))
-  }
+interface RowDragOptions<Row> {
+  /** The scrolling element. */
+  list: RefObject<HTMLElement | null>
+  rows: readonly Row[]
+  /** The key that the row's element has as `data-row`. */
+  keyOf: (row: Row) => string
+  rowHeight: number
+  /** A selector for the part of a row that starts a drag. By default, every part does. */
+  handle?: string
+  /** Returns the row whose place the dragged one takes when its middle is this far from the top of the list. */
+  findTarget: (dragged: Row, center: number) => Row
+  /** Called if the row was dropped at the place of another one. */
+  onDrop: (dragged: Row, target: Row) => void
 }
 
 /**
  * Lets the person reorder rows with the pointer. The browser's own drag and drop can't be used, because pressing a row
  * would take the focus away from the terminal.
  */
-export function useRowDrag(list: RefObject<HTMLDivElement | null>, rows: SidebarListRow[]) {
-  const press = useRef<Press>(undefined)
-  const [drag, setDrag] = useState<Drag>()
+export function useRowDrag<Row>(options: RowDragOptions<Row>) {
+  const { list, rows, keyOf, rowHeight, handle = '[data-row]', findTarget, onDrop } = options
+  const press = useRef<Press<Row>>(undefined)
+  const [drag, setDrag] = useState<Drag<Row>>()
   const isDragging = drag !== undefined
 
   const follow = useEffectEvent(() => {
@@ -56,11 +54,11 @@ export function useRowDrag(list: RefObject<HTMLDivElement | null>, rows: Sidebar
     if (y < listTop + SCROLL_EDGE_PX) list.current.scrollBy(0, -SCROLL_STEP_PX)
     else if (y > bottom - SCROLL_EDGE_PX) list.current.scrollBy(0, SCROLL_STEP_PX)
     const top = y - grip - listTop + list.current.scrollTop
-    const target = findDropTarget(rowsWhileDragging(rows, row), row, top + ROW_HEIGHT / 2)
-    setDrag(before => (before?.top === top && rowId(before.target) === rowId(target) ? before : { row, target, top }))
+    const target = findTarget(row, top + rowHeight / 2)
+    setDrag(before => (before?.top === top && keyOf(before.target) === keyOf(target) ? before : { row, target, top }))
   })
   const end = (drop: boolean) => {
-    if (drop && drag) store(drag)
+    if (drop && drag && keyOf(drag.row) !== keyOf(drag.target)) onDrop(drag.row, drag.target)
     press.current = undefined
     setDrag(undefined)
   }
@@ -84,14 +82,12 @@ export function useRowDrag(list: RefObject<HTMLDivElement | null>, rows: Sidebar
     }
   }, [isDragging])
 
-  const shown = drag ? previewDrop(rowsWhileDragging(rows, drag.row), drag.row, drag.target) : rows
   return {
     drag,
-    rows: shown,
     handlers: {
       onPointerDown: ({ button, clientX: x, clientY: y, target }: PointerEvent) => {
-        const element = (target as Element).closest<HTMLElement>('[data-row]')
-        const row = rows.find(each => rowId(each) === element?.dataset.row)
+        const element = (target as Element).closest(handle)?.closest<HTMLElement>('[data-row]')
+        const row = rows.find(each => keyOf(each) === element?.dataset.row)
         if (button !== 0 || !element || !row) return
         press.current = { row, start: { x, y }, y, grip: y - element.getBoundingClientRect().top }
       },
@@ -104,7 +100,7 @@ export function useRowDrag(list: RefObject<HTMLDivElement | null>, rows: Sidebar
         else if (!isDragging && Math.hypot(clientX - start.x, clientY - start.y) >= DRAG_DISTANCE_PX) {
           // Capturing the pointer prevents a click on a row at the end of the drag.
           list.current?.setPointerCapture(pointerId)
-          setDrag({ row, target: row, top: rows.indexOf(row) * ROW_HEIGHT })
+          setDrag({ row, target: row, top: rows.indexOf(row) * rowHeight })
         }
       },
       onPointerUp: () => end(true),

@@ -1,0 +1,2 @@
+export { moveTo } from './move-to.ts'
+export { useRowDrag } from './use-row-drag.ts'

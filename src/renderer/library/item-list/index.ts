@@ -1,0 +1,5 @@
+export { Grip } from './grip.tsx'
+export { ItemList } from './item-list.tsx'
+export { ItemRow, PictureTile } from './item-row.tsx'
+export { ItemSkeleton } from './item-skeleton.tsx'
+export { CreateButton, ListTools } from './list-tools.tsx'

@@ -1,0 +1,52 @@
+import { Plus } from 'lucide-react'
+import type { ReactNode } from 'react'
+
+import { Button, SearchInput, type ButtonProps } from '../../core/ui/index.ts'
+
+interface ListToolsProps {
+  search: string
+  onSearch: (search: string) => void
+  /** Also the accessible name of the search field. */
+  placeholder: string
+  /** Further filters, beside the search field. */
+  filters?: ReactNode
+  /** The buttons at the end. */
+  children: ReactNode
+}
+
+/** The search field and the buttons above a list. */
+export function ListTools({ search, onSearch, placeholder, filters, children }: ListToolsProps) {
+  return (
+    <div className="flex shrink-0 items-center gap-2 pb-3">
+      <div className="min-w-24 flex-[0_1_280px]">
+        <ListSearch search={search} onSearch={onSearch} placeholder={placeholder} />
+      </div>
+      {filters}
+      <div className="ml-auto flex shrink-0 items-center gap-2">{children}</div>
+    </div>
+  )
+}
+
+type ListSearchProps = Pick<ListToolsProps, 'search' | 'onSearch' | 'placeholder'> & { className?: string }
+
+export function ListSearch({ search, onSearch, placeholder, className }: ListSearchProps) {
+  return (
+    <SearchInput
+      aria-label={placeholder.replace(/\W+$/, '')}
+      placeholder={placeholder}
+      className={className}
+      value={search}
+      onChange={event => onSearch(event.target.value)}
+    />
+  )
+}
+
+/** Opens a dialog for a new item. In a narrow window it only has an icon. */
+export function CreateButton({ label, ...props }: Omit<ButtonProps, 'children'> & { label: string }) {
+  return (
+    <Button variant="outline" aria-label={label} title={label} {...props}>
+      <Plus />
+      <span className="hidden @min-[600px]:inline">{label}</span>
+    </Button>
+  )
+}

@@ -1,0 +1,30 @@
+import type { ComponentType } from 'react'
+
+import { Titlebar, useParams } from '../../parts/layout/index.ts'
+import { Page, PageTabs } from '../../parts/page/index.ts'
+import { PromptLibraryView } from '../prompt-library/index.ts'
+
+const TABS = { prompts: 'Prompts' }
+type LibraryTab = keyof typeof TABS
+
+const SCREENS: Record<LibraryTab, ComponentType> = { prompts: PromptLibraryView }
+
+export function LibraryTitlebar() {
+  return <Titlebar leftSlot={<span className="pl-2 text-foreground-muted">Library</span>} />
+}
+
+/** The chosen tab is stored with the view, so it is shown again after a restart. */
+export function LibraryMainPanel() {
+  const { params, setParams } = useParams('library')
+  const { tab = 'prompts' } = params
+  const Screen = Object.hasOwn(SCREENS, tab) ? SCREENS[tab as LibraryTab] : undefined
+  return (
+    <Page
+      tabs={
+        <PageTabs<LibraryTab> label="Library" tabs={TABS} current={tab} onChange={next => setParams({ tab: next })} />
+      }
+    >
+      {Screen && <Screen />}
+    </Page>
+  )
+}

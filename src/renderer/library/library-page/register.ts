@@ -1,0 +1,8 @@
+import { lazily, views } from '../../core/views/index.ts'
+
+const loadPage = () => import('./library-page.tsx')
+
+views.library = {
+  TitlebarSlot: lazily(loadPage, 'LibraryTitlebar'),
+  MainPanel: lazily(loadPage, 'LibraryMainPanel'),
+}

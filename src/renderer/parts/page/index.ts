@@ -1,0 +1,1 @@
+export { Page, PageHeader, PageTabs } from './page.tsx'
