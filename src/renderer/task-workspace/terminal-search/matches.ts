@@ -1,7 +1,7 @@
 import type { IBuffer, IBufferLine } from '@xterm/xterm'
 
-/** A line of output, which can be wrapped over several rows. */
-interface LogicalLine {
+/** A line of output in lower case, which can be wrapped over several rows. */
+export interface LogicalLine {
   text: string
   /** The index in `text` at which each row starts. */
   segments: { row: number; startIndex: number }[]
@@ -16,17 +16,28 @@ export interface TerminalSearchMatch {
   length: number
 }
 
-export function buildLogicalLines(buffer: IBuffer): LogicalLine[] {
+/**
+ * Yields after each row, so that the caller can pause. `removed` tells how many rows the terminal has removed from the
+ * start of the buffer meanwhile. They still count in the result.
+ */
+export function* buildLogicalLines(buffer: IBuffer, removed: () => number): Generator<undefined, LogicalLine[]> {
   const lines: LogicalLine[] = []
-  for (let row = 0; row < buffer.length; row++) {
-    const line = buffer.getLine(row)
+  for (let row = 0; row - removed() < buffer.length; row++) {
+    const line = buffer.getLine(row - removed())
     if (!line) continue
     let current = lines.at(-1)
     if (!current || !line.isWrapped) lines.push((current = { text: '', segments: [] }))
     current.segments.push({ row, startIndex: current.text.length })
-    current.text += textOf(line, buffer.getLine(row + 1))
+    current.text += lowerCase(textOf(line, buffer.getLine(row - removed() + 1)))
+    yield
   }
   return lines
+}
+
+/** A few characters consist of more code units in lower case. These stay as they are, or all positions would move. */
+function lowerCase(text: string): string {
+  const lower = text.toLocaleLowerCase()
+  return lower.length === text.length ? lower : text
 }
 
 /**
@@ -41,19 +52,25 @@ function textOf(line: IBufferLine, next: IBufferLine | undefined): string {
   return line.translateToString(false, 0, endsWithGap(line, next) ? line.length - 1 : line.length)
 }
 
-/** Returns all matches in order, ignoring case. */
-export function collectTerminalSearchMatches(buffer: IBuffer, query: string): TerminalSearchMatch[] {
+/** Returns all matches in order, ignoring case. Yields after each line and each match, so that the caller can pause. */
+export function* collectTerminalSearchMatches(
+  lines: LogicalLine[],
+  query: string,
+): Generator<undefined, TerminalSearchMatch[]> {
+  const matches: TerminalSearchMatch[] = []
   const wanted = query.toLocaleLowerCase()
-  if (wanted === '') return []
-  return buildLogicalLines(buffer).flatMap(({ text, segments }) => {
-    const matches: TerminalSearchMatch[] = []
-    const searched = text.toLocaleLowerCase()
-    for (let at = searched.indexOf(wanted); at !== -1; at = searched.indexOf(wanted, at + wanted.length)) {
-      const { row, startIndex } = segments.findLast(segment => segment.startIndex <= at)!
+  if (wanted === '') return matches
+  for (const { text, segments } of lines) {
+    let segment = 0
+    for (let at = text.indexOf(wanted); at !== -1; at = text.indexOf(wanted, at + wanted.length)) {
+      while (segment + 1 < segments.length && segments[segment + 1]!.startIndex <= at) segment++
+      const { row, startIndex } = segments[segment]!
       matches.push({ row, col: at - startIndex, length: query.length })
+      yield
     }
-    return matches
-  })
+    yield
+  }
+  return matches
 }
 
 const compareMatchPosition = (a: TerminalSearchMatch, b: TerminalSearchMatch) =>

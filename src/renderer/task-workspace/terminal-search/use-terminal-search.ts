@@ -2,12 +2,8 @@ import type { Terminal } from '@xterm/xterm'
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 
 import { IS_MAC_PLATFORM } from '../terminal-pane/index.ts'
-import {
-  cellsOf,
-  collectTerminalSearchMatches,
-  getNextTerminalSearchIndex,
-  type TerminalSearchMatch,
-} from './matches.ts'
+import { cellsOf, getNextTerminalSearchIndex, type TerminalSearchMatch } from './matches.ts'
+import { TerminalText } from './terminal-text.ts'
 
 interface TerminalSearchStatus {
   /** Starts at 1. 0 if there is no match. */
@@ -37,18 +33,26 @@ export function useTerminalSearch({ terminal, containerRef, onCloseFocus }: Term
   const inputRef = useRef<HTMLInputElement>(null)
   const active = useRef<TerminalSearchMatch>(undefined)
 
-  const search = (text: string, direction: 'next' | 'prev') => {
-    const matches = terminal ? collectTerminalSearchMatches(terminal.buffer.active, text) : []
+  const text = useRef<TerminalText>(undefined)
+
+  const select = (matches: TerminalSearchMatch[], direction: 'next' | 'prev') => {
+    if (!terminal) return
     const index = getNextTerminalSearchIndex(matches, active.current, direction)
     active.current = matches[index]
-    const row = active.current && showMatch(terminal!, active.current)
-    if (row === undefined) terminal?.clearSelection()
+    const row = active.current && showMatch(terminal, active.current)
+    if (row === undefined) terminal.clearSelection()
     setStatus({ currentIndex: index + 1, total: matches.length, isAtTop: row !== undefined && row < COVERED_ROWS })
   }
-  const searchAfresh = (text: string) => {
+  const search = async (wanted: string, direction: 'next' | 'prev') => {
+    const matches = await text.current?.search(wanted)
+    if (matches) select(matches, direction)
+  }
+  const searchAfresh = (wanted: string) => {
     active.current = undefined
-    setQuery(text)
-    search(text, 'next')
+    setQuery(wanted)
+    text.current?.stop()
+    if (wanted === '') select([], 'next')
+    else void search(wanted, 'next')
   }
   const closeSearch = () => {
     searchAfresh('')
@@ -59,13 +63,16 @@ export function useTerminalSearch({ terminal, containerRef, onCloseFocus }: Term
   const followTerminal = useEffectEvent(() => query !== '' && searchAfresh(query))
   const leaveTerminal = useEffectEvent((left: Terminal) => query !== '' && left.clearSelection())
   useEffect(() => {
-    if (!terminal) return undefined
+    if (!terminal || !isOpen) return undefined
+    const searched = new TerminalText(terminal)
+    text.current = searched
     const frame = requestAnimationFrame(followTerminal)
     return () => {
       cancelAnimationFrame(frame)
+      searched.dispose()
       leaveTerminal(terminal)
     }
-  }, [terminal])
+  }, [terminal, isOpen])
 
   const openSearch = useEffectEvent((event: KeyboardEvent) => {
     if (!isSearchKey(event) || !containerRef.current?.contains(document.activeElement)) return
@@ -88,7 +95,7 @@ export function useTerminalSearch({ terminal, containerRef, onCloseFocus }: Term
     status,
     inputRef,
     onQueryChange: searchAfresh,
-    onStep: (direction: 'next' | 'prev') => search(query, direction),
+    onStep: (direction: 'next' | 'prev') => void search(query, direction),
     onClose: closeSearch,
   }
 }
