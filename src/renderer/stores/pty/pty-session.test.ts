@@ -75,12 +75,12 @@ test('a hidden terminal answers its program, and input listeners only get typed 
   const typed = vi.fn()
   const listening = pty.onInput(typed)
   await print('p:t:a', '\x1b[c\x1b[6n\x1b[?1004h')
-  expect(answers()).toEqual(['\x1b[?1;2c', '\x1b[1;1R', '\x1b[O'].map(text => ['pty:input.p:t:a', text]))
+  expect(answers()).toEqual([['pty:input.p:t:a', '\x1b[?1;2c\x1b[1;1R\x1b[O']])
   pty.terminal.input('\x1b[1;1R')
   expect(typed.mock.calls).toEqual([['\x1b[1;1R']])
   listening.dispose()
   pty.terminal.input('x')
-  expect([typed.mock.calls.length, sent.mock.calls.length]).toEqual([1, 3])
+  expect([typed.mock.calls.length, sent.mock.calls.length]).toEqual([1, 1])
 })
 
 test.each([true, false])(
@@ -88,7 +88,7 @@ test.each([true, false])(
   async isFirstLook => {
     start = { buffer: '\x1b[?2004h\x1b[?1004h$ \x1b[>c', isFirstLook }
     const { pty } = await connect()
-    expect(answers().map(([, text]) => text)).toEqual(isFirstLook ? ['\x1b[O', '\x1b[>0;276;0c'] : [])
+    expect(answers().map(([, text]) => text)).toEqual(isFirstLook ? ['\x1b[O\x1b[>0;276;0c'] : [])
     expect(pty.terminal.modes.bracketedPasteMode).toBe(true)
     await print('p:t:a', '\x1b[5n')
     expect(answers().at(-1)).toEqual(['pty:input.p:t:a', '\x1b[0n'])
@@ -104,6 +104,15 @@ test('a stranger’s file does not keep the window busy for hours when it is pri
   expect(screen(pty)).toBe('aaaaaaabbbb')
   await print('p:t:a', `\r\ne${'\u0301'.repeat(1000)}! 👩🏽‍🚀`)
   expect(screen(pty)).toBe(`aaaaaaabbbb\ne${'\u0301'.repeat(16)}! 👩🏽‍🚀`)
+  await print('p:t:a', '\x1b[5n'.repeat(20_000))
+  expect(answers().join('').length).toBeLessThan(20_000)
+})
+
+test('emoji take two cells, as programs expect', async () => {
+  const { pty } = await connect()
+  await print('p:t:a', '⚠️|👩🏽‍🚀|é|日|\r\n')
+  const line = pty.terminal.buffer.active.getLine(0)!
+  expect([2, 5, 7, 10].map(column => line.getCell(column)?.getChars())).toEqual(['|', '|', '|', '|'])
 })
 
 test('a program that cannot be started sets the error, and can be retried', async () => {
