@@ -107,3 +107,28 @@ test('a page keeps running while another panel or another task is shown', async 
   await waitFor('the page to go on', async () => (await title()) > before)
   expect(visits).toBe(1)
 })
+
+test('the sidebar and the drawer have one size in all tasks', async () => {
+  const { page } = tolvan
+  const sizes = async () => {
+    const sidebar = await page.locator('#task-sidebar').boundingBox()
+    const drawer = await page.locator('#task-terminal-drawer').boundingBox()
+    return [Math.round(sidebar!.width), Math.round(drawer!.height)]
+  }
+  const before = await sizes()
+  await page.getByRole('separator', { name: 'Resize the right sidebar' }).focus()
+  await page.keyboard.press('ArrowLeft')
+  await page.getByRole('separator', { name: 'Resize the terminal drawer' }).focus()
+  await page.keyboard.press('ArrowUp')
+  const [width, height] = await sizes()
+  expect([width! > before[0]!, height! > before[1]!]).toEqual([true, true])
+
+  const other = await createTask(tolvan, task.projectId, 'other')
+  await page.evaluate(place => {
+    appState.navigation.navigate('task', place)
+    const tasks = appState.projects.projects.get(place.projectId)!.mountedProject!.taskManager.tasks
+    tasks.get(place.taskId)!.provisionedTask!.taskView.setSidebarCollapsed(false)
+    tasks.get(place.taskId)!.provisionedTask!.taskView.setTerminalDrawerOpen(true)
+  }, other)
+  await waitFor('the same sizes', async () => (await sizes()).join() === `${width},${height}`)
+})

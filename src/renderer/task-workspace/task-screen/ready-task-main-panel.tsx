@@ -15,6 +15,7 @@ export const ReadyTaskMainPanel = observer(() => {
   const { projectId, taskId, taskView } = useProvisionedTask()
   const { Titlebar: TaskTitlebar = Titlebar } = taskParts
   const sidebar = useClosablePanel({
+    sizeKey: 'tolvan:task-sidebar-width',
     isOpen: !taskView.isSidebarCollapsed,
     onChange: isOpen => taskView.setSidebarCollapsed(!isOpen),
     defaultSize: '25%',
@@ -46,6 +47,7 @@ const TaskMainColumn = observer(() => {
   const { taskView } = useProvisionedTask()
   const { TerminalDrawer } = taskParts
   const drawer = useClosablePanel({
+    sizeKey: 'tolvan:terminal-drawer-height',
     isOpen: taskView.isTerminalDrawerOpen,
     onChange: taskView.setTerminalDrawerOpen,
     defaultSize: '25%',

@@ -2,6 +2,8 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import type { OnPanelResize, PanelImperativeHandle } from 'react-resizable-panels'
 
 interface Options {
+  /** The panel's size is stored under this key, so that it is the same in all tasks. */
+  sizeKey: string
   isOpen: boolean
   /** Called when the person has closed or opened the panel by dragging its edge. */
   onChange: (isOpen: boolean) => void
@@ -12,8 +14,9 @@ interface Options {
 }
 
 /** Returns the props of a panel that follows `isOpen`. */
-export function useClosablePanel({ isOpen, onChange, defaultSize, minSize, tooSmall }: Options) {
+export function useClosablePanel({ sizeKey, isOpen, onChange, minSize, tooSmall, ...options }: Options) {
   const panelRef = useRef<PanelImperativeHandle>(null)
+  const [defaultSize] = useState(() => localStorage.getItem(sizeKey) ?? options.defaultSize)
   const [wasOpen] = useState(isOpen)
   const isNew = useRef(!wasOpen)
   useLayoutEffect(() => {
@@ -48,9 +51,12 @@ export function useClosablePanel({ isOpen, onChange, defaultSize, minSize, tooSm
     return () => window.removeEventListener('change', follow)
   }, [tooSmall])
 
-  const onResize: OnPanelResize = (_size, _id, previous) => {
+  const onResize: OnPanelResize = ({ inPixels }, _id, previous) => {
     // The first call only reports the initial size.
-    if (previous) onChange(!panelRef.current?.isCollapsed())
+    if (!previous) return
+    const isCollapsed = panelRef.current?.isCollapsed() ?? true
+    if (!isCollapsed && inPixels > 0) localStorage.setItem(sizeKey, `${Math.round(inPixels)}px`)
+    onChange(!isCollapsed)
   }
   return {
     panelRef,
