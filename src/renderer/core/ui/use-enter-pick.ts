@@ -4,8 +4,6 @@ interface EnterPickOptions<T> {
   items: readonly T[]
   /** True while the items still belong to an earlier text. */
   isBehind: boolean
-  /** Whether the first item matches the typed text. If not, Enter does not pick it by itself. */
-  isFirstMeant?: boolean
   pick: (item: T) => void
 }
 
@@ -13,15 +11,15 @@ interface EnterPickOptions<T> {
  * For a field whose items come from an asynchronous search. Enter picks the first result for the typed text, and waits
  * for it if necessary. An item chosen with the arrow keys takes precedence.
  */
-export function useEnterPick<T>({ items, isBehind, isFirstMeant = true, pick }: EnterPickOptions<T>) {
+export function useEnterPick<T>({ items, isBehind, pick }: EnterPickOptions<T>) {
   const isAwaited = useRef(false)
   const hasMoved = useRef(false)
   const highlighted = useRef<T>(undefined)
   useEffect(() => {
     if (!isAwaited.current || isBehind) return
     isAwaited.current = false
-    if (isFirstMeant && items[0] !== undefined) pick(items[0])
-  }, [isBehind, isFirstMeant, items, pick])
+    if (items[0] !== undefined) pick(items[0])
+  }, [isBehind, items, pick])
 
   return {
     onKeyDown(event: KeyboardEvent & { preventBaseUIHandler?: () => void }): void {
@@ -31,7 +29,7 @@ export function useEnterPick<T>({ items, isBehind, isFirstMeant = true, pick }: 
       event.preventDefault()
       event.preventBaseUIHandler?.()
       if (isBehind) isAwaited.current = true
-      else if (isFirstMeant && items[0] !== undefined) pick(items[0])
+      else if (items[0] !== undefined) pick(items[0])
     },
     onItemHighlighted: useCallback((item: T | undefined, { reason }: { reason: string }) => {
       highlighted.current = item

@@ -3,7 +3,7 @@ import { modalRegistry } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { taskParts } from '../../parts/task-context/index.ts'
 import { setTaskPinned } from '../../projects/task-actions/index.ts'
-import { getTaskManagerStore, getTaskStore } from '../../stores/app-state/index.ts'
+import { appState, getTaskManagerStore, getTaskStore } from '../../stores/app-state/index.ts'
 import type { TaskSidebarTab } from '../../stores/task-view/index.ts'
 import { asProvisioned, registeredTaskData, type ProvisionedTask, type TaskStore } from '../../stores/tasks/index.ts'
 import { startNewConversation } from '../conversation-list/index.ts'
@@ -170,11 +170,12 @@ function pinCommand(projectId: string, task: TaskStore): Command {
   }
 }
 
-/** Archived tasks are skipped, because they have no screen. */
+/** In the order of the sidebar. Archived tasks are skipped, because they have no screen. */
 function neighbourCommands(projectId: string, taskId: string): Command[] {
-  const ids = [...(getTaskManagerStore(projectId)?.tasks ?? [])]
-    .filter(([id, task]) => id === taskId || !registeredTaskData(task)?.archivedAt)
-    .map(([id]) => id)
+  const tasks = [...(getTaskManagerStore(projectId)?.tasks.values() ?? [])].filter(
+    task => task.data.id === taskId || !registeredTaskData(task)?.archivedAt,
+  )
+  const ids = appState.sidebar.mergeTaskOrder(projectId, tasks).map(({ data }) => data.id)
   const at = ids.indexOf(taskId)
   const go = (id: string | undefined) => ({
     group: 'Navigation',

@@ -23,7 +23,7 @@ import {
 } from '../../core/ui/index.ts'
 import { views } from '../../core/views/index.ts'
 import { getProjectManagerStore, getTaskView } from '../../stores/app-state/index.ts'
-import { applyContextAffinity, isMeantBy, matchingFirst, rrf } from './ranking.ts'
+import { applyContextAffinity, bestFirst, matching, rrf } from './ranking.ts'
 
 interface Action {
   kind: 'action'
@@ -152,8 +152,8 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
   const { results, isOld } = useResults(searched, { projectId, taskId })
   const isBehind = isOld || searched !== text
   const ranked = useMemo(() => {
-    const meant = matchingFirst(actions, text)
-    return results.length === 0 ? meant : rrf<Item>([applyContextAffinity(results, { projectId }), meant])
+    const meant = matching(actions, text)
+    return bestFirst(rrf<Item>([applyContextAffinity(results, { projectId }), meant]), text)
   }, [results, actions, text, projectId])
   const isBlank = text === ''
   const rows = useMemo<Row[]>(
@@ -161,10 +161,6 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
     [isBlank, ranked, taskId],
   )
   const items = useMemo(() => (isBlank ? rows.filter(isItem) : ranked), [isBlank, rows, ranked])
-
-  // All actions are always listed, so Enter must not run one that does not match the typed text.
-  const [first] = items
-  const isFirstMeant = first?.kind !== 'action' || isMeantBy(text, first.title)
 
   const list = useRef<HTMLDivElement>(null)
   const virtual = useVirtualizer({
@@ -189,7 +185,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
     [onClose],
   )
 
-  const enter = useEnterPick({ items, isBehind, isFirstMeant, pick: choose })
+  const enter = useEnterPick({ items, isBehind, pick: choose })
 
   return (
     <Autocomplete.Root
@@ -197,7 +193,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
       open
       virtualized
       mode="none"
-      autoHighlight={isFirstMeant ? 'always' : false}
+      autoHighlight="always"
       keepHighlight
       items={items}
       filteredItems={items}

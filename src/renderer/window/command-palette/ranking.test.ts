@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 
 import type { SearchResult } from '#shared/search.ts'
 
-import { applyContextAffinity, matchingFirst, rrf } from './ranking.ts'
+import { applyContextAffinity, bestFirst, matching, rrf } from './ranking.ts'
 
 const found = (id: string, score: number, projectId: string | null): SearchResult => {
   return { kind: projectId ? 'task' : 'project', id, projectId, taskId: null, title: id, subtitle: '', score }
@@ -37,11 +37,11 @@ test('merged lists take turns, and an item in both lists moves up', () => {
   ).toBe('c a x b')
 })
 
-test('a command that matches the typed text comes first, and none is left out', () => {
-  const items = ['Open Settings', 'New Project', 'Go Back'].map(title => ({ id: title, title }))
-  const first = (text: string) =>
-    matchingFirst(items, text)
-      .map(({ title }) => title.at(0))
-      .join('')
-  expect(['', 'back', 'PRO new', 'ses', 'o'].map(first)).toEqual(['ONG', 'GON', 'NOG', 'ONG', 'ONG'])
+test('only titles with every typed word are listed, and those that begin with the text come first', () => {
+  const items = ['Open Settings', 'New Project', 'Go Back', 'Back up'].map(title => ({ id: title, title }))
+  const listed = (text: string) => bestFirst(matching(items, text), text).map(({ title }) => title)
+  expect(listed('')).toEqual(items.map(({ title }) => title))
+  expect(listed('back')).toEqual(['Back up', 'Go Back'])
+  expect(listed('PRO new')).toEqual(['New Project'])
+  expect(listed('fix the login')).toEqual([])
 })

@@ -6,24 +6,17 @@ export function applyContextAffinity(items: SearchResult[], { projectId }: { pro
   return items.toSorted((a, b) => isElsewhere(a) - isElsewhere(b) || a.score - b.score)
 }
 
-/** Whether the title contains every typed word. */
-export function isMeantBy(text: string, title: string): boolean {
-  return text
-    .toLowerCase()
-    .split(/\s+/)
-    .every(word => title.toLowerCase().includes(word))
+/** Returns the items whose title contains every typed word. */
+export function matching<T extends { title: string }>(items: T[], text: string): T[] {
+  const words = text.toLowerCase().split(/\s+/)
+  return items.filter(({ title }) => words.every(word => title.toLowerCase().includes(word)))
 }
 
-/** Moves matching items to the front. The others stay in the list, so that people can still browse them. */
-export function matchingFirst<T extends { title: string }>(items: T[], text: string): T[] {
-  const meant: T[] = []
-  const rest: T[] = []
-  for (const item of items) {
-    if (isMeantBy(text, item.title)) meant.push(item)
-    else rest.push(item)
-  }
-  // Returns the same array when the order does not change, which avoids rendering it again.
-  return meant.length === 0 || rest.length === 0 ? items : [...meant, ...rest]
+/** Moves titles to the front that begin with the typed text, so that Enter picks them. */
+export function bestFirst<T extends { title: string }>(items: T[], text: string): T[] {
+  const typed = text.trim().toLowerCase()
+  const isWorse = ({ title }: T) => Number(!title.toLowerCase().startsWith(typed))
+  return items.toSorted((a, b) => isWorse(a) - isWorse(b))
 }
 
 interface Ranked {
