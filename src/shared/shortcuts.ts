@@ -1,6 +1,8 @@
 export interface ShortcutDefinition {
   /** Modifiers and one key, joined by "+", such as "Mod+Shift+N". "Mod" is ⌘ on macOS and Ctrl elsewhere. */
   defaultHotkey: string
+  /** A second hotkey, which also works in terminals. */
+  terminalHotkey?: string
   label: string
   description: string
   category: 'Navigation' | 'View' | 'Task View' | 'Tab Navigation'
@@ -63,6 +65,8 @@ export const APP_SHORTCUTS = defineShortcuts({
   },
   newTask: {
     defaultHotkey: 'Mod+N',
+    // Ctrl+N belongs to the program, and Ctrl+Shift+N is "New Project".
+    terminalHotkey: 'Control+Shift+Enter',
     label: 'New Task',
     description: 'Create a new task',
     category: 'Navigation',

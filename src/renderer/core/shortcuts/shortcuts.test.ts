@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 
 import { getHotkeyRegistration } from './bindings.ts'
 import { getEffectiveHotkey, hotkeyCaps } from './index.ts'
+import { getTerminalHotkey } from './terminal-keys.ts'
 
 test.each([
   ['nothing stored', undefined, 'Mod+Enter', 'Mod+Enter'],
@@ -25,4 +26,19 @@ test.each([
 ])('%s is shown as the system writes it', (hotkey, macCaps, elsewhere) => {
   expect(hotkeyCaps(hotkey, true)).toEqual(macCaps)
   expect(hotkeyCaps(hotkey, false).join('+')).toBe(elsewhere)
+})
+
+test('in a terminal, Ctrl with a letter needs Shift, unless that is another shortcut', () => {
+  const [settings, palette, task, theme, back] = (
+    ['settings', 'commandPalette', 'newTask', 'toggleTheme', 'navigateBack'] as const
+  ).map(key => getTerminalHotkey(key, undefined))
+  expect([settings, palette, task, theme, back]).toEqual([
+    'Mod+,',
+    'Control+Shift+K',
+    'Control+Shift+Enter',
+    null,
+    null,
+  ])
+  expect(getTerminalHotkey('newTask', { newProject: null })).toBe('Control+Shift+N')
+  expect(getTerminalHotkey('newTask', { newTask: null })).toBeNull()
 })

@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react'
 
-import { hotkeyCaps, useEffectiveHotkey, type ShortcutKey } from '../shortcuts/index.ts'
+import { hotkeyCaps, useHotkeys, type ShortcutKey } from '../shortcuts/index.ts'
 import { cn } from './cn.ts'
 
 export function Kbd({ className, ...props }: ComponentProps<'kbd'>) {
@@ -32,10 +32,10 @@ export function HotkeyKeys({ hotkey, className }: { hotkey: string; className?: 
 }
 
 /**
- * Shows the current hotkey of a shortcut, or nothing if the person has removed it. It is hidden from screen readers.
+ * Shows the hotkey that runs a shortcut where the focus is, or nothing if there is none. It is hidden from screen readers.
  */
 export function ShortcutHint({ settingsKey, className }: { settingsKey: ShortcutKey; className?: string }) {
-  const hotkey = useEffectiveHotkey(settingsKey)
+  const hotkey = useHotkeys()(settingsKey)
   if (!hotkey) return null
   return (
     <span

@@ -1,6 +1,6 @@
 import { detectPlatform } from '@tanstack/react-hotkeys'
 
-import { runShortcutsOf } from '../../core/shortcuts/index.ts'
+import { CONTROL_KEY, runShortcutsOf } from '../../core/shortcuts/index.ts'
 
 export const IS_MAC_PLATFORM = detectPlatform() === 'mac'
 
@@ -27,9 +27,6 @@ export function readTerminalKey(
   if (isPress(event, 'Meta+ArrowLeft')) return { send: '\u0001' }
   return isPress(event, 'Meta+ArrowRight') ? { send: '\u0005' } : undefined
 }
-
-/** Keys that send a control character together with Ctrl. */
-const CONTROL_KEY = /^[a-z[\\\]^_]$/i
 
 /**
  * Runs the window's shortcut for a key that was pressed in a terminal. Returns whether there was one. Ctrl with a

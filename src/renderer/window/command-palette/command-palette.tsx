@@ -3,7 +3,7 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { FolderOpen, GitBranch, MessageCircle, Search, Zap, type LucideIcon } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
-import { memo, use, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
+import { memo, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
 
 import type { SearchKind, SearchResult } from '#shared/search.ts'
 
@@ -11,7 +11,7 @@ import { commandRegistry } from '../../core/commands/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { navigation, type ViewId } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
-import { getEffectiveHotkey, KeyboardBindingsContext } from '../../core/shortcuts/index.ts'
+import { useHotkeys } from '../../core/shortcuts/index.ts'
 import {
   DialogTitle,
   EmptyState,
@@ -60,7 +60,7 @@ function openResult({ kind, id, projectId, taskId }: SearchResult): boolean {
 /** The enabled commands as items of the palette. */
 function useActions(): Action[] {
   const commands = commandRegistry.activeCommands
-  const bindings = use(KeyboardBindingsContext)
+  const getHotkey = useHotkeys()
   return useMemo(
     () =>
       commands
@@ -69,10 +69,10 @@ function useActions(): Action[] {
           kind: 'action',
           id,
           title: label,
-          hotkey: shortcutKey ? getEffectiveHotkey(shortcutKey, bindings) : null,
+          hotkey: shortcutKey ? getHotkey(shortcutKey) : null,
           execute,
         })),
-    [commands, bindings],
+    [commands, getHotkey],
   )
 }
 

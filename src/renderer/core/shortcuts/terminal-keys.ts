@@ -1,0 +1,41 @@
+import { parseHotkey } from '@tanstack/react-hotkeys'
+
+import { APP_SHORTCUTS, SHORTCUT_KEYS, type ShortcutKey } from '#shared/shortcuts.ts'
+
+import { getEffectiveHotkey, type KeyboardBindings } from './bindings.ts'
+
+/** Keys that send a control character together with Ctrl. In a terminal, this belongs to the program. */
+export const CONTROL_KEY = /^[a-z[\\\]^_]$/i
+
+/** Returns the hotkey that runs a shortcut while a terminal has the focus, or null if there is none. */
+export function getTerminalHotkey(shortcut: ShortcutKey, bindings: KeyboardBindings | undefined): string | null {
+  const hotkey = getEffectiveHotkey(shortcut, bindings)
+  if (hotkey === null) return null
+  const { key = '', ctrl, shift, alt, meta } = parseHotkey(hotkey)
+  if (!ctrl || shift || alt || meta || !CONTROL_KEY.test(key)) return hotkey
+  const isTaken = SHORTCUT_KEYS.some(other => {
+    const chord = parseHotkey(getEffectiveHotkey(other, bindings) ?? '')
+    return chord.ctrl && chord.shift && !chord.alt && !chord.meta && chord.key === key
+  })
+  if (/[a-z]/i.test(key) && !isTaken) return `Control+Shift+${key}`
+  return APP_SHORTCUTS[shortcut].terminalHotkey ?? null
+}
+
+/** Popups return the focus when they close. */
+const POPUPS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
+let isInTerminal = false
+
+export function isTerminalFocused(): boolean {
+  const focused = document.activeElement
+  if (!focused?.closest(POPUPS)) isInTerminal = focused?.closest('.xterm') != null
+  return isInTerminal
+}
+
+export function onFocusMoved(listener: () => void): () => void {
+  document.addEventListener('focusin', listener)
+  document.addEventListener('focusout', listener)
+  return () => {
+    document.removeEventListener('focusin', listener)
+    document.removeEventListener('focusout', listener)
+  }
+}
