@@ -9,11 +9,13 @@ import { writeAgent } from '../support/agent.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan } from '../support/tolvan.ts'
 
+const pictures = join(import.meta.dirname, '../output')
+
 test('a new user adds a folder and puts an agent to work there, by keyboard alone', async () => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-first-task-')))
   const home = join(folder, 'home')
   mkdirSync(home)
-  writeAgent(join(folder, 'bin/claude'))
+  mkdirSync(pictures, { recursive: true })
   const repository = TestRepository.create(join(home, 'kettle-api'))
   repository.commit('first', { 'a.txt': 'a' })
   const tolvan = await launchTolvan({ home, env: { PATH: `${join(folder, 'bin')}:${process.env.PATH}` } })
@@ -41,6 +43,16 @@ test('a new user adds a folder and puts an agent to work there, by keyboard alon
   await keyboard.press('Control+n')
   await createTask.getByRole('combobox', { name: 'From Branch: main' }).waitFor()
   await createTask.getByRole('textbox', { name: 'Task name' }).fill('Fix Login Page')
+  await createTask.getByRole('button', { name: 'Install Claude Code' }).waitFor()
+  await page.screenshot({ path: join(pictures, 'no-agent.png') })
+  expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
+
+  // An agent that was installed meanwhile is found when the list opens.
+  writeAgent(join(folder, 'bin/claude'))
+  await createTask.getByRole('combobox', { name: 'Agent' }).press('Enter')
+  await page.locator('[role=grid], [role=listbox]').getByText('Not installed').waitFor()
+  await createTask.getByRole('button', { name: 'Install Claude Code' }).waitFor({ state: 'detached' })
+  await keyboard.press('Escape')
   await createTask.getByRole('textbox', { name: 'Prompt' }).fill('Mend it')
   expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
   await createTask.locator('button:enabled', { hasText: /^Create/ }).waitFor()

@@ -62,6 +62,14 @@ export class DependenciesStore {
 
   start(): void {
     this.local.start()
+    window.addEventListener('focus', this.#lookForFirstAgent)
+  }
+
+  /** People without an agent install one elsewhere, and then come back to the window. */
+  readonly #lookForFirstAgent = () => {
+    if (this.local.data && this.localInstalledAgents.length === 0) {
+      this.refreshAgents().catch((error: unknown) => log.warn('Failed to detect agents:', error))
+    }
   }
 
   /** The dependencies of an SSH host. They are loaded when they are first observed. */
@@ -103,11 +111,13 @@ export class DependenciesStore {
     await this.local.load()
   }
 
+  /** Searches for the agents again. */
   async refreshAgents(connectionId?: string): Promise<void> {
-    this.#of(connectionId).setValue(await (connectionId ? rpc.dependencies.getAll(connectionId) : probeAgents()))
+    this.#of(connectionId).setValue(await probeAgents(connectionId))
   }
 
   dispose(): void {
+    window.removeEventListener('focus', this.#lookForFirstAgent)
     this.local.dispose()
     for (const statuses of this.#remote.values()) statuses.dispose()
     this.#remote.clear()

@@ -13,12 +13,7 @@ export function TaskNameField({ state }: { state: TaskNameState }) {
   return (
     <Field>
       <FieldLabel>Task name</FieldLabel>
-      <Input
-        ref={input}
-        data-autofocus
-        value={taskName}
-        onChange={event => state.handleTaskNameChange(event.target.value)}
-      />
+      <Input ref={input} value={taskName} onChange={event => state.handleTaskNameChange(event.target.value)} />
       {state.showSlugHint && (
         <FieldDescription role="status">
           Task names only allow lowercase letters, numbers, and hyphens.

@@ -3,6 +3,8 @@ import { useRef } from 'react'
 
 import { isValidProviderId, type AgentProviderId } from '#shared/agent-catalog/index.ts'
 
+import { dependencies } from '../../core/dependencies/index.ts'
+import { log } from '../../core/log/index.ts'
 import {
   cn,
   Combobox,
@@ -37,6 +39,11 @@ interface AgentSelectorProps {
 }
 
 const contains = ({ label }: AgentOption, query: string) => label.toLowerCase().includes(query.toLowerCase())
+
+/** Agents can be installed at any time without the help of this program. */
+function lookForAgents(connectionId: string | undefined): void {
+  dependencies.refreshAgents(connectionId).catch((error: unknown) => log.warn('Failed to detect agents:', error))
+}
 
 /** Picks an agent that is installed on the machine where it would run. */
 export const AgentSelector = observer(
@@ -106,6 +113,9 @@ export const AgentSelector = observer(
         onValueChange={agent => agent && onChange(agent.value)}
         isItemEqualToValue={(item, other) => item.value === other.value}
         filter={contains}
+        onOpenChange={isOpen => {
+          if (isOpen) lookForAgents(connectionId)
+        }}
         autoHighlight
         grid
         disabled={disabled}

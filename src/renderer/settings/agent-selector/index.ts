@@ -1,2 +1,3 @@
 export { AgentInstallButton } from './agent-install-button.tsx'
+export { useAgentAvailability } from './agent-availability.ts'
 export { AgentSelector } from './agent-selector.tsx'

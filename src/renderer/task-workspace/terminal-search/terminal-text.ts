@@ -20,7 +20,9 @@ export class TerminalText {
 
   constructor(terminal: Terminal) {
     this.#terminal = terminal
-    const noteChange = () => void this.#changes++
+    const noteChange = () => {
+      this.#changes++
+    }
     this.#listeners = [
       terminal.onWriteParsed(noteChange),
       terminal.onResize(noteChange),
