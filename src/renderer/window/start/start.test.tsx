@@ -13,7 +13,9 @@ import { reachShownHost } from './reach-shown-host.ts'
 
 const listeners = new Map<string, (data?: unknown) => void>()
 const send = (channel: string, data?: unknown) => act(() => listeners.get(channel)?.(data))
-const invoke = vi.fn((_channel: string): Promise<unknown> => Promise.resolve({}))
+const invoke = vi.fn((channel: string): Promise<unknown> =>
+  Promise.resolve(channel === 'conversations.getAgentStates' ? [] : {}),
+)
 vi.stubGlobal('tolvan', {
   invoke,
   eventSend: vi.fn(),
@@ -28,8 +30,12 @@ afterEach(cleanup)
 test('a failed start shows the reason and deletes no saved state', async () => {
   expectLogged(/Renderer bootstrap failed/)
   document.body.innerHTML = '<div id="root"></div>'
-  invoke.mockRejectedValueOnce(new Error('database is locked'))
+  const answer = invoke.getMockImplementation()!
+  invoke.mockImplementation(channel =>
+    channel === 'projects.getProjects' ? Promise.reject(new Error('database is locked')) : answer(channel),
+  )
   await act(bootstrap)
+  invoke.mockImplementation(answer)
   expect(screen.getByRole('alert').textContent).toContain('database is locked')
   expect(invoke.mock.calls.flat()).not.toContain('viewState.reset')
   document.body.innerHTML = ''
