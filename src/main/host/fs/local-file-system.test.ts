@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { chmod, chown, mkdir, mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
+import { chmod, chown, link, mkdir, mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -90,6 +90,28 @@ test('on a full disk a file keeps its old text', async () => {
     'Failed to write file: file',
   )
   expect(await readFile(file, 'utf8')).toBe('old')
+})
+
+test('a reader never sees half a text, and a file keeps its permissions and its other names', async () => {
+  const [one, two] = ['a'.repeat(300_000), 'b'.repeat(200_000)]
+  const file = join(root, 'file')
+  await writeFile(file, one)
+  await chmod(file, 0o750)
+  const done = new AbortController()
+  const seen = new Set<string>()
+  const reading = (async () => {
+    while (!done.signal.aborted) seen.add(await readFile(file, 'utf8'))
+  })()
+  for (let i = 0; i < 20; i++) await fs.write('file', i % 2 ? one : two)
+  done.abort()
+  await reading
+  expect([...seen].filter(text => text !== one && text !== two)).toEqual([])
+  expect((await stat(file)).mode & 0o777).toBe(0o750)
+
+  await link(file, join(root, 'second'))
+  await fs.write('file', 'linked')
+  expect(await readFile(join(root, 'second'), 'utf8')).toBe('linked')
+  expect(await readdir(root)).toEqual(['file', 'second'])
 })
 
 test('files that the person may not change stay as they are', async () => {
