@@ -13,6 +13,7 @@ import { localDependencyManager } from './agents/dependencies/index.ts'
 import { agentHookService } from './agents/hook-server/index.ts'
 import { agentSupport } from './agents/sessions/index.ts'
 import { hasHostedAccounts, providerTokenRegistry, setAuthServer, tolvanAccountService } from './core/account/index.ts'
+import { storeWaitingNow } from './core/background-writes/index.ts'
 import { closeDatabase, initializeDatabase } from './core/db/index.ts'
 import { events } from './core/events/index.ts'
 import { adoptProxy } from './core/http/index.ts'
@@ -198,7 +199,11 @@ export async function stop(options: StartOptions): Promise<void> {
   // If one service fails to stop, the others must still be stopped.
   const steps = STOP.map(step => ({ warning: 'Failed to stop a service:', ...step }))
   // While it closes, the page stores the latest changes, so the database is closed last.
-  await Promise.all([shell.close(), runSteps(steps, options)]).finally(closeDatabase)
+  await Promise.all([shell.close(), runSteps(steps, options)]).finally(() => {
+    const reason = storeWaitingNow()
+    if (reason !== undefined) log.error('What was typed last could not be stored:', reason)
+    closeDatabase()
+  })
 }
 
 async function runSteps(steps: Step[], options: StartOptions, signal?: AbortSignal): Promise<void> {

@@ -18,6 +18,9 @@ export const accountSessionRefreshedChannel = defineEvent<Record<string, never>>
 /** Sent after each change of a setting, whoever made it. */
 export const settingChangedChannel = defineEvent<{ key: ChangedSetting }>('setting:changed')
 
+/** Sent every second while typed text can't be stored, and once with `reason` null when everything is stored again. */
+export const storageFailureChannel = defineEvent<{ reason: string | null }>('storage:failure')
+
 export const menuOpenSettingsChannel = defineEvent('menu:open-settings')
 export const menuCheckForUpdatesChannel = defineEvent('menu:check-for-updates')
 export const menuUndoChannel = defineEvent('menu:undo')

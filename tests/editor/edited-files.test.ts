@@ -2,12 +2,14 @@
 import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 
 import * as monaco from 'monaco-editor/editor'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import { db, run } from '../../src/main/core/db/index.ts'
-import { freshDatabase } from '../../src/main/core/db/testing.ts'
+import { findUnstored } from '../../src/main/core/background-writes/index.ts'
+import { closeDatabase, db, run, sqlite } from '../../src/main/core/db/index.ts'
+import { freshDatabase, openTestDatabase } from '../../src/main/core/db/testing.ts'
 import { editorBufferService } from '../../src/main/host/editor-buffers/index.ts'
 import { LocalFileSystem, type IFileSystem } from '../../src/main/host/fs/index.ts'
 import { workspaceRegistry, type TaskWorkspace } from '../../src/main/workspace/workspaces/index.ts'
@@ -24,10 +26,12 @@ let fs: IFileSystem
 connectWindow()
 vi.spyOn(workspaceRegistry, 'get').mockImplementation(() => ({ path: folder, fs }) as TaskWorkspace)
 
+const addProject = () => run(db.insertInto('projects').values({ id: 'p', name: 'p', path: '/p' }))
+
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
   freshDatabase()
-  run(db.insertInto('projects').values({ id: 'p', name: 'p', path: '/p' }))
+  addProject()
   folder = mkdtempSync(join(tmpdir(), 'tolvan-edited-'))
   fs = new LocalFileSystem(folder)
   startWindow()
@@ -269,11 +273,49 @@ test('binary, too long and linked files are distinguished', async () => {
   expect(files[2]?.text).toBe('here now')
 })
 
+/** A database that can be locked, as by a backup, or full, as its disk. */
+function openTroubledDatabase() {
+  const place = mkdtempSync(join(tmpdir(), 'tolvan-troubled-'))
+  const path = join(place, 'db')
+  const openAgain = () => {
+    openTestDatabase(path)
+    sqlite().exec('PRAGMA synchronous = OFF')
+  }
+  openAgain()
+  addProject()
+  const other = new DatabaseSync(path)
+  const mend = () => {
+    if (other.isTransaction) other.exec('COMMIT')
+    sqlite().exec('PRAGMA max_page_count = 1000000')
+    // The next try, whose timer `startWindow` may have cleared.
+    expect(findUnstored()).toBeUndefined()
+  }
+  return {
+    mend,
+    lock() {
+      if (!other.isTransaction) other.exec('BEGIN IMMEDIATE')
+    },
+    fill: () => sqlite().exec('PRAGMA max_page_count = 1'),
+    /** Ends the program without a last moment to store something. */
+    kill() {
+      mend()
+      closeDatabase()
+      openAgain()
+    },
+    remove() {
+      closeDatabase()
+      other.close()
+      rmSync(place, { recursive: true })
+    },
+  }
+}
+
 const STEPS = Number(process.env.STEPS ?? 400)
 const FIRST_SEED = Number(process.env.SEED ?? 1)
 
 test.each(Array.from({ length: 4 }, (_, i) => FIRST_SEED + i))('whatever happens, nothing is lost (%i)', async seed => {
   const random = createRandom(seed)
+  const database = openTroubledDatabase()
   const names = ['a', 'b']
   /**
    * Texts that were typed and neither saved nor discarded, and texts that an agent wrote and nobody chose to replace.
@@ -333,13 +375,23 @@ test.each(Array.from({ length: 4 }, (_, i) => FIRST_SEED + i))('whatever happens
       tabs.delete(name)
       vi.advanceTimersByTime(random() < 0.5 ? 1000 : 100_000)
     },
-    restart() {
+    reload() {
       pause()
       tabs.clear()
       startWindow()
     },
+    lock: database.lock,
+    fill: database.fill,
+    mend: database.mend,
+    kill() {
+      pause()
+      database.kill()
+      tabs.clear()
+      startWindow()
+    },
   }
-  const kinds = ['open', 'type', 'type', 'type', 'undo', 'agent', 'notice', 'notice', 'save', 'close', 'restart']
+  const usual = ['open', 'type', 'type', 'type', 'undo', 'agent', 'notice', 'notice', 'save', 'close', 'reload']
+  const kinds = [...usual, 'lock', 'fill', 'mend', 'kill']
   const look = async (name: string) => {
     const text = tabs.get(name)?.text ?? ''
     const all = `${text}\n${kept().join('\n')}\n${read(name)}`
@@ -354,4 +406,5 @@ test.each(Array.from({ length: 4 }, (_, i) => FIRST_SEED + i))('whatever happens
     await steps[kind]!(name)
     for (const each of names) await look(each)
   }
+  database.remove()
 })

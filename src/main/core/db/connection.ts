@@ -4,6 +4,9 @@ import { type CompiledQuery, DummyDriver, Kysely, SqliteAdapter, SqliteIntrospec
 
 import type { Schema } from './schema.ts'
 
+/** How long a statement waits while another program has locked the database. Until then, this process stands still. */
+const LOCK_WAIT_MS = 5000
+
 let connection: DatabaseSync | undefined
 
 /** The process's only database connection. Throws until the database has been opened. */
@@ -16,7 +19,7 @@ export function openDatabase(path: string): DatabaseSync {
   closeDatabase()
   const opened = new DatabaseSync(path, { enableForeignKeyConstraints: true })
   try {
-    opened.exec('PRAGMA busy_timeout = 5000')
+    opened.exec(`PRAGMA busy_timeout = ${LOCK_WAIT_MS}`)
     opened.exec('PRAGMA journal_mode = WAL')
   } catch (error) {
     opened.close()
@@ -98,5 +101,16 @@ export function transaction<T>(work: () => T): T {
     // After some errors, such as a full disk, SQLite has already rolled back by itself.
     if (database.isTransaction) database.exec(rollback)
     throw error
+  }
+}
+
+/** Runs statements that fail at once while another program has locked the database. */
+export function withoutWaiting<T>(work: () => T): T {
+  const database = sqlite()
+  database.exec('PRAGMA busy_timeout = 0')
+  try {
+    return work()
+  } finally {
+    database.exec(`PRAGMA busy_timeout = ${LOCK_WAIT_MS}`)
   }
 }

@@ -1,4 +1,4 @@
-export { all, closeDatabase, db, first, run, sqlite, transaction } from './connection.ts'
+export { all, closeDatabase, db, first, run, sqlite, transaction, withoutWaiting } from './connection.ts'
 
 export { initializeDatabase } from './initialize.ts'
 export { withForeignKeysDisabled } from './migrations.ts'

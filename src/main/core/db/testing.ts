@@ -7,7 +7,12 @@ export const MIGRATIONS = join(import.meta.dirname, '../../../../migrations')
 
 /** For tests of services: `beforeEach(freshDatabase)` gives each test an empty, migrated database in memory. */
 export function freshDatabase(): () => void {
-  openDatabase(':memory:')
+  return openTestDatabase(':memory:')
+}
+
+/** Opens and migrates the database in this file. */
+export function openTestDatabase(path: string): () => void {
+  openDatabase(path)
   runBundledMigrations(MIGRATIONS)
   ensureSearchIndex()
   return closeDatabase

@@ -1,3 +1,4 @@
+import { BackgroundWrites } from '../../core/background-writes/index.ts'
 import { all, db, run, sqlite, transaction } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
@@ -17,42 +18,75 @@ export interface EditorBuffer {
   typedOver: string | null
 }
 
-/** Keeps what a person typed and has not saved yet, so that a restart does not lose it. */
+interface StoredBuffer extends EditorBuffer {
+  projectId: string
+  workspaceId: string
+}
+
+const writes = new BackgroundWrites<StoredBuffer | 'deleted'>((id, buffer) => {
+  if (buffer === 'deleted') {
+    transaction(() => {
+      run(db.deleteFrom('editor_buffers').where('id', '=', id))
+      typedOver.delOrThrow(id)
+    })
+    return
+  }
+  const { projectId, workspaceId, filePath, content, typedOver: base } = buffer
+  const saved = { content, updated_at: Date.now() }
+  transaction(() => {
+    run(
+      db
+        .insertInto('editor_buffers')
+        .values({ id, project_id: projectId, workspace_id: workspaceId, file_path: filePath, ...saved })
+        .onConflict(row => row.column('id').doUpdateSet(saved)),
+    )
+    typedOver.setOrThrow(id, base ?? '')
+  })
+})
+
+/** The texts of a project that are not stored yet. */
+function findWaiting(projectId: string): StoredBuffer[] {
+  return [...writes.waiting.values()].flatMap(buffer =>
+    buffer !== 'deleted' && buffer.projectId === projectId ? [buffer] : [],
+  )
+}
+
+/**
+ * Keeps what a person typed and has not saved yet, so that a restart does not lose it. Never waits for a locked
+ * database, but stores the text later.
+ */
 export const editorBufferService = {
   saveBuffer(projectId: string, workspaceId: string, filePath: string, content: string, base: string): void {
-    const id = bufferId(projectId, workspaceId, filePath)
-    const saved = { content, updated_at: Date.now() }
-    transaction(() => {
-      run(
-        db
-          .insertInto('editor_buffers')
-          .values({ id, project_id: projectId, workspace_id: workspaceId, file_path: filePath, ...saved })
-          .onConflict(row => row.column('id').doUpdateSet(saved)),
-      )
-      typedOver.setOrThrow(id, base)
-    })
+    const buffer = { projectId, workspaceId, filePath, content, typedOver: base }
+    writes.set(bufferId(projectId, workspaceId, filePath), buffer)
   },
 
   clearBuffer(projectId: string, workspaceId: string, filePath: string): void {
-    const id = bufferId(projectId, workspaceId, filePath)
-    run(db.deleteFrom('editor_buffers').where('id', '=', id))
-    typedOver.del(id)
+    writes.set(bufferId(projectId, workspaceId, filePath), 'deleted')
   },
 
   listBuffers(projectId: string, workspaceId: string): EditorBuffer[] {
-    return all(
+    const stored = all(
       db
         .selectFrom('editor_buffers')
         .select(['id', 'file_path as filePath', 'content'])
         .where('workspace_id', '=', workspaceId)
         .where('project_id', '=', projectId),
-    ).map(({ id, ...buffer }) => ({ ...buffer, typedOver: typedOver.get(id) }))
+    ).flatMap(({ id, ...buffer }) => (writes.waiting.has(id) ? [] : [{ ...buffer, typedOver: typedOver.get(id) }]))
+    const waiting = findWaiting(projectId)
+      .filter(buffer => buffer.workspaceId === workspaceId)
+      .map(({ filePath, content, typedOver: base }) => ({ filePath, content, typedOver: base }))
+    return [...stored, ...waiting]
   },
 
   /** The files of a project and its tasks that have unsaved text. */
   listUnsavedFiles(projectId: string): string[] {
-    const ofProject = db.selectFrom('editor_buffers').select('file_path').where('project_id', '=', projectId)
-    return all(ofProject.orderBy('updated_at', 'desc')).map(({ file_path }) => file_path)
+    const ofProject = db.selectFrom('editor_buffers').select(['id', 'file_path']).where('project_id', '=', projectId)
+    const stored = all(ofProject.orderBy('updated_at', 'desc')).filter(({ id }) => !writes.waiting.has(id))
+    return [
+      ...findWaiting(projectId).map(({ filePath }) => filePath),
+      ...stored.map(({ file_path: filePath }) => filePath),
+    ]
   },
 
   /**

@@ -11,17 +11,20 @@ export interface ToastOptions {
   description?: ReactNode
   variant?: 'default' | 'destructive'
   action?: { label: string; onClick: () => void }
+  /** Stays until the person or the caller closes it. */
+  isLasting?: boolean
 }
 
 /** Independent of React, so that stores can show toasts too. */
 export const toastManager = Toast.createToastManager()
 
-export function toast({ title, description, variant = 'default', action }: ToastOptions): void {
+/** Returns a function that closes the toast. */
+export function toast({ title, description, variant = 'default', action, isLasting }: ToastOptions): () => void {
   const id = toastManager.add({
     title,
     description,
     type: variant,
-    timeout: TIMEOUT_MS[variant],
+    timeout: isLasting ? 0 : TIMEOUT_MS[variant],
     actionProps: action && {
       children: action.label,
       onClick: () => {
@@ -30,6 +33,7 @@ export function toast({ title, description, variant = 'default', action }: Toast
       },
     },
   })
+  return () => toastManager.close(id)
 }
 
 /** Shows an error toast: `toastFailure('Failed to rename the task', error)`. */

@@ -15,7 +15,7 @@ const FAILURES: Record<SaveError['type'], string> = {
   error: 'The settings file could not be written.',
 }
 
-interface SettingsFile {
+export interface SettingsFile {
   /** Rejects if the file can't be read. */
   read(): Promise<ProjectSettings>
   write(settings: ProjectSettings): Promise<Result<undefined, SaveError>>
@@ -50,9 +50,21 @@ export class SettingsForm {
     return Object.keys(this.changes).length > 0
   }
 
+  /** The changes in a form that can be stored as JSON, which has no undefined. */
+  get snapshot(): object {
+    return Object.fromEntries(Object.entries(this.changes).map(([field, value]) => [field, value ?? null]))
+  }
+
+  /** Adds changes from a `snapshot`. What was typed since is kept. */
+  restoreChanges(snapshot: object): void {
+    const saved = Object.fromEntries(Object.entries(snapshot).map(([field, value]) => [field, value ?? undefined]))
+    this.changes = { ...saved, ...this.changes }
+  }
+
   async load(): Promise<void> {
     runInAction(() => {
       this.loadError = undefined
+      this.isSaved = false
     })
     try {
       this.#take(await this.#file.read())

@@ -9,10 +9,11 @@ import { getProjectSettingsStore } from '../../stores/app-state/index.ts'
 import { workspaceRegistry } from '../../stores/workspaces/index.ts'
 import { ProjectMetaCard } from '../project-meta/index.ts'
 import { AdvancedOptions } from './advanced-options.tsx'
-import { SettingsForm } from './settings-form.ts'
+import { openForm } from './kept-forms.ts'
+import type { SettingsForm } from './settings-form.ts'
 
-function createForm(projectId: string): SettingsForm {
-  return new SettingsForm({
+function findForm(projectId: string): SettingsForm {
+  return openForm(projectId, {
     read: () => rpc.projects.getValidSettings(projectId),
     async write(settings) {
       const store = getProjectSettingsStore(projectId)
@@ -24,7 +25,7 @@ function createForm(projectId: string): SettingsForm {
 /** All settings of a project, from the program's database and from the project's configuration file. */
 export const SettingsPanel = observer(({ projectId }: { projectId: string }) => {
   const isDev = useWorkMode().workMode === 'dev'
-  const [form] = useState(() => createForm(projectId))
+  const [form] = useState(() => findForm(projectId))
   useEffect(() => void form.load(), [form])
   const { isDirty, isSaving, isSaved, saveError } = form
   const save = async () => {

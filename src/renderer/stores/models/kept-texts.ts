@@ -2,8 +2,7 @@ import { runInAction } from 'mobx'
 
 import { isWithin } from '#shared/paths.ts'
 
-import { log } from '../../core/log/index.ts'
-import { rpc } from '../../core/rpc/index.ts'
+import { LatestRequests, rpc } from '../../core/rpc/index.ts'
 import { bufferUriOf } from '../model-addresses/index.ts'
 import { modelStates } from './model-states.ts'
 import type { FileAddress, WorkingCopy } from './types.ts'
@@ -23,6 +22,7 @@ const placeOf = ({ projectId, workspaceId }: WorkingCopy) => [projectId, workspa
 export class KeptTexts {
   /** Loaded once, because only this window changes them. */
   readonly #copies = new Map<string, Promise<KeptTextsOfCopy>>()
+  readonly #requests = new LatestRequests()
 
   /** Loads the unsaved texts of a working copy and marks their files as changed, even if they are not open. */
   load(copy: WorkingCopy): Promise<KeptTextsOfCopy> {
@@ -42,16 +42,15 @@ export class KeptTexts {
 
   keep(file: FileAddress, kept: KeptText): void {
     void this.load(file).then(texts => texts.set(file.filePath, kept))
-    rpc.editorBuffer
-      .saveBuffer(...placeOf(file), file.filePath, kept.text, kept.typedOver ?? '')
-      .catch((error: unknown) => log.error('Failed to store unsaved text', { ...file, error: String(error) }))
+    const { text, typedOver } = kept
+    this.#requests.send(bufferUriOf(file), () =>
+      rpc.editorBuffer.saveBuffer(...placeOf(file), file.filePath, text, typedOver ?? ''),
+    )
   }
 
   forget(file: FileAddress): void {
     void this.load(file).then(texts => texts.delete(file.filePath))
-    rpc.editorBuffer
-      .clearBuffer(...placeOf(file), file.filePath)
-      .catch((error: unknown) => log.warn('Failed to delete stored unsaved text', { ...file, error: String(error) }))
+    this.#requests.send(bufferUriOf(file), () => rpc.editorBuffer.clearBuffer(...placeOf(file), file.filePath))
   }
 
   /** Call this after a file or folder was renamed. */

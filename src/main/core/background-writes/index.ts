@@ -1,0 +1,1 @@
+export { BackgroundWrites, findUnstored, storeWaitingNow } from './background-writes.ts'
