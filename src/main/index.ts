@@ -80,11 +80,20 @@ async function main(): Promise<void> {
         process.exit(code)
       })
   }
-  shell.onQuit(quit)
+  /** If the window is closed, it is opened again for the question. */
+  const askToQuit = async () => {
+    const openWindow = async () => {
+      if (!shell.hasWindow) await shell.openWindow(options)
+    }
+    const mayQuit = quitting || (await program.then(({ confirmQuit }) => confirmQuit({ openWindow })))
+    if (mayQuit) quit()
+  }
+  const quitUnlessRefused = () => void askToQuit().catch(() => quit())
+  shell.onQuit(quitUnlessRefused)
   shell.on('closed', () => {
     forgetPage()
     // Except on macOS, the program ends when its window is closed.
-    if (process.platform !== 'darwin') quit()
+    if (process.platform !== 'darwin') quitUnlessRefused()
   })
   // The program must not outlive a test that was killed.
   if (options.drivable) process.stdin.on('close', () => quit()).resume()

@@ -36,8 +36,11 @@ import { rpcRouter } from './router.ts'
 import { gitWatcherRegistry } from './workspace/git-watcher/index.ts'
 import { withTimeout } from './workspace/lifecycle/index.ts'
 import { projectManager } from './workspace/projects/index.ts'
+import { confirmQuit } from './workspace/quitting/index.ts'
 import { searchService } from './workspace/search/index.ts'
 import { setGitHubTokenLookup } from './workspace/workspaces/index.ts'
+
+export { confirmQuit }
 
 export interface StartOptions extends ShellOptions {
   /** The folder with the SQL migrations. */

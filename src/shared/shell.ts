@@ -33,7 +33,10 @@ export interface Menu {
 
 /** Questions that the main process asks and the page answers. */
 export interface PageAsks {
-  message: { data: { title: string; text: string; buttons: string[]; alone: boolean }; answer: number }
+  message: {
+    data: { title: string; text: string; buttons: string[]; alone: boolean; isRisky?: boolean }
+    answer: number
+  }
   folder: { data: { title: string; message?: string; start: string }; answer: string | null }
   notify: { data: { title: string; body: string; silent: boolean }; answer: 'clicked' | 'closed' | 'unsupported' }
   readClipboard: { data: null; answer: string }

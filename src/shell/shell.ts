@@ -184,8 +184,8 @@ class BrowserShell implements Shell {
     await this.#window?.edit(command)
   }
 
-  showMessage({ title, text, buttons = ['OK'] }: Message, { alone = false } = {}): Promise<number> {
-    return this.#ask('message', { title, text, buttons, alone })
+  showMessage({ title, text, buttons = ['OK'], isRisky }: Message, { alone = false } = {}): Promise<number> {
+    return this.#ask('message', { title, text, buttons, alone, isRisky })
   }
 
   async pickFolder({ title, message }: { title: string; message?: string }, start = homedir()): Promise<string | null> {

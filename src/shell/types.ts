@@ -36,6 +36,8 @@ export interface Message {
   text: string
   /** The first one is the main answer. */
   buttons?: string[]
+  /** The last button has the focus instead of the first, so that Enter does no harm. */
+  isRisky?: boolean
 }
 
 /** The desktop as the program sees it: one window with a page, and the services around it. */

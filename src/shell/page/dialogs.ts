@@ -53,13 +53,14 @@ function showDialog<T>(title: string, cancelled: T, fill: (parts: DialogParts, d
   })
 }
 
-export function showMessage({ title, text, buttons, alone }: PageAsks['message']['data']): Promise<number> {
+export function showMessage({ title, text, buttons, alone, isRisky }: PageAsks['message']['data']): Promise<number> {
   return showDialog(title, buttons.length - 1, ({ dialog, body, footer }, done) => {
     dialog.classList.toggle('alone', alone)
+    const focused = isRisky ? buttons.length - 1 : 0
     const answers = buttons.map((label, index) =>
       element(
         'button',
-        { className: index === 0 ? 'main' : '', autofocus: index === 0, onclick: () => done(index) },
+        { className: index === 0 ? 'main' : '', autofocus: index === focused, onclick: () => done(index) },
         label,
       ),
     )

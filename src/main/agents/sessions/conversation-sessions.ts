@@ -75,6 +75,10 @@ export abstract class ConversationSessions implements IConversationProvider {
   protected abstract prepare(providerId: string): Promise<void>
   protected abstract spawn(start: AgentStart): Promise<SpawnedAgent>
 
+  get survivesQuit(): boolean {
+    return this.options.tmux === true
+  }
+
   protected isConnected(): boolean {
     return true
   }

@@ -7,6 +7,8 @@ import type { TerminalSize } from '../pty/index.ts'
 
 /** Runs the agents of one live task, on this machine or on an SSH host. */
 export interface IConversationProvider {
+  /** Whether the agents keep running when Tolvan ends. */
+  readonly survivesQuit: boolean
   /** Does nothing while the conversation's agent runs. */
   startSession(
     conversation: Conversation,

@@ -2,6 +2,7 @@ import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { getTaskManagerStore, getTaskStore } from '../../stores/app-state/index.ts'
+import { describeAgentsAtWork } from './agents-at-work.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 
 // These functions return at once and show their effect immediately. If the request fails, the effect is undone and an
@@ -24,7 +25,27 @@ export function setTaskPinned(projectId: string, taskId: string, isPinned: boole
     .catch((error: unknown) => toastFailure(`Failed to ${isPinned ? 'pin' : 'unpin'} the task`, error))
 }
 
-export function archiveTask(projectId: string, taskId: string): void {
+/** Asks first if agents are at work there, because they are stopped. */
+export function askToArchiveTasks(projectId: string, taskIds: string[], onArchive = () => {}): void {
+  const archive = () => {
+    for (const taskId of taskIds) archiveTask(projectId, taskId)
+    onArchive()
+  }
+  const [warning] = describeAgentsAtWork(projectId, taskIds)
+  if (warning === undefined) {
+    archive()
+    return
+  }
+  showModal('confirmActionModal', {
+    title: `Archive ${taskIds.length === 1 ? 'task' : `${taskIds.length} tasks`}`,
+    description: warning,
+    confirmLabel: 'Archive',
+    variant: 'destructive',
+    onSuccess: archive,
+  })
+}
+
+function archiveTask(projectId: string, taskId: string): void {
   leaveTask(projectId, taskId)
   getTaskManagerStore(projectId)
     ?.archiveTask(taskId)

@@ -5,7 +5,7 @@ import { showModal } from '../../core/modal-host/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { asProvisioned, registeredTaskData, type TaskStore } from '../../stores/tasks/index.ts'
 import { TaskContextMenu } from '../task-marks/index.ts'
-import { archiveTask, askToDeleteTask, restoreTask, setTaskPinned } from './task-actions.ts'
+import { askToArchiveTasks, askToDeleteTask, restoreTask, setTaskPinned } from './task-actions.ts'
 
 interface TaskMenuProps {
   projectId: string
@@ -30,7 +30,7 @@ export const TaskMenu = observer(({ projectId, task, children }: TaskMenuProps) 
       onPin={() => setTaskPinned(projectId, taskId, true)}
       onUnpin={() => setTaskPinned(projectId, taskId, false)}
       onRename={registered && (() => showModal('renameTaskModal', { projectId, taskId, currentName: name }))}
-      onArchive={registered && (() => archiveTask(projectId, taskId))}
+      onArchive={registered && (() => askToArchiveTasks(projectId, [taskId]))}
       onRestore={() => restoreTask(projectId, taskId)}
       onReconnect={isOnHost ? () => void live.workspace.reconnect() : undefined}
       onDelete={() => askToDeleteTask(projectId, taskId)}

@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite'
 
 import { Button, IconButton, ListPopoverCard } from '../../core/ui/index.ts'
 import type { ProjectTaskListViewStore } from '../../stores/projects/index.ts'
-import { archiveTask, askToDeleteTasks, restoreTask } from '../task-actions/index.ts'
+import { askToArchiveTasks, askToDeleteTasks, restoreTask } from '../task-actions/index.ts'
 
 interface SelectionBarProps {
   projectId: string
@@ -16,8 +16,8 @@ interface SelectionBarProps {
 export const SelectionBar = observer(({ projectId, view, ids }: SelectionBarProps) => {
   if (ids.length === 0) return null
   const clear = () => view.setSelectedIds([])
-  const change = (how: typeof archiveTask) => () => {
-    for (const id of ids) how(projectId, id)
+  const restore = () => {
+    for (const id of ids) restoreTask(projectId, id)
     clear()
   }
   return (
@@ -26,11 +26,11 @@ export const SelectionBar = observer(({ projectId, view, ids }: SelectionBarProp
         {ids.length} selected
       </span>
       {view.tab === 'active' ? (
-        <Button variant="ghost" size="sm" onClick={change(archiveTask)}>
+        <Button variant="ghost" size="sm" onClick={() => askToArchiveTasks(projectId, ids, clear)}>
           <Archive /> Archive
         </Button>
       ) : (
-        <Button variant="ghost" size="sm" onClick={change(restoreTask)}>
+        <Button variant="ghost" size="sm" onClick={restore}>
           <RotateCcw /> Restore
         </Button>
       )}

@@ -73,12 +73,9 @@ export class TaskReaper {
 
 function isUsed(task: TaskStore, live: ProvisionedTask): boolean {
   const { taskId, conversations, devServers, draftComments, taskView } = live
-  const isAgentBusy = [...conversations.conversations.values()].some(
-    ({ status }) => status === 'working' || status === 'awaiting-input',
-  )
   return (
     navigation.shownTask?.taskId === taskId ||
-    isAgentBusy ||
+    conversations.atWork > 0 ||
     conversations.creating.size > 0 ||
     devServers.urls.length > 0 ||
     draftComments.hasText ||

@@ -1,0 +1,65 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import { IDLE, type AgentStatus, type ConversationState } from '#shared/agent-state.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+
+import { agentStates } from '../../agents/agent-states/index.ts'
+import { ptySessionRegistry, type IPtySession } from '../../agents/pty/index.ts'
+import { db, run } from '../../core/db/index.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { shell } from '../../core/shell/index.ts'
+import { taskManager } from '../tasks/index.ts'
+import { confirmQuit } from './index.ts'
+
+const showMessage = vi.spyOn(shell, 'showMessage')
+const running = new Set<string>()
+const states: ConversationState[] = []
+vi.spyOn(agentStates, 'list').mockImplementation(() => states)
+vi.spyOn(ptySessionRegistry, 'get').mockImplementation(id => (running.has(id) ? ({} as IPtySession) : undefined))
+vi.spyOn(taskManager, 'getTask').mockImplementation(
+  id => ({ conversations: { survivesQuit: id === 'in tmux' } }) as ReturnType<typeof taskManager.getTask>,
+)
+
+beforeEach(freshDatabase)
+beforeEach(() => {
+  running.clear()
+  states.length = 0
+  showMessage.mockReset().mockResolvedValue(1)
+  run(db.insertInto('projects').values({ id: 'p', name: 'p', path: '/p' }))
+  for (const id of ['here', 'in tmux']) {
+    run(db.insertInto('tasks').values({ id, project_id: 'p', name: id, status: 'todo' }))
+  }
+})
+
+function addAgent(id: string, taskId: string, status: AgentStatus, isRunning = true): void {
+  run(db.insertInto('conversations').values({ id, project_id: 'p', task_id: taskId, title: id }))
+  states.push({ conversationId: id, taskId, state: { ...IDLE, status } })
+  if (isRunning) running.add(makePtySessionId('p', taskId, id))
+}
+
+test('nobody is asked when no agent would be interrupted', async () => {
+  addAgent('done', 'here', 'completed')
+  addAgent('gone', 'here', 'working', false)
+  addAgent('kept', 'in tmux', 'working')
+  expect(await confirmQuit()).toBe(true)
+  expect(showMessage).not.toHaveBeenCalled()
+})
+
+test('the question says how many agents would be interrupted, and is shown once', async () => {
+  addAgent('a', 'here', 'working')
+  addAgent('b', 'here', 'awaiting-input')
+  const openWindow = vi.fn(async () => {})
+  expect(await Promise.all([confirmQuit({ openWindow }), confirmQuit({ openWindow })])).toEqual([false, false])
+  expect(openWindow).toHaveBeenCalledOnce()
+  expect(showMessage).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({
+      text: '2 agents are at work and will be ended.',
+      buttons: ['Quit', 'Cancel'],
+      isRisky: true,
+    }),
+  )
+  showMessage.mockResolvedValue(0)
+  expect(await confirmQuit({ action: 'Restart' })).toBe(true)
+  showMessage.mockRejectedValue(new Error('The window is closed'))
+  expect(await confirmQuit()).toBe(true)
+})

@@ -1,0 +1,1 @@
+export { confirmQuit } from './confirm-quit.ts'
