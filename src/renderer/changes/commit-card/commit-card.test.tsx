@@ -3,6 +3,7 @@ import { observable, runInAction } from 'mobx'
 import { afterEach, expect, test, vi } from 'vitest'
 
 import { DiffViewStore } from '../../stores/diff-view/index.ts'
+import { NOTHING_TYPED } from '../../stores/diff-view/testing.ts'
 import type { GitStore } from '../../stores/git/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
 import { CommitCard } from './index.ts'
@@ -14,7 +15,8 @@ afterEach(cleanup)
 
 test('the shortcut does what the button says, even if the branch was published in the meantime', () => {
   const git = observable({ unstagedFileChanges: [], stagedFileChanges: [], isBranchPublished: false })
-  const diffView = new DiffViewStore(git as unknown as GitStore, observable({ pullRequests: [] }) as unknown as PrStore)
+  const pr = observable({ pullRequests: [] }) as unknown as PrStore
+  const diffView = new DiffViewStore(git as unknown as GitStore, pr, NOTHING_TYPED)
   task.taskView = { diffView }
   const run = vi.spyOn(diffView.commit, 'run').mockResolvedValue()
   render(<CommitCard />)

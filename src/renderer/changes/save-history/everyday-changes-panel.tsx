@@ -19,7 +19,7 @@ const OVERSCAN_ROWS = 5
 
 /** The saved states that a task can go back to, for people who don't know git. */
 export const EverydayChangesPanel = observer(() => {
-  const { projectId, workspaceId, workspace } = useProvisionedTask()
+  const { projectId, workspaceId, workspace, taskView } = useProvisionedTask()
   const { git } = workspace
   const queryClient = useQueryClient()
   const queryKey = [workspaceId, 'local-commits']
@@ -34,13 +34,17 @@ export const EverydayChangesPanel = observer(() => {
   const readAgain = () => queryClient.invalidateQueries({ queryKey })
   const [restoringHash, setRestoringHash] = useState<string>()
 
-  const save = () =>
+  const save = async () => {
+    const { editorView } = taskView
+    // What was typed in a file belongs to the save.
+    if (!(await editorView.saveForCommit(editorView.unsavedPaths))) return
     showModal('saveSnapshotModal', {
       onSave: async name => {
         await git.save(name)
         void readAgain()
       },
     })
+  }
   const restore = ({ hash, subject }: CommitEntry) => {
     const isChanged = git.fileChanges.length > 0
     showModal('confirmActionModal', {
@@ -65,7 +69,7 @@ export const EverydayChangesPanel = observer(() => {
 
   const saves = history.data?.pages.flat() ?? []
   const saveButton = (label: string) => (
-    <Button variant="outline" size="sm" onClick={save}>
+    <Button variant="outline" size="sm" onClick={() => void save()}>
       <Save aria-hidden className="size-3.5" />
       {label}
     </Button>

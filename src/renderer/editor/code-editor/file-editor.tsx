@@ -5,7 +5,7 @@ import { useEffect, useLayoutEffect } from 'react'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { buildMonacoModelPath } from '../../stores/model-addresses/index.ts'
 import { modelStates, modelRegistry } from '../../stores/models/index.ts'
-import { addSaveKeys, codeEditors, EditorPlace, useEditorFocus, useLease } from '../editors/index.ts'
+import { addSaveKeys, codeEditors, EditorPlace, FileNotice, useEditorFocus, useLease } from '../editors/index.ts'
 
 /** Edits the text of an open file. */
 export const FileEditor = observer(({ path }: { path: string }) => {
@@ -15,7 +15,6 @@ export const FileEditor = observer(({ path }: { path: string }) => {
   const uri = buildMonacoModelPath(taskView.tabManager.modelRootPath, path)
   const hasText = modelRegistry.hasText(uri)
   const whyReadOnly = modelStates.readOnlyReasons.get(uri)
-  const isGone = hasText && modelStates.goneUris.has(uri)
 
   // A layout effect, because a React rendering would show the text one frame later.
   useLayoutEffect(() => {
@@ -52,14 +51,9 @@ export const FileEditor = observer(({ path }: { path: string }) => {
     return () => keys.dispose()
   }, [lease, taskView, path])
 
-  const notice = whyReadOnly ?? (isGone ? 'This file is no longer there. Saving writes it again.' : undefined)
   return (
     <div className="isolate flex size-full flex-col bg-background-1">
-      {notice && (
-        <p role="status" className="border-b px-4 py-2 text-small text-foreground-muted">
-          {notice}
-        </p>
-      )}
+      <FileNotice path={path} />
       <div className="min-h-0 flex-1 overflow-hidden">
         <EditorPlace {...borrowed} isLoading={!hasText} />
       </div>

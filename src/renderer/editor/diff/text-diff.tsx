@@ -8,8 +8,8 @@ import { FailedState } from '../../core/ui/index.ts'
 import { TooLargeNotice } from '../../parts/files/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { bufferUriOf, toDiskUri, toGitUri } from '../../stores/model-addresses/index.ts'
-import { modelStates, modelRegistry, type Monaco, type TextModel } from '../../stores/models/index.ts'
-import { addSaveKeys, EditorPlace, useEditorFocus, useLease } from '../editors/index.ts'
+import { modelStates, modelRegistry, type ModelStatus, type Monaco, type TextModel } from '../../stores/models/index.ts'
+import { addSaveKeys, EditorPlace, FileNotice, useEditorFocus, useLease } from '../editors/index.ts'
 import { ReviewComments } from '../review-comments/index.ts'
 import { diffEditors } from './diff-editors.ts'
 import type { DiffSide, DiffSides } from './use-diff-sides.ts'
@@ -30,7 +30,9 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   const { path } = sides.modified
   const original = useSide(sides.original)
   const modified = useSide(sides.modified)
-  const isEditable = sides.modified.ref === undefined && modified.status === 'ready'
+  const isGone = useIsGone(modified, taskView.diffView.hasKeyboard)
+  const isText = modified.status === 'ready' || (modified.status === 'missing' && !isGone)
+  const isEditable = sides.modified.ref === undefined && isText
   const whyReadOnly = modelStates.readOnlyReasons.get(modified.uri)
   const isReady = [original, modified].every(({ status }) => status === 'ready' || status === 'missing')
   /** The pair of texts that the editor shows. The comments between the lines are keyed by it. */
@@ -51,7 +53,6 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
     lease.editor.getOriginalEditor().updateOptions({ wordWrapOverride2: isSplit ? 'inherit' : 'off' })
   }, [lease, isSplit, isReadOnly, sides.original.path, path])
 
-  const isGone = modified.status === 'missing'
   const missingSide = isGone ? 'modified' : original.status === 'missing' ? 'original' : undefined
   useLayoutEffect(() => {
     if (!lease || !isReady) return undefined
@@ -98,8 +99,9 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
     )
   }
   return (
-    <>
-      <div data-missing={missingSide} className="size-full">
+    <div className="flex size-full flex-col">
+      {sides.modified.ref === undefined && <FileNotice path={path} />}
+      <div data-missing={missingSide} className="min-h-0 flex-1">
         <EditorPlace {...borrowed} isLoading={!isReady} />
       </div>
       {lease && shown !== undefined && (
@@ -107,12 +109,23 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
           key={shown}
           side={{ monaco: lease.monaco, editor: lease.editor.getModifiedEditor() }}
           filePath={path}
-          isFile={sides.modified.ref === undefined}
         />
       )}
-    </>
+    </div>
   )
 })
+
+/**
+ * Whether the file is shown as deleted. If others delete it while the person is typing, its text stays until they are
+ * done, so that no key is lost.
+ */
+function useIsGone({ uri, status }: { uri: string; status?: ModelStatus }, isTyping: boolean): boolean {
+  const [shown, setShown] = useState({ uri, status })
+  const isKept = shown.status === 'ready' && status === 'missing' && isTyping
+  if (shown.uri === uri && (shown.status === status || isKept)) return shown.status === 'missing'
+  setShown({ uri, status })
+  return status === 'missing'
+}
 
 /** Keeps a text loaded while it is compared. */
 function useSide({ path: filePath, ref }: DiffSide) {

@@ -3,29 +3,25 @@ import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
-import type { UnfinishedComment } from '../../stores/draft-comments/index.ts'
+import { findLine, type UnfinishedComment } from '../../stores/draft-comments/index.ts'
 import type { CodeEditor, EditorAtHand } from '../editors/index.ts'
 import { CommentInput, CommentWidget } from './comment-card.tsx'
 import { LineZone } from './line-zone.tsx'
 import { useCommentGlyphs } from './use-comment-glyphs.ts'
-import { findLine, useMovingLines } from './use-moving-lines.ts'
 
 interface ReviewCommentsProps {
   /** The modified side of a diff. */
   side: EditorAtHand<CodeEditor>
   filePath: string
-  /** Whether that side is the file on disk. */
-  isFile: boolean
 }
 
 /** Shows the task's comments on a file below their lines, and lets the person add more. */
-export const ReviewComments = observer(({ side, filePath, isFile }: ReviewCommentsProps) => {
+export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps) => {
   const { draftComments } = useProvisionedTask()
   const { editor } = side
   /** The comment that the person has just started. */
   const [begun, setBegun] = useState<string>()
   const comments = draftComments.getCommentsForFile(filePath)
-  useMovingLines(side, isFile ? comments : [], draftComments)
   const unfinished = draftComments.getNewCommentsForFile(filePath)
 
   const begin = (lineNumber: number) => {
@@ -47,7 +43,7 @@ export const ReviewComments = observer(({ side, filePath, isFile }: ReviewCommen
   }
   const add = (comment: UnfinishedComment, content: string) => {
     const model = editor.getModel()
-    const lineNumber = model ? findLine(model, comment) : comment.lineNumber
+    const lineNumber = model ? findLine(model.getLinesContent(), comment) : comment.lineNumber
     // If there are too many comments, the text stays in the field. The store has shown an error.
     if (draftComments.addComment({ ...comment, lineNumber, content }) !== undefined) leave(comment)
   }

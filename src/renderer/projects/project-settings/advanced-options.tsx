@@ -66,7 +66,7 @@ function Script({ label, ...lines }: ComponentProps<typeof Lines> & { label: str
 export const AdvancedOptions = observer(({ projectId, form, values }: OptionsProps) => {
   const hasMachines = useFeatureFlag('workspace-provider')
   return (
-    <Collapsible>
+    <Collapsible defaultOpen={form.isDirty}>
       <CollapsibleTrigger className="group/trigger flex h-12 items-center gap-2 font-medium">
         Advanced options
         <ChevronDown className="size-3.5 -rotate-90 text-foreground-passive transition-[rotate] group-data-panel-open/trigger:rotate-0" />

@@ -5,7 +5,8 @@ import type { FileChange } from '#shared/git.ts'
 
 import type { GitStore } from '../git/index.ts'
 import type { PrStore } from '../pull-requests/index.ts'
-import { DiffViewStore } from './index.ts'
+import { DiffViewStore, type TypedTexts } from './index.ts'
+import { NOTHING_TYPED } from './testing.ts'
 
 const FILE: FileChange = { path: 'a', status: 'modified', additions: 1, deletions: 0 }
 
@@ -13,7 +14,7 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 /** A git store with one changed file. The request `refused` returns an error, and `broken` rejects. */
-function makeView({ refused, broken }: { refused?: string; broken?: string } = {}) {
+function makeView({ refused, broken, typed }: { refused?: string; broken?: string; typed?: Partial<TypedTexts> } = {}) {
   const requests: string[] = []
   const git = observable({
     hasData: true,
@@ -32,14 +33,16 @@ function makeView({ refused, broken }: { refused?: string; broken?: string } = {
   }
   const stageAllFiles = () =>
     answer('stage', () => Object.assign(git, { unstagedFileChanges: [], stagedFileChanges: [FILE] }))
+  const stageFiles = (paths: string[]) => answer(`stage ${paths.join(' ')}`, () => {})
   const commit = (message: string) =>
     answer('commit', () => {
       requests.push(message)
       git.stagedFileChanges = []
     })
   const push = () => answer('push', () => {})
-  const source = Object.assign(git, { stageAllFiles, commit, push }) as unknown as GitStore
-  const view = new DiffViewStore(source, observable({ pullRequests: [] }) as unknown as PrStore)
+  const source = Object.assign(git, { stageAllFiles, stageFiles, commit, push }) as unknown as GitStore
+  const pr = observable({ pullRequests: [] }) as unknown as PrStore
+  const view = new DiffViewStore(source, pr, { ...NOTHING_TYPED, ...typed })
   view.commit.setSubject('Mend it')
   return { view, requests, stage: stageAllFiles }
 }
@@ -86,4 +89,27 @@ test('remaining staged changes are shown after a commit, even when the push fail
   expect(view.commit).toMatchObject({ phase: 'idle', subject: '' })
   expect(view.changesView.expandedSections).toEqual({ unstaged: true, staged: false, pullRequests: false })
   view.dispose()
+})
+
+test('what was typed in the committed files is saved first, and the commit waits if that fails', async () => {
+  const saves: string[][] = []
+  let isSaved = false
+  const typed = {
+    unsavedPaths: ['a', 'b'],
+    saveFiles: async (paths: string[]) => {
+      saves.push(paths)
+      return isSaved
+    },
+  }
+  const { view, requests, stage } = makeView({ typed })
+  await view.commit.run('commit', 'all')
+  expect([requests, view.commit.phase, view.commit.subject]).toEqual([[], 'idle', 'Mend it'])
+  isSaved = true
+  await stage()
+  void view.commit.run('commit', 'staged')
+  await vi.waitFor(() => expect(view.commit.phase).toBe('commit-only-done'))
+  expect([saves, requests]).toEqual([
+    [['a', 'b'], ['a']],
+    ['stage', 'stage a', 'commit', 'Mend it'],
+  ])
 })

@@ -2,10 +2,16 @@ import { makeAutoObservable } from 'mobx'
 
 import type { GitStore } from '../git/index.ts'
 import type { ChangesViewStore } from './changes-view-store.ts'
+import type { TypedTexts } from './diff-target.ts'
 
 export type CommitAction = 'commit' | 'commit-push'
 
 type CommitPhase = 'idle' | 'committing' | 'commit-only-done' | 'committed' | 'pushing' | 'pushed'
+
+export interface CommitMessage {
+  subject: string
+  description: string
+}
 
 /** How long the success message is shown. */
 const DONE_MS = 3000
@@ -24,10 +30,12 @@ export class CommitStore {
   phase: CommitPhase = 'idle'
   readonly #git: GitStore
   readonly #changesView: ChangesViewStore
+  readonly #typed: TypedTexts
 
-  constructor(git: GitStore, changesView: ChangesViewStore) {
+  constructor(git: GitStore, changesView: ChangesViewStore, typed: TypedTexts) {
     this.#git = git
     this.#changesView = changesView
+    this.#typed = typed
     makeAutoObservable(this)
   }
 
@@ -38,6 +46,16 @@ export class CommitStore {
   /** True while a message is being written or git is working. Both would be lost if the task were torn down. */
   get isBegun(): boolean {
     return this.phase !== 'idle' || `${this.subject}${this.description}`.trim() !== ''
+  }
+
+  get message(): CommitMessage {
+    const { subject, description } = this
+    return { subject, description }
+  }
+
+  restoreMessage({ subject = '', description = '' }: Partial<CommitMessage>): void {
+    this.subject = subject
+    this.description = description
   }
 
   setSubject(subject: string): void {
@@ -76,6 +94,7 @@ export class CommitStore {
   }
 
   async #commit(what: 'staged' | 'all'): Promise<{ success: boolean }> {
+    if (!(await this.#saveTyped(what))) return { success: false }
     const message = this.description === '' ? this.subject : `${this.subject}\n\n${this.description}`
     if (what === 'all') {
       this.#changesView.suppressNextAutoExpand('staged')
@@ -83,6 +102,22 @@ export class CommitStore {
       if (!staging.success) return staging
     }
     return this.#git.commit(message)
+  }
+
+  /**
+   * Saves what the person typed in the files that are committed. Otherwise the commit would leave it out. Returns whether
+   * everything was saved.
+   */
+  async #saveTyped(what: 'staged' | 'all'): Promise<boolean> {
+    const { unsavedPaths } = this.#typed
+    if (what === 'all') return this.#typed.saveFiles([...unsavedPaths])
+    const [staged, unstaged] = [this.#git.stagedFileChanges, this.#git.unstagedFileChanges].map(
+      changes => new Set(changes.map(({ path }) => path)),
+    )
+    // If a file was staged only in part, its other changes are not meant to be committed.
+    const paths = unsavedPaths.filter(path => staged!.has(path) && !unstaged!.has(path))
+    if (paths.length === 0) return true
+    return (await this.#typed.saveFiles(paths)) && (await this.#git.stageFiles(paths)).success
   }
 
   async #rest(phase: CommitPhase): Promise<void> {

@@ -24,7 +24,7 @@ export interface DiffTabs {
   readonly entries: ReadonlyMap<string, DiffTab | { readonly kind: 'conversation' | 'file' }>
   readonly activeDiffEntry: DiffTab | undefined
   transitionDiffTab(tabId: string, group: DiffGroup, originalRef: GitRef, status?: ChangeStatus): void
-  closeTab(tabId: string): void
+  dropTab(tabId: string): void
 }
 
 /**
@@ -34,12 +34,14 @@ export class DiffTabLifecycleStore {
   readonly #tabs: DiffTabs
   readonly #git: GitStore
   readonly #pr: PrStore
+  readonly #diffView: DiffViewStore
   readonly #stops: (() => void)[]
 
   constructor(tabs: DiffTabs, git: GitStore, pr: PrStore, diffView: DiffViewStore) {
     this.#tabs = tabs
     this.#git = git
     this.#pr = pr
+    this.#diffView = diffView
     this.#stops = [
       reaction(
         () => {
@@ -63,11 +65,15 @@ export class DiffTabLifecycleStore {
     for (const stop of this.#stops) stop()
   }
 
-  /** Returns the tabs whose file is no longer in the list from which they were opened. */
+  /**
+   * Returns the tabs whose file is no longer in the list from which they were opened. Tabs in use stay until the person
+   * is done with them.
+   */
   #staleTabs(): DiffTab[] {
     return this.#diffTabs().filter(tab => {
       const changes = this.#changes(tab.diffGroup, tab.prNumber)
-      return changes && !isListed(changes, tab)
+      const isStale = changes !== undefined && !isListed(changes, tab)
+      return isStale && !this.#diffView.isInUse({ path: tab.path, group: tab.diffGroup })
     })
   }
 
@@ -92,7 +98,7 @@ export class DiffTabLifecycleStore {
     const change = other && this.#changes(other)?.find(each => each.path === path)
     const isOpen = this.#diffTabs().some(tab => tab.diffGroup === other && tab.path === path)
     if (change && !isOpen) this.#tabs.transitionDiffTab(tabId, other, commitRef('HEAD'), change.status)
-    else this.#tabs.closeTab(tabId)
+    else this.#tabs.dropTab(tabId)
   }
 
   #diffTabs(): DiffTab[] {

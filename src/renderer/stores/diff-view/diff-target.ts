@@ -18,6 +18,18 @@ export interface DiffTarget {
   prNumber?: number
 }
 
+/** What tells the diffs of a task apart, since a file has one tab for each kind of comparison. */
+export type ShownDiff = Pick<DiffTarget, 'path' | 'group'>
+
+/** What the person has typed in the files of a task and not saved or sent yet. */
+export interface TypedTexts {
+  isIn(diff: ShownDiff): boolean
+  /** The files with unsaved text. */
+  readonly unsavedPaths: readonly string[]
+  /** Returns whether all were saved. Shows errors, and asks if others have changed a file too. */
+  saveFiles(paths: string[]): Promise<boolean>
+}
+
 export function diffTypeOf(group: DiffGroup): DiffTarget['type'] {
   return group === 'disk' ? 'disk' : 'git'
 }

@@ -6,7 +6,7 @@ import type { GitStore } from '../git/index.ts'
 import type { PrStore } from '../pull-requests/index.ts'
 import { ChangesViewStore } from './changes-view-store.ts'
 import { CommitStore, type CommitAction } from './commit-store.ts'
-import { isListed, uncommittedTarget, type DiffTarget } from './diff-target.ts'
+import { isListed, uncommittedTarget, type DiffTarget, type ShownDiff, type TypedTexts } from './diff-target.ts'
 
 type DiffStyle = 'unified' | 'split'
 type PrTab = 'files' | 'commits' | 'checks'
@@ -28,10 +28,13 @@ export class DiffViewStore {
   readonly viewMode = 'file'
   commitAction: CommitAction | null = null
   prTab: PrTab = 'files'
+  /** Whether what the person types goes to the shown diff, or to a comment in it. */
+  hasKeyboard = false
   readonly changesView: ChangesViewStore
   readonly commit: CommitStore
   readonly #git: GitStore
   readonly #pr: PrStore
+  readonly #typed: TypedTexts
   /**
    * The position of the chosen file in its list. If the file leaves the list, the one that takes its place is shown.
    */
@@ -40,11 +43,12 @@ export class DiffViewStore {
   #isPrTabRestored = false
   readonly #stops: (() => void)[]
 
-  constructor(git: GitStore, pr: PrStore) {
+  constructor(git: GitStore, pr: PrStore, typed: TypedTexts) {
     this.#git = git
     this.#pr = pr
+    this.#typed = typed
     this.changesView = new ChangesViewStore(git, pr)
-    this.commit = new CommitStore(git, this.changesView)
+    this.commit = new CommitStore(git, this.changesView, typed)
     makeAutoObservable(this, {
       activeFileOverride: observableRef,
       // Avoids notifying observers when a new status changes nothing for this file.
@@ -81,7 +85,7 @@ export class DiffViewStore {
     if (group === 'git' || group === 'pr') return chosen
     const other = group === 'disk' ? 'staged' : 'disk'
     const own = this.#changes(group)
-    if (isListed(own, chosen)) return chosen
+    if (isListed(own, chosen) || this.isInUse(chosen)) return chosen
     if (isListed(this.#changes(other), chosen)) return { ...chosen, ...uncommittedTarget(chosen.path, other) }
     const neighbour = own[Math.max(this.#overrideIndex, 0)] ?? own.at(-1)
     return neighbour ? { ...chosen, path: neighbour.path, oldPath: undefined } : this.#first(other)
@@ -94,6 +98,20 @@ export class DiffViewStore {
 
   get effectiveCommitAction(): CommitAction {
     return this.commitAction ?? (this.#git.isBranchPublished ? 'commit-push' : 'commit')
+  }
+
+  /**
+   * Whether the person is typing in a diff, or has typed something there that is not saved or sent. Such a diff stays,
+   * even if its file has no changes any more.
+   */
+  isInUse(diff: ShownDiff): boolean {
+    const { hasKeyboard, activeFileOverride: shown } = this
+    const isShown = shown?.path === diff.path && shown.group === diff.group
+    return (hasKeyboard && isShown) || this.#typed.isIn(diff)
+  }
+
+  setHasKeyboard(hasKeyboard: boolean): void {
+    this.hasKeyboard = hasKeyboard
   }
 
   setActiveFile(target: DiffTarget | null): void {

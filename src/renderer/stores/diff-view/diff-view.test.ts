@@ -7,6 +7,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 import type { GitStore } from '../git/index.ts'
 import type { PrStore } from '../pull-requests/index.ts'
 import { DiffTabLifecycleStore, DiffViewStore, type DiffTarget } from './index.ts'
+import { NOTHING_TYPED } from './testing.ts'
 
 const HEAD = commitRef('HEAD')
 
@@ -58,7 +59,7 @@ let sources: ReturnType<typeof makeSources>
 let view: DiffViewStore
 beforeEach(() => {
   sources = makeSources()
-  view = new DiffViewStore(sources.git, sources.pr)
+  view = new DiffViewStore(sources.git, sources.pr, NOTHING_TYPED)
   return () => view.dispose()
 })
 
@@ -160,7 +161,7 @@ test('the person’s choices are kept, and defaults still follow the task', () =
   })
   // After a restart, the pull requests load later than the saved view.
   const later = makeSources()
-  const restored = new DiffViewStore(later.git, later.pr)
+  const restored = new DiffViewStore(later.git, later.pr, NOTHING_TYPED)
   onTestFinished(() => restored.dispose())
   restored.restoreSnapshot({ ...saved, diffStyle: 'split', commitAction: 'commit', prTab: 'checks' })
   later.request(2, 'open')
@@ -188,7 +189,7 @@ function openTabs(...names: string[]) {
     transitionDiffTab(id: string, diffGroup: DiffTarget['group']) {
       Object.assign(this.entries.get(id)!, { diffGroup })
     },
-    closeTab(id: string) {
+    dropTab(id: string) {
       this.tabOrder.remove(id)
       this.entries.delete(id)
     },

@@ -27,6 +27,11 @@ export interface UnfinishedComment extends Pick<DraftComment, 'filePath' | 'line
   text: string
 }
 
+export interface DraftCommentsSnapshot {
+  comments: DraftComment[]
+  unfinished: UnfinishedComment[]
+}
+
 /** All comments are sent to the agent in one message, so their number is limited. */
 const MAX_COMMENTS_PER_TASK = 200
 
@@ -34,7 +39,7 @@ const now = () => new Date().toISOString()
 const byTime = (a: DraftComment, b: DraftComment) => Date.parse(a.createdAt) - Date.parse(b.createdAt)
 const byLine = (a: DraftComment, b: DraftComment) => a.lineNumber - b.lineNumber
 
-/** The review comments of one task. They are kept in memory while the task is live. */
+/** The review comments of one task. */
 export class DraftCommentsStore {
   readonly taskId: string
   /** In the order of creation. */
@@ -42,9 +47,15 @@ export class DraftCommentsStore {
   /** Keyed by comment or line, so that each is kept while the person looks elsewhere. */
   readonly #unfinished = observable.map<string, UnfinishedComment>()
 
-  constructor(taskId: string) {
+  constructor(taskId: string, saved?: Partial<DraftCommentsSnapshot>) {
     this.taskId = taskId
+    for (const comment of saved?.comments ?? []) this.#comments.set(comment.id, comment)
+    for (const comment of saved?.unfinished ?? []) this.#unfinished.set(keyOf(comment), comment)
     makeAutoObservable(this)
+  }
+
+  get snapshot(): DraftCommentsSnapshot {
+    return { comments: [...this.#comments.values()], unfinished: [...this.#unfinished.values()] }
   }
 
   /** Oldest first. */
@@ -59,6 +70,11 @@ export class DraftCommentsStore {
   /** Also true for a comment that is only half written. */
   get hasText(): boolean {
     return this.count > 0 || [...this.#unfinished.values()].some(({ text }) => text.trim() !== '')
+  }
+
+  /** Whether the person has begun to write or change a comment on a file. */
+  isBegun(path: string): boolean {
+    return [...this.#unfinished.values()].some(({ filePath, text }) => filePath === path && text.trim() !== '')
   }
 
   get formattedForAgent(): string {

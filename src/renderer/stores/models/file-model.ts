@@ -194,9 +194,9 @@ export class FileModel {
 
   #forgetStates(): void {
     runInAction(() => {
-      const { status, totalSizes, failures, readOnlyReasons, dirtyUris, goneUris, versions } = modelStates
+      const { status, totalSizes, failures, readOnlyReasons, dirtyUris, conflictUris, goneUris, versions } = modelStates
       for (const states of [status, totalSizes, failures]) states.delete(this.#diskUri)
-      for (const states of [readOnlyReasons, dirtyUris, goneUris, versions]) states.delete(this.uri)
+      for (const states of [readOnlyReasons, dirtyUris, conflictUris, goneUris, versions]) states.delete(this.uri)
     })
   }
 
@@ -259,13 +259,15 @@ export class FileModel {
 
   #publish(): void {
     if (this.#isDisposed) return
-    const { status, totalSizes, failures, readOnlyReasons, dirtyUris, goneUris } = modelStates
+    const { status, totalSizes, failures, readOnlyReasons, dirtyUris, conflictUris, goneUris } = modelStates
     const onDisk = this.#onDisk
     const { isTyped } = this
     runInAction(() => {
       if (isTyped) dirtyUris.add(this.uri)
       else dirtyUris.delete(this.uri)
       if (!onDisk) return
+      if (this.hasConflict) conflictUris.add(this.uri)
+      else conflictUris.delete(this.uri)
       if (onDisk.kind === 'missing') goneUris.add(this.uri)
       else goneUris.delete(this.uri)
       failures.delete(this.#diskUri)

@@ -1,5 +1,6 @@
+export { findLineChanges } from './line-changes.ts'
 export { lookForChanges } from './look-for-changes.ts'
 export { modelRegistry } from './model-registry.ts'
 export type { Monaco, TextModel } from './text-buffer.ts'
 export type { FileAddress, ModelHandle, WorkingCopy } from './types.ts'
-export { modelStates } from './model-states.ts'
+export { modelStates, type ModelStatus } from './model-states.ts'

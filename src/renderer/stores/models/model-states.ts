@@ -18,6 +18,8 @@ export const modelStates = {
   readOnlyReasons: observable.map<string, string>(),
   /** Texts with unsaved changes, including those of files that are not open. */
   dirtyUris: observable.set<string>(),
+  /** Texts with unsaved changes whose file was changed by others too. Their changes are not shown. */
+  conflictUris: observable.set<string>(),
   /** Files that do not exist on disk, even if they have unsaved text. */
   goneUris: observable.set<string>(),
   /** Incremented with each change of a text, whoever made it. */

@@ -41,13 +41,24 @@ export class TabManagerStore implements strip.TabStripState {
   readonly entries = new Map<string, AnyTabEntry>()
   tabOrder: string[] = []
   activeTabId: string | undefined = undefined
+  /**
+   * The active tab, if it only took the place of one that closed by itself. Its terminal must not take the keyboard,
+   * because the person may be typing something else.
+   */
+  unaskedTabId: string | undefined = undefined
   readonly #stops: (() => void)[]
 
   constructor(conversations: ConversationManagerStore, workspaceId: string) {
     this.conversations = conversations
     this.modelRootPath = workspaceModelRoot(workspaceId)
     makeAutoObservable(this, { conversations: false, modelRootPath: false }, { autoBind: true })
-    this.#stops = [this.#closeWithConversations(), this.#markSeen(), this.#tellAnalytics(), this.#guard()]
+    this.#stops = [
+      this.#closeWithConversations(),
+      this.#noticeChoice(),
+      this.#markSeen(),
+      this.#tellAnalytics(),
+      this.#guard(),
+    ]
   }
 
   /** Whether this task is shown in the window. */
@@ -192,11 +203,19 @@ export class TabManagerStore implements strip.TabStripState {
     strip.removeTabId(this, tabId)
   }
 
+  /** Closes a tab that the person did not close. */
+  dropTab(tabId: string): void {
+    const isActive = tabId === this.resolvedActiveTabId
+    this.closeTab(tabId)
+    if (isActive && this.isVisible) this.unaskedTabId = this.resolvedActiveTabId
+  }
+
   closeActiveTab(): void {
     if (this.activeTabId !== undefined) this.closeTab(this.activeTabId)
   }
 
   setActiveTab(tabId: string): void {
+    this.unaskedTabId = undefined
     strip.setTabActive(this, tabId)
   }
 
@@ -304,10 +323,19 @@ export class TabManagerStore implements strip.TabStripState {
       () => [...conversations.keys(), ...creating],
       known => {
         for (const tab of this.#tabs) {
-          if (tab.kind === 'conversation' && !known.includes(tab.conversationId)) this.closeTab(tab.tabId)
+          if (tab.kind === 'conversation' && !known.includes(tab.conversationId)) this.dropTab(tab.tabId)
         }
       },
       { equals: compareStructural },
+    )
+  }
+
+  #noticeChoice(): () => void {
+    return reaction(
+      () => (this.isVisible ? this.resolvedActiveTabId : undefined),
+      action(tabId => {
+        if (tabId !== this.unaskedTabId) this.unaskedTabId = undefined
+      }),
     )
   }
 

@@ -64,8 +64,11 @@ export class FileModelLifecycleStore {
     )
   }
 
-  /** Shows an error if it fails, and asks which version to keep if others have changed the file. */
-  saveFile(path: string): Promise<void> {
+  /**
+   * Shows an error if it fails, and asks which version to keep if others have changed the file. Returns whether it was
+   * saved.
+   */
+  saveFile(path: string): Promise<boolean> {
     return saveAndAsk(this.#uriOf(path), path)
   }
 
@@ -74,17 +77,18 @@ export class FileModelLifecycleStore {
     const paths = [...this.#tabs.entries.values()].flatMap(tab =>
       tab.kind === 'file' || (tab.kind === 'diff' && tab.diffGroup === 'disk') ? [tab.path] : [],
     )
-    for (const filePath of new Set(paths)) {
-      if (!this.hasUnsavedText(filePath)) continue
-      // A diff that was not shown since the start has not loaded its file yet.
-      const { loaded, release } = modelRegistry.registerModel({ ...this.#copy, filePath })
-      try {
-        await loaded
-        await this.saveFile(filePath)
-      } finally {
-        release()
-      }
-    }
+    const unsaved = [...new Set(paths)].filter(path => this.hasUnsavedText(path))
+    await Promise.all(unsaved.map(path => this.#loadAndSave(path)))
+  }
+
+  /**
+   * Saves files that are about to be committed. A file that was deleted is not created again, and its text stays
+   * unsaved. Returns whether all others were saved.
+   */
+  async saveForCommit(paths: string[]): Promise<boolean> {
+    const isGone = (path: string) => modelStates.goneUris.has(this.#uriOf(path))
+    const saved = await Promise.all(paths.map(path => this.#loadAndSave(path, isGone)))
+    return saved.every(Boolean)
   }
 
   /** Reads a file again that could not be read. */
@@ -118,6 +122,17 @@ export class FileModelLifecycleStore {
     if (!isVisible) return undefined
     if (activeFilePath !== null) return activeFilePath
     return activeDiffEntry?.diffGroup === 'disk' && isText(activeDiffEntry.path) ? activeDiffEntry.path : undefined
+  }
+
+  async #loadAndSave(filePath: string, isLeftOut = (_path: string) => false): Promise<boolean> {
+    // A file that was not shown since the start has not been loaded yet.
+    const { loaded, release } = modelRegistry.registerModel({ ...this.#copy, filePath })
+    try {
+      await loaded
+      return isLeftOut(filePath) || (await this.saveFile(filePath))
+    } finally {
+      release()
+    }
   }
 
   #uriOf(path: string): string {

@@ -4,7 +4,8 @@ import { navigation, navigationHistory } from '../../core/navigation/index.ts'
 import { focusTracker } from '../../core/telemetry/index.ts'
 import { browserRuntimeRegistry } from '../browser-views/index.ts'
 import type { ConversationManagerStore } from '../conversations/index.ts'
-import { DiffTabLifecycleStore, DiffViewStore, type DiffViewSnapshot } from '../diff-view/index.ts'
+import { DiffTabLifecycleStore, DiffViewStore, type DiffViewSnapshot, type TypedTexts } from '../diff-view/index.ts'
+import type { DraftCommentsStore } from '../draft-comments/index.ts'
 import type { GitStore } from '../git/index.ts'
 import type { PrStore } from '../pull-requests/index.ts'
 import { TabManagerStore, type TabManagerSnapshot } from '../tabs/index.ts'
@@ -16,6 +17,7 @@ import { TerminalTabViewStore, type TerminalTabsSnapshot } from './terminal-tab-
 export interface TaskViewResources {
   conversations: ConversationManagerStore
   terminals: TerminalManagerStore
+  draftComments: DraftCommentsStore
   /** `git` and `pr` belong to the workspace. */
   git: GitStore
   pr: PrStore
@@ -66,7 +68,7 @@ export class TaskViewStore {
   readonly #stopNotingPlaces: () => void
 
   constructor(resources: TaskViewResources, saved: SavedTaskView = {}) {
-    const { conversations, terminals, git, pr, projectId, taskId, workspaceId } = resources
+    const { conversations, terminals, draftComments, git, pr, projectId, taskId, workspaceId } = resources
     this.taskId = taskId
     this.#projectId = projectId
     this.sidebarTab = saved.sidebarTab ?? 'conversations'
@@ -75,7 +77,7 @@ export class TaskViewStore {
     this.isTerminalDrawerOpen = saved.isTerminalDrawerOpen ?? false
     this.tabManager = new TabManagerStore(conversations, workspaceId)
     this.terminalTabs = new TerminalTabViewStore(terminals)
-    this.diffView = new DiffViewStore(git, pr)
+    this.diffView = new DiffViewStore(git, pr, this.#typedTexts(draftComments))
     this.#restoreTabs(saved)
     this.editorView = new FileModelLifecycleStore(this.tabManager, { projectId, workspaceId })
     if (saved.terminals) this.terminalTabs.restoreSnapshot(saved.terminals)
@@ -138,6 +140,7 @@ export class TaskViewStore {
   setFocusedRegion(region: TaskRegion): void {
     if (region !== this.focusedRegion) focusTracker.transition({ focusedRegion: region }, 'region_switch')
     this.focusedRegion = region
+    this.tabManager.unaskedTabId = undefined
   }
 
   /** If there is no terminal when the drawer opens, one is created. */
@@ -189,6 +192,18 @@ export class TaskViewStore {
     this.diffTabLifecycle.dispose()
     this.diffView.dispose()
     for (const { id } of this.browserTabs) browserRuntimeRegistry.destroy(id)
+  }
+
+  #typedTexts(draftComments: DraftCommentsStore): TypedTexts {
+    const getEditorView = () => this.editorView
+    return {
+      isIn: ({ path, group }) =>
+        draftComments.isBegun(path) || (group === 'disk' && getEditorView().hasUnsavedText(path)),
+      get unsavedPaths() {
+        return getEditorView().unsavedPaths
+      },
+      saveFiles: paths => getEditorView().saveForCommit(paths),
+    }
   }
 
   #restoreTabs({ tabManager, conversations }: SavedTaskView): void {

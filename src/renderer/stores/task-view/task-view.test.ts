@@ -8,6 +8,7 @@ import type { TerminalRecord } from '#shared/terminals.ts'
 import { navigation, navigationHistory } from '../../core/navigation/index.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { ConversationManagerStore } from '../conversations/index.ts'
+import { DraftCommentsStore } from '../draft-comments/index.ts'
 import type { GitStore } from '../git/index.ts'
 import type { PrStore } from '../pull-requests/index.ts'
 import { TerminalManagerStore } from '../terminals/index.ts'
@@ -38,7 +39,8 @@ function open(saved?: SavedTaskView): TaskViewStore {
   const conversations = new ConversationManagerStore('p', 't', [talk('a'), talk('first', true)])
   const terminals = new TerminalManagerStore('p', 't')
   const ids = { projectId: 'p', taskId: 't', workspaceId: 'w' }
-  const view = new TaskViewStore({ conversations, terminals, git, pr, ...ids }, saved)
+  const draftComments = new DraftCommentsStore('t')
+  const view = new TaskViewStore({ conversations, terminals, draftComments, git, pr, ...ids }, saved)
   ends.push(() => {
     view.dispose()
     terminals.dispose()

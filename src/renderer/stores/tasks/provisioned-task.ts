@@ -5,18 +5,26 @@ import type { ProvisionTaskResult, Task } from '#shared/tasks.ts'
 
 import { snapshotRegistry } from '../../core/view-state/index.ts'
 import { ConversationManagerStore } from '../conversations/index.ts'
-import { DraftCommentsStore } from '../draft-comments/index.ts'
+import type { CommitMessage } from '../diff-view/index.ts'
+import { DraftCommentsStore, followLines, type DraftCommentsSnapshot } from '../draft-comments/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
 import { TaskViewStore, type SavedTaskView } from '../task-view/index.ts'
 import { DevServerStore, TerminalManagerStore } from '../terminals/index.ts'
 import { workspaceRegistry, type WorkspaceStore, type WorkspaceTask } from '../workspaces/index.ts'
 
+/** What the person typed for a task and has not used yet, stored under `typed:task:<id>`. */
+export interface TypedForTask {
+  comments: DraftCommentsSnapshot
+  commit: CommitMessage
+}
+
 export interface ProvisionedTaskOptions extends ProvisionTaskResult {
   settingsStore: ProjectSettingsStore
   /** The branch that the project's tasks start from. */
   baseRef: string
   savedView?: SavedTaskView
+  typed?: Partial<TypedForTask>
   /** If empty, the conversations are loaded when they are first observed. */
   conversations: Conversation[]
 }
@@ -39,7 +47,7 @@ export class ProvisionedTask {
   /** When the task was last in use, in milliseconds since 1970. */
   lastActiveAt = Date.now()
   readonly #task: WorkspaceTask
-  readonly #stopSaving: () => void
+  readonly #stops: (() => void)[]
 
   constructor(task: WorkspaceTask, { id: taskId, projectId, taskBranch }: Task, options: ProvisionedTaskOptions) {
     const { path, workspaceId, settingsStore, baseRef, sshConnectionId, isHeldBack } = options
@@ -58,15 +66,22 @@ export class ProvisionedTask {
     this.devServers = new DevServerStore(taskId, workspaceId)
     this.conversations = new ConversationManagerStore(projectId, taskId, options.conversations)
     this.terminals = new TerminalManagerStore(projectId, taskId)
-    this.draftComments = new DraftCommentsStore(taskId)
-    const { conversations, terminals } = this
+    this.draftComments = new DraftCommentsStore(taskId, options.typed?.comments)
+    const { conversations, terminals, draftComments } = this
     const { git, pr } = this.workspace
-    const resources = { conversations, terminals, git, pr, projectId, taskId, workspaceId }
+    const resources = { conversations, terminals, draftComments, git, pr, projectId, taskId, workspaceId }
     this.taskView = new TaskViewStore(resources, options.savedView)
+    const { commit } = this.taskView.diffView
+    if (options.typed?.commit) commit.restoreMessage(options.typed.commit)
     conversations.setOnRemoteConversationCreated(this.taskView.tabManager.openConversation)
     makeObservable(this, { lastActiveAt: observable })
-    // Registered last, because the restored view counts as saved.
-    this.#stopSaving = snapshotRegistry.register(`task:${taskId}`, () => this.taskView.snapshot)
+    // Registered last, because the restored state counts as saved.
+    const getTyped = (): TypedForTask => ({ comments: draftComments.snapshot, commit: commit.message })
+    this.#stops = [
+      snapshotRegistry.register(`task:${taskId}`, () => this.taskView.snapshot),
+      snapshotRegistry.register(`typed:task:${taskId}`, getTyped),
+      followLines(draftComments, { projectId, workspaceId }),
+    ]
   }
 
   get repositoryStore(): RepositoryStore {
@@ -87,7 +102,7 @@ export class ProvisionedTask {
 
   /** Does not stop any running programs. */
   dispose(): void {
-    this.#stopSaving()
+    for (const stop of this.#stops) stop()
     workspaceRegistry.release(this.projectId, this.workspaceId, this.#task)
     this.draftComments.dispose()
     this.taskView.dispose()

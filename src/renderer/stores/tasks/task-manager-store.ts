@@ -12,6 +12,7 @@ import { viewStateCache } from '../../core/view-state/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
 import type { SavedTaskView } from '../task-view/index.ts'
 import { formatCreateTaskError, formatCreateTaskWarning } from './creation-messages.ts'
+import type { TypedForTask } from './provisioned-task.ts'
 import { TaskPullRequestsStore } from './task-pull-requests.ts'
 import { createUnprovisionedTask, createUnregisteredTask, registeredTaskData, type TaskStore } from './task-store.ts'
 
@@ -104,9 +105,10 @@ export class TaskManagerStore {
     await this.#request(taskId, 'provision', async isLatest => {
       runInAction(() => task.transitionToUnprovisioned(data, { phase: 'provision' }))
       try {
-        const [live, savedView, conversations] = await Promise.all([
+        const [live, savedView, typed, conversations] = await Promise.all([
           rpc.tasks.provisionTask(taskId, isUsed),
           viewStateCache.find<SavedTaskView>(`task:${taskId}`),
+          viewStateCache.find<TypedForTask>(`typed:task:${taskId}`),
           this.#readConversations(taskId),
         ])
         if (!isLatest()) return
@@ -117,7 +119,7 @@ export class TaskManagerStore {
             return
           }
           if (isUsed) data.lastInteractedAt = new Date().toISOString()
-          task.transitionToProvisioned(data, { ...live, savedView, conversations, settingsStore, baseRef })
+          task.transitionToProvisioned(data, { ...live, savedView, typed, conversations, settingsStore, baseRef })
           task.activate()
         })
       } catch (error) {

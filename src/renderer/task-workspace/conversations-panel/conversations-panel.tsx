@@ -17,8 +17,9 @@ export const ConversationsPanel = observer(() => {
   const pty = conversation?.session.status === 'ready' ? conversation.session.pty : null
 
   const isActive = useIsActiveTask(taskId)
-  const wantsFocus = isActive && focusedRegion === 'main'
-  const { containerRef, paneRef } = useTerminalFocus(wantsFocus, conversation?.session.sessionId, pty)
+  const wasChosen = () => tabManager.unaskedTabId === undefined
+  const wantsFocus = isActive && focusedRegion === 'main' && wasChosen()
+  const { containerRef, paneRef } = useTerminalFocus(wantsFocus, conversation?.session.sessionId, pty, wasChosen)
 
   const focusPane = () => paneRef.current?.focus()
   const search = useTerminalSearch({ terminal: pty?.terminal, containerRef, onCloseFocus: focusPane })
