@@ -133,7 +133,8 @@ test('each row says what its agent does, whatever happens', async () => {
       await row(name).waitFor()
       ;[shown] = await tolvan.page.locator('[data-row-name][aria-current]').allTextContents()
       for (const [each, { does: did }] of agents) {
-        become(each, ['works', 'asks'].includes(did) ? 'was interrupted' : did)
+        if (['works', 'asks'].includes(did)) become(each, 'was interrupted')
+        else if (each === shown) become(each, did)
       }
     } else if (chance < 0.12) {
       past.push('rests')
