@@ -14,6 +14,9 @@ import { db, run } from '../../core/db/index.ts'
 import { GitFetchService } from '../repository/index.ts'
 import { taskManager } from '../tasks/index.ts'
 import { getProjectById, projectManager } from './index.ts'
+import { createProvider } from './open-project.ts'
+
+vi.mock(import('./open-project.ts'), { spy: true })
 
 let root: string
 const heard = vi.fn()
@@ -58,6 +61,16 @@ test('one that is closed while it opens leaves nothing running', async () => {
   // Its folder is still being read. The project that this produces late is disposed.
   await vi.waitFor(() => expect(stop).toHaveBeenCalled(), 30_000)
   expect(start).toHaveBeenCalledTimes(1)
+})
+
+test('one that runs out of time on a busy machine is tried again', async () => {
+  expectLogged(/opening a project takes long, and is tried again/)
+  vi.mocked(createProvider).mockReturnValueOnce(new Promise(() => {}))
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const opening = projectManager.openProject(makeProject(root, 'app'))
+  await vi.advanceTimersByTimeAsync(20_000)
+  vi.useRealTimers()
+  expect(await opening).toMatchObject({ success: true })
 })
 
 test('one that closes no longer waits for a remote that never answers', async () => {

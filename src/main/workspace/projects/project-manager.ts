@@ -4,9 +4,10 @@ import { err, ok, type Result } from '#shared/result.ts'
 
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
+import { createPlaces } from '../../core/turns/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { conversationEvents } from '../conversations/index.ts'
-import { LifecycleMap, RequestQueue, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
+import { LifecycleMap, RequestQueue, TimeoutSignal, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
 import { sessionRemovals, taskManager, taskRemovals } from '../tasks/index.ts'
 import { workspaceRegistry, type ReleaseMode } from '../workspaces/index.ts'
 import { createProvider } from './open-project.ts'
@@ -15,6 +16,10 @@ import type { ProjectProvider } from './project-provider.ts'
 const LOCAL_PROVIDER_TIMEOUT_MS = 20_000
 const SSH_PROVIDER_TIMEOUT_MS = 60_000
 const TEARDOWN_PROVIDER_TIMEOUT_MS = 60_000
+/** A busy machine can need longer than the limit, but not several times in a row. */
+const MAX_TRIES = 3
+/** More at once would only slow each other down, and all of them would run out of time. */
+const inPlace = createPlaces(4)
 
 interface ProjectManagerHooks {
   projectOpened: (projectId: string, project: ProjectProvider) => unknown
@@ -143,8 +148,20 @@ export class ProjectManager {
 }
 
 async function openInTime(project: Project, wanted: AbortSignal): Promise<ProjectProvider> {
+  // The time of a project on a host goes by with waiting for the host, which keeps no other project from opening.
+  if (project.type === 'ssh') return openWithin(SSH_PROVIDER_TIMEOUT_MS, project, wanted)
+  for (let tries = 1; ; tries++) {
+    try {
+      return await inPlace(() => openWithin(LOCAL_PROVIDER_TIMEOUT_MS, project, wanted))
+    } catch (error) {
+      if (!(error instanceof TimeoutSignal) || tries === MAX_TRIES) throw error
+      log.warn('ProjectManager: opening a project takes long, and is tried again', { projectId: project.id })
+    }
+  }
+}
+
+async function openWithin(limit: number, project: Project, wanted: AbortSignal): Promise<ProjectProvider> {
   wanted.throwIfAborted()
-  const limit = project.type === 'ssh' ? SSH_PROVIDER_TIMEOUT_MS : LOCAL_PROVIDER_TIMEOUT_MS
   const opening = createProvider(project)
   const closed = new Promise<never>((_, reject) => wanted.addEventListener('abort', () => reject(wanted.reason)))
   try {

@@ -151,7 +151,9 @@ export class ProjectManagerStore {
     this.#followConnections()
     const tasksOf = async (id: string) => (await tasks).filter(({ projectId }) => projectId === id)
     for (const { id } of added) void this.#loadTasks(this.projects.get(id)!, tasksOf(id))
-    for (const { id } of added) this.#mountInBackground(id)
+    // The first ones open first.
+    const isShown = ({ id }: Project) => id === navigation.place.projectId
+    for (const { id } of added.toSorted((a, b) => Number(isShown(b)) - Number(isShown(a)))) this.#mountInBackground(id)
   }
 
   /** Provisioning a task needs an open project, so this also passes a function that opens it. */
