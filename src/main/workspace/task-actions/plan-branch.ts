@@ -43,7 +43,8 @@ export async function planBranch(
     return ok({ sourceBranch, taskBranch: sourceBranch.branch, isStrangers })
   }
   if (strategy.kind === 'new-branch') {
-    const name = nameTaskBranch(strategy.taskBranch, linkedIssue)
+    const wanted = nameTaskBranch(strategy.taskBranch, linkedIssue)
+    const name = linkedIssue ? await nameForIssue(project, wanted) : wanted
     const isStrangers = repository.isStrangersBranch(sourceBranch)
     const [{ isUnborn, currentBranch }, plan] = await Promise.all([
       repository.getRepositoryInfo(),
@@ -65,6 +66,12 @@ export async function planBranch(
     return planNewBranch(project, branch)
   }
   return ok({ sourceBranch: from, taskBranch: localBranch, pullRequest: prNumber, isStrangers })
+}
+
+/** A tracker suggests the same name for each task of an issue, so from the second one on it gets a suffix. */
+async function nameForIssue(project: ProjectProvider, name: string): Promise<string> {
+  await taskRemovals.carryOutFor(project, name)
+  return (await project.repository.hasBranch(name)) ? `${name}-${randomSuffix()}` : name
 }
 
 interface WantedBranch extends Omit<NewBranch, 'publishTo'> {
@@ -97,6 +104,9 @@ export function nameTaskBranch(rawName: string, linkedIssue?: Issue): string {
   const trackersName = linkedIssue?.provider === 'linear' && linkedIssue.branchName?.trim()
   if (trackersName) return trackersName
   const { branchPrefix } = appSettingsService.get('localProject')
-  const suffix = Array.from({ length: SUFFIX_LENGTH }, () => randomInt(36).toString(36)).join('')
-  return `${branchPrefix && `${branchPrefix}/`}${rawName}-${suffix}`
+  return `${branchPrefix && `${branchPrefix}/`}${rawName}-${randomSuffix()}`
+}
+
+function randomSuffix(): string {
+  return Array.from({ length: SUFFIX_LENGTH }, () => randomInt(36).toString(36)).join('')
 }

@@ -118,7 +118,6 @@ test('a task whose branch cannot be created leaves nothing behind, and does not 
   const issue = { provider: 'linear', identifier: 'ENG-12', branchName: ' eng-12-fix ' } as Issue
   const failures: [Partial<CreateTaskParams>, object][] = [
     [{ projectId: 'gone' }, { type: 'project-not-found' }],
-    [{ linkedIssue: issue }, { type: 'branch-create-failed', error: { type: 'already_exists', name: 'eng-12-fix' } }],
     [
       { sourceBranch: { type: 'local', branch: 'gone' } },
       { type: 'branch-create-failed', error: { type: 'invalid_base', from: 'gone' } },
@@ -141,6 +140,9 @@ test('a task whose branch cannot be created leaves nothing behind, and does not 
   repository.git('branch', '-D', 'eng-12-fix')
   for (const id of ['first', 'second']) {
     expect(await create(id, { linkedIssue: issue })).toMatchObject({ taskBranch: 'eng-12-fix', linkedIssue: issue })
+    const another = { taskBranch: expect.stringMatching(/^eng-12-fix-[0-9a-z]{5}$/) as string }
+    expect(await create(`${id}-again`, { linkedIssue: issue })).toMatchObject(another)
+    tasks.deleteTask(project.id, `${id}-again`)
     tasks.deleteTask(project.id, id)
   }
   await removals()
