@@ -68,6 +68,8 @@ export const projectController = createRPCController({
     if (project.type !== 'ssh') throw new Error(`Project ${projectId} is not an SSH project`)
     const isKnown = first(db.selectFrom('ssh_connections').select('id').where('id', '=', connectionId)) !== undefined
     if (!isKnown) throw new Error('This connection has been deleted. Choose another one.')
+    const other = getSshProjectByPath(project.path, connectionId)
+    if (other && other.id !== projectId) throw new Error(`There, this folder is already the project "${other.name}".`)
     const changes = { ssh_connection_id: connectionId, updated_at: new Date().toISOString() }
     run(db.updateTable('projects').set(changes).where('id', '=', projectId))
     if (connectionId !== project.connectionId) await projectManager.closeProject(projectId)

@@ -33,9 +33,8 @@ export function getProjectById(projectId: string): Project | undefined {
   return row && mapProjectRowToProject(row)
 }
 
-/** No two projects have the same path, so this also finds one on an SSH host. */
 export function getLocalProjectByPath(path: string): LocalProject | undefined {
-  const row = first(projects.where('path', '=', path))
+  const row = first(projects.where('path', '=', path).where('workspace_provider', '=', 'local'))
   return row && toLocalProject(row)
 }
 

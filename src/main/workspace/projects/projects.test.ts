@@ -168,9 +168,15 @@ test('a project on an SSH host moves to another connection', async () => {
   const { id } = await projects.createSshProject({ name: 'Far', path, connectionId: 'one' })
   expect(projects.getSshProjectByPath(path, 'one')).toMatchObject({ type: 'ssh', id, baseRef: 'main' })
   expect(projectManager.getProject(id)?.defaultWorkspaceType).toMatchObject({ connectionId: 'one' })
-  await expect(projects.createSshProject({ name: 'Same', path, connectionId: 'two' })).rejects.toThrow(
-    `The project "Far", on another machine or connection, already has the path ${path}.`,
+  await expect(projects.createSshProject({ name: 'Same', path, connectionId: 'one' })).rejects.toThrow(
+    'This folder is already the project "Far".',
   )
+  // Other machines often have the same folders.
+  const here = await projects.createLocalProject({ name: 'Here', path })
+  const there = await projects.createSshProject({ name: 'There', path, connectionId: 'two' })
+  expect(projects.getLocalProjectByPath(path)).toMatchObject({ id: here.id })
+  await expect(projects.updateProjectConnection(id, 'two')).rejects.toThrow('already the project "There"')
+  for (const other of [here, there]) await projects.deleteProject(other.id)
 
   await projects.updateProjectConnection(id, 'two')
   expect(projectManager.getProject(id)).toBeUndefined()

@@ -11,7 +11,12 @@ import { resolveBaseRefFromRemoteDefault, type GitService, type RepositoryDetect
 import { openFolder, reachMachine, type WorkspaceType } from '../workspaces/index.ts'
 import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
-import { getProjectById, mapProjectRowToProject } from './project-records.ts'
+import {
+  getLocalProjectByPath,
+  getProjectById,
+  getSshProjectByPath,
+  mapProjectRowToProject,
+} from './project-records.ts'
 
 export function createLocalProject(project: NewProject): Promise<Project> {
   return register({ kind: 'local' }, project)
@@ -103,16 +108,8 @@ function insertProject(
   { id, name, path, baseRef }: Pick<Project, 'id' | 'name' | 'path' | 'baseRef'>,
 ): Project {
   const connectionId = machine.kind === 'ssh' ? machine.connectionId : null
-  const other = first(db.selectFrom('projects').selectAll().where('path', '=', path))
-  if (other?.workspace_provider === machine.kind && other.ssh_connection_id === connectionId) {
-    throw new Error(`This folder is already the project "${other.name}".`)
-  }
-  if (other) {
-    throw new Error(
-      `The project "${other.name}", on another machine or connection, already has the path ${path}. ` +
-        'No two projects can have the same: put this repository into another folder.',
-    )
-  }
+  const other = connectionId === null ? getLocalProjectByPath(path) : getSshProjectByPath(path, connectionId)
+  if (other) throw new Error(`This folder is already the project "${other.name}".`)
   const row = first(
     db
       .insertInto('projects')
