@@ -39,7 +39,7 @@ test('the program ends with its window, and with its browser', async () => {
   // Only the browser's main process has this flag. It may not have the lowest process id, since these start again at 1
   // now and then.
   const [browser] = processesOf('--no-startup-window', tolvan.userData)
-  process.kill(browser!, 'SIGKILL')
+  process.kill(browser!, 'SIGTERM')
   await nothingIsLeft(tolvan.userData)
   expect(tolvan.output.replace(ACCOUNT_LINE, '')).toBe('')
 })

@@ -392,9 +392,9 @@ export class AppWindow {
     this.#forgetBrowser()
     // `open` handles the exit of a browser that it is starting.
     if (this.#closing || this.#opening || !hadWindow) return
-    // If a person or the system ended the browser, the program ends too. If it crashed, the agents go on and the window
-    // is opened again.
-    const crashed = exit.signal !== null && !['SIGKILL', 'SIGTERM', 'SIGINT', 'SIGHUP'].includes(exit.signal)
+    // If a person ended the browser, the program ends too. If it crashed, or the system killed it because memory was
+    // short, the agents go on and the window is opened again.
+    const crashed = exit.signal !== null && !['SIGTERM', 'SIGINT', 'SIGHUP'].includes(exit.signal)
     const again = performance.now() - this.#lastCrash < CRASH_AGAIN_MS
     this.#lastCrash = performance.now()
     if (crashed && !again) this.open().catch(() => this.#options.onClosed())

@@ -48,9 +48,11 @@ export function browserFlags({ profile, port, headless, drivable }: FlagOptions)
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode',
     `--disable-features=${DISABLED_FEATURES.join(',')}`,
     `--host-resolver-rules=MAP *.tolvan.localhost 127.0.0.1:${port}`,
-    // A window behind others still has to show what agents write, and to run its timers on time.
+    // A window behind others still has to show what agents write, and a minimised one has to read it. Programs whose
+    // output is not read have to wait.
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
+    '--disable-background-timer-throttling',
     ...QUIET,
   ]
   if (process.platform === 'linux') flags.push('--ozone-platform-hint=auto')
