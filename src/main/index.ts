@@ -99,12 +99,16 @@ async function main(): Promise<void> {
   if (options.drivable) process.stdin.on('close', () => quit()).resume()
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit())
 
-  const { start, StartFailure } = await program
+  const { start, StartCancelled, StartFailure } = await program
   if (quitting) return
   try {
     await start(options)
   } catch (error) {
     if (quitting) return
+    if (error instanceof StartCancelled) {
+      quit()
+      return
+    }
     const { title, message } = StartFailure.of(error)
     log.error(`${title}:`, error)
     await shell.showMessage({ title, text: message }, { alone: true }).then(

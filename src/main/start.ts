@@ -14,7 +14,7 @@ import { agentHookService } from './agents/hook-server/index.ts'
 import { agentSupport } from './agents/sessions/index.ts'
 import { hasHostedAccounts, providerTokenRegistry, setAuthServer, tolvanAccountService } from './core/account/index.ts'
 import { storeWaitingNow } from './core/background-writes/index.ts'
-import { closeDatabase, initializeDatabase } from './core/db/index.ts'
+import { closeDatabase, initializeDatabase, isDatabaseDamaged, planReplacement } from './core/db/index.ts'
 import { events } from './core/events/index.ts'
 import { adoptProxy } from './core/http/index.ts'
 import { log } from './core/log/index.ts'
@@ -68,6 +68,9 @@ const { version } = packageJson
 /** Developers run the source itself, everybody else runs a build. */
 const isPackaged = !import.meta.filename.endsWith('.ts')
 const APP_DETAILS = { version, shellVersion: version, isPackaged }
+
+/** Thrown to end the start when the person has chosen to quit. */
+export class StartCancelled extends Error {}
 
 interface Step {
   run: (options: StartOptions) => unknown
@@ -174,15 +177,39 @@ async function claimLinks({ headless, startScript }: StartOptions): Promise<void
   if (!headless) await registerUrlScheme([process.execPath, startScript])
 }
 
-function initializeStore({ userData, migrations }: StartOptions): void {
+const DATABASE_FAILED = 'Database Initialization Failed'
+
+async function initializeStore(options: StartOptions): Promise<void> {
+  const { userData, migrations } = options
   try {
     initializeDatabase({ userDataPath: userData, migrationsPath: migrations })
     searchService.initialize()
   } catch (error) {
+    closeDatabase()
     const reason = errorMessage(error)
-    const text = `${PRODUCT_NAME} could not start because the database failed to initialize.\n\n${reason}`
-    throw new StartFailure('Database Initialization Failed', text, error)
+    if (isDatabaseDamaged(error)) {
+      await offerNewDatabase(userData, error)
+      await initializeStore(options)
+      return
+    }
+    const text = `${PRODUCT_NAME} could not start because the database failed to initialize.`
+    throw new StartFailure(DATABASE_FAILED, `${text}\n\n${reason}`, error)
   }
+}
+
+/** Resolves when an empty database has taken the place of the damaged one. */
+async function offerNewDatabase(userDataPath: string, error: unknown): Promise<void> {
+  log.error('The database is damaged:', error)
+  const { keptPath, replace } = planReplacement({ userDataPath })
+  const text = [
+    `${PRODUCT_NAME} could not start because the database is damaged.`,
+    errorMessage(error),
+    `You can start afresh, and add your projects again. Their folders, branches and worktrees stay as they are. The damaged file is kept as ${keptPath}`,
+  ].join('\n\n')
+  const buttons = ['Start Afresh', 'Quit']
+  const answer = await shell.showMessage({ title: DATABASE_FAILED, text, buttons }, { alone: true })
+  if (answer !== 0) throw new StartCancelled()
+  replace()
 }
 
 /** Aborted when the person quits during the start, so that nothing starts after the services were stopped. */

@@ -1,11 +1,24 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 
-import { resolveDatabasePath } from './database-file.ts'
+import { closeDatabase, sqlite } from './connection.ts'
+import { isDatabaseDamaged, planReplacement, resolveDatabasePath } from './database-file.ts'
+import { initializeDatabase } from './initialize.ts'
+import { MIGRATIONS } from './testing.ts'
 
 let folder: string
 beforeEach(() => {
@@ -73,5 +86,53 @@ describe('the previous generation', () => {
     writeFileSync(previous(), 'this is no database, but it is long enough to look like one'.repeat(20))
     expect(path).toThrow(/tolvan3\.db.* not a database/)
     expect(readdirSync(folder)).toEqual(['tolvan3.db'])
+  })
+})
+
+describe('a damaged database', () => {
+  const start = () => initializeDatabase({ userDataPath: folder, migrationsPath: MIGRATIONS })
+  const failure = () => {
+    try {
+      start()
+    } catch (error) {
+      return error
+    }
+    throw new Error('It can be opened')
+  }
+  afterEach(closeDatabase)
+
+  test.each(['other content', 'a damaged page'])('with %s is kept with its logs, and an empty one begins', damage => {
+    start()
+    closeDatabase()
+    if (damage === 'other content') writeFileSync(current(), 'notes of a person'.repeat(500))
+    else {
+      // The first page keeps its header, but not the list of tables.
+      const file = openSync(current(), 'r+')
+      writeSync(file, Buffer.alloc(3996, 7), 0, 3996, 100)
+      closeSync(file)
+    }
+    const damaged = readFileSync(current())
+    writeFileSync(`${current()}-wal`, 'its log')
+    expect(isDatabaseDamaged(failure())).toBe(true)
+
+    writeFileSync(`${current()}-wal`, 'its log')
+    makePrevious()
+    const { keptPath, replace } = planReplacement({ userDataPath: folder })
+    replace()
+    start()
+    expect(sqlite().prepare('SELECT * FROM projects').all()).toEqual([])
+    expect(sqlite().prepare("SELECT * FROM kv WHERE key = 'kept'").all()).toEqual([])
+    expect(readFileSync(keptPath)).toEqual(damaged)
+    expect(readFileSync(`${keptPath}-wal`, 'utf8')).toBe('its log')
+  })
+
+  test('of the previous generation stays where it is', () => {
+    writeFileSync(previous(), 'notes of a person'.repeat(500))
+    expect(isDatabaseDamaged(failure())).toBe(true)
+    const { keptPath, replace } = planReplacement({ userDataPath: folder })
+    replace()
+    start()
+    expect(keptPath).toBe(previous())
+    expect(readFileSync(previous(), 'utf8')).toContain('notes of a person')
   })
 })

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync } from 'node:fs'
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
@@ -6,9 +6,14 @@ export const CURRENT_DB_FILENAME = 'tolvan4.db'
 /** The previous generation's file, in the same folder. */
 export const PREVIOUS_DB_FILENAME = 'tolvan3.db'
 
-export function resolveDatabasePath({ userDataPath }: { userDataPath: string }): string {
+/** The file that the person has chosen in place of the default one. */
+function chosenPath(): string | undefined {
   const chosen = process.env.TOLVAN_DB_FILE?.trim()
-  return chosen ? resolve(chosen) : resolveDefaultDatabasePath(userDataPath)
+  return chosen ? resolve(chosen) : undefined
+}
+
+export function resolveDatabasePath({ userDataPath }: { userDataPath: string }): string {
+  return chosenPath() ?? resolveDefaultDatabasePath(userDataPath)
 }
 
 /**
@@ -58,6 +63,40 @@ export function clearCopiedAppSecrets(databasePath: string): void {
   } finally {
     copy.close()
   }
+}
+
+const SQLITE_CORRUPT = 11
+const SQLITE_NOTADB = 26
+
+/** Whether the error, or one of its causes, says that the content of the file is damaged. */
+export function isDatabaseDamaged(error: unknown): boolean {
+  if (!(error instanceof Error)) return false
+  // The higher bits tell more about the error.
+  const code = Number((error as { errcode?: number }).errcode) & 0xff
+  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(code) || isDatabaseDamaged(error.cause)
+}
+
+interface Replacement {
+  /** Where the damaged file will be kept. */
+  keptPath: string
+  /** Puts an empty database in the place of the damaged one. */
+  replace: () => void
+}
+
+export function planReplacement({ userDataPath }: { userDataPath: string }): Replacement {
+  const current = chosenPath() ?? join(userDataPath, CURRENT_DB_FILENAME)
+  const isThere = existsSync(current)
+  const time = new Date().toISOString().replaceAll(':', '-')
+  // Without a current file, the one of the previous generation could not be read. It stays where it is.
+  const keptPath = isThere ? `${current}.damaged-${time}` : join(userDataPath, PREVIOUS_DB_FILENAME)
+  const replace = () => {
+    // Whoever repairs the file needs its logs. They go first, because SQLite would apply them to the new file.
+    const parts = isThere ? ['-wal', '-shm', ''].filter(part => existsSync(current + part)) : []
+    for (const part of parts) renameSync(current + part, keptPath + part)
+    // Without a file, the data of the previous generation would be carried over again.
+    writeFileSync(current, '')
+  }
+  return { keptPath, replace }
 }
 
 /** Syncs the file to the disk, which `VACUUM INTO` does not do. */

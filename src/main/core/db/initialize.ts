@@ -4,7 +4,7 @@ import { errorMessage } from '#shared/error-message.ts'
 
 import { closeDatabase, openDatabase } from './connection.ts'
 import { resolveDatabasePath } from './database-file.ts'
-import { ensureSearchIndex, runBundledMigrations } from './migrations.ts'
+import { ensureSearchIndex, refuseNewerDatabase, runBundledMigrations } from './migrations.ts'
 
 interface Options {
   /** No other process may use this folder, so the program claims its single instance first. */
@@ -18,6 +18,7 @@ export function initializeDatabase({ userDataPath, migrationsPath }: Options): D
   const path = resolveDatabasePath({ userDataPath })
   try {
     const database = openDatabase(path)
+    refuseNewerDatabase(migrationsPath)
     runBundledMigrations(migrationsPath)
     ensureSearchIndex()
     return database

@@ -137,11 +137,14 @@ describe('a file of an earlier version', () => {
     expect(rowsOf('__drizzle_migrations')).toHaveLength(journal.length)
   })
 
-  test('of a later version is left alone', () => {
+  test('of a later version is refused and left alone', () => {
     start().exec("INSERT INTO __drizzle_migrations (hash, created_at) VALUES ('', 9e12)")
-    sqlite().exec('DELETE FROM __drizzle_migrations WHERE created_at < 9e12')
-    start()
-    expect(rowsOf('__drizzle_migrations')).toHaveLength(1)
+    sqlite().exec('DROP TABLE search_index')
+    closeDatabase()
+    const before = readFileSync(join(folder, 'tolvan4.db'))
+    expect(() => start()).toThrow('It belongs to a newer version')
+    expect(() => sqlite()).toThrow('not open')
+    expect(readFileSync(join(folder, 'tolvan4.db'))).toEqual(before)
   })
 })
 

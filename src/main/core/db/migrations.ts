@@ -2,12 +2,30 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
+import { PRODUCT_NAME } from '#shared/product.ts'
+
 import { sqlite, transaction } from './connection.ts'
 
 interface JournalEntry {
   /** Identifies the migration in the databases that have it. */
   when: number
   tag: string
+}
+
+function readJournal(folder: string): JournalEntry[] {
+  return JSON.parse(readFileSync(join(folder, 'journal.json'), 'utf8')) as JournalEntry[]
+}
+
+/** Throws before anything is changed in a database that a later version has written. */
+export function refuseNewerDatabase(folder: string): void {
+  const database = sqlite()
+  if (!database.prepare("SELECT 1 FROM sqlite_master WHERE name = '__drizzle_migrations'").get()) return
+  const newest = Number(database.prepare('SELECT max(created_at) AS newest FROM __drizzle_migrations').get()?.newest)
+  if (readJournal(folder).every(({ when }) => when < newest)) {
+    throw new Error(
+      `It belongs to a newer version of ${PRODUCT_NAME}. This version does not understand it, and has changed nothing.`,
+    )
+  }
 }
 
 /** Brings a database of any earlier version up to date or, when that fails, leaves it as it was. */
@@ -17,8 +35,7 @@ export function runBundledMigrations(folder: string): void {
     id INTEGER PRIMARY KEY AUTOINCREMENT, hash TEXT NOT NULL, created_at NUMERIC
   )`)
   const newest = Number(database.prepare('SELECT max(created_at) AS newest FROM __drizzle_migrations').get()?.newest)
-  const journal = JSON.parse(readFileSync(join(folder, 'journal.json'), 'utf8')) as JournalEntry[]
-  const pending = journal.filter(entry => entry.when > newest)
+  const pending = readJournal(folder).filter(entry => entry.when > newest)
   if (pending.length === 0) return
 
   const record = database.prepare('INSERT INTO __drizzle_migrations (hash, created_at) VALUES (?, ?)')
