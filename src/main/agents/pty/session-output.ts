@@ -95,6 +95,12 @@ export class SessionOutput {
     this.#deliver()
   }
 
+  /** Prints a line of our own below the output of a program that has ended. */
+  addNotice(notice: string): void {
+    this.#take(`${this.#replay.ending()}\x1b[1m${notice}\x1b[0m\r\n`)
+    this.#flushNow()
+  }
+
   /** Drops all further output, since another program now uses the same terminal. */
   silence(): void {
     if (this.#ended) return

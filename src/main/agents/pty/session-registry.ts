@@ -2,7 +2,7 @@ import { ptyInputChannel } from '#shared/events.ts'
 
 import { SessionOutput, type WindowEvents } from './session-output.ts'
 import type { IPtySession, TerminalSize } from './types.ts'
-import { countUnsent, typedText } from './unsent-text.ts'
+import { countUnsent, ENTER, typedText } from './unsent-text.ts'
 
 interface RegisterOptions {
   /** Keeps the last output after the program's end for views that come later. */
@@ -18,6 +18,8 @@ interface Entry {
   /** The window has followed the session from its start, or has looked at it since. */
   isKnown: boolean
   activity: SessionActivity
+  /** Starts the ended program again. */
+  restart?: () => void
 }
 
 /** How much a running session is in use. */
@@ -98,12 +100,29 @@ export class PtySessionRegistry {
   /** Passes on what the person types. Returns false when there is no such session. */
   type(sessionId: string, data: string): boolean {
     const entry = this.#entries.get(sessionId)
-    if (entry?.state !== 'live') return false
-    entry.session.write(data)
+    if (!entry) return false
     const text = typedText(data)
+    if (entry.restart && text.includes(ENTER)) {
+      entry.restart()
+      entry.restart = undefined
+      return true
+    }
+    if (entry.state !== 'live') return false
+    entry.session.write(data)
     entry.activity.wasTypedInto ||= text !== ''
     entry.activity.unsent = countUnsent(entry.activity.unsent, text)
     return true
+  }
+
+  /**
+   * Call this after a program has ended whose output is kept. Shows `notice` below it, and calls `restart` when the
+   * person presses Enter there.
+   */
+  offerRestart(sessionId: string, notice: string, restart: () => void): void {
+    const entry = this.#entries.get(sessionId)
+    if (entry?.state !== 'finished') return
+    entry.output.addNotice(notice)
+    entry.restart = restart
   }
 
   /** The activity of the running sessions whose ids begin with `prefix`. */

@@ -9,7 +9,7 @@ import { DEFAULT_SIZE, type IPtySession, type TerminalSize } from '../pty/index.
 import { buildAgentCommand, isPromptTyped, resolveProviderEnv } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
-import { firstRun, nextRun, type AgentRun } from './respawn.ts'
+import { firstRun, nextRun, runOnDemand, type AgentRun } from './respawn.ts'
 import { SessionGroup, type EndedRun } from './session-group.ts'
 import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
 import type { ConversationProviderOptions, IConversationProvider } from './types.ts'
@@ -65,6 +65,10 @@ export abstract class ConversationSessions implements IConversationProvider {
       open: (sessionId, run, signal) => this.#open(sessionId, run, signal),
       onEnd: ended => this.#report(ended),
       nextRun: ended => this.#nextRun(ended),
+      runOnDemand: ({ run, info: { exitCode }, ranMs, size }) => ({
+        run: { ...run, size, agent: runOnDemand(run.agent, { exitCode, ranMs }), isReturning: false },
+        name: 'The agent',
+      }),
       onRespawnFailed: (sessionId, { conversation }, error) =>
         log.error(`${this.#owner}: respawn failed`, { sessionId, conversationId: conversation.id, error }),
       onKillFailed: (sessionId, error) => log.warn(`${place}AgentProvider: error killing PTY`, { sessionId, error }),

@@ -1,4 +1,5 @@
 export { agentSupport, type ProjectFolder } from './agent-support.ts'
+export { LASTING_MS } from './respawn.ts'
 export { buildTerminalEnv } from './session-env.ts'
 export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } from './spawn.ts'
 export { killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName, readTmuxPid } from './tmux.ts'

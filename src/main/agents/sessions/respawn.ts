@@ -7,7 +7,7 @@ export interface AgentRun {
 }
 
 /** A run that lasted this long does not count as a failed start. */
-const LASTING_MS = 60_000
+export const LASTING_MS = 60_000
 const FRESH_RESPAWNS = 2
 /** Restarts after a run that lasted: two resume the session, then three begin a new one. */
 const RESUMED_RESPAWNS = 5
@@ -28,11 +28,19 @@ export function nextRun(run: AgentRun, { exitCode, ranMs, isNamed }: Ended): Age
   const hasLasted = ranMs >= LASTING_MS
   const respawnsLeft = (hasLasted ? RESUMED_RESPAWNS : run.respawnsLeft) - 1
   if (respawnsLeft < 0) return undefined
-  const hasWorked = hasLasted || exitCode === 0
   return {
     respawnsLeft,
     isResuming: respawnsLeft > FRESH_RESPAWNS || (isNamed && exitCode === 0 && !run.isResuming),
-    // Repeating the prompt would make the agent do the whole job again.
-    initialPrompt: hasWorked ? undefined : run.initialPrompt,
+    initialPrompt: openPrompt(run, { exitCode, ranMs }),
   }
+}
+
+/** The run that the person starts after the agent has ended. It resumes the session if there is one. */
+export function runOnDemand(run: AgentRun, ended: Omit<Ended, 'isNamed'>): AgentRun {
+  return firstRun(true, openPrompt(run, ended))
+}
+
+/** The first prompt, unless the agent has worked on it. Repeating it would make the agent do the whole job again. */
+function openPrompt({ initialPrompt }: AgentRun, { exitCode, ranMs }: Omit<Ended, 'isNamed'>): string | undefined {
+  return ranMs >= LASTING_MS || exitCode === 0 ? undefined : initialPrompt
 }

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
+import { errorMessage } from '#shared/error-message.ts'
 import type { PtyExitInfo } from '#shared/events.ts'
 
 import { createTurns } from '../../core/turns/index.ts'
@@ -37,6 +38,11 @@ interface Options<Run> {
   onEnd?: (ended: EndedRun<Run>) => void
   /** Returns the next run after a program ended by itself, or undefined if it is not started again. */
   nextRun: (ended: EndedRun<Run>) => Run | undefined
+  /**
+   * Returns the run that the person can start with a key after that, and the name of what has ended. Returns undefined
+   * for a program that only runs once.
+   */
+  runOnDemand: (ended: EndedRun<Run>) => { run: Run; name: string } | undefined
   onRespawnFailed: (sessionId: string, run: Run, error: string) => void
   onKillFailed?: (sessionId: string, error: string) => void
 }
@@ -66,16 +72,14 @@ export class SessionGroup<Run> {
   async stop(sessionId: string): Promise<void> {
     this.#known.delete(sessionId)
     await this.#end(sessionId, async () => {
-      const { registry, tmux } = this.#options
-      // Drops the output that was kept of a program that has ended.
-      if (!registry.get(sessionId)) registry.unregister(sessionId)
+      const { tmux } = this.#options
       if (tmux) await killTmuxSession(tmux, makeTmuxSessionName(sessionId))
     })
   }
 
   /** Ends the programs, or leaves them to tmux. */
   async detachAll(): Promise<void> {
-    await Promise.all([...this.#live.keys(), ...this.#starts.keys()].map(id => this.#end(id)))
+    await Promise.all([...this.#known].map(id => this.#end(id)))
   }
 
   async destroyAll(): Promise<void> {
@@ -108,27 +112,48 @@ export class SessionGroup<Run> {
     session.onExit(info =>
       this.#ended(session, { sessionId, run, info, ranMs: performance.now() - startedAt, size: session.size }),
     )
-    const preserveBufferOnExit = this.#options.preserveBufferOnExit?.(run) ?? false
-    this.#options.registry.register(sessionId, session, { preserveBufferOnExit })
+    this.#options.registry.register(sessionId, session, { preserveBufferOnExit: true })
     this.#live.set(sessionId, session)
   }
 
   #ended(session: IPtySession, end: Omit<EndedRun<Run>, 'isReplaced' | 'isStopped'>): void {
-    const { registry, preserveBufferOnExit, onEnd, nextRun, onRespawnFailed } = this.#options
+    const { registry, preserveBufferOnExit, onEnd, nextRun, runOnDemand, onRespawnFailed } = this.#options
     const { sessionId, run } = end
     const current = registry.get(sessionId)
     const isReplaced = current !== undefined && current !== session
-    if (!isReplaced && !preserveBufferOnExit?.(run)) registry.unregister(sessionId)
     // A program that was stopped on purpose is no longer in `#live`.
     const ended = { ...end, isReplaced, isStopped: this.#live.get(sessionId) !== session }
     onEnd?.(ended)
-    if (ended.isStopped) return
-    this.#live.delete(sessionId)
-    const next = isReplaced ? undefined : nextRun(ended)
-    if (!next) return
-    this.#begin(sessionId, next, RESPAWN_DELAY_MS).catch((error: unknown) =>
-      onRespawnFailed(sessionId, next, String(error)),
-    )
+    if (!ended.isStopped) this.#live.delete(sessionId)
+    if (isReplaced) return
+    const next = ended.isStopped ? undefined : nextRun(ended)
+    const onDemand = ended.isStopped ? undefined : runOnDemand(ended)
+    if (next) {
+      this.#begin(sessionId, next, RESPAWN_DELAY_MS).catch((error: unknown) => {
+        onRespawnFailed(sessionId, next, String(error))
+        if (onDemand) this.#offerRestart(sessionId, onDemand.run, `${errorMessage(error)}.`)
+      })
+    } else if (onDemand) {
+      const { exitCode } = ended.info
+      const reason = exitCode ? ` (exit code ${exitCode})` : ''
+      // The registry handles the program's end after this function.
+      queueMicrotask(() => this.#offerRestart(sessionId, onDemand.run, `${onDemand.name} has ended${reason}.`))
+    } else if (!preserveBufferOnExit?.(run)) registry.unregister(sessionId)
+  }
+
+  #offerRestart(sessionId: string, run: Run, reason: string): void {
+    const notice = `${reason} Press Enter to start it again.`
+    this.#options.registry.offerRestart(sessionId, notice, () => void this.#startOnDemand(sessionId, run))
+  }
+
+  async #startOnDemand(sessionId: string, run: Run): Promise<void> {
+    let reason = ''
+    try {
+      await this.start(sessionId, run)
+    } catch (error) {
+      reason = `: ${errorMessage(error)}`
+    }
+    if (!this.#live.has(sessionId)) this.#offerRestart(sessionId, run, `It could not be started${reason}.`)
   }
 
   /** Ends the program, or its start, so that it does not come back. */
@@ -139,7 +164,8 @@ export class SessionGroup<Run> {
     const session = this.#live.get(sessionId)
     this.#live.delete(sessionId)
     const killed = session && this.#kill(session)
-    if (session) this.#options.registry.unregister(sessionId)
+    // Without a running program, this drops the output that was kept of the last one.
+    if (session || !this.#options.registry.get(sessionId)) this.#options.registry.unregister(sessionId)
     await this.#inTurn(sessionId, async () => {
       await killed
       await soon(start?.done.catch(() => {}))

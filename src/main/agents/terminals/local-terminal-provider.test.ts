@@ -44,7 +44,7 @@ const type = (id: string, text: string) => window.send(`pty:input.p:t:${id}`, te
 const output = (id: string) => window.on(`pty:data.p:t:${id}`).join('')
 const exits = (id: string) => window.on(`pty:exit.p:t:${id}`)
 
-test('a shell in the task’s folder is restarted twice, and then no more', async () => {
+test('a shell in the task’s folder is restarted twice, and then when the person presses Enter', async () => {
   expectLogged(/LocalTerminalProvider: respawn limit reached, giving up/)
   await provider.spawnTerminal(terminal('a'), { cols: 100, rows: 30 })
   type('a', 'echo "$TASK $PWD"; stty size\n')
@@ -54,7 +54,10 @@ test('a shell in the task’s folder is restarted twice, and then no more', asyn
     type('a', 'exit\n')
     await eventually(() => expect(exits('a')).toHaveLength(end))
   }
+  await eventually(() => expect(output('a')).toContain('The shell has ended. Press Enter to start it again.'))
   expect(registry.get('p:t:a')).toBeUndefined()
+  expect(registry.type('p:t:a', '\r')).toBe(true)
+  await eventually(() => expect(registry.get('p:t:a')).toBeDefined())
 })
 
 test('a closed terminal is not restarted, and one without a folder fails with the reason', async () => {

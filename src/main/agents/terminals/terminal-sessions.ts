@@ -11,7 +11,14 @@ import {
   type PtySessionRegistry,
   type TerminalSize,
 } from '../pty/index.ts'
-import { makeTmuxSessionName, readTmuxPid, SessionGroup, type EndedRun, type SpawnCommand } from '../sessions/index.ts'
+import {
+  LASTING_MS,
+  makeTmuxSessionName,
+  readTmuxPid,
+  SessionGroup,
+  type EndedRun,
+  type SpawnCommand,
+} from '../sessions/index.ts'
 import { wireTerminalDevServerWatcher } from './dev-server-watcher.ts'
 import { isShellBusy } from './shell-activity.ts'
 import type {
@@ -73,6 +80,10 @@ export abstract class TerminalSessions implements ITerminalProvider {
       },
       onEnd: ended => this.onEnd(ended),
       nextRun: ended => this.#nextRun(ended),
+      runOnDemand: ({ run, size }) =>
+        run.policy.respawnOnExit
+          ? { run: { ...run, size, respawns: 0 }, name: run.command ? 'The program' : 'The shell' }
+          : undefined,
       onRespawnFailed: (_, { terminal }, error) =>
         log.error(`${this.#owner}: respawn failed`, { terminalId: terminal.id, error }),
     })
@@ -135,9 +146,9 @@ export abstract class TerminalSessions implements ITerminalProvider {
     return makePtySessionId(this.options.projectId, this.options.scopeId, terminalId)
   }
 
-  #nextRun({ run, size }: EndedRun<TerminalRun>): TerminalRun | undefined {
+  #nextRun({ run, size, ranMs }: EndedRun<TerminalRun>): TerminalRun | undefined {
     if (!run.policy.respawnOnExit || this.options.tmux) return undefined
-    const respawns = run.respawns + 1
+    const respawns = ranMs >= LASTING_MS ? 1 : run.respawns + 1
     if (respawns <= MAX_RESPAWNS) return { ...run, size, respawns }
     const context = { terminalId: run.terminal.id, count: respawns }
     log.error(`${this.#owner}: respawn limit reached, giving up`, context)
