@@ -20,13 +20,17 @@ type Action = (worktree: TestRepository, name: string, project: ProjectProvider)
 export class RandomWork {
   readonly #notes: string
   readonly #places: string[]
-  readonly #main: TestRepository
+  readonly #root: string
   #count = 0
 
-  constructor(root: string, projectPath: string) {
+  constructor(root: string) {
     this.#notes = join(root, 'notes')
     this.#places = [join(root, 'projects'), join(root, 'home')]
-    this.#main = new TestRepository(projectPath)
+    this.#root = root
+  }
+
+  get #main(): TestRepository {
+    return new TestRepository(findMainFolder(this.#root))
   }
 
   readonly #actions: Record<string, Action> = {
@@ -140,6 +144,12 @@ export class RandomWork {
   #giveUp(texts: string): void {
     for (const text of new Set(texts.match(/work-\d+-\d+!/g))) appendFileSync(this.#notes, `-${text}\n`)
   }
+}
+
+/** The main checkout of the project, which is moved now and then. */
+export function findMainFolder(root: string): string {
+  const [name = ''] = readdirSync(join(root, 'projects'))
+  return join(root, 'projects', name)
 }
 
 export function pick<T>(list: readonly T[], random: () => number): T | undefined {

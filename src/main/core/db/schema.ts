@@ -38,6 +38,8 @@ export interface Schema {
     description: string | null
     /** An image as a `data:` URL. */
     logo: string | null
+    /** The commit that was checked out when the project was last opened. Tells its repository from others. */
+    known_commit: string | null
   }
   project_tags: { project_id: string; tag: string }
   /** Without the remotes that were only added to open a stranger's pull request. */

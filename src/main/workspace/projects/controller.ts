@@ -25,6 +25,7 @@ import {
   getLocalProjectPathStatus,
   getSshProjectPathStatus,
 } from './register-project.ts'
+import { relocateProject } from './relocate-project.ts'
 
 export const projectController = createRPCController({
   createLocalProject,
@@ -33,6 +34,7 @@ export const projectController = createRPCController({
   getSshProjectPathStatus,
   getProjects,
   deleteProject,
+  relocateProject,
   getLocalProjectByPath,
   getSshProjectByPath,
 

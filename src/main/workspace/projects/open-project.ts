@@ -5,6 +5,7 @@ import { bareRefName } from '#shared/git.ts'
 import type { LocalProject, Project, SshProject } from '#shared/projects.ts'
 
 import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
+import { db, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { makeFolders, SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
@@ -15,8 +16,20 @@ import { LocalWorktreeHost, SshWorktreeHost } from '../worktrees/index.ts'
 import { getPoolFolderName } from './pool-folder.ts'
 import { ProjectProvider } from './project-provider.ts'
 
-export function createProvider(project: Project): Promise<ProjectProvider> {
-  return project.type === 'ssh' ? createSshProvider(project) : createLocalProvider(project)
+export async function createProvider(project: Project): Promise<ProjectProvider> {
+  const provider = await (project.type === 'ssh' ? createSshProvider(project) : createLocalProvider(project))
+  void noteCommit(provider)
+  return provider
+}
+
+/** Stores a commit by which the repository is known after its folder was moved. */
+async function noteCommit({ projectId, ctx }: ProjectProvider): Promise<void> {
+  try {
+    const { stdout } = await ctx.exec('git', ['rev-parse', '--verify', '--quiet', 'HEAD'])
+    run(db.updateTable('projects').set({ known_commit: stdout.trim() }).where('id', '=', projectId))
+  } catch {
+    // There is no commit yet, or the project was closed at once.
+  }
 }
 
 async function createLocalProvider(project: LocalProject): Promise<ProjectProvider> {

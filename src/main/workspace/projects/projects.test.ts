@@ -9,7 +9,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
-import { all, db, run } from '../../core/db/index.ts'
+import { all, db, first, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { viewStateService } from '../../core/view-state/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
@@ -88,6 +88,65 @@ test('a bare repository is recognised, and gets no other one inside', async () =
   }
   expect(readdirSync(path)).toEqual(before)
 })
+
+test.each(['this machine', 'an SSH host'])(
+  'a moved project on %s keeps its tasks, wherever their worktrees are',
+  async machine => {
+    const isLocal = machine === 'this machine'
+    const pool = join(folder, 'outside')
+    const from = repository.path
+    const inside = join(from, 'work trees')
+    // The settings keep the whole path.
+    repository.write({ '.tolvan.json': JSON.stringify({ worktreeDirectory: inside, shellSetup: inside }, null, 2) })
+    if (!isLocal) saveConnection('box')
+    const { id } = await (isLocal
+      ? projects.createLocalProject({ name: 'App', path: from })
+      : projects.createSshProject({ name: 'App', path: from, connectionId: 'box' }))
+    const places = {
+      near: join(inside, 'near'),
+      far: join(pool, 'far'),
+      taken: join(pool, 'taken'),
+      gone: join(pool, 'gone'),
+    }
+    for (const [name, path] of Object.entries(places)) {
+      repository.git('worktree', 'add', '-q', '-b', name, path)
+      run(db.insertInto('tasks').values({ id: name, project_id: id, name, status: 'todo', task_branch: name }))
+      run(db.insertInto('task_folders').values({ task_id: name, folder: path }))
+    }
+    await vi.waitFor(() => expect(first(db.selectFrom('projects').select('known_commit'))?.known_commit).toBeTruthy())
+    await projectManager.closeProject(id)
+    for (const name of ['taken', 'gone'] as const) rmSync(places[name], { recursive: true })
+    const other = TestRepository.create(join(folder, 'other'))
+    other.commit('of another repository')
+    other.git('worktree', 'add', '-q', '-b', 'taken', places.taken)
+
+    if (!isLocal) expectLogged(/SSH connection failed/, /error during project initialization/)
+    const to = join(folder, "moved 'to'")
+    renameSync(from, to)
+    expect(await projects.openProject(id)).toMatchObject({ error: { type: 'path-not-found' } })
+    await expect(projects.relocateProject(id, other.path)).rejects.toThrow(
+      'This is another repository than that of "App"',
+    )
+    await expect(projects.relocateProject(id, pool)).rejects.toThrow('There is no git repository in this folder')
+    expect(await projects.relocateProject(id, join(to, 'src'))).toMatchObject({ id, path: to })
+
+    const moved = new TestRepository(to)
+    const near = join(to, 'work trees/near')
+    for (const path of [near, places.far]) expect(new TestRepository(path).git('log', '--format=%s')).toBe('first')
+    expect(moved.git('worktree', 'list')).toContain(near)
+    expect(new TestRepository(places.taken).git('log', '--format=%s')).toBe('of another repository')
+    const folders = all(db.selectFrom('task_folders').selectAll())
+    expect(Object.fromEntries(folders.map(row => [row.task_id, row.folder]))).toEqual({ ...places, near })
+    expect(JSON.parse(moved.read('.tolvan.json'))).toEqual({
+      worktreeDirectory: join(to, 'work trees'),
+      shellSetup: inside,
+    })
+
+    expect(await projects.openProject(id)).toEqual({ success: true })
+    expect(existsSync(from)).toBe(false)
+    await expect(projects.relocateProject(id, other.path)).rejects.toThrow(`The project is still at ${to}`)
+  },
+)
 
 test('a folder without a repository gets one only when asked', async () => {
   const path = join(folder, 'new')

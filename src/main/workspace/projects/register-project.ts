@@ -52,7 +52,7 @@ async function readPathStatus(machine: WorkspaceType, path: string): Promise<Pro
 }
 
 /** Returns undefined when there is no such folder. */
-async function openRepository(machine: WorkspaceType, path: string): Promise<GitService | undefined> {
+export async function openRepository(machine: WorkspaceType, path: string): Promise<GitService | undefined> {
   if (machine.kind === 'local' && !isAbsolute(path)) return undefined
   const { fs, git } = openFolder(machine, path)
   return (await fs.stat(''))?.type === 'dir' ? git : undefined
@@ -103,13 +103,18 @@ async function resolveProjectBaseRef(git: GitService, detectedBaseRef: string): 
   }
 }
 
+/** Throws if another project of the machine has this path. */
+export function refuseTakenPath(machine: WorkspaceType, path: string): void {
+  const connectionId = machine.kind === 'ssh' ? machine.connectionId : null
+  const other = connectionId === null ? getLocalProjectByPath(path) : getSshProjectByPath(path, connectionId)
+  if (other) throw new Error(`This folder is already the project "${other.name}".`)
+}
+
 function insertProject(
   machine: WorkspaceType,
   { id, name, path, baseRef }: Pick<Project, 'id' | 'name' | 'path' | 'baseRef'>,
 ): Project {
-  const connectionId = machine.kind === 'ssh' ? machine.connectionId : null
-  const other = connectionId === null ? getLocalProjectByPath(path) : getSshProjectByPath(path, connectionId)
-  if (other) throw new Error(`This folder is already the project "${other.name}".`)
+  refuseTakenPath(machine, path)
   const row = first(
     db
       .insertInto('projects')
@@ -119,7 +124,7 @@ function insertProject(
         path,
         workspace_provider: machine.kind,
         base_ref: baseRef,
-        ssh_connection_id: connectionId,
+        ssh_connection_id: machine.kind === 'ssh' ? machine.connectionId : null,
         updated_at: NOW,
       })
       .returningAll(),

@@ -11,7 +11,7 @@ import type { Project } from '#shared/projects.ts'
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { processesOf } from '../../../../tests/support/processes.ts'
-import { liveAtRandom } from '../../../../tests/support/random-lives.ts'
+import { findAgain, liveAtRandom } from '../../../../tests/support/random-lives.ts'
 import { RandomWork } from '../../../../tests/support/random-work.ts'
 import { createRandom } from '../../../../tests/support/random.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
@@ -212,7 +212,8 @@ test('a task that took too long to provision does not become live later', async 
  * Checks that branches and folders exist exactly for the stored tasks that are not archived. Deleted tasks leave
  * nothing behind, except for a folder in which an archived task worked too.
  */
-async function expectAgreement(project: Project, story: string): Promise<void> {
+async function expectAgreement(known: Project, story: string): Promise<void> {
+  const project = await findAgain(root, known)
   await taskRemovals.carryOut(await open(project))
   const tasks = getTasks(project.id)
   const active = tasks.filter(task => task.archivedAt === undefined).flatMap(task => [task.id, task.taskBranch])
@@ -229,6 +230,8 @@ test(
   { timeout },
   async () => {
     allowLogged(/WorktreePool: kept a worktree/)
+    // The project's folder is moved while git works there.
+    allowLogged(/no such f/, /The project is being closed/, /The task was deleted/)
     const project = makeProject(root, 'app', { tmux: true, scripts: { setup: 'sleep 100' } })
     const story: string[] = []
     await liveAtRandom(project, { seed, steps, tell: what => story.push(what) })
@@ -249,6 +252,7 @@ async function liveElsewhere(life: { seed: number; steps: number; commands: numb
 }
 
 test(`tasks, branches and folders match again after the program was killed (seed ${seed})`, { timeout }, async () => {
+  allowLogged(/WorktreePool: kept a worktree/)
   const commands = Math.floor(10 + createRandom(seed)() * 80)
   await liveElsewhere({ seed, steps: Infinity, commands })
   initializeDatabase({ userDataPath: root, migrationsPath: MIGRATIONS })
@@ -261,7 +265,7 @@ test(
   { timeout },
   async () => {
     allowLogged(/WorktreePool: kept a worktree/)
-    const work = new RandomWork(root, join(root, 'projects/app'))
+    const work = new RandomWork(root)
     const random = createRandom(seed)
     const story = () => (existsSync(join(root, 'story')) ? readFileSync(join(root, 'story'), 'utf8') : '')
     const stepsDone = () => story().match(/^step: /gm)?.length ?? 0
@@ -272,7 +276,8 @@ test(
     }
     // Pending removals must not delete anything else either.
     initializeDatabase({ userDataPath: root, migrationsPath: MIGRATIONS })
-    for (const project of getProjects()) {
+    for (const known of getProjects()) {
+      const project = known.name === 'app' ? await findAgain(root, known) : known
       if (existsSync(project.path)) await taskRemovals.carryOut(await open(project))
     }
     expect(work.findLost(), story()).toEqual([])

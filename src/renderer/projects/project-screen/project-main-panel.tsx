@@ -4,8 +4,8 @@ import { useState, type ReactNode } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
-import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
+import { rpc } from '../../core/rpc/index.ts'
 import { Button, cn, Spinner } from '../../core/ui/index.ts'
 import { useParams } from '../../parts/layout/index.ts'
 import { appState, getProjectManagerStore, getProjectStore } from '../../stores/app-state/index.ts'
@@ -15,6 +15,7 @@ import {
   type ProjectMode,
   type ProjectStore,
 } from '../../stores/projects/index.ts'
+import { parentOf, RemoteDirectorySelector } from '../pickers/index.ts'
 import { askToRemoveProject } from '../project-actions/index.ts'
 import { ActiveProject } from './active-project.tsx'
 
@@ -160,18 +161,62 @@ const ProjectSshDisconnectedPanel = observer(({ project }: { project: ProjectSto
 const ProjectPathNotFoundPanel = observer(({ project }: { project: ProjectStore }) => {
   const { id, data } = project
   const connectionId = data?.type === 'ssh' ? (data.connectionId ?? undefined) : undefined
-  const strategy = data?.type === 'ssh' ? 'ssh' : 'local'
+  /** The new path on an SSH host, while the person looks for it. */
+  const [remotePath, setRemotePath] = useState<string>()
+  const [isMoving, setMoving] = useState(false)
+  const [failure, setFailure] = useState<string>()
+
+  async function relocate(findPath: () => Promise<string | null>): Promise<void> {
+    setFailure(undefined)
+    setMoving(true)
+    try {
+      const path = await findPath()
+      if (path) await getProjectManagerStore().relocateProject(id, path)
+    } catch (error) {
+      setFailure(errorMessage(error))
+    }
+    setMoving(false)
+  }
+  const choose = () => {
+    if (data?.type === 'ssh') {
+      setRemotePath(parentOf(data.path))
+      return
+    }
+    const message = `Select the folder to which "${project.name}" was moved`
+    void relocate(() => rpc.app.openSelectDirectoryDialog({ title: 'Relocate project', message }))
+  }
+
   return (
     <Panel icon={<TriangleAlert />} title="Project not found">
       <code className="font-mono text-small wrap-anywhere">{data?.path}</code>
       <p>The project directory no longer exists at the configured path.</p>
+      {remotePath !== undefined && (
+        <div className="flex w-96 max-w-full gap-2 text-left *:first:flex-1">
+          <RemoteDirectorySelector
+            aria-label="New directory"
+            connectionId={connectionId}
+            value={remotePath}
+            onChange={setRemotePath}
+          />
+          <Button disabled={isMoving || !remotePath} onClick={() => void relocate(async () => remotePath)}>
+            Relocate
+          </Button>
+        </div>
+      )}
+      {failure && (
+        <p role="alert" className="text-small wrap-anywhere text-destructive">
+          {failure}
+        </p>
+      )}
       <div className="flex gap-4">
         <Button variant="link" onClick={() => openAgain(id)}>
           Try again
         </Button>
-        <Button variant="link" onClick={() => showModal('addProjectModal', { strategy, mode: 'pick', connectionId })}>
-          Relocate
-        </Button>
+        {remotePath === undefined && (
+          <Button variant="link" disabled={isMoving} onClick={choose}>
+            {isMoving ? 'Relocating…' : 'Relocate'}
+          </Button>
+        )}
         <Button variant="link" className="text-destructive" onClick={() => askToRemoveProject(id)}>
           Remove Project
         </Button>

@@ -98,6 +98,13 @@ export class ProjectManagerStore {
     return mount
   }
 
+  /** Gives a project whose folder was moved its new path, and opens it there. */
+  async relocateProject(projectId: string, path: string): Promise<void> {
+    const data = await rpc.projects.relocateProject(projectId, path)
+    runInAction(() => this.projects.get(projectId)?.transitionToUnmounted(data))
+    this.#mountInBackground(projectId)
+  }
+
   /** Removes the project from the list at once, and adds it again if it can't be deleted. */
   async deleteProject(projectId: string): Promise<void> {
     const project = this.projects.get(projectId)
