@@ -133,7 +133,8 @@ export async function hasOwnCommits(git: GitRunner, name: string, doomed: string
   if (!(await hasBranch(git, name))) return false
   const excluded = [name, ...doomed].map(branch => `--exclude=${branch}`)
   const others = ['--not', ...excluded, '--branches', '--remotes', '--tags']
-  const { stdout } = await git(['rev-list', '--max-count=1', LOCAL + name, ...others, '--'])
+  // The branch may have been deleted since the check above.
+  const { stdout } = await git(['rev-list', '--ignore-missing', '--max-count=1', LOCAL + name, ...others, '--'])
   return stdout !== ''
 }
 
