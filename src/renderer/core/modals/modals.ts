@@ -1,4 +1,5 @@
 import type { IssueProviderType } from '#shared/issues.ts'
+import type { McpCatalogEntry, McpServer } from '#shared/mcp.ts'
 import type { PromptLibraryPrompt } from '#shared/prompts.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 import type { SshConnectionInfo } from '#shared/ssh.ts'
@@ -42,6 +43,21 @@ interface Modals {
   consultingModal: Modal
   /** The result is the trimmed texts. */
   promptModal: Modal<{ entry?: PromptLibraryPrompt }, Omit<PromptLibraryPrompt, 'id'>>
+  /** Adds or changes an MCP server. The result is the saved server. */
+  mcpServerModal: Modal<
+    {
+      mode:
+        | { type: 'add-custom' }
+        | { type: 'add-catalog'; entry: McpCatalogEntry }
+        | { type: 'edit'; server: McpServer }
+      /** The names of the person's servers. */
+      takenNames: string[]
+      /** Throws if the server could not be saved, after it has shown why. */
+      onSave: (server: McpServer) => Promise<void>
+      onRemove: (name: string) => void
+    },
+    McpServer
+  >
   createSkillModal: Modal
   addRepositoryModal: Modal
   /** The result is true to load the file from disk, and false to keep the edits. */

@@ -33,7 +33,7 @@ function keepConfirmChord(event: KeyboardEvent<HTMLElement>) {
 }
 
 const IN_BODY =
-  '[data-slot=dialog-content-area] :is(a[href], button, input, textarea, [tabindex]):not([tabindex="-1"], :disabled, [aria-hidden=true])'
+  '[data-slot=dialog-content-area] :is(a[href], button, input, textarea, [tabindex]):not([tabindex="-1"], [readonly], :disabled, [aria-hidden=true])'
 
 /** Returns the element marked with `data-autofocus`, or else the first one in the body. The close button comes last. */
 function firstFocus(dialog: HTMLElement | null): HTMLElement | true {

@@ -3,6 +3,7 @@ export { Badge } from './badge.tsx'
 export { Button, type ButtonProps, buttonVariants } from './button.tsx'
 export { ListPopoverCard, SettingRow, SyncStatusCard } from './cards.tsx'
 export { Checkbox, RadioGroup, RadioGroupItem, Switch } from './choices.tsx'
+export { Chip, Chips } from './chips.tsx'
 export { cn } from './cn.ts'
 export { Collapsible, CollapsibleContent, CollapsibleTrigger } from './collapsible.tsx'
 export {

@@ -1,5 +1,7 @@
+export { AgentMarks } from './agent-marks.tsx'
 export { Grip } from './grip.tsx'
+export { ItemGrid } from './item-grid.tsx'
 export { ItemList } from './item-list.tsx'
 export { ItemRow, PictureTile } from './item-row.tsx'
 export { ItemSkeleton } from './item-skeleton.tsx'
-export { CreateButton, ListTools } from './list-tools.tsx'
+export { CreateButton, ListTools, RefreshButton } from './list-tools.tsx'

@@ -14,6 +14,8 @@ interface ItemRowProps {
   marks?: ReactNode
   /** Buttons that appear while the pointer or the focus is in the row. Without marks, a narrow window always shows them. */
   actions?: ReactNode
+  /** A button after them that is always visible. */
+  end?: ReactNode
   /** As passed by `ItemList`. */
   tabIndex?: number
   onOpen: () => void
@@ -21,7 +23,7 @@ interface ItemRowProps {
 
 /** A row of two lines: what it is, and what it is for. A click anywhere opens it. */
 export function ItemRow(props: ItemRowProps) {
-  const { control, picture, name, badge, description, marks, actions, tabIndex, onOpen } = props
+  const { control, picture, name, badge, description, marks, actions, end, tabIndex, onOpen } = props
   return (
     <div className="group/row relative flex h-full items-center gap-3 rounded-control px-2 transition-colors focus-within:bg-hover hover:bg-hover">
       {control && <div className="relative z-1 flex shrink-0">{control}</div>}
@@ -66,6 +68,7 @@ export function ItemRow(props: ItemRowProps) {
           )}
         </div>
       )}
+      {end && <div className="relative z-1 -ml-3 flex shrink-0">{end}</div>}
     </div>
   )
 }

@@ -1,7 +1,7 @@
-import { Plus } from 'lucide-react'
+import { Plus, RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 
-import { Button, SearchInput, type ButtonProps } from '../../core/ui/index.ts'
+import { Button, cn, IconButton, SearchInput, type ButtonProps } from '../../core/ui/index.ts'
 
 interface ListToolsProps {
   search: string
@@ -48,5 +48,19 @@ export function CreateButton({ label, ...props }: Omit<ButtonProps, 'children'> 
       <Plus />
       <span className="hidden @min-[600px]:inline">{label}</span>
     </Button>
+  )
+}
+
+interface RefreshButtonProps {
+  label: string
+  isRefreshing: boolean
+  onClick: () => void
+}
+
+export function RefreshButton({ label, isRefreshing, onClick }: RefreshButtonProps) {
+  return (
+    <IconButton label={label} disabled={isRefreshing} onClick={onClick}>
+      <RefreshCw className={cn(isRefreshing && 'animate-spin motion-reduce:animate-none')} />
+    </IconButton>
   )
 }

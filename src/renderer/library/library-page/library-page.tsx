@@ -2,12 +2,13 @@ import type { ComponentType } from 'react'
 
 import { Titlebar, useParams } from '../../parts/layout/index.ts'
 import { Page, PageTabs } from '../../parts/page/index.ts'
+import { McpView } from '../mcp/index.ts'
 import { PromptLibraryView } from '../prompt-library/index.ts'
 
-const TABS = { prompts: 'Prompts' }
+const TABS = { mcp: 'MCP', prompts: 'Prompts' }
 type LibraryTab = keyof typeof TABS
 
-const SCREENS: Record<LibraryTab, ComponentType> = { prompts: PromptLibraryView }
+const SCREENS: Record<LibraryTab, ComponentType> = { mcp: McpView, prompts: PromptLibraryView }
 
 export function LibraryTitlebar() {
   return <Titlebar leftSlot={<span className="pl-2 text-foreground-muted">Library</span>} />
@@ -16,7 +17,7 @@ export function LibraryTitlebar() {
 /** The chosen tab is stored with the view, so it is shown again after a restart. */
 export function LibraryMainPanel() {
   const { params, setParams } = useParams('library')
-  const { tab = 'prompts' } = params
+  const { tab = 'mcp' } = params
   const Screen = Object.hasOwn(SCREENS, tab) ? SCREENS[tab as LibraryTab] : undefined
   return (
     <Page
@@ -28,3 +29,12 @@ export function LibraryMainPanel() {
     </Page>
   )
 }
+
+/** For the screens that also have a view of their own. */
+export const PlainTitlebar = () => <Titlebar />
+
+export const McpMainPanel = () => (
+  <Page>
+    <McpView />
+  </Page>
+)

@@ -6,3 +6,4 @@ views.library = {
   TitlebarSlot: lazily(loadPage, 'LibraryTitlebar'),
   MainPanel: lazily(loadPage, 'LibraryMainPanel'),
 }
+views.mcp = { TitlebarSlot: lazily(loadPage, 'PlainTitlebar'), MainPanel: lazily(loadPage, 'McpMainPanel') }

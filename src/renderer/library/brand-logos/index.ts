@@ -1,0 +1,2 @@
+export { BrandLogo } from './brand-logo.tsx'
+export { findMcpLogo, getSkillLogo } from './brand-logos.ts'

@@ -1,0 +1,1 @@
+export { McpView } from './mcp-view.tsx'

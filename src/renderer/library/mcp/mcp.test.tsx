@@ -1,0 +1,134 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import type { McpCatalogEntry, McpServer } from '#shared/mcp.ts'
+import { err, ok } from '#shared/result.ts'
+
+import { ModalRenderer } from '../../core/modal-host/index.ts'
+import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
+import { queryClient } from '../../core/query-cache/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { Toaster } from '../../core/toast/index.ts'
+import { McpView } from './index.ts'
+import { McpModal } from './mcp-dialog.tsx'
+
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+modalRegistry.mcpServerModal = createModal(McpModal)
+
+const exa: McpCatalogEntry = {
+  key: 'exa',
+  name: 'Exa AI',
+  description: 'Web search',
+  defaultConfig: { command: 'npx', args: ['-y', 'exa'], env: { EXA_API_KEY: 'YOUR_API_KEY', MODE: 'fast' } },
+  credentialKeys: [{ key: 'EXA_API_KEY', required: true }],
+}
+const mine: McpServer = {
+  name: 'my-tables',
+  transport: 'stdio',
+  command: 'tables',
+  env: { DEBUG: '', TOKEN: 'x' },
+  providers: ['codex'],
+}
+const main = connectMainProcess({
+  'mcp.getProviders': () =>
+    ok([
+      { id: 'claude', name: 'Claude Code', installed: true, supportsHttp: true },
+      { id: 'codex', name: 'Codex', installed: true, supportsHttp: false },
+    ]),
+})
+
+beforeEach(() => {
+  cleanup()
+  modalStore.closeModal()
+  queryClient.clear()
+  main.answers['mcp.loadAll'] = () => ok({ installed: [mine], catalog: [exa] })
+  main.answers['mcp.saveServer'] = () => ok()
+  render(
+    <QueryClientProvider client={queryClient}>
+      <McpView />
+      <ModalRenderer />
+      <Toaster />
+    </QueryClientProvider>,
+  )
+})
+
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
+const type = (name: string, value: string) =>
+  fireEvent.change(screen.getByRole('textbox', { name }), { target: { value } })
+const saved = () =>
+  vi.waitFor(() => expect(modalStore.isOpen).toBe(false)).then(() => main.asked('mcp.saveServer').at(-1)![0])
+const open = async (name: string) => {
+  fireEvent.click(await screen.findByRole('button', { name }))
+  const dialog = await screen.findByRole('dialog')
+  await within(dialog).findByRole('button', { name: 'Codex' })
+}
+
+test('a server from the catalog asks for the person’s own keys, and can be added without them', async () => {
+  await open('Exa AI')
+  const key = screen.getByRole<HTMLInputElement>('textbox', { name: 'Value of EXA_API_KEY' })
+  expect([key.value, key.placeholder]).toEqual(['', 'Required'])
+  press('Claude Code')
+  press('Add')
+  expect(await saved()).toEqual({
+    name: 'exa',
+    transport: 'stdio',
+    command: 'npx',
+    args: ['-y', 'exa'],
+    env: { MODE: 'fast' },
+    providers: ['claude'],
+  })
+})
+
+test('changing a server keeps its variables without a value', async () => {
+  await open('my-tables')
+  type('Command', 'tables2')
+  press('Save')
+  expect(await saved()).toEqual({ ...mine, command: 'tables2' })
+})
+
+test('a refused server stays in its dialog, with the reason', async () => {
+  main.answers['mcp.saveServer'] = () => err('Invalid server name: "my server"')
+  await open('Custom MCP')
+  type('Server Name', 'my server')
+  type('URL', 'https://example.com')
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Codex' }).disabled).toBe(true)
+  press('Claude Code')
+  press('Add')
+  await screen.findByText('Invalid server name: "my server"')
+  expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'URL' }).value).toBe('https://example.com')
+  main.answers['mcp.saveServer'] = () => ok()
+  type('Server Name', 'my-tables')
+  screen.getByText('Replaces your server of this name.')
+  press('Add')
+  expect(await saved()).toMatchObject({ name: 'my-tables', transport: 'http', url: 'https://example.com' })
+})
+
+test('agents that cannot use a web address are dropped when the transport changes', async () => {
+  await open('my-tables')
+  const codex = screen.getByRole<HTMLButtonElement>('button', { name: 'Codex' })
+  press('http')
+  expect([codex.disabled, codex.getAttribute('aria-pressed')]).toEqual([true, 'false'])
+  press('stdio')
+  expect([codex.disabled, codex.getAttribute('aria-pressed')]).toEqual([false, 'false'])
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save' }).disabled).toBe(true)
+})
+
+test('servers that could not be loaded are not shown as missing', async () => {
+  await screen.findByRole('button', { name: 'my-tables' })
+  cleanup()
+  queryClient.clear()
+  main.answers['mcp.loadAll'] = () => err('The file is locked')
+  render(<McpView />, { wrapper: props => <QueryClientProvider client={queryClient} {...props} /> })
+  expect((await screen.findByRole('alert')).textContent).toContain('The file is locked')
+  main.answers['mcp.loadAll'] = () => ok({ installed: [], catalog: [exa] })
+  press('Try again')
+  await screen.findByRole('button', { name: 'Exa AI' })
+})

@@ -1,0 +1,1 @@
+export { SyncTargets } from './sync-targets.tsx'
