@@ -30,6 +30,7 @@ import { resolveUserEnv } from './host/shell-env/index.ts'
 import { sshConnectionManager } from './host/ssh/index.ts'
 import { githubConnectionService } from './integrations/github/index.ts'
 import { prSyncScheduler } from './integrations/pull-requests/index.ts'
+import { localAutomationRunner, webhookTriggerService } from './library/automations/index.ts'
 import { writeProjectMcp } from './library/mcp/index.ts'
 import { writeProjectSkills } from './library/skills/index.ts'
 import { rpcRouter } from './router.ts'
@@ -114,6 +115,7 @@ const ONCE_OPEN: Step[] = [
     background: true,
     warning: 'Failed to load account session token:',
   },
+  { run: startAutomations },
   { run: () => localDependencyManager.probeAll(), background: true, warning: 'Failed to probe dependencies:' },
 ]
 
@@ -124,6 +126,8 @@ const QUIT_PATIENCE_MS = 15_000
 const STOP: Step[] = [
   { run: () => telemetryService.capture('app_closed') },
   { run: () => telemetryService.dispose(), warning: 'telemetry dispose failed:' },
+  { run: () => localAutomationRunner.dispose() },
+  { run: () => webhookTriggerService.dispose(), background: true },
   { run: () => agentHookService.dispose() },
   { run: () => filePageServer.dispose() },
   { run: () => prSyncScheduler.dispose() },
@@ -162,6 +166,14 @@ function followAccount(): void {
     // This token sees no private repositories, so it must not replace one that does.
     if (!(await githubConnectionService.isAuthenticated())) await githubConnectionService.storeToken(token)
   })
+}
+
+function startAutomations(): void {
+  for (const service of [localAutomationRunner, webhookTriggerService]) {
+    tolvanAccountService.on('accountChanged', () => service.initialize())
+    tolvanAccountService.on('accountCleared', () => service.dispose())
+    void service.initialize()
+  }
 }
 
 function reportFocus(): void {

@@ -5,14 +5,16 @@ import { makePtySessionId } from '#shared/pty-session-id.ts'
 import { log } from '../../core/log/index.ts'
 import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import { resolveCommandPath } from '../../host/exec/index.ts'
 import { DEFAULT_SIZE, type IPtySession, type TerminalSize } from '../pty/index.ts'
 import { buildAgentCommand, isPromptTyped, resolveProviderEnv } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
 import { firstRun, nextRun, runOnDemand, type AgentRun } from './respawn.ts'
 import { SessionGroup, type EndedRun } from './session-group.ts'
+import { parseCliPrefix } from './shell-words.ts'
 import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
-import type { ConversationProviderOptions, IConversationProvider } from './types.ts'
+import { findShellSetup, type ConversationProviderOptions, type IConversationProvider } from './types.ts'
 
 /** What a shell returns for a program that the person has ended with Ctrl+C. */
 const CTRL_C_EXIT_CODE = 130
@@ -89,6 +91,13 @@ export abstract class ConversationSessions implements IConversationProvider {
 
   /** Called when the host reported no exit code: the connection was lost, and may come back. */
   protected onCutOff(_conversation: Conversation, _size: TerminalSize): void {}
+
+  async isInstalled(providerId: string): Promise<boolean> {
+    // This line may change where programs are looked for, so only the agent's start can tell.
+    if (findShellSetup(this.options) !== undefined) return true
+    const [program] = parseCliPrefix(providerOverrideSettings.getItem(providerId)?.cli, providerId)
+    return (await resolveCommandPath(program, this.options.ctx)) !== undefined
+  }
 
   async startSession(
     conversation: Conversation,

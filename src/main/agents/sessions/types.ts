@@ -9,6 +9,8 @@ import type { TerminalSize } from '../pty/index.ts'
 export interface IConversationProvider {
   /** Whether the agents keep running when Tolvan ends. */
   readonly survivesQuit: boolean
+  /** Whether the agent's program is found. Throws when the machine can't be reached. */
+  isInstalled(providerId: string): Promise<boolean>
   /** Does nothing while the conversation's agent runs. */
   startSession(
     conversation: Conversation,

@@ -5,11 +5,11 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import { type Accounts, signInAt, startAccounts } from '../../../../tests/support/accounts.ts'
-import { setAuthServer, tolvanAccountService as account } from '../../core/account/index.ts'
+import type { Accounts } from '../../../../tests/support/accounts.ts'
+import { startAccount } from '../../../../tests/support/own-account.ts'
+import { tolvanAccountService as account } from '../../core/account/index.ts'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
-import { shell } from '../../core/shell/index.ts'
 import { automationsController as automations } from './index.ts'
 
 let accounts: Accounts
@@ -19,13 +19,9 @@ beforeEach(async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-automations-'))
   vi.stubEnv('TOLVAN_KEY_FILE', join(folder, 'key'))
   run(db.insertInto('projects').values({ id: 'p', name: 'p', path: '/repos/p' }))
-  accounts = await startAccounts()
-  setAuthServer({ baseUrl: accounts.url, anonKey: accounts.key })
-  vi.spyOn(shell, 'openExternal').mockImplementation(address => signInAt(address))
-  await account.signIn()
+  accounts = await startAccount()
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2030-01-07T06:30:00Z') })
   return async () => {
-    account.signOut()
     await accounts.close()
     closeDatabase()
     rmSync(folder, { recursive: true })
@@ -34,7 +30,6 @@ beforeEach(async () => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
-  vi.restoreAllMocks()
 })
 
 const DAILY = { triggerType: 'cron', schedule: '0 7 * * *' } as const

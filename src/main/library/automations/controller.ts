@@ -11,6 +11,7 @@ import {
 } from './automations.ts'
 import { deleteHost, listHosts, registerHost } from './hosts.ts'
 import { toAutomation } from './rows.ts'
+import { runAutomationNow } from './run-automation.ts'
 import { isValidSchedule, previewSchedule } from './schedules.ts'
 import { createWebhook, deleteWebhook, listWebhooks, regenerateWebhookToken } from './webhooks.ts'
 
@@ -25,9 +26,7 @@ export const automationsController = createRPCController({
   update: updateAutomation,
   delete: deleteAutomation,
   /** Resolves when the run is in the history. The agent starts afterwards. */
-  async runNow(_id: string): Promise<void> {
-    throw new Error('Automations cannot be started yet')
-  },
+  runNow: runAutomationNow,
 
   listRuns: (id: string, limit = 20): Promise<AutomationRun[]> => listRuns({ of: id, limit }),
   /** `automationName` is always null. The window knows the names. */

@@ -1,1 +1,3 @@
 export { automationsController } from './controller.ts'
+export { localAutomationRunner } from './local-automation-runner.ts'
+export { webhookTriggerService } from './webhook-trigger-service.ts'

@@ -1,0 +1,199 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import type { CreateAutomationInput } from '#shared/automations.ts'
+import { conversationCreatedChannel } from '#shared/events.ts'
+import type { Project } from '#shared/projects.ts'
+
+import type { Accounts } from '../../../../tests/support/accounts.ts'
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
+import { signIn, startAccount } from '../../../../tests/support/own-account.ts'
+import { makeProject, prepareHome, removeHome, storeTask } from '../../../../tests/support/tasks.ts'
+import { agentStates } from '../../agents/agent-states/index.ts'
+import { tolvanAccountService as account } from '../../core/account/index.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { events } from '../../core/events/index.ts'
+import { log } from '../../core/log/index.ts'
+import { appSettingsService, providerOverrideSettings } from '../../core/settings/index.ts'
+import { getConversationsForTask } from '../../workspace/conversations/index.ts'
+import { projectManager } from '../../workspace/projects/index.ts'
+import { findTask, updateTask } from '../../workspace/tasks/index.ts'
+import { automationsController as automations, localAutomationRunner, webhookTriggerService } from './index.ts'
+import { LocalAutomationRunner } from './local-automation-runner.ts'
+
+/** Writes its prompt, which is the last argument, to a file of its own. */
+const agent = (folder: string) => `#!/bin/sh\nfor last; do :; done\nprintf %s "$last" >'${folder}'/$$\nread -r _\n`
+
+let root: string
+let project: Project
+let accounts: Accounts
+
+beforeEach(async () => {
+  const closeDatabase = freshDatabase()
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-runs-')))
+  const prompts = join(root, 'prompts')
+  const variables = { ...prepareHome(root), TOLVAN_KEY_FILE: join(root, 'key') }
+  for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value)
+  appSettingsService.reset('localProject')
+  mkdirSync(prompts)
+  writeFileSync(join(root, 'bin/claude'), agent(prompts), { mode: 0o755 })
+  project = makeProject(root, 'app')
+  storeTask(project.id, 'review')
+  accounts = await startAccount()
+  return async () => {
+    localAutomationRunner.dispose()
+    await webhookTriggerService.dispose()
+    await projectManager.dispose()
+    await accounts.close()
+    vi.restoreAllMocks()
+    vi.unstubAllEnvs()
+    closeDatabase()
+    removeHome(root)
+  }
+})
+
+const create = (more: Partial<CreateAutomationInput> = {}) =>
+  automations.create({
+    name: 'Morning review',
+    projectId: project.id,
+    taskId: 'review',
+    provider: 'claude',
+    prompt: 'Review the open pull requests',
+    triggerType: 'cron',
+    schedule: '0 7 * * *',
+    ...more,
+  })
+/** Moves the next run of an automation to this time. */
+const makeDue = (id: string, next_run_at: string) =>
+  account.ask(client => client.from('automations').update({ next_run_at }).eq('id', id).throwOnError())
+const MONDAY = '2026-01-05T07:00:00.000Z'
+const prompts = () => readdirSync(join(root, 'prompts')).map(name => readFileSync(join(root, 'prompts', name), 'utf8'))
+const talks = () => getConversationsForTask(project.id, 'review')
+/** Waits until this many runs have ended, and returns them. */
+const ended = (count: number) =>
+  vi.waitFor(
+    async () => {
+      const runs = await automations.listAllRuns()
+      expect(runs.filter(({ status }) => status !== 'running')).toHaveLength(count)
+      return runs
+    },
+    { timeout: 20_000 },
+  )
+
+test('a program that was closed over several due times makes one run, however often it looks', async () => {
+  const emit = vi.spyOn(events, 'emit')
+  const { id } = await create()
+  const { nextRunAt } = (await automations.get(id))!
+  await makeDue(id, MONDAY)
+  const runners = [localAutomationRunner, new LocalAutomationRunner(), new LocalAutomationRunner()]
+  for (const runner of [...runners, ...runners]) runner.initialize()
+  const [run] = await ended(1)
+  expect(run).toMatchObject({ automationId: id, status: 'completed', scheduledFor: MONDAY })
+  expect((await automations.get(id))?.nextRunAt).toBe(nextRunAt)
+  const writes = accounts.requests.filter(({ method }) => method !== 'GET').map(({ path }) => path.split('?')[0])
+  expect(writes.lastIndexOf('/rest/v1/automations')).toBeLessThan(writes.indexOf('/rest/v1/automation_runs'))
+
+  // Nobody had opened the project, and the task was not live.
+  const [conversation] = talks()
+  expect(conversation).toMatchObject({ title: 'Morning review', automationId: id, providerId: 'claude' })
+  expect(emit).toHaveBeenCalledWith(conversationCreatedChannel, { conversation })
+  expect(agentStates.list()).toMatchObject([{ conversationId: conversation!.id, state: { status: 'working' } }])
+  await vi.waitFor(() => expect(prompts()).toEqual(['Review the open pull requests']))
+  for (const runner of runners) runner.dispose()
+})
+
+test('a run that cannot start its agent says why, and leaves no conversation', async () => {
+  expectLogged(/runAutomation: run failed/)
+  allowLogged(/ProjectManager: error|TaskManager: failed/)
+  storeTask(project.id, 'old')
+  updateTask('old', { archived_at: '2026-01-01' })
+  const moved = makeProject(root, 'moved')
+  storeTask(moved.id, 'moved')
+  rmSync(moved.path, { recursive: true })
+  const failures: [Partial<CreateAutomationInput>, RegExp][] = [
+    [{ taskId: null }, /^No task configured for this automation\. Edit the automation and select a task\.$/],
+    [{ taskId: 'deleted' }, /task was deleted/],
+    [{ taskId: 'old' }, /task "old" is archived/],
+    [{ taskId: 'moved', projectId: moved.id }, /^The project "moved" could not be opened: /],
+    [{ provider: 'amp' }, /^Amp is not installed/],
+  ]
+  for (const [input, reason] of failures) {
+    const { id } = await create(input)
+    await automations.runNow(id)
+    expect(await automations.listRuns(id)).toHaveLength(1)
+    await vi.waitFor(async () => {
+      expect(await automations.listRuns(id)).toMatchObject([{ status: 'failed', error: expect.stringMatching(reason) }])
+    }, 10_000)
+  }
+  providerOverrideSettings.updateItem('claude', { extraArgs: '"' })
+  await automations.runNow((await create()).id)
+  const [last] = await ended(failures.length + 1)
+  providerOverrideSettings.resetItem('claude')
+  expect(last).toMatchObject({ status: 'failed', error: 'Unclosed quote.' })
+  expect(talks()).toEqual([])
+  expect(findTask('old')?.archivedAt).toBeDefined()
+  await expect(automations.runNow('unknown')).rejects.toThrow('Automation not found')
+})
+
+test('what is posted to a webhook starts its automations once, with the text in their prompt', async () => {
+  await signIn(accounts.channelsUrl, accounts.key)
+  const { id: webhookId, webhookUrl } = await automations.createWebhook({ name: 'CI' })
+  const posted = { triggerType: 'webhook', webhookId, schedule: null } as const
+  await create({ ...posted, prompt: 'P' })
+  await create({ ...posted, prompt: 'Elsewhere', projectId: 'of another computer' })
+  await automations.update({ id: (await create({ ...posted, prompt: 'Off' })).id, enabled: false })
+  const info = vi.spyOn(log, 'info')
+  await Promise.all([webhookTriggerService.initialize(), webhookTriggerService.initialize()])
+  await vi.waitFor(() => expect(JSON.stringify(info.mock.calls)).toContain('SUBSCRIBED'))
+
+  const post = (body: string) => fetch(webhookUrl, { method: 'POST', body })
+  await post('{"a":1}')
+  await ended(1)
+  const text = 'P\n\n---\nWebhook payload recebido:\nBody:\n```json\n{\n  "a": 1\n}\n```'
+  await vi.waitFor(() => expect(prompts()).toEqual([text]))
+
+  // Each of several posts counts, even if they arrive in the same moment.
+  const nasty = `\u0003\u001b[201~\r"; touch ${root}/hacked; '$(touch ${root}/hacked)\`touch ${root}/hacked\`\n\0`
+  await Promise.all([nasty, 'b', 'c', 'd'].map(post))
+  expect(await ended(5)).toHaveLength(5)
+  await vi.waitFor(() => expect(prompts()).toHaveLength(5))
+  expect(prompts().some(prompt => prompt.includes(JSON.stringify(nasty)))).toBe(true)
+  expect(existsSync(join(root, 'hacked'))).toBe(false)
+})
+
+test('runs and their ends are recorded later if the account cannot be reached', async () => {
+  expectLogged(/failed to run an automation|could not insert run|could not be recorded yet/)
+  const look = () => localAutomationRunner.initialize()
+  const unclaimed = await create()
+  await makeDue(unclaimed.id, MONDAY)
+  accounts.disturb('PATCH /rest/v1/automations', 'cut')
+  look()
+  await vi.waitFor(() => expect(accounts.requests.filter(({ method }) => method === 'PATCH')).toHaveLength(2))
+  expect(await automations.listAllRuns()).toEqual([])
+  accounts.disturb('PATCH /rest/v1/automation_runs', 'cut')
+  await vi.waitFor(async () => {
+    look()
+    expect(await automations.listAllRuns()).toMatchObject([{ status: 'completed', scheduledFor: MONDAY }])
+  })
+  expect(talks()).toHaveLength(1)
+
+  const unrecorded = await create()
+  await makeDue(unrecorded.id, MONDAY)
+  accounts.disturb('POST /rest/v1/automation_runs', 'cut')
+  look()
+  await ended(2)
+  expect(await automations.listRuns(unrecorded.id)).toMatchObject([{ status: 'failed', scheduledFor: MONDAY }])
+  expect(talks()).toHaveLength(1)
+})
