@@ -47,6 +47,7 @@ test('unsaved text is kept as long as its workspace exists', () => {
     vi.spyOn(Date, 'now').mockReturnValueOnce(Date.now() - age)
     buffers.saveBuffer('p', place, 'a.ts', '', '')
   }
+  expect(buffers.listUnsavedFiles('p')).toEqual(['a.ts', 'a.ts'])
   buffers.pruneStale()
   const places = all(db.selectFrom('editor_buffers').select('workspace_id').orderBy('workspace_id'))
   expect(places.map(row => row.workspace_id)).toEqual(['left yesterday', 'local:p:root', 'of a task'])

@@ -79,9 +79,14 @@ export const editorBufferService = {
     return [...stored, ...waiting]
   },
 
-  /** The files of a project and its tasks that have unsaved text. */
+  /** The files with unsaved text in a project's own folder and in those of its tasks, the last changed first. */
   listUnsavedFiles(projectId: string): string[] {
-    const ofProject = db.selectFrom('editor_buffers').select(['id', 'file_path']).where('project_id', '=', projectId)
+    const ofTasks = db.selectFrom('tasks').select('workspace_id').where('workspace_id', 'is not', null)
+    const ofProject = db
+      .selectFrom('editor_buffers')
+      .select(['id', 'file_path'])
+      .where('project_id', '=', projectId)
+      .where(({ or, eb }) => or([eb('workspace_id', 'like', '%:root'), eb('workspace_id', 'in', ofTasks)]))
     const stored = all(ofProject.orderBy('updated_at', 'desc')).filter(({ id }) => !writes.waiting.has(id))
     return [
       ...findWaiting(projectId).map(({ filePath }) => filePath),

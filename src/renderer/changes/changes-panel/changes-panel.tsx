@@ -11,6 +11,7 @@ import {
   ResizablePanel,
   ResizablePanelGroup,
   useDelayedBoolean,
+  withVisibleMarks,
 } from '../../core/ui/index.ts'
 import { PanelDivider } from '../../parts/layout/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
@@ -74,8 +75,9 @@ const LeftOutNotice = observer(() => {
   return (
     <p role="status" className="shrink-0 border-b px-3 py-2 text-small wrap-anywhere text-foreground-muted">
       {repositories.length > 0 &&
-        `${nameSome(repositories)} ${repositories.length === 1 ? 'is a repository of its own' : 'are repositories of their own'}, and not committed here. `}
-      {folders.length > 0 && `${nameSome(folders.map(({ path }) => path))} has too many new files to be saved.`}
+        `${withVisibleMarks(nameSome(repositories))} ${repositories.length === 1 ? 'is a repository of its own' : 'are repositories of their own'}, and not committed here. `}
+      {folders.length > 0 &&
+        `Too many new files to be saved: ${withVisibleMarks(nameSome(folders.map(({ path }) => path)))}`}
     </p>
   )
 })

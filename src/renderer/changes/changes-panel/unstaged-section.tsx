@@ -5,7 +5,7 @@ import type { FileChange } from '#shared/git.ts'
 import { nameSome } from '#shared/name-some.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
-import { EmptyState } from '../../core/ui/index.ts'
+import { EmptyState, withVisibleMarks } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { VirtualizedChangesList } from '../changed-files/index.ts'
 import { CommitCard } from '../commit-card/index.ts'
@@ -22,6 +22,8 @@ export const UnstagedSection = observer(() => {
   const list = useFileList('disk')
   const changes = git.unstagedFileChanges
   const hasSelection = selection.size > 0
+  // A folder with too many files to list is only staged or discarded when it is selected.
+  const files = changes.filter(({ fileCount }) => fileCount === undefined)
 
   // The git store shows errors and undoes the change.
   const stageSelected = () => {
@@ -31,9 +33,7 @@ export const UnstagedSection = observer(() => {
   const stageAll = () => void git.stageAllFiles().catch(() => {})
   // Only what the question names is discarded, since an agent may be writing other files meanwhile.
   const discard = () => {
-    const meant = changes.filter(({ path, fileCount }) =>
-      hasSelection ? selection.has(path) : fileCount === undefined,
-    )
+    const meant = hasSelection ? changes.filter(({ path }) => selection.has(path)) : files
     showModal('confirmActionModal', {
       title: hasSelection ? 'Discard Files Changes' : 'Discard All Changes',
       description: describeDiscarding(meant),
@@ -63,19 +63,23 @@ export const UnstagedSection = observer(() => {
           <SectionBody>
             {/* The same buttons are used with and without a selection, so that they keep the focus. */}
             <ActionCard selectedCount={selection.size}>
-              <FilesButton
-                icon={Undo2}
-                label={hasSelection ? 'Discard' : 'Discard all'}
-                tooltip={hasSelection ? 'Discard selected files' : 'Discard all changes'}
-                isRisky
-                onClick={discard}
-              />
-              <FilesButton
-                icon={Plus}
-                label={hasSelection ? 'Stage' : 'Stage all'}
-                tooltip={hasSelection ? 'Stage selected files' : 'Stage all changes'}
-                onClick={hasSelection ? stageSelected : stageAll}
-              />
+              {(hasSelection || files.length > 0) && (
+                <>
+                  <FilesButton
+                    icon={Undo2}
+                    label={hasSelection ? 'Discard' : 'Discard all'}
+                    tooltip={hasSelection ? 'Discard selected files' : 'Discard all changes'}
+                    isRisky
+                    onClick={discard}
+                  />
+                  <FilesButton
+                    icon={Plus}
+                    label={hasSelection ? 'Stage' : 'Stage all'}
+                    tooltip={hasSelection ? 'Stage selected files' : 'Stage all changes'}
+                    onClick={hasSelection ? stageSelected : stageAll}
+                  />
+                </>
+              )}
             </ActionCard>
             <VirtualizedChangesList
               label="Changed files"
@@ -102,5 +106,5 @@ function describeDiscarding(changes: FileChange[]): string {
     MAX_NAMED,
   )
   const files = count === 1 ? 'this file' : `these ${count.toLocaleString('en')} files`
-  return `Are you sure you want to discard the changes to ${files}? This can not be undone.\n\n${names}`
+  return `Are you sure you want to discard the changes to ${files}? This can not be undone.\n\n${withVisibleMarks(names)}`
 }

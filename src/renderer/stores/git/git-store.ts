@@ -313,7 +313,7 @@ function tellUnsolved<T extends Result<{ unsolved: string[] }, GitError>>(result
   const unsolved = result.success ? result.data.unsolved : []
   if (unsolved.length > 0) {
     const description = `${nameSome(unsolved)} still ${unsolved.length === 1 ? 'has' : 'have'} conflict marks.`
-    toast({ title: 'Not everything is staged', description })
+    toast({ title: 'Not everything is staged', description, variant: 'destructive' })
   }
   return result
 }
