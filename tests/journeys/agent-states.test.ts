@@ -56,8 +56,7 @@ const MARKS = {
   'was interrupted': 'Agent was interrupted',
 }
 
-const row = (name: string) =>
-  tolvan.page.getByRole('list', { name: 'Projects' }).getByRole('button', { name, exact: true })
+const row = (name: string) => tolvan.page.getByRole('list', { name: 'Projects' }).getByTitle(name, { exact: true })
 
 /** The mark and the weight of these rows in the sidebar. */
 const readRows = (names: string[]) =>
@@ -195,6 +194,8 @@ test('on an SSH host, rows say what the output of the agent shows', async () => 
   await says('Agent is working')
   await tellAgent(sshd.home, talkOf('gail'), 'ask')
   await says('Agent is awaiting input, new')
+  await tolvan.page.getByRole('button', { name: 'gail, waits for you' }).waitFor()
+  await tolvan.page.getByRole('status').getByText('gail, waits for you').waitFor()
   await look()
   // It was only guessed.
   await says('a time')

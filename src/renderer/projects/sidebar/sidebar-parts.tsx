@@ -40,17 +40,20 @@ export function SidebarMenuRow({ isActive, className, ...props }: ComponentProps
 
 interface SidebarRowNameProps extends ComponentProps<'button'> {
   isActive?: boolean
+  /** Only screen readers get it, after the name, such as "waits for you". */
+  state?: string
   children: string
 }
 
 /** The name of a row. Its focus ring surrounds the whole row, which handles the click. */
-export function SidebarRowName({ isActive, className, children, ...props }: SidebarRowNameProps) {
+export function SidebarRowName({ isActive, state, className, children, ...props }: SidebarRowNameProps) {
   return (
     <button
       type="button"
       data-row-name
       // Long names are usually cut off.
       title={children}
+      aria-label={state === undefined ? undefined : `${children}, ${state}`}
       aria-current={isActive ? 'page' : undefined}
       className={cn(
         'truncate text-left outline-none after:pointer-events-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent',

@@ -16,7 +16,7 @@ import {
   type TaskStore,
 } from '../../stores/tasks/index.ts'
 import { openTask, TaskMenu } from '../task-actions/index.ts'
-import { AgentStatusIndicator, CLISpinner, PrBadge, TaskGitDiffStats } from '../task-marks/index.ts'
+import { AgentStatusIndicator, CLISpinner, PrBadge, SPOKEN_STATUS, TaskGitDiffStats } from '../task-marks/index.ts'
 import { SidebarMenuRow, SidebarRowName } from './sidebar-parts.tsx'
 
 /** If the setup takes less time, it is not shown. */
@@ -51,6 +51,7 @@ export const SidebarTaskItem = observer(
           <SidebarRowName
             isActive={isActive}
             tabIndex={tabIndex}
+            state={spokenState(task)}
             className={cn(
               'min-w-0 flex-1',
               isNews && 'font-medium text-foreground',
@@ -67,6 +68,13 @@ export const SidebarTaskItem = observer(
     )
   },
 )
+
+/** What the mark at the end of the row shows, for people who only hear the row's name. */
+function spokenState(task: TaskStore): string | undefined {
+  if (taskErrorMessage(task) !== null) return 'could not be opened'
+  const status = taskAgentStatus(task)
+  return status ? SPOKEN_STATUS[status] : undefined
+}
 
 const RenderPrBadge = observer(({ task }: { task: TaskStore }) => {
   const pr = selectCurrentPr(registeredTaskData(task)?.prs ?? [])

@@ -11,6 +11,15 @@ const STATUS_LABELS: Record<ShownAgentStatus, string> = {
   interrupted: 'Agent was interrupted',
 }
 
+/** What a screen reader says after a task's name. */
+export const SPOKEN_STATUS: Record<ShownAgentStatus, string> = {
+  working: 'at work',
+  'awaiting-input': 'waits for you',
+  error: 'failed',
+  completed: 'done',
+  interrupted: 'was interrupted',
+}
+
 const DOTS = {
   // Only this status has a ring, because the agent is waiting for the person.
   'awaiting-input': 'bg-status-awaiting ring-3 ring-status-awaiting/22',

@@ -1,4 +1,4 @@
-export { AgentStatusIndicator } from './agent-status-indicator.tsx'
+export { AgentStatusIndicator, SPOKEN_STATUS } from './agent-status-indicator.tsx'
 export { CLISpinner } from './cli-spinner.tsx'
 export { PrBadge } from './pr-badge.tsx'
 export { TaskContextMenu } from './task-context-menu.tsx'

@@ -19,6 +19,7 @@ import {
 import { IntegrationsProvider } from '../../settings/integrations/index.ts'
 import { disposeAllPtys } from '../../stores/pty/index.ts'
 import { KeyboardShortcuts } from '../keyboard/index.ts'
+import { AgentAnnouncements } from './agent-announcements.tsx'
 import { AppMenuEvents } from './app-menu-events.tsx'
 
 /** The button for the application menu, which always stays in the corner. */
@@ -54,6 +55,7 @@ function Workspace() {
         content
       )}
       <Toaster />
+      <AgentAnnouncements />
     </>
   )
 }
