@@ -20,13 +20,22 @@ let tolvan: Tolvan
 let task: TaskPlace
 /** How often the page was requested. */
 let visits = 0
+/** The keys that the page has got, each with the number of reports that the page could read. */
+const keys: string[] = []
 const server = createServer(({ url }, response) => {
   if (url === '/') visits++
-  response
-    .setHeader('Content-Type', 'text/html')
-    .end(
-      '<title>Clock</title><h1>It ticks</h1><script>let n = 0; setInterval(() => (document.title = `Tick ${++n}`), 100)</script>',
-    )
+  if (url?.startsWith('/key?')) keys.push(url.slice(5))
+  response.setHeader('Content-Type', 'text/html').end(
+    `<title>Clock</title><h1>It ticks</h1><input autofocus><script>
+        let n = 0
+        setInterval(() => (document.title = "Tick " + ++n), 100)
+        const heard = []
+        console.debug = text => heard.push(text)
+        addEventListener("keydown", event => fetch("/key?" + event.key + heard.length))
+        for (const prefix of ["", "tolvan:"]) console.log(prefix + JSON.stringify({ key: "j", ctrlKey: true }))
+        dispatchEvent(new KeyboardEvent("keydown", { key: "j", ctrlKey: true }))
+      </script>`,
+  )
 })
 
 beforeAll(async () => {
@@ -106,6 +115,21 @@ test('a page keeps running while another panel or another task is shown', async 
   await page.getByRole('button', { name: /^Tick/ }).waitFor()
   await waitFor('the page to go on', async () => (await title()) > before)
   expect(visits).toBe(1)
+})
+
+test('keys that an embedded page leaves unused work as elsewhere, but the page cannot press them', async () => {
+  const { page } = tolvan
+  const isDrawerOpen = async () => (await page.locator('#task-terminal-drawer').boundingBox())!.height > 0
+  const wasOpen = await isDrawerOpen()
+  await page.locator('[data-slot=browser-page]').click()
+  const palette = page.getByRole('combobox', { name: 'Search' })
+  await waitFor('the palette', async () => {
+    await page.keyboard.press('Control+k')
+    return palette.isVisible()
+  })
+  await page.keyboard.press('Escape')
+  expect(keys).toContain('k0')
+  expect(await isDrawerOpen()).toBe(wasOpen)
 })
 
 test('the sidebar and the drawer have one size in all tasks', async () => {

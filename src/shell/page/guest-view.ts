@@ -101,32 +101,44 @@ const MANY_MESSAGES = 5000
 const FLOOD_MS = 5000
 const FLOOD = 'It wrote so much to its console that the window stood still, so it was stopped.'
 
-/** Printed to the console in the same way, when the person presses the key that reloads a page. */
-const RELOAD_MARK = 'tolvan:reload'
+/** What people do in any page: copy, search, zoom, edit text. The window gets none of these keys. */
+const PAGE_KEYS = '/^([acfpvxy0=+-]|(Shift)?(z|arrow.*|home|end|backspace|delete))$/'
 
 /**
  * Keys pressed in an embedded page do not reach our page, and the browser handles those that the embedded page ignores.
- * These would close our window, and the program with it, open other windows, or reload our page instead of that one.
+ * These would close our window, and the program with it, open other windows, or reload our page instead of that one. So
+ * they are reported through the console. Embedded pages have consoles of their own and never see `secret`, so they can't
+ * press the window's keys themselves.
  */
-const KEEP_KEYS_FROM_BROWSER = `{
-  const isPressed = (event, keys) => event.${isMac ? 'metaKey' : 'ctrlKey'} && keys.includes(event.key.toLowerCase())
+const reportKeys = (secret: string) => `{
+  const report = event => {
+    if (!event.isTrusted) return
+    event.preventDefault()
+    const { key, code, ctrlKey, shiftKey, altKey, metaKey, repeat } = event
+    const press = { key, code, ctrlKey, shiftKey, altKey, metaKey, repeat }
+    console.debug(${JSON.stringify(secret)} + JSON.stringify(press))
+  }
+  const isChord = event => event.${isMac ? 'metaKey' : 'ctrlKey || event.altKey && !event.getModifierState("AltGraph")'}
   // In any browser these are reserved, so no page misses them.
   addEventListener('keydown', event => {
-    if (isPressed(event, ['w', 'n', 't'])) event.preventDefault()
+    const isReserved = isChord(event) && ['w', 'n', 't'].includes(event.key.toLowerCase())
+    if (isReserved && !event.defaultPrevented) report(event)
   }, true)
   addEventListener('keydown', event => {
-    if (event.defaultPrevented || !(event.key === 'F5' || isPressed(event, ['r']))) return
-    event.preventDefault()
-    console.debug(${JSON.stringify(RELOAD_MARK)})
+    const isForPage = ${PAGE_KEYS}.test((event.shiftKey ? 'Shift' : '') + event.key.toLowerCase())
+    const isForWindow = isChord(event) && (!isForPage || event.ctrlKey && event.altKey)
+    if (!event.defaultPrevented && (event.key === 'F5' || isForWindow)) report(event)
   })
 }`
-const KEYS_SCRIPT: Omit<ContentScript, 'name'> = {
+const keysScript = (code: string): ContentScript => ({
+  // The browser ignores a second script with the same name.
+  name: crypto.randomUUID(),
   urlPatterns: ['http://*/*', 'https://*/*'],
-  js: { code: KEEP_KEYS_FROM_BROWSER },
+  js: { code },
   allFrames: true,
   matchAboutBlank: true,
   runAt: 'document-start',
-}
+})
 
 /**
  * Host names under which files of a working copy are served. Their content may be a stranger's, so they don't count as
@@ -183,6 +195,14 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   /** The page was replaced by an empty one because it wrote too much to its console. */
   let isFlood = false
 
+  const secret = crypto.randomUUID()
+  const keys = reportKeys(secret)
+  const press = (init: KeyboardEventInit) => {
+    const isReload = init.key === 'F5' || (init.key?.toLowerCase() === 'r' && (isMac ? init.metaKey : init.ctrlKey))
+    if (isReload) frame.reload()
+    else frame.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true, cancelable: true }))
+  }
+
   const readTitle = async () => {
     const [read = ''] = (await frame.executeScript({ code: READ_TITLE }).catch(() => [])) as string[]
     if (read === title) return
@@ -216,8 +236,8 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
     isLoading = false
   })
   listen('contentload', () => {
-    // The first page may load before the browser has accepted `KEYS_SCRIPT`. Running its code twice has no other effect.
-    frame.executeScript({ code: `${WATCH_TITLE};${WATCH_PRESSES};${KEEP_KEYS_FROM_BROWSER}` }).catch(() => {
+    // The first page may load before the browser has accepted the script for keys. Running it twice has no other effect.
+    frame.executeScript({ code: `${WATCH_TITLE};${WATCH_PRESSES};${keys}` }).catch(() => {
       // The browser's own error pages accept no script, and need none.
     })
     if (!isReady) tell('ready')
@@ -229,7 +249,7 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   })
   listen('consolemessage', ({ message }) => {
     if (message === TITLE_MARK) void readTitle()
-    if (message === RELOAD_MARK) frame.reload()
+    if (message.startsWith(secret)) press(JSON.parse(message.slice(secret.length)) as KeyboardEventInit)
     if (++messages < MANY_MESSAGES) return
     isFlood ||= performance.now() - countedFrom < FLOOD_MS
     if (isFlood) frame.src = 'about:blank'
@@ -249,9 +269,8 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
     const { request, permission } = event
     void decide(permission, request.url ?? url).then(granted => (granted ? request.allow() : request.deny()))
   })
-  // The browser accepts scripts only once the view exists, and ignores a second script with the same name.
-  const keepKeys = () => void frame.addContentScripts([{ ...KEYS_SCRIPT, name: crypto.randomUUID() }])
-  frame.addEventListener('loadstart', keepKeys, { once: true })
+  // The browser accepts scripts only once the view exists.
+  frame.addEventListener('loadstart', () => void frame.addContentScripts([keysScript(keys)]), { once: true })
   frame.partition = partition
   frame.src = firstUrl
 
