@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 import type { AgentEvent } from '#shared/events.ts'
 
-import { expectLogged } from '../../../../tests/support/logs.ts'
 import { db, first, run, sqlite } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { AgentStates } from './agent-states.ts'
@@ -57,7 +56,6 @@ test('what agents were doing is known after a restart, and those at work were cu
 
 test('a state that could not be stored is stored later', async () => {
   vi.useFakeTimers()
-  expectLogged(/Failed to store the states of agents/)
   const states = new AgentStates({ emit })
   sqlite().exec('PRAGMA query_only = 1')
   states.note('a', 'prompted')

@@ -11,13 +11,10 @@ import {
 import type { EventEmitter } from '#shared/event-emitter.ts'
 import { agentStateChangedChannel, type AgentEvent } from '#shared/events.ts'
 
+import { BackgroundWrites } from '../../core/background-writes/index.ts'
 import { all, db, first, run } from '../../core/db/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
-import { log } from '../../core/log/index.ts'
 import { parseState, serializeState } from './stored-state.ts'
-
-/** After this time, a state that could not be stored is stored again. */
-const RETRY_MS = 2000
 
 interface AgentStateHooks {
   /** The person has sent the agent something, so what it printed before does not show what it does now. */
@@ -30,8 +27,14 @@ export class AgentStates {
   readonly #events: Pick<EventEmitter, 'emit'>
   /** The states that have changed since the start of the program. The stored ones can be from an earlier run. */
   readonly #current = new Map<string, AgentState>()
-  readonly #unsaved = new Set<string>()
-  #retry: NodeJS.Timeout | undefined
+  readonly #writes = new BackgroundWrites<AgentState>((id, state) => {
+    run(
+      db
+        .updateTable('conversations')
+        .set({ agent_state: serializeState(state) })
+        .where('id', '=', id),
+    )
+  })
   #isDisposed = false
 
   constructor(events: Pick<EventEmitter, 'emit'>) {
@@ -77,14 +80,12 @@ export class AgentStates {
   /** Call this when a conversation was deleted. */
   forget(conversationId: string, taskId: string): void {
     this.#current.delete(conversationId)
-    this.#unsaved.delete(conversationId)
+    this.#writes.waiting.delete(conversationId)
     this.#events.emit(agentStateChangedChannel, { conversationId, taskId, state: IDLE })
   }
 
-  /** Stores what could not be stored yet. Later changes are ignored, because the database is closed next. */
+  /** Later changes are ignored, because the database is closed next. */
   dispose(): void {
-    this.#saveAll()
-    clearTimeout(this.#retry)
     this.#isDisposed = true
   }
 
@@ -99,22 +100,7 @@ export class AgentStates {
     if (state === before) return undefined
     this.#current.set(conversationId, state)
     this.#events.emit(agentStateChangedChannel, { conversationId, taskId: row.task_id, state })
-    this.#unsaved.add(conversationId)
-    this.#saveAll()
+    this.#writes.set(conversationId, state)
     return callFor(before, state)
-  }
-
-  #saveAll(): void {
-    try {
-      for (const id of this.#unsaved) {
-        const agent_state = serializeState(this.#current.get(id) ?? IDLE)
-        run(db.updateTable('conversations').set({ agent_state }).where('id', '=', id))
-        this.#unsaved.delete(id)
-      }
-    } catch (error) {
-      log.warn('Failed to store the states of agents', { error: String(error) })
-      clearTimeout(this.#retry)
-      this.#retry = setTimeout(() => this.#saveAll(), RETRY_MS)
-    }
   }
 }
