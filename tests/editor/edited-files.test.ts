@@ -303,6 +303,8 @@ function openTroubledDatabase() {
       openAgain()
     },
     remove() {
+      // Otherwise the next test would find what still waits.
+      mend()
       closeDatabase()
       other.close()
       rmSync(place, { recursive: true })
@@ -359,7 +361,7 @@ test.each(Array.from({ length: 4 }, (_, i) => FIRST_SEED + i))('whatever happens
       if (!tab) return
       let outcome = await tab.save()
       if (outcome === 'conflict') {
-        expect(read(name)).toContain(written.get(name))
+        expect(read(name), log.slice(-30).join(' ')).toContain(written.get(name))
         const accept = random() < 0.5
         if (accept) typed.get(name)!.clear()
         else written.delete(name)
