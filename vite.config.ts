@@ -31,6 +31,8 @@ export default defineConfig({
     target: 'chrome120',
     chunkSizeWarningLimit: 8000,
     rolldownOptions: {
+      // On a busy machine each build would warn that it took long.
+      checks: { bundlerTimings: false },
       treeshake: {
         // An `index.ts` only hands on what others may use. Without this, whoever uses one thing of it loads all of it.
         moduleSideEffects: [{ test: /renderer[\\/].*[\\/]index\.tsx?$/, sideEffects: false }],

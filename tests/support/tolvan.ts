@@ -65,6 +65,11 @@ export interface Tolvan {
    * event is returned only once.
    */
   nextEvent(name: string, options?: EventOptions): Promise<any>
+  /**
+   * Runs `work` without the tests' connection to the window, which keeps its page awake and visible. Connects to the
+   * window that is open afterwards.
+   */
+  unwatched<T>(work: () => Promise<T>): Promise<T>
   /** Quits the program as a person would, and starts it again. */
   restart(): Promise<void>
   /** Kills the program, as a power cut would. `restart` starts it again. */
@@ -119,6 +124,9 @@ export async function launchTolvan(options: LaunchOptions = {}): Promise<Tolvan>
     child.stdout?.on('data', (data: Buffer) => (output += data.toString()))
     child.stderr?.on('data', (data: Buffer) => (output += data.toString()))
     await sleep(options.driveAfterMs ?? 0)
+    await drive()
+  }
+  const drive = async () => {
     driven = await Promise.race([
       driveWindow(userData),
       exited(child).then(() => Promise.reject(new Error(`Tolvan ended at its start:\n${output}`))),
@@ -175,6 +183,12 @@ export async function launchTolvan(options: LaunchOptions = {}): Promise<Tolvan>
     userData,
     invoke,
     nextEvent,
+    unwatched: async work => {
+      await driven.close()
+      const result = await work()
+      await drive()
+      return result
+    },
     restart: async () => {
       await end('SIGTERM')
       await start()
