@@ -31,10 +31,7 @@ export class ConversationManagerStore {
     }
     onBecomeObserved(this.conversations, () => queueMicrotask(() => void this.load().catch(() => {})))
     this.#stopListening = events.on(conversationCreatedChannel, ({ conversation }) => {
-      if (conversation.taskId !== this.taskId || this.conversations.has(conversation.id)) return
-      this.#add([conversation])
-      this.conversations.get(conversation.id)?.connect()
-      this.#onRemoteConversationCreated?.(conversation.id)
+      if (conversation.taskId === this.taskId && !this.conversations.has(conversation.id)) this.receive(conversation)
     })
   }
 
@@ -123,6 +120,13 @@ export class ConversationManagerStore {
   async connect(conversationIds: string[]): Promise<void> {
     await this.load()
     for (const id of conversationIds) this.conversations.get(id)?.connect()
+  }
+
+  /** Connects to an agent that the main process has started by itself. */
+  receive(conversation: Conversation): void {
+    this.#add([conversation])
+    this.conversations.get(conversation.id)?.connect()
+    this.#onRemoteConversationCreated?.(conversation.id)
   }
 
   /** Calls back for each conversation that the main process has created by itself. */

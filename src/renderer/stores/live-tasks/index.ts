@@ -1,7 +1,10 @@
+import type { Conversation } from '#shared/conversations.ts'
+import { conversationCreatedChannel } from '#shared/events.ts'
 import type { Project } from '#shared/projects.ts'
 import type { LiveTask } from '#shared/tasks.ts'
 
-import { rpc } from '../../core/rpc/index.ts'
+import { log } from '../../core/log/index.ts'
+import { events, rpc } from '../../core/rpc/index.ts'
 import { agentStates } from '../conversations/index.ts'
 import { followDevServers, recallDevServers } from '../terminals/index.ts'
 
@@ -9,6 +12,16 @@ import { followDevServers, recallDevServers } from '../terminals/index.ts'
 export function followLiveTasks(): void {
   agentStates.start()
   followDevServers()
+}
+
+/** Calls back when the main process has started an agent by itself, for which it has made the task live. */
+export function onAgentStarted(callback: (conversation: Conversation) => Promise<void>): void {
+  events.on(conversationCreatedChannel, ({ conversation }) => {
+    callback(conversation).catch((error: unknown) => {
+      // The task itself shows why.
+      log.warn('Failed to show an agent that has started', { taskId: conversation.taskId, error: String(error) })
+    })
+  })
 }
 
 /** The last task that is being restored on each machine, so that a slow host does not delay the others. */

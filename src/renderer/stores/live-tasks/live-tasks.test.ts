@@ -1,7 +1,12 @@
+import { runInAction } from 'mobx'
 import { expect, test, vi } from 'vitest'
 
 import type { Project } from '#shared/projects.ts'
+import { ok } from '#shared/result.ts'
 
+import { testConversation, testProject, testTask } from '../../core/rpc/test-records.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { ProjectManagerStore } from '../projects/index.ts'
 import { recallLiveTasks } from './index.ts'
 
 test('tasks are restored one after another on each machine, even after a failed one', async () => {
@@ -26,4 +31,25 @@ test('tasks are restored one after another on each machine, even after a failed 
   ends.get('a2')!()
   await vi.waitFor(() => expect(begun.at(-1)).toBe('b1'))
   expect(begun).toHaveLength(4)
+})
+
+test('a task in which an automation has started an agent becomes live, and shows it', async () => {
+  const main = connectMainProcess({
+    'projects.getProjects': () => [testProject('p')],
+    'projects.openProject': () => ok(),
+    'tasks.getTasks': () => [testTask('resting'), testTask('other')],
+    'tasks.getLiveTasks': () => [],
+    'tasks.provisionTask': id => ({ path: '/', workspaceId: id }),
+    'conversations.getConversationsForTask': () => [],
+  })
+  const projects = new ProjectManagerStore()
+  await projects.load()
+  main.tell('conversation:created', { conversation: testConversation('nightly', { taskId: 'resting' }) })
+  const shown = () => {
+    const tasks = projects.projects.get('p')?.mountedProject?.taskManager.tasks
+    return tasks?.get('resting')?.provisionedTask?.taskView.tabManager.activeConversationId
+  }
+  await vi.waitFor(() => expect(shown()).toBe('nightly'))
+  expect(main.asked('tasks.provisionTask')).toEqual([['resting', false]])
+  runInAction(() => projects.projects.get('p')!.dispose())
 })

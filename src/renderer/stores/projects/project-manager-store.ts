@@ -1,5 +1,6 @@
 import { makeAutoObservable, observableShallow, runInAction } from 'mobx'
 
+import type { Conversation } from '#shared/conversations.ts'
 import { errorMessage } from '#shared/error-message.ts'
 import { sshConnectionEventChannel } from '#shared/events.ts'
 import type { Project } from '#shared/projects.ts'
@@ -10,7 +11,7 @@ import { navigation } from '../../core/navigation/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
 import { viewStateCache } from '../../core/view-state/index.ts'
-import { recallLiveTasks } from '../live-tasks/index.ts'
+import { onAgentStarted, recallLiveTasks } from '../live-tasks/index.ts'
 import { addProject, FIRST_PHASE, folderOf, type ProjectCreationRequest, type ProjectKind } from './add-project.ts'
 import { createUnmountedProject, createUnregisteredProject, type ProjectStore } from './project-store.ts'
 import { unmountedMountErrorMessage } from './project-view-kind.ts'
@@ -156,6 +157,7 @@ export class ProjectManagerStore {
       for (const project of added) this.projects.set(project.id, createUnmountedProject(project, 'idle'))
     })
     this.#followConnections()
+    onAgentStarted(conversation => this.#showAgent(conversation))
     const tasksOf = async (id: string) => (await tasks).filter(({ projectId }) => projectId === id)
     for (const { id } of added) void this.#loadTasks(this.projects.get(id)!, tasksOf(id))
     // The first ones open first.
@@ -206,6 +208,16 @@ export class ProjectManagerStore {
       await tasks.provisionTask(taskId, { isUsed: false })
       await tasks.tasks.get(taskId)?.provisionedTask?.conversations.connect(runningAgents)
     })
+  }
+
+  /** An automation can start an agent in a task that is not live here. */
+  async #showAgent(conversation: Conversation): Promise<void> {
+    const { projectId, taskId } = conversation
+    const find = () => this.projects.get(projectId)?.mountedProject?.taskManager.tasks.get(taskId)?.provisionedTask
+    if (find()) return
+    await this.mountProject(projectId)
+    await this.projects.get(projectId)?.mountedProject?.taskManager.provisionTask(taskId, { isUsed: false })
+    find()?.conversations.receive(conversation)
   }
 
   #mountInBackground(projectId: string): void {

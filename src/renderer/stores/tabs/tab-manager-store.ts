@@ -158,6 +158,15 @@ export class TabManagerStore implements strip.TabStripState {
     this.#open(tab ?? { kind: 'conversation', tabId: newId(), conversationId, isPreview: false })
   }
 
+  /**
+   * For conversations that the person did not start. They may be typing to another agent, so its tab stays in front.
+   */
+  addConversation(conversationId: string): void {
+    const shown = this.isVisible ? this.resolvedActiveTabId : undefined
+    this.openConversation(conversationId)
+    if (shown !== undefined) strip.setTabActive(this, shown)
+  }
+
   openFile(path: string): void {
     this.#open(this.#findFile(path) ?? { kind: 'file', tabId: newId(), isPreview: false, ...fileFields(path) })
   }

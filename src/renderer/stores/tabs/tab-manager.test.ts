@@ -87,6 +87,15 @@ test('a tab closes with its conversation, but not while that is being created', 
   expect(strip()).toBe('a new*')
 })
 
+test('the tab of an agent that started by itself stays behind the one that the person sees', () => {
+  tabs.addConversation('a')
+  tabs.addConversation('b')
+  expect(strip()).toBe('a b*')
+  navigation.navigate('task', { projectId: 'p', taskId: 't' })
+  tabs.addConversation('c')
+  expect(strip()).toBe('a b* c')
+})
+
 test('an agent that is shown counts as seen', () => {
   tabs.openConversation('a')
   const [a, b] = ['a', 'b'].map(id => conversations.conversations.get(id)!)

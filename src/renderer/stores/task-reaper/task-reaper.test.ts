@@ -12,7 +12,18 @@ import { ProjectManagerStore } from '../projects/index.ts'
 import { TaskReaper } from './task-reaper.ts'
 
 test('only tasks without any sign of use are torn down', async () => {
-  const ids = ['shown', 'working', 'waiting', 'commented', 'committing', 'machine', 'busy', 'quiet', 'finished']
+  const ids = [
+    'shown',
+    'working',
+    'waiting',
+    'commented',
+    'committing',
+    'machine',
+    'unread',
+    'busy',
+    'quiet',
+    'finished',
+  ]
   const limits = { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 1 }
   const main = connectMainProcess({
     'projects.getProjects': () => [testProject('p')],
@@ -22,7 +33,9 @@ test('only tasks without any sign of use are torn down', async () => {
     'tasks.provisionTask': id => ({ path: '/', workspaceId: id }),
     'tasks.teardownTask': () => ok(),
     'tasks.getActivity': asked => asked.filter(id => id === 'busy'),
-    'conversations.getConversationsForTask': (_, taskId) => [testConversation(taskId, { taskId })],
+    'conversations.getConversationsForTask': (_, taskId) => [
+      testConversation(taskId, { taskId, providerId: taskId === 'unread' ? 'amp' : 'claude' }),
+    ],
     'terminals.getTerminalsForTask': () => [],
     'appSettings.get': () => limits,
     'conversations.getAgentStates': () => [],
@@ -40,9 +53,10 @@ test('only tasks without any sign of use are torn down', async () => {
   for (const [id, status] of [
     ['working', 'working'],
     ['waiting', 'awaiting-input'],
+    ['unread', 'completed'],
     ['finished', 'completed'],
   ]) {
-    main.tell('agent:state-changed', { taskId: id, conversationId: id, state: { ...IDLE, status } })
+    main.tell('agent:state-changed', { taskId: id, conversationId: id, state: { ...IDLE, status, seen: false } })
   }
   find('committing').taskView.diffView.commit.setDescription('Because')
   find('commented').draftComments.addComment({ filePath: 'a', lineNumber: 1, content: 'Why?' })

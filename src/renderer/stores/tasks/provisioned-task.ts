@@ -73,7 +73,7 @@ export class ProvisionedTask {
     this.taskView = new TaskViewStore(resources, options.savedView)
     const { commit } = this.taskView.diffView
     if (options.typed?.commit) commit.restoreMessage(options.typed.commit)
-    conversations.setOnRemoteConversationCreated(this.taskView.tabManager.openConversation)
+    conversations.setOnRemoteConversationCreated(this.taskView.tabManager.addConversation)
     makeObservable(this, { lastActiveAt: observable })
     // Registered last, because the restored state counts as saved.
     const getTyped = (): TypedForTask => ({ comments: draftComments.snapshot, commit: commit.message })
