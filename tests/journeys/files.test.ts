@@ -97,6 +97,8 @@ test('what was typed is there again after a crash, marked as not saved', async (
   await tolvan.restart()
   ;({ page } = tolvan)
   await showTask(tolvan, place)
+  // A tab is not restored if the window ended so soon after it was opened.
+  await openFile('crash.txt')
   await soon(lines).toEqual(['typed one'])
   const [projectId, workspaceId] = await page.evaluate(() => [task.projectId, task.workspaceId])
   const isKept = async () => {
