@@ -163,6 +163,19 @@ test('changes are reviewed and edited in place, with comments that stay', async 
   expect(existsSync(join(copy.path, 'gone.txt'))).toBe(false)
 })
 
+test('files that would keep the window busy for ever are not drawn', async () => {
+  const levels = Array.from({ length: 9 }, (_, n) => `<g id="g${n + 1}">${`<use href="#g${n}"/>`.repeat(10)}</g>`)
+  write('bomb.svg', `<svg xmlns="http://www.w3.org/2000/svg"><path id="g0" d="M0 0h9v9z"/>${levels.join('')}</svg>`)
+  write('bomb.md', '# Welcome\n\n![logo](bomb.svg)\n')
+  write('blanks.tf', `resource${' '.repeat(5000)}\nx${' '.repeat(5000)}\n`)
+  const word = page.getByText('This drawing has too many shapes to be shown.')
+  await openFile('bomb.md')
+  await word.waitFor()
+  await page.screenshot({ path: join(pictures, 'bomb.png') })
+  await openFile('blanks.tf')
+  await soon(async () => (await lines()).some(line => line.startsWith('resource '))).toBe(true)
+})
+
 test('editor and diff can be used by everybody', async () => {
   await openFile('a.txt')
   await soon(lines).toContain('first')
@@ -178,4 +191,25 @@ test('editor and diff can be used by everybody', async () => {
   await hasFocus('aside')
   await press('Control+1')
   await hasFocus('#task-main-content')
+})
+
+test('a tab that stopped the window is not restored', async () => {
+  for (const name of ['kept.txt', 'stops.txt']) {
+    write(name, name)
+    await openFile(name)
+    await soon(lines).toEqual([name])
+  }
+  // Like a file that takes years to draw.
+  await page.evaluate(
+    () =>
+      void setTimeout(() => {
+        for (;;);
+      }, 1000),
+  )
+  await new Promise(resolve => setTimeout(resolve, 14_000))
+  await tolvan.restart()
+  ;({ page } = tolvan)
+  await showTask(tolvan, place)
+  await soon(() => page.evaluate(() => task.taskView.tabManager.openFilePaths)).toContain('kept.txt')
+  expect(await page.evaluate(() => task.taskView.tabManager.openFilePaths)).not.toContain('stops.txt')
 })

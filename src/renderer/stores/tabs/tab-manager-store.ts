@@ -18,7 +18,6 @@ import {
   type FileTabStore,
   type TabSnapshot,
 } from './tab-entries.ts'
-import { tabGuard } from './tab-guard.ts'
 import * as strip from './tab-strip.ts'
 
 export interface TabManagerSnapshot {
@@ -52,13 +51,7 @@ export class TabManagerStore implements strip.TabStripState {
     this.conversations = conversations
     this.modelRootPath = workspaceModelRoot(workspaceId)
     makeAutoObservable(this, { conversations: false, modelRootPath: false }, { autoBind: true })
-    this.#stops = [
-      this.#closeWithConversations(),
-      this.#noticeChoice(),
-      this.#markSeen(),
-      this.#tellAnalytics(),
-      this.#guard(),
-    ]
+    this.#stops = [this.#closeWithConversations(), this.#noticeChoice(), this.#markSeen(), this.#tellAnalytics()]
   }
 
   /** Whether this task is shown in the window. */
@@ -136,13 +129,11 @@ export class TabManagerStore implements strip.TabStripState {
     return { tabs, activeTabId: this.activeTabId }
   }
 
-  /** A tab that has stopped the window is left out. */
   restoreSnapshot({ tabs, activeTabId }: TabManagerSnapshot): void {
     if (tabs) {
       this.entries.clear()
       this.tabOrder = []
-      const restored = tabs.filter(({ tabId }) => !tabGuard.hasStoppedWindow(tabId))
-      for (const tab of restored) this.#append(tab.kind === 'file' ? { ...tab, ...fileFields(tab.path) } : tab)
+      for (const tab of tabs) this.#append(tab.kind === 'file' ? { ...tab, ...fileFields(tab.path) } : tab)
     }
     if (activeTabId) this.activeTabId = activeTabId
   }
@@ -353,17 +344,6 @@ export class TabManagerStore implements strip.TabStripState {
       () => (this.isVisible && this.activeConversation?.seen === false ? this.activeConversation : undefined),
       action(unseen => unseen?.markSeen()),
       { fireImmediately: true },
-    )
-  }
-
-  /** Files can be a stranger's, and some of them keep the window busy for ever. */
-  #guard(): () => void {
-    return reaction(
-      () => {
-        const tab = this.isVisible ? this.activeDescriptor : undefined
-        return tab?.kind === 'file' || tab?.kind === 'diff' ? tab.tabId : undefined
-      },
-      tabId => tabId !== undefined && tabGuard.watch(tabId),
     )
   }
 

@@ -19,11 +19,13 @@ import { App } from './app.tsx'
 import { followNavigation } from './follow-navigation.ts'
 import { followStorage } from './follow-storage.ts'
 import { reachShownHost } from './reach-shown-host.ts'
+import { leaveOutStoppingTab, watchShownTab } from './stopping-tab.ts'
 
 /** Restores the stores to their last state. Projects open in the background, so nothing here waits for a host. */
 async function restore(): Promise<void> {
   const { projects, sidebar } = appState
   const [saved] = await Promise.all([viewStateCache.load(), projects.load(), readFirstSettings()])
+  await leaveOutStoppingTab().catch((error: unknown) => log.warn('Failed to read which tab stopped the window', error))
   if (saved.navigation) appState.navigation.restoreSnapshot(saved.navigation)
   if (saved.sidebar) sidebar.restoreSnapshot(saved.sidebar)
   else sidebar.expandAllProjects()
@@ -57,6 +59,7 @@ export async function bootstrap(): Promise<void> {
   setupCommands()
   followNavigation()
   reachShownHost()
+  watchShownTab()
   root.render(
     <ErrorBoundary>
       <App />
