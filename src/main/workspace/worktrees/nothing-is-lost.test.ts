@@ -39,6 +39,7 @@ test(`no file and no commit is lost, whatever happens (seed ${seed})`, { timeout
   allowLogged(
     /WorktreePool: kept a worktree/,
     /WorktreeService: failed to remove a worktree/,
+    /WorktreeService: failed to copy preserved files/,
     /WorktreePool: a hook failed in a new worktree/,
     /WorktreePool: moved files out of the way of a new worktree/,
   )

@@ -23,6 +23,8 @@ const REMOVED_NAME = /^\.removed-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 export type PoolFolders = [string, string]
 
 interface PoolOptions {
+  /** The project's main checkout. */
+  repoPath: string
   folders: PoolFolders
   findOccupant: FindOccupant
   /** How long to wait for a worktree that another git seems to be making. */
@@ -105,9 +107,14 @@ export class WorktreePool {
   readonly #lookup: WorktreeLookup
   readonly #folders: PoolFolders
   readonly #findOccupant: FindOccupant
+  readonly #repoPath: string
   readonly #unfinishedLimitMs: number
 
-  constructor(tools: Tools, lookup: WorktreeLookup, { folders, findOccupant, unfinishedLimitMs }: PoolOptions) {
+  constructor(
+    tools: Tools,
+    lookup: WorktreeLookup,
+    { repoPath, folders, findOccupant, unfinishedLimitMs }: PoolOptions,
+  ) {
     this.#tools = tools
     this.#git = tools.git
     this.#files = tools.files
@@ -115,6 +122,7 @@ export class WorktreePool {
     this.#lookup = lookup
     this.#folders = folders
     this.#findOccupant = findOccupant
+    this.#repoPath = repoPath
     this.#unfinishedLimitMs = unfinishedLimitMs
   }
 
@@ -244,6 +252,20 @@ export class WorktreePool {
     )
   }
 
+  /** Worktrees hold the same files as the project, so nobody may read them who can't read its folder. */
+  async #makePool(pool: string): Promise<void> {
+    if (await this.#files.exists(pool)) return
+    await this.#host.mkdirAbsolute(pool, { recursive: true })
+    // Some SSH hosts do not send it.
+    const mode = (await this.#host.statAbsolute(this.#repoPath))?.mode
+    if (!mode) return
+    const permissions = ((mode & 0o777) | 0o700).toString(8)
+    await this.#tools.ctx.exec('chmod', [permissions, pool]).catch((error: unknown) => {
+      // Windows has no such command.
+      if (!(error instanceof ExecError)) throw error
+    })
+  }
+
   async #addAt(folder: string, branch: string, addition: Addition): Promise<void> {
     const { records, newBranch, runsHooks, meanwhile } = addition
     // Git refuses a branch if it knows a worktree for it, even if that folder was deleted or belongs to another
@@ -253,6 +275,7 @@ export class WorktreePool {
     const what = newBranch
       ? ['--no-track', '-b', branch, '--', folder, newBranch.start]
       : [...force, '--', folder, branch]
+    await this.#makePool(this.#poolAround(folder))
     await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true })
     try {
       const adding = this.#git([...(runsHooks ? [] : NO_HOOKS), 'worktree', 'add', ...what])

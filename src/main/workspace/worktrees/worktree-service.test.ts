@@ -9,6 +9,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -520,6 +521,12 @@ describe('interrupted operations', () => {
       expect([folder, 'Error: SSH connection is not available']).toContain(found)
     }
   })
+})
+
+test('worktrees of a private project are private', async () => {
+  chmodSync(repository.path, 0o750)
+  await make('fix')
+  expect(statSync(pool).mode & 0o777).toBe(0o750)
 })
 
 describe('files that a new worktree gets', () => {

@@ -88,6 +88,7 @@ export class WorktreeService {
     this.#folders = [worktreePoolPath, `${worktreePoolPath}-${projectId.slice(0, 8)}`]
     this.#lookup = new WorktreeLookup(this.#tools, repoPath, this.#folders)
     this.#pool = new WorktreePool(this.#tools, this.#lookup, {
+      repoPath,
       folders: this.#folders,
       findOccupant,
       unfinishedLimitMs,
