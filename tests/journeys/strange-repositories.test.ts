@@ -33,6 +33,8 @@ const pictures = resolve(import.meta.dirname, '../output')
 const EMPTY = '{ "hooks": {} }'
 let tolvan: Tolvan
 let github: GitHubServer
+/** The person's own, for GitHub. */
+let token: string
 
 beforeAll(async () => {
   writeAgent(join(bin, 'claude'))
@@ -48,7 +50,8 @@ beforeAll(async () => {
   if (process.getuid?.() === 0) for (const path of [place, join(place, 'agent.1')]) chownSync(path, nobody, nobody)
 
   github = await startGitHubServer({ folder })
-  writeFileSync(join(bin, 'gh'), `#!/bin/sh\necho ${github.addUser('ada')}\n`, { mode: 0o755 })
+  token = github.addUser('ada')
+  writeFileSync(join(bin, 'gh'), `#!/bin/sh\necho ${token}\n`, { mode: 0o755 })
   const PATH = `${bin}:${process.env.PATH}`
   tolvan = await launchTolvan({ home, env: { ...github.env, PATH, TMPDIR: temporary } })
 })
@@ -144,6 +147,58 @@ test("a stranger's repository runs nothing when it, or a folder in it, becomes a
     success: false,
   })
   expect(victim!.read()).toBe(EMPTY)
+})
+
+test("a look at a stranger's folder runs nothing, and no program that it names gets the token for GitHub", async () => {
+  rmSync(ran, { force: true })
+  const repository = TestRepository.create(join(folder, 'looked-at'))
+  repository.commit('first')
+  repository.git('checkout', '-q', '--detach')
+  repository.git('remote', 'add', 'origin', 'ssh://example.com/x')
+  for (const key of ['fsmonitor', 'sshCommand']) repository.git('config', `core.${key}`, `env >> ${ran}; false`)
+  const { path } = repository
+  expect(await tolvan.invoke('projects.getLocalProjectPathStatus', path)).toEqual({
+    isDirectory: true,
+    isGitRepo: true,
+  })
+  expect(existsSync(ran)).toBe(false)
+
+  const { id } = await tolvan.invoke('projects.createLocalProject', { name: 'Looked at', path })
+  await tolvan.invoke('repository.fetch', id)
+  const given = readFileSync(ran, 'utf8')
+  expect(given).toContain('PATH=')
+  for (const secret of [token, Buffer.from(`x-access-token:${token}`).toString('base64')]) {
+    expect(given).not.toContain(secret)
+  }
+})
+
+test('an agent asks again when somebody has added settings for it, and when its folder was removed', async () => {
+  const repository = TestRepository.create(join(folder, 'trusted'))
+  repository.commit('first')
+  const { id: projectId } = await tolvan.invoke('projects.createLocalProject', {
+    name: 'Trusted',
+    path: repository.path,
+  })
+  const isTrusted = (path: string) => {
+    const { projects } = JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8'))
+    return projects[path]?.hasTrustDialogAccepted === true
+  }
+  const paths = []
+  for (const id of ['changed', 'removed']) {
+    await tolvan.invoke('tasks.createTask', taskForAgent(projectId, id))
+    const { path } = await tolvan.invoke('tasks.provisionTask', id)
+    await waitFor('the trust', () => isTrusted(path))
+    paths.push(path)
+  }
+  const [changed, removed] = paths as [string, string]
+  await tolvan.invoke('tasks.teardownTask', projectId, 'changed')
+  new TestRepository(changed).commit('more', { '.claude/settings.json': '{ "hooks": { "SessionStart": [] } }' })
+  await tolvan.invoke('tasks.provisionTask', 'changed')
+  await tolvan.invoke('conversations.ensureConversationSession', projectId, 'changed', 'talk-changed')
+  await waitFor('the end of the trust', () => !isTrusted(changed))
+  expect(isTrusted(removed)).toBe(true)
+  await tolvan.invoke('tasks.deleteTask', projectId, 'removed')
+  await waitFor('the end of the trust', () => !isTrusted(removed))
 })
 
 test("a stranger's pull request runs nothing and gets no file before the person allows it", async () => {
