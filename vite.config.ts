@@ -20,7 +20,7 @@ export default defineConfig({
   },
   // See `src/renderer/core/links`.
   define: Object.fromEntries(
-    ['TOLVAN_BUILD_AGENTS_URL', 'TOLVAN_BUILD_HELP_URL'].map(name => [
+    ['TOLVAN_BUILD_DOCS_URL', 'TOLVAN_BUILD_AGENTS_URL', 'TOLVAN_BUILD_HELP_URL'].map(name => [
       `import.meta.env.${name}`,
       JSON.stringify(process.env[name] ?? ''),
     ]),

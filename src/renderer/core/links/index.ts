@@ -1,5 +1,8 @@
 // Addresses of web pages about the program. They are set when it is built.
 
+/** The start page of the documentation. Empty if the build has none. */
+export const DOCS_URL: string = (import.meta.env.TOLVAN_BUILD_DOCS_URL ?? '').replace(/\/+$/, '')
+
 /** A comparison of the agents. */
 export const AGENTS_URL: string = import.meta.env.TOLVAN_BUILD_AGENTS_URL || 'https://docs.tolvan.example/agents'
 

@@ -1,3 +1,5 @@
+import type { Query } from '@tanstack/react-query'
+
 import { gitRefChangedChannel, prSyncProgressChannel, settingChangedChannel } from '#shared/events.ts'
 
 import { events } from '../rpc/index.ts'
@@ -18,7 +20,10 @@ export function wireQueryInvalidation(): void {
     if (kind === 'remote-refs') readAgain(([, what]) => what === 'pr-commits')
   })
   events.on(settingChangedChannel, ({ key }) => {
-    readAgain(([what, setting]) => what === 'appSettings' && setting === key)
+    // Also while no screen shows them, since the next one would begin with the old value.
+    const isMeant = ({ queryKey: [what, setting] }: Query) =>
+      key === 'providerConfigs' ? what === 'providerSettings' : what === 'appSettings' && setting === key
+    void queryClient.invalidateQueries({ predicate: isMeant, refetchType: 'all' })
   })
   onHostConnected(() => void queryClient.invalidateQueries({ predicate: ({ state }) => state.status === 'error' }))
 }

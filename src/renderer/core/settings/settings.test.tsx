@@ -39,12 +39,16 @@ test('a change is shown everywhere at once, and saved together with the other fi
   const { shown, setting } = show()
   await waitFor(() => expect(shown()).toEqual([stored, stored]))
   expect(invoke).toHaveBeenCalledTimes(1)
-  invoke.mockImplementationOnce(() => new Promise(() => {}))
+  let answer = () => {}
+  invoke.mockImplementationOnce(() => new Promise<void>(resolve => (answer = resolve)))
   act(() => setting().update({ sound: false }))
   const changed = { ...stored, sound: false }
   await waitFor(() => expect(shown()).toEqual([changed, changed]))
   expect(invoke).toHaveBeenLastCalledWith('appSettings.update', 'notifications', changed)
   expect(setting().isSaving).toBe(true)
+  stored = changed
+  answer()
+  await waitFor(() => expect(setting().isSaving).toBe(false))
 
   act(() => setting().reset())
   await waitFor(() => expect(shown()).toEqual([defaults, defaults]))
@@ -58,6 +62,28 @@ test('a change that cannot be saved is undone', async () => {
   act(() => setting().update({ sound: false }))
   await waitFor(() => expect(invoke.mock.calls.at(-1)?.[0]).toBe('appSettings.getWithMeta'))
   await waitFor(() => expect(shown()).toEqual([stored, stored]))
+})
+
+test('quick changes are sent at once, and one that cannot be saved leaves the others as they are', async () => {
+  expectLogged(/Failed to save the setting "notifications"/)
+  const { shown, setting } = show()
+  await waitFor(() => expect(shown()[0]).toEqual(stored))
+  const answers: { resolve: (value?: unknown) => void; reject: (error: Error) => void }[] = []
+  const answerLater = () => new Promise<unknown>((resolve, reject) => answers.push({ resolve, reject }))
+  invoke.mockImplementationOnce(answerLater).mockImplementationOnce(answerLater)
+  act(() => setting().update({ sound: false }))
+  act(() => setting().update({ soundFocusMode: 'unfocused' }))
+  await waitFor(() => expect(answers).toHaveLength(2))
+  const both = { ...stored, sound: false, soundFocusMode: 'unfocused' }
+  expect(invoke).toHaveBeenLastCalledWith('appSettings.update', 'notifications', both)
+  expect(shown()[0]).toEqual(both)
+
+  answers[0]!.reject(new Error('full disk'))
+  await waitFor(() => expect(shown()[0]).toEqual({ ...stored, soundFocusMode: 'unfocused' }))
+  stored = both
+  answers[1]!.resolve()
+  await waitFor(() => expect(setting().isSaving).toBe(false))
+  expect(shown()[0]).toEqual(both)
 })
 
 test('a change before the setting has loaded keeps the other fields', async () => {

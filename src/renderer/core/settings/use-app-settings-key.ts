@@ -1,4 +1,11 @@
-import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import {
+  queryOptions,
+  useMutation,
+  useMutationState,
+  useQuery,
+  useQueryClient,
+  type QueryClient,
+} from '@tanstack/react-query'
 
 import type { AppSettings, AppSettingsKey, SettingWithMeta } from '#shared/settings.ts'
 
@@ -22,17 +29,26 @@ export async function readFirstSettings(): Promise<void> {
   await Promise.all(keys.map(key => queryClient.prefetchQuery(settingQuery(key))))
 }
 
-/** For code outside components. Returns the cached value, which includes changes that were just made. */
-export async function readAppSetting<K extends AppSettingsKey>(key: K): Promise<AppSettings[K]> {
-  return (await queryClient.fetchQuery(settingQuery(key))).value
-}
-
 /** A change to a setting: some fields of a record, or a new value. */
 type Change<T> = T extends object ? Partial<T> : T
 
 function merge<T>(current: T, change: Change<T>): T {
   const areRecords = [current, change].every(value => typeof value === 'object' && value !== null)
   return (areRecords ? { ...current, ...change } : change) as T
+}
+
+/** Finds the changes of a setting that are being saved. Each of them also counts until the setting was read again. */
+const unsaved = (key: AppSettingsKey) => ({ mutationKey: ['appSettings', key, 'update'], status: 'pending' as const })
+
+/** Returns the value with all changes that are being saved. If one of them fails, only that one is missing then. */
+function withUnsaved<K extends AppSettingsKey>(cache: QueryClient, key: K, stored: AppSettings[K]): AppSettings[K] {
+  const changes = cache.getMutationCache().findAll(unsaved(key))
+  return changes.reduce((value, { state }) => merge(value, state.variables as Change<AppSettings[K]>), stored)
+}
+
+/** For code outside components. The value includes changes that were just made. */
+export async function readAppSetting<K extends AppSettingsKey>(key: K): Promise<AppSettings[K]> {
+  return withUnsaved(queryClient, key, (await queryClient.fetchQuery(settingQuery(key))).value)
 }
 
 export interface AppSetting<T> {
@@ -50,31 +66,28 @@ export interface AppSetting<T> {
   resetField: (field: keyof T & string) => void
 }
 
-/** Returns one of the program's settings, and functions to change it. All components share the same cached value. */
+/** Returns one of the program's settings, and functions to change it. All components share the same value. */
 export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<AppSettings[K]> {
   const cache = useQueryClient()
   const query = settingQuery(key)
-  const { queryKey } = query
   const { data, isPending } = useQuery(query)
-  const readAgain = () => cache.invalidateQueries({ queryKey })
+  const changes = useMutationState({ filters: unsaved(key), select: ({ state }) => state.variables })
+  // Also while no component uses the setting, so that the next one does not begin with an old value.
+  const readAgain = () => cache.invalidateQueries({ queryKey: query.queryKey, refetchType: 'all' })
 
-  const update = useMutation({
-    onMutate: async (change: Change<AppSettings[K]>) => {
-      await cache.cancelQueries({ queryKey })
-      const before = cache.getQueryData(queryKey)
-      if (before) cache.setQueryData(queryKey, { ...before, value: merge(before.value, change) })
-      return { before }
-    },
-    mutationFn: async change => {
+  const update = useMutation<void, Error, Change<AppSettings[K]>>({
+    mutationKey: unsaved(key).mutationKey,
+    mutationFn: async () => {
       // If the setting has not loaded yet, load it first, or its other fields would be lost.
       const { value } = await cache.ensureQueryData(query)
-      await rpc.appSettings.update(key, merge(value, change))
+      await rpc.appSettings.update(key, withUnsaved(cache, key, value))
     },
-    onError: (error, _, shown) => {
+    onError: error => {
       log.warn(`Failed to save the setting "${key}":`, error)
-      if (shown?.before) cache.setQueryData(queryKey, shown.before)
+      void readAgain()
     },
-    onSettled: readAgain,
+    // Returned, so that the change counts as unsaved until the stored value contains it.
+    onSuccess: readAgain,
   })
   const reset = useMutation({
     mutationFn: (field?: string) =>
@@ -85,11 +98,13 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
 
   const overrides = data?.overrides
   return {
-    value: data?.value,
+    value:
+      data &&
+      changes.reduce<AppSettings[K]>((value, change) => merge(value, change as Change<AppSettings[K]>), data.value),
     defaults: data?.defaults,
     overrides,
     isLoading: isPending,
-    isSaving: update.isPending,
+    isSaving: changes.length > 0,
     isOverridden: typeof overrides === 'object' ? Object.keys(overrides).length > 0 : overrides !== undefined,
     isFieldOverridden: field => typeof overrides === 'object' && Object.hasOwn(overrides, field),
     update: update.mutate,

@@ -40,6 +40,8 @@ export function SyncStatusCard({ icon, label, content, actions, className }: Syn
 
 export interface SettingRowProps {
   title: ReactNode
+  /** Shown after the title. Unlike the title, it may have a button. */
+  info?: ReactNode
   description?: ReactNode
   control: ReactNode
   /** For a text field that takes most of the row. */
@@ -47,14 +49,20 @@ export interface SettingRowProps {
 }
 
 /** A row with a control and its title. Clicking the title activates the control. */
-export function SettingRow({ title, description, control, wide = false }: SettingRowProps) {
+export function SettingRow({ title, info, description, control, wide = false }: SettingRowProps) {
   return (
     <Field
       data-slot="setting-row"
-      className={cn('flex-row flex-wrap items-center gap-x-4 gap-y-2', wide && 'items-start gap-x-8')}
+      className={cn(
+        'flex-row flex-wrap items-center gap-x-4 gap-y-2',
+        wide ? 'items-start gap-x-8' : 'has-[[role=switch]]:flex-nowrap',
+      )}
     >
       <div className={cn('min-w-0 flex-[1_1_256px]', wide && 'pt-1.5')}>
-        <FieldLabel className="block font-normal">{title}</FieldLabel>
+        <div className="flex items-center gap-1">
+          <FieldLabel className="block min-w-0 font-normal">{title}</FieldLabel>
+          {info}
+        </div>
         {description && <FieldDescription className="wrap-break-word">{description}</FieldDescription>}
       </div>
       <div className={wide ? 'min-w-0 flex-[1.7_1_320px]' : 'flex shrink-0 items-center gap-1'}>{control}</div>

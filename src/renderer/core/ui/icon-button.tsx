@@ -9,6 +9,8 @@ import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx'
 export interface IconButtonProps extends ButtonProps {
   /** The accessible name, also shown as the tooltip. */
   label: string
+  /** Shown as the tooltip instead of the label. */
+  tooltip?: ReactNode
   /** Shown after the label in the tooltip. */
   shortcut?: ShortcutKey
   /** A key that does the same while the surrounding element has the focus. Also shown in the tooltip. */
@@ -20,6 +22,7 @@ export interface IconButtonProps extends ButtonProps {
 /** A button with only an icon, which therefore needs a label. */
 export function IconButton({
   label,
+  tooltip = label,
   shortcut,
   hotkey,
   side = 'bottom',
@@ -34,7 +37,7 @@ export function IconButton({
         render={<Button variant={variant} size={size} aria-label={label} aria-keyshortcuts={keys} {...props} />}
       />
       <TooltipContent side={side}>
-        {label}
+        {tooltip}
         {shortcut && <ShortcutHint settingsKey={shortcut} />}
         {hotkey && <HotkeyKeys hotkey={hotkey} className="text-caption" />}
       </TooltipContent>

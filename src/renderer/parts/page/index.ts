@@ -1,1 +1,1 @@
-export { Page, PageHeader, PageTabs } from './page.tsx'
+export { Page, PageHeader, PageTab, PageTabs } from './page.tsx'

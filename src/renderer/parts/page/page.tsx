@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 
 import { cn } from '../../core/ui/index.ts'
 
@@ -34,20 +34,30 @@ export function PageTabs<T extends string>({ label, tabs, current, onChange }: P
   return (
     <nav aria-label={label} className={cn('-ml-2 flex shrink-0', WIDE.tabs)}>
       {(Object.entries(tabs) as [T, string][]).map(([tab, name]) => (
-        <button
-          key={tab}
-          type="button"
-          aria-current={tab === current ? 'page' : undefined}
-          className={cn(
-            'h-7 rounded-control px-2 text-left text-foreground-muted transition-colors hover:bg-hover',
-            tab === current && 'bg-selected text-foreground hover:bg-selected',
-          )}
-          onClick={() => onChange(tab)}
-        >
+        <PageTab key={tab} isCurrent={tab === current} onClick={() => onChange(tab)}>
           {name}
-        </button>
+        </PageTab>
       ))}
     </nav>
+  )
+}
+
+export function PageTab({
+  isCurrent = false,
+  className,
+  ...props
+}: ComponentProps<'button'> & { isCurrent?: boolean }) {
+  return (
+    <button
+      type="button"
+      aria-current={isCurrent ? 'page' : undefined}
+      className={cn(
+        'h-7 rounded-control px-2 text-left text-foreground-muted transition-colors hover:bg-hover',
+        isCurrent && 'bg-selected text-foreground hover:bg-selected',
+        className,
+      )}
+      {...props}
+    />
   )
 }
 

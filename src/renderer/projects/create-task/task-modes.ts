@@ -7,7 +7,7 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
-import { useTaskSettings } from '../../core/settings/index.ts'
+import { useAppSettingsKey } from '../../core/settings/index.ts'
 import {
   useBranchSelection,
   useTaskName,
@@ -64,8 +64,8 @@ interface NameRequest {
 
 /** Requests a generated name, if this is enabled in the settings. */
 function useGeneratedName({ source, title, description }: NameRequest): { generatedName?: string; isPending: boolean } {
-  const { autoGenerateName } = useTaskSettings()
-  const isWanted = autoGenerateName && source !== undefined
+  // Off while the setting loads, so that nothing happens that the person has disabled.
+  const isWanted = useAppSettingsKey('tasks').value?.autoGenerateName === true && source !== undefined
   const { data, isPending } = useQuery({
     queryKey: ['generateTaskName', title ?? source, description ?? null],
     queryFn: () => rpc.tasks.generateTaskName({ title, description: description ?? undefined }),

@@ -1,1 +1,2 @@
 export { account } from './account.ts'
+export { AccountTab } from './account-tab.tsx'
