@@ -241,7 +241,7 @@ test("a stranger's pull request runs nothing and gets no file before the person 
   await page.getByText('Mend the shop').hover()
   await page.getByRole('button', { name: 'Review in Task' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Create', exact: true }).click()
-  await page.getByText('Do you allow me to go on?').waitFor()
+  await page.getByText('Do you allow me to go on?').first().waitFor()
   const notice = page.getByText('A stranger wrote this.')
   await notice.waitFor()
   await page.screenshot({ path: join(pictures, 'stranger.png') })
