@@ -1,6 +1,6 @@
 import { lastName } from '#shared/paths.ts'
 
-import { DrawnImage } from '../drawings/index.ts'
+import { DrawnImage } from '../../parts/drawings/index.ts'
 import { useZoom, ZoomBar } from '../zoom/index.ts'
 
 const MIN_ZOOM = 0.1

@@ -5,10 +5,10 @@ import { useEffect, useRef, useState } from 'react'
 import { gitRefToString, type GitRef } from '#shared/git.ts'
 
 import { Separator } from '../../core/ui/index.ts'
+import { DrawnImage } from '../../parts/drawings/index.ts'
 import { formatBytes } from '../../parts/files/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { lookForChanges } from '../../stores/models/index.ts'
-import { DrawnImage } from '../drawings/index.ts'
 import { loadImage, type ImageSideState } from './load-image.ts'
 
 interface Side {

@@ -28,10 +28,10 @@ export interface DocumentTree {
 const MAX_DEPTH = 500
 
 /**
- * Parses a markdown text into elements. This can take long. Throws if the elements are nested too deeply to be
- * rendered.
+ * Parses a markdown text into elements. This can take long. Throws if the elements are nested too deeply to be rendered.
+ * Without a highlighter, code gets no colours and HTML is left out.
  */
-export function readDocument(text: string, colours: HighlighterCore): DocumentTree {
+export function readDocument(text: string, colours?: HighlighterCore): DocumentTree {
   const empty: DocumentTree = { type: 'root', children: [] }
   let document = empty
   const take = () => (tree: DocumentTree) => {
@@ -41,7 +41,9 @@ export function readDocument(text: string, colours: HighlighterCore): DocumentTr
   ReactMarkdown({
     children: withoutExcessMarks(text),
     remarkPlugins: [remarkGfm],
-    rehypePlugins: [rehypeRaw, [rehypeSanitize, sanitizeSchema], [rehypeShiki, colours, COLOURS], take],
+    rehypePlugins: colours
+      ? [rehypeRaw, [rehypeSanitize, sanitizeSchema], [rehypeShiki, colours, COLOURS], take]
+      : [[rehypeSanitize, sanitizeSchema], take],
   })
   let level = [document]
   for (let depth = 0; level.length > 0; depth++) {

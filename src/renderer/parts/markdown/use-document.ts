@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react'
 
-import type { DocumentAnswer } from './document.worker.ts'
+import type { DocumentAnswer, DocumentRequest } from './document.worker.ts'
 import DocumentWorker from './document.worker.ts?worker'
 
 /** Enough for the longest text that can be opened, even on a busy machine. */
 const LIMIT_MS = 20_000
 
-/** The results for the latest texts, so that a document appears at once when the person returns to it. */
+/** The results for the latest texts, by variant and text, so that a document appears at once when the person returns to it. */
 const known = new Map<string, DocumentAnswer>()
 const MAX_KNOWN = 20
 
@@ -17,31 +17,32 @@ let turn: Promise<unknown> = Promise.resolve()
  * Parses a text in a worker, because some texts take minutes, and a stranger may have written one. Returns the result
  * of the previous text until then, and a failure if it takes too long.
  */
-export function useDocument(text: string): DocumentAnswer | undefined {
-  const [answer, setAnswer] = useState(() => known.get(text))
+export function useDocument({ text, isFull }: DocumentRequest): DocumentAnswer | undefined {
+  const key = `${isFull} ${text}`
+  const [answer, setAnswer] = useState(() => known.get(key))
   useEffect(() => {
     let isWanted = true
     const read = async () => {
       if (!isWanted) return
-      const document = known.get(text) ?? (await ask(text))
-      if ('tree' in document) remember(text, document)
+      const document = known.get(key) ?? (await ask({ text, isFull }))
+      if ('tree' in document) remember(key, document)
       if (isWanted) setAnswer(document)
     }
     turn = turn.then(read)
     return () => {
       isWanted = false
     }
-  }, [text])
+  }, [key, text, isFull])
   return answer
 }
 
-function remember(text: string, document: DocumentAnswer): void {
-  known.delete(text)
-  known.set(text, document)
+function remember(key: string, document: DocumentAnswer): void {
+  known.delete(key)
+  known.set(key, document)
   if (known.size > MAX_KNOWN) known.delete(known.keys().next().value!)
 }
 
-function ask(text: string): Promise<DocumentAnswer> {
+function ask(request: DocumentRequest): Promise<DocumentAnswer> {
   const reader = (worker ??= new DocumentWorker())
   const answered = new AbortController()
   const { signal } = answered
@@ -56,6 +57,6 @@ function ask(text: string): Promise<DocumentAnswer> {
     // There is no message if the worker's own code could not be loaded.
     reader.addEventListener('error', ({ message }) => giveUp(message || 'Its reader could not be loaded'), { signal })
     reader.addEventListener('message', ({ data }: MessageEvent<DocumentAnswer>) => resolve(data), { signal })
-    reader.postMessage(text, [])
+    reader.postMessage(request, [])
   }).finally(() => answered.abort())
 }

@@ -1,20 +1,20 @@
 import './markdown.css'
 import { createContext, use, useMemo, type ComponentProps } from 'react'
 import ReactMarkdown, { defaultUrlTransform, type Components } from 'react-markdown'
-import rehypeSanitize from 'rehype-sanitize'
-import remarkGfm from 'remark-gfm'
 
 import { rpc } from '../../core/rpc/index.ts'
 import { cn } from '../../core/ui/index.ts'
 import { DrawnImage } from '../drawings/index.ts'
 import { findAnchor } from './anchors.ts'
 import { ResolvedImage, type ResolveImage } from './resolved-image.tsx'
-import { sanitizeSchema } from './sanitize-schema.ts'
 import { useDocument } from './use-document.ts'
 
 interface MarkdownRendererProps {
   content: string
-  /** "compact" is for short texts in dialogs. It supports no HTML, no local images and no code colours. */
+  /**
+   * "compact" is for short texts of strangers in dialogs. It supports no HTML and no code colours, and shows only
+   * pictures from GitHub, because any other server would learn who looks at them.
+   */
   variant?: 'full' | 'compact'
   className?: string
   /** Returns the data URL of a local image. Pass a stable function to avoid loading images again. */
@@ -23,23 +23,11 @@ interface MarkdownRendererProps {
   onOpenPath?: (path: string) => void
 }
 
-export function MarkdownRenderer({ variant = 'full', className, ...props }: MarkdownRendererProps) {
-  const isFull = variant === 'full'
-  return (
-    <div className={cn('markdown', !isFull && 'markdown-compact', className)}>
-      {isFull ? <FullDocument {...props} /> : <CompactDocument {...props} />}
-    </div>
-  )
-}
-
 /** Passes the handlers for local images and links to the rendered elements. */
 const Ways = createContext<Pick<MarkdownRendererProps, 'resolveImage' | 'onOpenPath'>>({})
 
-type DocumentProps = Omit<MarkdownRendererProps, 'variant' | 'className'>
-
-const FULL_COMPONENTS: Components = {
+const COMPONENTS: Components = {
   a: Link,
-  img: Picture,
   input: ({ checked }) => <input type="checkbox" disabled checked={checked} aria-label={checked ? 'Done' : 'To do'} />,
   table: ({ children }) => (
     <div className="overflow-x-auto">
@@ -48,46 +36,45 @@ const FULL_COMPONENTS: Components = {
   ),
 }
 
-function FullDocument({ content, resolveImage, onOpenPath }: DocumentProps) {
-  const document = useDocument(content)
-  const tree = document && 'tree' in document ? document.tree : undefined
-  // Replaces the (empty) content that `ReactMarkdown` would parse itself.
-  const rehypePlugins = useMemo(() => [() => () => tree], [tree])
-  const ways = useMemo(() => ({ resolveImage, onOpenPath }), [resolveImage, onOpenPath])
-  if (!document) {
-    return (
-      <p role="status" className="animate-late text-foreground-passive">
-        Loading…
-      </p>
-    )
-  }
-  if ('failure' in document) {
-    return <p role="alert">{`This text cannot be shown as a page. ${document.failure}.`}</p>
-  }
-  return (
-    <Ways value={ways}>
-      <ReactMarkdown rehypePlugins={rehypePlugins} components={FULL_COMPONENTS} urlTransform={keepPictures} />
-    </Ways>
-  )
-}
+const FULL_COMPONENTS: Components = { ...COMPONENTS, img: Picture }
 
 /** Headings are one level lower, because the dialog has its own title. */
 const COMPACT_COMPONENTS: Components = {
-  a: Link,
+  ...COMPONENTS,
+  img: GitHubPicture,
   h1: ({ children }) => <h2>{children}</h2>,
   h2: ({ children }) => <h3>{children}</h3>,
   h3: ({ children }) => <h4>{children}</h4>,
 }
 
-function CompactDocument({ content }: DocumentProps) {
+export function MarkdownRenderer(props: MarkdownRendererProps) {
+  const { content, variant = 'full', className, resolveImage, onOpenPath } = props
+  const isFull = variant === 'full'
+  const document = useDocument({ text: content, isFull })
+  const tree = document && 'tree' in document ? document.tree : undefined
+  // Replaces the (empty) content that `ReactMarkdown` would parse itself.
+  const rehypePlugins = useMemo(() => [() => () => tree], [tree])
+  const ways = useMemo(() => ({ resolveImage, onOpenPath }), [resolveImage, onOpenPath])
   return (
-    <ReactMarkdown
-      remarkPlugins={[remarkGfm]}
-      rehypePlugins={[[rehypeSanitize, sanitizeSchema]]}
-      components={COMPACT_COMPONENTS}
-    >
-      {content}
-    </ReactMarkdown>
+    <div className={cn('markdown', !isFull && 'markdown-compact', className)}>
+      {!document && (
+        <p role="status" className="animate-late text-foreground-passive">
+          Loading…
+        </p>
+      )}
+      {document && 'failure' in document && (
+        <p role="alert">{`This text cannot be shown as a page. ${document.failure}.`}</p>
+      )}
+      {tree && (
+        <Ways value={ways}>
+          <ReactMarkdown
+            rehypePlugins={rehypePlugins}
+            components={isFull ? FULL_COMPONENTS : COMPACT_COMPONENTS}
+            urlTransform={keepPictures}
+          />
+        </Ways>
+      )}
+    </div>
   )
 }
 
@@ -100,6 +87,14 @@ function Picture({ src = '', alt = '' }: ComponentProps<'img'>) {
   if (/^data:/i.test(src)) return <DrawnImage src={src} alt={alt} />
   if (!resolveImage || src === '' || /^https?:/i.test(src)) return <img src={src || undefined} alt={alt} />
   return <ResolvedImage src={src} alt={alt} resolve={resolveImage} />
+}
+
+const GITHUB_HOST = /^https:\/\/(github\.com|[\w-]+\.githubusercontent\.com)\//i
+
+/** Other pictures are only named. */
+function GitHubPicture({ src = '', alt = '' }: ComponentProps<'img'>) {
+  if (/^data:/i.test(src)) return <DrawnImage src={src} alt={alt} />
+  return GITHUB_HOST.test(src) ? <img src={src} alt={alt} /> : <span>{alt}</span>
 }
 
 /** Scrolls to an element of the document and focuses it, so that the Tab key continues from there. */

@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 
+import type { DocumentRequest } from './document.worker.ts'
 import { highlighter } from './highlighter.ts'
 import { MarkdownRenderer } from './index.ts'
 import { readDocument } from './read-document.ts'
@@ -11,9 +12,9 @@ import { readDocument } from './read-document.ts'
  */
 vi.mock('./document.worker.ts?worker', () => ({
   default: class extends EventTarget {
-    async postMessage(text: string) {
+    async postMessage({ text, isFull }: DocumentRequest) {
       if (text === 'endless') return
-      const data = { tree: structuredClone(readDocument(text, await highlighter)) }
+      const data = { tree: structuredClone(readDocument(text, isFull ? await highlighter : undefined)) }
       this.dispatchEvent(new MessageEvent('message', { data }))
     }
     terminate() {}
@@ -74,10 +75,15 @@ test('a link within the document leads to a heading, a named element or a footno
   expect(follow('#gone')).toBeUndefined()
 })
 
-test('a compact text shows no HTML', () => {
-  const { container } = render(<MarkdownRenderer variant="compact" content={'# Title\n\n<b>bold</b>'} />)
-  expect(screen.getByRole('heading', { level: 2 }).textContent).toBe('Title')
+test('a compact text shows no HTML, and no picture from a server that would learn who looks', async () => {
+  const pictures = ['https://evil.example/a.png', 'https://github.com.evil.example/b.png', 'b.png']
+  const own = 'https://raw.githubusercontent.com/acme/skills/main/c.png'
+  const content = ['# Title', '<b>bold</b>', ...[...pictures, own].map(src => `![of ${src}](${src})`)].join('\n\n')
+  const { container } = render(<MarkdownRenderer variant="compact" content={content} />)
+  expect((await screen.findByRole('heading', { level: 2 })).textContent).toBe('Title')
   expect(container.querySelector('b')).toBeNull()
+  expect([...container.querySelectorAll('img')].map(({ src }) => src)).toEqual([own])
+  screen.getByText(`of ${pictures[0]}`)
 })
 
 test('a text that cannot be parsed or rendered shows an error, and other texts still load', async () => {
