@@ -58,6 +58,8 @@ interface Modals {
     },
     McpServer
   >
+  /** Shows a skill, which can be installed there and given to agents and projects. */
+  skillModal: Modal<{ skillId: string }>
   createSkillModal: Modal
   addRepositoryModal: Modal
   /** The result is true to load the file from disk, and false to keep the edits. */

@@ -85,6 +85,7 @@ export { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 export { Separator } from './separator.tsx'
 export { Spinner } from './spinner.tsx'
 export { SplitButton } from './split-button.tsx'
+export { Tabs, TabsList, TabsPanel, TabsTab } from './tabs.tsx'
 export { parseTimestamp } from './timestamps.ts'
 export { Toggle, ToggleGroup, ToggleGroupItem, type ToggleProps } from './toggle.tsx'
 export { Tooltip, TooltipContent, TooltipPlace, TooltipProvider, TooltipTrigger } from './tooltip.tsx'

@@ -73,7 +73,7 @@ export function ItemList<T>(props: ItemListProps<T>) {
   return (
     <div
       ref={list}
-      className="-mx-2 min-h-0 scrollbar-slim flex-1 overflow-x-hidden overflow-y-auto pb-16"
+      className="-mr-3.5 -ml-2 min-h-0 scrollbar-slim flex-1 overflow-x-hidden overflow-y-auto pb-16"
       {...(onMove && handlers)}
     >
       <ul

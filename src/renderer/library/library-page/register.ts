@@ -7,3 +7,4 @@ views.library = {
   MainPanel: lazily(loadPage, 'LibraryMainPanel'),
 }
 views.mcp = { TitlebarSlot: lazily(loadPage, 'PlainTitlebar'), MainPanel: lazily(loadPage, 'McpMainPanel') }
+views.skills = { TitlebarSlot: lazily(loadPage, 'PlainTitlebar'), MainPanel: lazily(loadPage, 'SkillsMainPanel') }

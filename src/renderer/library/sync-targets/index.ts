@@ -1,1 +1,2 @@
+export { listProjects } from './list-projects.ts'
 export { SyncTargets } from './sync-targets.tsx'

@@ -11,8 +11,7 @@ import {
   TooltipPlace,
 } from '../../core/ui/index.ts'
 import { AgentLogo, type AgentConfig } from '../../settings/agent-catalog/index.ts'
-import { appState } from '../../stores/app-state/index.ts'
-import { projectDisplayName } from '../../stores/projects/index.ts'
+import { listProjects } from './list-projects.ts'
 
 export interface SyncAgent {
   id: string
@@ -41,7 +40,7 @@ function describe({ agentIds, projectIds }: Pick<SyncTargetsProps, 'agentIds' | 
 
 /** Fields for choosing who gets a skill or an MCP server: some agents everywhere, or the tasks of some projects. */
 export const SyncTargets = observer(({ agents, agentHint, agentIds, projectIds, onChange }: SyncTargetsProps) => {
-  const projects = [...appState.projects.projects.values()].filter(({ data }) => data)
+  const projects = listProjects()
   return (
     <>
       {(agents.length > 0 || agentHint) && (
@@ -61,9 +60,9 @@ export const SyncTargets = observer(({ agents, agentHint, agentIds, projectIds, 
         <Field>
           <FieldTitle>Sync to projects</FieldTitle>
           <Chips aria-label="Sync to projects" value={projectIds} onValueChange={ids => onChange({ projectIds: ids })}>
-            {projects.map(project => (
-              <Chip key={project.id} value={project.id}>
-                <span className="truncate">{projectDisplayName(project)}</span>
+            {projects.map(({ id, name }) => (
+              <Chip key={id} value={id}>
+                <span className="truncate">{name}</span>
               </Chip>
             ))}
           </Chips>

@@ -1,0 +1,100 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { CircleCheck } from 'lucide-react'
+import { useState } from 'react'
+
+import type { SkillSource } from '#shared/skills.ts'
+
+import { useSubmission } from '../../core/modal-host/index.ts'
+import type { ModalProps } from '../../core/modals/index.ts'
+import { dataOf, rpc } from '../../core/rpc/index.ts'
+import {
+  Button,
+  ConfirmButton,
+  DialogContentArea,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Field,
+  FieldDescription,
+  FieldError,
+  FieldLabel,
+  Input,
+  Spinner,
+} from '../../core/ui/index.ts'
+import { catalogQuery, sourcesQuery } from './skill-queries.ts'
+
+/** Adds a repository on GitHub that offers skills. */
+export function AddRepositoryModal({ onSuccess, onClose }: ModalProps<'addRepositoryModal'>) {
+  const cache = useQueryClient()
+  const [address, setAddress] = useState('')
+  const { isSubmitting: isConnecting, error, submit, clearError } = useSubmission()
+  /** The number of its skills is unknown if they could not be listed. */
+  const [connected, setConnected] = useState<{ source: SkillSource; count?: number }>()
+
+  const connect = () =>
+    submit(async () => {
+      const url = address.trim()
+      if (!url) throw new Error('Please enter a GitHub repository URL.')
+      const source = dataOf(await rpc.skills.addSource({ url }))
+      void cache.invalidateQueries(sourcesQuery)
+      const answer = await rpc.skills.refreshCatalog()
+      if (answer.success) cache.setQueryData(catalogQuery.queryKey, answer.data)
+      const count = answer.success ? answer.data.skills.filter(skill => skill.source === source.id).length : undefined
+      setConnected({ source, count })
+    })
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>Add Repository</DialogTitle>
+      </DialogHeader>
+      {connected ? (
+        <DialogContentArea role="status" className="items-center text-center">
+          <CircleCheck aria-hidden className="size-10 text-status-completed" strokeWidth={1.5} />
+          <p className="font-medium wrap-anywhere">{connected.source.displayName} connected</p>
+          {connected.count !== undefined && (
+            <p className="text-small text-foreground-passive">
+              {`${connected.count} ${connected.count === 1 ? 'skill' : 'skills'} imported from this repository.`}
+            </p>
+          )}
+        </DialogContentArea>
+      ) : (
+        <DialogContentArea>
+          <Field>
+            <FieldLabel>GitHub Repository URL</FieldLabel>
+            <Input
+              data-autofocus
+              placeholder="https://github.com/owner/repository"
+              disabled={isConnecting}
+              aria-invalid={error !== undefined}
+              value={address}
+              onChange={event => {
+                clearError()
+                setAddress(event.target.value)
+              }}
+              onKeyDown={event => {
+                if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) void connect()
+              }}
+            />
+            <FieldDescription>The repository must contain skill directories with a SKILL.md file.</FieldDescription>
+            <FieldError>{error}</FieldError>
+          </Field>
+        </DialogContentArea>
+      )}
+      <DialogFooter>
+        {connected ? (
+          <ConfirmButton onClick={() => onSuccess()}>Done</ConfirmButton>
+        ) : (
+          <>
+            <Button variant="outline" disabled={isConnecting} onClick={onClose}>
+              Cancel
+            </Button>
+            <ConfirmButton disabled={isConnecting || !address.trim()} onClick={() => void connect()}>
+              {isConnecting && <Spinner size="sm" />}
+              {isConnecting ? 'Connecting...' : 'Connect'}
+            </ConfirmButton>
+          </>
+        )}
+      </DialogFooter>
+    </>
+  )
+}

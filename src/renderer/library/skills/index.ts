@@ -1,0 +1,1 @@
+export { SkillsView } from './skills-view.tsx'

@@ -1,0 +1,136 @@
+import { Pencil, Plus } from 'lucide-react'
+
+import type { SkillRecord, SkillSource } from '#shared/skills.ts'
+
+import { Badge, Button, Checkbox, IconButton, Spinner } from '../../core/ui/index.ts'
+import { AgentMarks, ItemList, ItemRow } from '../item-list/index.ts'
+import { toAgentId } from './agent-ids.ts'
+import { useInstall, useInstalling } from './skill-changes.ts'
+import { SkillIcon } from './skill-icon.tsx'
+import type { SkillSelection } from './use-skill-selection.ts'
+
+const LIST_HEAD = 'flex h-9 shrink-0 items-center gap-3 text-small text-foreground-passive'
+
+/** Hidden in a narrow window, so that the name has enough room. */
+function SourceBadge({ skill, sources }: { skill: SkillRecord; sources: SkillSource[] }) {
+  return (
+    <Badge variant="secondary" className="hidden @min-[600px]:inline-flex">
+      {sources.find(({ id }) => id === skill.source)?.displayName ?? skill.source}
+    </Badge>
+  )
+}
+
+interface SkillListProps {
+  skills: SkillRecord[]
+  sources: SkillSource[]
+  onOpen: (skill: SkillRecord) => void
+}
+
+export function InstalledSkills({ skills, sources, isFiltered, onOpen }: SkillListProps & { isFiltered: boolean }) {
+  return (
+    <>
+      <div className={LIST_HEAD}>
+        {skills.length} installed{isFiltered && ' · filtered'}
+      </div>
+      <ItemList label="Installed skills" items={skills} keyOf={({ id }) => id}>
+        {(skill, tabIndex) => (
+          <ItemRow
+            picture={<SkillIcon skill={skill} />}
+            name={skill.displayName}
+            badge={<SourceBadge skill={skill} sources={sources} />}
+            description={skill.description}
+            marks={<AgentMarks agentIds={skill.agentIds?.map(toAgentId) ?? []} />}
+            actions={
+              <IconButton
+                label={`Configure ${skill.displayName}`}
+                size="icon-xs"
+                tabIndex={tabIndex}
+                onClick={() => onOpen(skill)}
+              >
+                <Pencil className="size-3.5" />
+              </IconButton>
+            }
+            tabIndex={tabIndex}
+            onOpen={() => onOpen(skill)}
+          />
+        )}
+      </ItemList>
+    </>
+  )
+}
+
+/** Skills that can be installed, one by one or several at once. */
+export function OfferedSkills({ skills, sources, selection, onOpen }: SkillListProps & { selection: SkillSelection }) {
+  const { install } = useInstall()
+  const installing = useInstalling()
+  const { selected, isInstalling } = selection
+  const chosen = skills.filter(({ id }) => selected.has(id)).length
+  return (
+    <>
+      <div className={LIST_HEAD}>
+        <Checkbox
+          aria-label="Select all"
+          checked={chosen === skills.length}
+          indeterminate={chosen > 0 && chosen < skills.length}
+          onCheckedChange={() => selection.toggleAll(skills.map(({ id }) => id))}
+        />
+        <span role="status">{selected.size > 0 && `${selected.size} selected`}</span>
+        {selected.size > 0 && (
+          <Button
+            size="xs"
+            className="ml-auto"
+            disabled={isInstalling}
+            onClick={() => void selection.installSelected()}
+          >
+            {isInstalling && <Spinner size="sm" className="size-3" />}
+            Install {selected.size}
+          </Button>
+        )}
+      </div>
+      <ItemList label="Offered skills" items={skills} keyOf={({ id }) => id} indent={92}>
+        {(skill, tabIndex) => {
+          const { id, displayName } = skill
+          const isBusy = installing.has(id)
+          return (
+            <ItemRow
+              control={
+                <Checkbox
+                  aria-label={`Select ${displayName}`}
+                  tabIndex={tabIndex}
+                  checked={selected.has(id)}
+                  className="mr-1"
+                  onCheckedChange={() => selection.toggle(id)}
+                />
+              }
+              picture={<SkillIcon skill={skill} />}
+              name={displayName}
+              badge={<SourceBadge skill={skill} sources={sources} />}
+              description={skill.description}
+              marks={
+                isBusy && (
+                  <span role="status" className="flex items-center gap-2 text-small text-foreground-muted">
+                    <Spinner size="sm" className="size-3" /> Installing...
+                  </span>
+                )
+              }
+              actions={
+                !isBusy && (
+                  <IconButton
+                    label={`Install ${displayName}`}
+                    size="icon-xs"
+                    tabIndex={tabIndex}
+                    onClick={() => void install(id)}
+                  >
+                    <Plus className="size-3.5" />
+                  </IconButton>
+                )
+              }
+              tabIndex={tabIndex}
+              onOpen={() => onOpen(skill)}
+            />
+          )
+        }}
+      </ItemList>
+    </>
+  )
+}

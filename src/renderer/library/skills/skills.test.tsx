@@ -1,0 +1,148 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import { err, ok } from '#shared/result.ts'
+import type { SkillRecord } from '#shared/skills.ts'
+
+import { ModalRenderer } from '../../core/modal-host/index.ts'
+import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
+import { queryClient } from '../../core/query-cache/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { Toaster } from '../../core/toast/index.ts'
+import { SkillsView } from './index.ts'
+import { SkillModal } from './skill-dialog.tsx'
+import { findLogoName } from './skill-logos.ts'
+
+vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(1000)
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+modalRegistry.skillModal = createModal(SkillModal)
+
+let skills: SkillRecord[]
+const makeSkill = (id: string, more: Partial<SkillRecord> = {}): SkillRecord => ({
+  id,
+  displayName: id.toUpperCase(),
+  description: `About ${id}`,
+  source: 'openai',
+  frontmatter: { name: id, description: '' },
+  installed: false,
+  ...more,
+})
+const source = { owner: 'openai', repo: 'skills', basePath: '', brandColor: '', isDefault: true }
+const main = connectMainProcess({
+  'skills.getSources': () =>
+    ok([
+      { ...source, id: 'openai', displayName: 'OpenAI' },
+      { ...source, id: 'acme', displayName: 'Acme', isDefault: false },
+    ]),
+  'skills.getDetectedAgents': () =>
+    ok([
+      { id: 'codex', name: 'Codex', configDir: '', installed: true },
+      { id: 'pi', name: 'Pi', configDir: '', installed: false },
+    ]),
+  'skills.getDetail': ({ skillId }) => ok(skills.find(({ id }) => id === skillId) ?? null),
+  'skills.install': ({ skillId }) => {
+    const skill = skills.find(({ id }) => id === skillId)!
+    if (skill.installed) return err(`Skill "${skillId}" is already installed`)
+    const installed = { ...skill, installed: true }
+    skills = skills.map(each => (each === skill ? installed : each))
+    return ok(installed)
+  },
+  'skills.saveAssignment': ({ skillId, ...assignment }) => {
+    skills = skills.map(each => (each.id === skillId ? { ...each, ...assignment } : each))
+    return ok()
+  },
+})
+
+beforeEach(() => {
+  cleanup()
+  act(() => modalStore.closeModal())
+  queryClient.clear()
+  skills = ['a', 'b', 'c'].map(id => makeSkill(id))
+  main.answers['skills.getCatalog'] = () => ok({ version: 2, lastUpdated: '', skills })
+  render(
+    <QueryClientProvider client={queryClient}>
+      <SkillsView />
+      <ModalRenderer />
+      <Toaster />
+    </QueryClientProvider>,
+  )
+})
+
+const press = (name: string | RegExp) => fireEvent.click(screen.getByRole('button', { name }))
+const tick = (name: string) => fireEvent.click(screen.getByRole('checkbox', { name }))
+const openTab = async (name: RegExp) => fireEvent.click(await screen.findByRole('tab', { name }))
+const shown = () => [...document.querySelectorAll('[data-row-name]')].map(({ textContent }) => textContent).join(' ')
+const become = (names: string) => vi.waitFor(() => expect(shown()).toBe(names))
+
+test('installing several skills continues after a failure, and says how many have failed and why', async () => {
+  await openTab(/^Library/)
+  await become('A B C')
+  tick('Select A')
+  tick('Select C')
+  press('Install A')
+  await become('B C')
+  press('Install 2')
+  await screen.findByText('1 installed, 1 failed')
+  screen.getByText('Skill "a" is already installed')
+  await become('B')
+  expect(screen.queryByRole('button', { name: /^Install \d/ })).toBeNull()
+})
+
+test('an installed skill is given to agents, and shows that when it is opened again', async () => {
+  skills = [makeSkill('a', { installed: true, agentIds: ['pi'], projectIds: [] })]
+  await queryClient.invalidateQueries()
+  await become('A')
+  press('A')
+  const dialog = within(await screen.findByRole('dialog'))
+  fireEvent.click(await dialog.findByRole('button', { name: 'Codex' }))
+  fireEvent.click(dialog.getByRole('button', { name: 'Save' }))
+  await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
+  // Agents that are not on this machine at the moment keep the skill.
+  expect(main.asked('skills.saveAssignment')).toEqual([[{ skillId: 'a', agentIds: ['pi', 'codex'], projectIds: [] }]])
+  press('Configure A')
+  const again = await screen.findByRole('button', { name: 'Codex' })
+  await vi.waitFor(() => expect(again.getAttribute('aria-pressed')).toBe('true'))
+})
+
+test('a search that hides all skills does not claim that none are installed', async () => {
+  skills = [makeSkill('a', { installed: true }), makeSkill('old', { source: 'removed' })]
+  await queryClient.invalidateQueries()
+  await become('A')
+  fireEvent.change(screen.getByRole('textbox', { name: 'Search skills' }), { target: { value: ' zzz ' } })
+  await screen.findByText('No skills match your search.')
+  fireEvent.change(screen.getByRole('textbox', { name: 'Search skills' }), { target: { value: ' ABOUT ' } })
+  await become('A')
+  // The repository of the other one was removed.
+  await openTab(/^Library/)
+  await screen.findByText('No skills match your search.')
+})
+
+test('a catalog that could not be loaded is not shown as empty', async () => {
+  await openTab(/^Library/)
+  await become('A B C')
+  cleanup()
+  queryClient.clear()
+  main.answers['skills.getCatalog'] = () => err('The folder is locked')
+  render(<SkillsView />, { wrapper: props => <QueryClientProvider client={queryClient} {...props} /> })
+  expect((await screen.findByRole('alert')).textContent).toContain('The folder is locked')
+})
+
+test.each([
+  ['figma', 'acme', 'figma'],
+  ['my-figma-tool', 'acme', 'figma'],
+  ['swiftui-ios', 'acme', 'swift'],
+  ['gh-ios', 'acme', 'xcode'],
+  ['gh-pages', 'acme', 'github'],
+  ['ghost', 'openai', 'openai'],
+  ['ghost', 'acme', undefined],
+])('the logo of %s from %s is %s', (id, from, logo) => {
+  expect(findLogoName(id, from)).toBe(logo)
+})
