@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { CreateAutomationInput } from '#shared/automations.ts'
 import { conversationCreatedChannel } from '#shared/events.ts'
@@ -20,7 +20,8 @@ import type { Project } from '#shared/projects.ts'
 import type { Accounts } from '../../../../tests/support/accounts.ts'
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { signIn, startAccount } from '../../../../tests/support/own-account.ts'
-import { makeProject, prepareHome, removeHome, storeTask } from '../../../../tests/support/tasks.ts'
+import { startSshd } from '../../../../tests/support/sshd.ts'
+import { makeProject, prepareHome, removeHome, saveConnection, storeTask } from '../../../../tests/support/tasks.ts'
 import { agentStates } from '../../agents/agent-states/index.ts'
 import { tolvanAccountService as account } from '../../core/account/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
@@ -29,7 +30,7 @@ import { log } from '../../core/log/index.ts'
 import { appSettingsService, providerOverrideSettings } from '../../core/settings/index.ts'
 import { getConversationsForTask } from '../../workspace/conversations/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
-import { findTask, updateTask } from '../../workspace/tasks/index.ts'
+import { findTask, taskManager, updateTask } from '../../workspace/tasks/index.ts'
 import { automationsController as automations, localAutomationRunner, webhookTriggerService } from './index.ts'
 import { LocalAutomationRunner } from './local-automation-runner.ts'
 
@@ -140,7 +141,6 @@ test('a run that cannot start its agent says why, and leaves no conversation', a
   providerOverrideSettings.updateItem('claude', { extraArgs: '"' })
   await automations.runNow((await create()).id)
   const [last] = await ended(failures.length + 1)
-  providerOverrideSettings.resetItem('claude')
   expect(last).toMatchObject({ status: 'failed', error: 'Unclosed quote.' })
   expect(talks()).toEqual([])
   expect(findTask('old')?.archivedAt).toBeDefined()
@@ -196,4 +196,26 @@ test('runs and their ends are recorded later if the account cannot be reached', 
   await ended(2)
   expect(await automations.listRuns(unrecorded.id)).toMatchObject([{ status: 'failed', scheduledFor: MONDAY }])
   expect(talks()).toHaveLength(1)
+})
+
+test('an automation works on an SSH host, which it connects to, and says when the host is away', async () => {
+  expectLogged(/runAutomation: run failed/)
+  allowLogged(/SshConnectionManager/)
+  const sshd = await startSshd()
+  onTestFinished(() => sshd.close())
+  const there = makeProject(root, 'there', {}, saveConnection(sshd))
+  storeTask(there.id, 'nightly')
+  const { id } = await create({ projectId: there.id, taskId: 'nightly' })
+  providerOverrideSettings.updateItem('claude', { cli: join(root, 'bin/claude') })
+  const away = { status: 'failed', error: expect.stringMatching(/^The host of the project "there" cannot be reached/) }
+  const outcomes: object[] = [away, { status: 'completed' }, away, { status: 'completed' }]
+  for (const [index, outcome] of outcomes.entries()) {
+    if (outcome === away) await sshd.stop()
+    else sshd.start()
+    await automations.runNow(id)
+    expect((await ended(index + 1))[0]).toMatchObject(outcome)
+  }
+  expect(getConversationsForTask(there.id, 'nightly').map(({ automationId }) => automationId)).toEqual([id, id])
+  expect(taskManager.getPersistData('nightly')?.sshConnectionId).toBe('box')
+  await vi.waitFor(() => expect(prompts()).toContain('Review the open pull requests'))
 })

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 
 import { getProvider } from '#shared/agent-catalog/index.ts'
+import { errorMessage } from '#shared/error-message.ts'
 import { conversationCreatedChannel } from '#shared/events.ts'
 
 import { events } from '../../core/events/index.ts'
+import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { createConversation, deleteConversation } from '../../workspace/conversations/index.ts'
 import { getProjectById, projectManager } from '../../workspace/projects/index.ts'
 import { provisionTask } from '../../workspace/task-actions/index.ts'
@@ -50,8 +52,20 @@ async function makeTaskLive(taskId: string): Promise<string> {
   if (task.archivedAt) {
     throw new Error(`The task "${task.name}" is archived. Restore it, or edit the automation and select another task.`)
   }
+  if (project.type === 'ssh' && project.connectionId !== null) await reachHost(project.name, project.connectionId)
   const opened = await projectManager.openProject(project)
   if (!opened.success) throw new Error(`The project "${project.name}" could not be opened: ${opened.error.message}`)
   await provisionTask(taskId, false)
   return project.id
+}
+
+/** An open project may have lost its connection long ago, for example while the computer was asleep. */
+async function reachHost(projectName: string, connectionId: string): Promise<void> {
+  const host = `The host of the project "${projectName}"`
+  await sshConnectionManager.reach(connectionId).catch((error: unknown) => {
+    throw new Error(`${host} cannot be reached: ${errorMessage(error)}`, { cause: error })
+  })
+  if (!sshConnectionManager.isConnected(connectionId)) {
+    throw new Error(`${host} has refused the last login. Connect to it yourself before the next run.`)
+  }
 }
