@@ -70,15 +70,16 @@ export async function ensureBuilt(windowPart?: string): Promise<string> {
   return target
 }
 
+export const RUNTIME_OPTIONS = [
+  // Terminals use an experimental part of Node.js, which would print a warning.
+  '--disable-warning=ExperimentalWarning',
+  // Companies add the certificates of their own servers to those of the system.
+  '--use-system-ca',
+]
+
 /** Starts the program from the folder that `ensureBuilt` gave. */
 export function runBuild(folder: string, args: string[], spawnOptions: SpawnOptions): ChildProcess {
-  const options = [
-    // Terminals use an experimental part of Node.js, which would print a warning.
-    '--disable-warning=ExperimentalWarning',
-    // Companies add the certificates of their own servers to those of the system.
-    '--use-system-ca',
-  ]
-  return spawn(process.execPath, [...options, join(folder, 'main/index.mjs'), ...args], spawnOptions)
+  return spawn(process.execPath, [...RUNTIME_OPTIONS, join(folder, 'main/index.mjs'), ...args], spawnOptions)
 }
 
 function addToWindow(windowPart: string): Plugin {

@@ -7,6 +7,7 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 
 import { claimInstance, userDataFolder, whyNoWindow } from '../shell/index.ts'
 import { deliverDeepLink, forgetPage } from './core/deep-links/index.ts'
+import { installProgram, runningProgram, registerInstallation } from './core/installation/index.ts'
 import { log } from './core/log/index.ts'
 import { shell } from './core/shell/index.ts'
 import type { StartOptions } from './start.ts'
@@ -16,6 +17,7 @@ const { values: flags } = parseArgs({
   options: {
     'user-data': { type: 'string' },
     headless: { type: 'boolean' },
+    install: { type: 'boolean' },
     // For tests: a browser port through which they drive the window.
     drivable: { type: 'boolean' },
   },
@@ -31,6 +33,16 @@ process.on('uncaughtException', error => log.error('Unhandled failure:', error))
 // The reader of the output may be gone, as in "npm start | head". Without a listener, each failed message would cause
 // another one.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+
+/** Runs when a person starts the script `install` of an unpacked archive. */
+async function install(): Promise<void> {
+  const installation = await installProgram()
+  await registerInstallation(installation, { anew: true }).catch((error: unknown) =>
+    console.error(`The system's menu may lack ${PRODUCT_NAME}, or links may not open: ${errorMessage(error)}`),
+  )
+  console.info(`${PRODUCT_NAME} ${runningProgram.version} is installed in ${installation.folder}`)
+  console.info('Start it from the menu of your system. The unpacked folder is no longer needed.')
+}
 
 async function main(): Promise<void> {
   if (!existsSync(join(home, 'renderer/index.html'))) {
@@ -119,7 +131,8 @@ async function main(): Promise<void> {
   }
 }
 
-main().catch((error: unknown) => {
-  console.error(`${PRODUCT_NAME} could not start: ${errorMessage(error)}`)
+const work = flags.install ? install() : main()
+work.catch((error: unknown) => {
+  console.error(`${PRODUCT_NAME} could not ${flags.install ? 'be installed' : 'start'}: ${errorMessage(error)}`)
   process.exit(1)
 })

@@ -17,21 +17,40 @@ function quote(text: string): string {
   return quoted.replaceAll('%', '%%')
 }
 
-/** Registers this program for `tolvan://` links. Returns "unsupported" where a program cannot do that by itself. */
+/** The text of a Linux desktop entry that gets `tolvan://` links. */
+export function desktopEntry(command: string[], more: string[]): string {
+  return [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${PRODUCT_NAME}`,
+    `Exec=${command.map(quote).join(' ')} %u`,
+    'Terminal=false',
+    ...more,
+    `MimeType=x-scheme-handler/${DEEP_LINK_SCHEME};`,
+    '',
+  ].join('\n')
+}
+
+/** The commands that register a program for `tolvan://` links on Windows. */
+export function linkKeys(command: string[]): [string, ...string[]][] {
+  const key = `HKCU\\Software\\Classes\\${DEEP_LINK_SCHEME}`
+  const line = [...command.map(part => `"${part}"`), '"%1"'].join(' ')
+  return [
+    ['reg', 'add', key, '/ve', '/d', `URL:${PRODUCT_NAME}`, '/f'],
+    ['reg', 'add', key, '/v', 'URL Protocol', '/d', '', '/f'],
+    ['reg', 'add', `${key}\\shell\\open\\command`, '/ve', '/d', line, '/f'],
+  ]
+}
+
+/**
+ * Registers a program that is not installed for `tolvan://` links. Returns "unsupported" where a program cannot do that
+ * by itself.
+ */
 export async function registerUrlScheme(command: string[]): Promise<'registered' | 'unsupported'> {
   if (process.platform === 'linux') {
     const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
     const file = join(folder, 'tolvan.desktop')
-    const entry = [
-      '[Desktop Entry]',
-      'Type=Application',
-      `Name=${PRODUCT_NAME}`,
-      `Exec=${command.map(quote).join(' ')} %u`,
-      'Terminal=false',
-      'NoDisplay=true',
-      `MimeType=x-scheme-handler/${DEEP_LINK_SCHEME};`,
-      '',
-    ].join('\n')
+    const entry = desktopEntry(command, ['NoDisplay=true'])
     if ((await readFile(file, 'utf8').catch(() => '')) === entry) return 'registered'
     await mkdir(folder, { recursive: true })
     await writeFile(file, entry)
@@ -45,11 +64,7 @@ export async function registerUrlScheme(command: string[]): Promise<'registered'
     return 'registered'
   }
   if (process.platform === 'win32') {
-    const key = `HKCU\\Software\\Classes\\${DEEP_LINK_SCHEME}`
-    const line = [...command.map(part => `"${part}"`), '"%1"'].join(' ')
-    await run('reg', ['add', key, '/ve', '/d', `URL:${PRODUCT_NAME}`, '/f'])
-    await run('reg', ['add', key, '/v', 'URL Protocol', '/d', '', '/f'])
-    await run('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', line, '/f'])
+    for (const [program, ...args] of linkKeys(command)) await run(program, args)
     return 'registered'
   }
   // On macOS only an application bundle can register a scheme, and this program has none.

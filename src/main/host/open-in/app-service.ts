@@ -8,9 +8,9 @@ import { errorMessage } from '#shared/error-message.ts'
 import { appPasteChannel, appRedoChannel, appUndoChannel } from '#shared/events.ts'
 import { getAppById, getResolvedLabel, isValidOpenInAppId, type OpenInPlatform } from '#shared/open-in-apps.ts'
 
-import packageJson from '../../../../package.json' with { type: 'json' }
 import { db, first } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
+import { runningProgram } from '../../core/installation/index.ts'
 import { shell } from '../../core/shell/index.ts'
 import { listFontFamilies } from './fonts.ts'
 import { openLocally } from './open-local.ts'
@@ -52,7 +52,7 @@ export class AppService {
   }
 
   getCachedAppVersion(): string {
-    return packageJson.version
+    return runningProgram.version
   }
 
   async listInstalledFonts(refresh = false): Promise<FontList> {
