@@ -102,8 +102,8 @@ async function main(): Promise<void> {
   }
   const quitUnlessRefused = () => void askToQuit().catch(() => quit())
   shell.onQuit(quitUnlessRefused)
+  shell.bridge.onPageGone(forgetPage)
   shell.on('closed', () => {
-    forgetPage()
     // Except on macOS, the program ends when its window is closed.
     if (process.platform !== 'darwin') quitUnlessRefused()
   })

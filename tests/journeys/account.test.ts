@@ -63,12 +63,12 @@ test('a person signs out and in again on the page of the account', async () => {
 
   await button('Sign Out').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Sign Out' }).click()
-  await page.getByText('Session expired').waitFor()
+  await button('Entrar').waitFor()
   await page.screenshot({ path: join(pictures, 'account.png') })
 
   // Without a browser of the person's own, the sign-in opens in the one that shows the window.
   writeFileSync(noBrowser, '')
-  await button('Sign In').click()
+  await button('Entrar').click()
   const signIn = await waitFor('the sign-in', () =>
     page
       .context()
@@ -77,7 +77,10 @@ test('a person signs out and in again on the page of the account', async () => {
   )
   await signIn.getByLabel('Your name').fill('Grace')
   await signIn.keyboard.press('Enter')
-  await page.getByText('Connected as @Grace').first().waitFor()
+  // Grace is new here.
+  await page.getByRole('heading', { name: 'Bem-vindo ao Tolvan.' }).waitFor()
+  await tolvan.invoke('account.completeOnboarding')
+  await page.getByText('Connected as @Grace').waitFor()
 })
 
 test('a person stays signed in over restarts and crashes, at the same address', async () => {

@@ -99,7 +99,7 @@ test('the command palette by keyboard alone', async () => {
   const search = page.getByRole('combobox', { name: 'Search' })
   await hasFocus(search)
   const chosen = () => page.locator('[role=option][data-highlighted]').textContent()
-  await soon(chosen).toBe('New ProjectCtrlShiftN')
+  await soon(chosen).toBe('Open SettingsCtrl,')
   await press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await button('Library').click()

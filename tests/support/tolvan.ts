@@ -25,7 +25,10 @@ interface LaunchOptions {
   windowPart?: string
   /** The link with which the program is first started. */
   link?: string
-  /** Leaves the program without an account. By default a test person signs in, as people do. */
+  /**
+   * Leaves the program without an account, at the first step of its first start. By default a test person signs in and
+   * has finished the first start before.
+   */
   signedOut?: boolean
   /** Waits this long before connecting to the window, since the connection delays a page that is loading. */
   driveAfterMs?: number
@@ -140,6 +143,10 @@ export async function launchTolvan(options: LaunchOptions = {}): Promise<Tolvan>
     if ((await invoke('account.getSession')).isSignedIn) return
     const { success, error } = await invoke('account.signIn')
     if (!success) throw new Error(`The test person could not sign in: ${error}`)
+    // After each sign-in the program reads whether the first start was finished. A change must not come in between.
+    await nextEvent('account:sessionRefreshed')
+    await invoke('account.completeOnboarding')
+    await driven.page.getByRole('button', { name: 'Application menu' }).waitFor()
   }
   const end = async (signal: NodeJS.Signals) => {
     await driven.close().catch(() => {})

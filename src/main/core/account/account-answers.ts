@@ -1,7 +1,7 @@
 import type { OnboardingAnswers, Qualification } from '#shared/account.ts'
 
 import { tolvanAccountService as account } from './account-service.ts'
-import { readProfile, updateProfile } from './profile.ts'
+import { readProfile } from './profile.ts'
 
 /** What people tell about themselves. It is stored in their account. */
 
@@ -55,5 +55,5 @@ export async function completeOnboarding(): Promise<void> {
   if (!profile) return
   const completedAt = new Date().toISOString()
   await writeProfile(profile.userId, { onboarding_completed_at: completedAt })
-  updateProfile(profile.userId, { onboardingCompletedAt: completedAt })
+  account.noteOnboarding(profile.userId, completedAt)
 }

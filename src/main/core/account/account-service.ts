@@ -219,6 +219,11 @@ export class TolvanAccountService {
     }
   }
 
+  /** Keeps on this computer when the account has finished its first start, or null if it has not. */
+  noteOnboarding(userId: string, onboardingCompletedAt: string | null): void {
+    if (updateProfile(userId, { onboardingCompletedAt })) this.#hooks._emit('sessionRefreshed')
+  }
+
   /** Reads whether the account has finished its first start, maybe on another computer. */
   async #refreshProfile(userId: string): Promise<void> {
     try {
@@ -229,8 +234,7 @@ export class TolvanAccountService {
         .eq('id', userId)
         .single()
         .throwOnError()
-      const change = { onboardingCompletedAt: row.data.onboarding_completed_at }
-      if (updateProfile(userId, change)) this.#hooks._emit('sessionRefreshed')
+      this.noteOnboarding(userId, row.data.onboarding_completed_at)
     } catch (error) {
       // Nobody misses it after a sign-out.
       if (await this.#tokens.read()) log.warn('TolvanAccountService: profiles query error', errorMessage(error))

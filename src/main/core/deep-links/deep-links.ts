@@ -23,7 +23,7 @@ export function consumePendingDeepLink(): string | null {
   return url
 }
 
-/** The window is closed: links wait for the next one. */
+/** The page is closed or reloaded: links wait until the next one asks for them. */
 export function forgetPage(): void {
   pageListens = false
 }

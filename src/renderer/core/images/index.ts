@@ -1,2 +1,3 @@
 export { GitHubMark } from './github-mark.tsx'
+export { GoogleMark } from './google-mark.tsx'
 export { getIconMarkup, getIconUrl } from './images.ts'

@@ -8,11 +8,9 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
-import { Button, Spinner, useDelayedBoolean } from '../../core/ui/index.ts'
+import { Button, Spinner } from '../../core/ui/index.ts'
 import { account } from './account.ts'
-
-/** Whoever has closed the browser's page must be able to open it again. */
-const ASK_AGAIN_AFTER_MS = 10_000
+import { useIsKeptHere, useIsSigningIn } from './use-sign-in.ts'
 
 /** Shows who is signed in, and lets the person sign in and out. */
 export const AccountTab = observer(() => {
@@ -75,11 +73,7 @@ function SessionExpired() {
 }
 
 function NoAccount() {
-  const { data: isKeptHere } = useQuery({
-    queryKey: ['account:is-kept-here'],
-    queryFn: () => rpc.account.isKeptHere(),
-    staleTime: Infinity,
-  })
+  const isKeptHere = useIsKeptHere()
   return (
     <SignIn
       title={`${PRODUCT_NAME} Account`}
@@ -97,9 +91,7 @@ function NoAccount() {
 const SignIn = observer(
   ({ title, text, label, busyLabel }: { title: string; text: string; label: string; busyLabel: string }) => {
     const { attempt } = account.signIn
-    const isSigningIn = attempt?.phase === 'signing-in'
-    const isLong = useDelayedBoolean(isSigningIn, ASK_AGAIN_AFTER_MS)
-    const isBusy = isSigningIn && !isLong
+    const isBusy = useIsSigningIn()
     const { data: isReachable } = useQuery({
       queryKey: ['account:health'],
       queryFn: () => rpc.account.checkHealth(),

@@ -7,9 +7,7 @@ import { events, rpc } from '../../core/rpc/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
 import { SignInStore } from '../../stores/sign-in/index.ts'
 import { githubConnection } from '../github-connection/index.ts'
-
-/** Followed by the id of the account. Notes on this computer that the account has finished its first start. */
-const SEEN_ONBOARDING = 'tolvan:has-seen-onboarding:v1:'
+import { seenOnboarding } from './seen-onboarding.ts'
 
 /** The person's account. */
 class Account {
@@ -63,7 +61,7 @@ class Account {
       this.signIn.session.invalidate()
       return
     }
-    if (userId) localStorage.removeItem(SEEN_ONBOARDING + userId)
+    if (userId) seenOnboarding.forget(userId)
     location.reload()
   }
 }

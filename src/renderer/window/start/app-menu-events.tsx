@@ -1,5 +1,5 @@
 import { when } from 'mobx'
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect } from 'react'
 
 import {
   appRedoChannel,
@@ -16,6 +16,7 @@ import { navigation } from '../../core/navigation/index.ts'
 import { events } from '../../core/rpc/index.ts'
 import { views } from '../../core/views/index.ts'
 import { getTaskView } from '../../stores/app-state/index.ts'
+import { firstScreen } from '../onboarding/index.ts'
 
 /** If setting up a task takes longer than this, its conversation's tab is not opened any more. */
 const TAB_PATIENCE_MS = 10_000
@@ -36,19 +37,18 @@ async function activateConversation(
   found?.tabs.setActiveTab(found.tabId)
 }
 
-/**
- * Handles events of the application menu and of system notifications. `onOpenSettings` prepares for showing the
- * settings, or returns false when they can't be shown.
- */
-export function AppMenuEvents({ onOpenSettings = () => true }: { onOpenSettings?: () => boolean }) {
-  const openSettings = useEffectEvent(() => {
-    if (!('settings' in views) || !onOpenSettings()) return
-    if (navigation.currentViewId !== 'settings') navigation.navigate('settings')
-  })
+function openSettings(): void {
+  if (!('settings' in views)) return
+  firstScreen.openWorkspace()
+  if (navigation.currentViewId !== 'settings') navigation.navigate('settings')
+}
+
+/** Handles events of the application menu and of system notifications. */
+export function AppMenuEvents() {
   useEffect(() => {
     const gone = new AbortController()
     const stops = [
-      events.on(menuOpenSettingsChannel, () => openSettings()),
+      events.on(menuOpenSettingsChannel, openSettings),
       events.on(menuUndoChannel, () => events.emit(appUndoChannel)),
       events.on(menuRedoChannel, () => events.emit(appRedoChannel)),
       events.on(menuCloseTabChannel, () => void commandRegistry.dispatch('tabClose')),

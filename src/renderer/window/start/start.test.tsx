@@ -7,6 +7,7 @@ import { navigation } from '../../core/navigation/index.ts'
 import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { views } from '../../core/views/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
+import { firstScreen } from '../onboarding/index.ts'
 import { AppMenuEvents } from './app-menu-events.tsx'
 import { bootstrap } from './index.ts'
 import { reachShownHost } from './reach-shown-host.ts'
@@ -58,14 +59,13 @@ test('a notification opens its conversation as soon as its task has the tab', ()
   return vi.waitFor(() => expect(setActiveTab).toHaveBeenCalledExactlyOnceWith('tab')).finally(unmount)
 })
 
-test('the menu opens the settings only where they can be shown', () => {
-  const { rerender } = render(<AppMenuEvents onOpenSettings={() => false} />)
+test('the menu opens the settings, even over the greeting after the first start', () => {
+  render(<AppMenuEvents />)
   views.settings = { MainPanel: () => null }
+  firstScreen.finish()
+  expect(firstScreen.view).toBe('welcome')
   send('menu:open-settings')
-  expect(navigation.currentViewId).toBe('home')
-  rerender(<AppMenuEvents />)
-  send('menu:open-settings')
-  expect(navigation.currentViewId).toBe('settings')
+  expect([navigation.currentViewId, firstScreen.view]).toEqual(['settings', 'workspace'])
 })
 
 test('the host of the shown project is retried until it is connected', async () => {

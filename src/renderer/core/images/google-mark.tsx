@@ -1,0 +1,4 @@
+import google from './logos/google.svg?raw'
+import { createMark } from './mark.tsx'
+
+export const GoogleMark = createMark(google)

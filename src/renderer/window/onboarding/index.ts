@@ -1,0 +1,2 @@
+export { firstScreen } from './first-screen.ts'
+export { Onboarding, WelcomeScreen } from './screens.ts'
