@@ -216,9 +216,10 @@ export interface LogOptions {
 }
 
 export type CommitError =
-  | { type: 'empty_message' | 'nothing_to_commit' }
+  | { type: 'empty_message' | 'nothing_to_commit' | 'cancelled' }
   /** The message of a hook, or of git itself, that refused the commit. */
   | { type: 'hook_failed' | 'error'; message: string }
+  | { type: 'no_identity' | 'not_signed'; message: string }
   /** Git commits nothing while a file is in conflict. */
   | { type: 'conflict'; message: string }
 

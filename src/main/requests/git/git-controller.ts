@@ -94,6 +94,10 @@ export const gitController = createRPCController({
   }),
 
   commit: request(({ git }, message: string) => git.commit(message)),
+  cancelCommit: request(async ({ git }) => {
+    git.cancelCommit()
+    return ok()
+  }),
   push: request(async ({ git, record }, remote?: string) => {
     const result = await git.push(remote)
     record('vcs_push', outcomeOf(result))

@@ -8,11 +8,21 @@ import { readLog } from './history.ts'
 import { asRevision, type GitRunner } from './runner.ts'
 import { readUnsolved } from './staging.ts'
 
-export async function commit(git: GitRunner, message: string): Promise<Result<{ hash: string }, CommitError>> {
+const NO_IDENTITY =
+  'Git does not know who you are. Run these in a terminal, with your own name and address, and commit again:\n' +
+  'git config --global user.name "Your Name"\ngit config --global user.email "you@example.com"'
+
+/** `signal` ends a commit whose hook takes too long. */
+export async function commit(
+  git: GitRunner,
+  message: string,
+  signal?: AbortSignal,
+): Promise<Result<{ hash: string }, CommitError>> {
   if (message.trim() === '') return err({ type: 'empty_message' })
   try {
-    await git(['commit', '-m', message])
+    await git(['commit', '-m', message], { signal })
   } catch (error) {
+    if (signal?.aborted) return err({ type: 'cancelled' })
     const stdout = error instanceof ExecError ? error.stdout : ''
     const said = stdout + failureText(error)
     // Git's message depends on what else has changed.
@@ -27,7 +37,14 @@ export async function commit(git: GitRunner, message: string): Promise<Result<{ 
         message: `${nameSome(unsolved)} ${rest} first, since git commits nothing before.`,
       })
     }
-    return err({ type: 'hook_failed', message: failureText(error) })
+    const reason = failureText(error)
+    if (includesAny(reason, ['Please tell me who you are', 'empty ident name', 'no email was given'])) {
+      return err({ type: 'no_identity', message: NO_IDENTITY })
+    }
+    if (includesAny(reason, ['failed to sign the data', 'failed to write commit object'])) {
+      return err({ type: 'not_signed', message: `The commit could not be signed.\n${reason}` })
+    }
+    return err({ type: 'hook_failed', message: reason })
   }
   try {
     const { stdout } = await git(['rev-parse', 'HEAD'])

@@ -62,6 +62,7 @@ export class GitService {
   readonly #inTurn = createTurns()
   #statusInFlight: Promise<FullGitStatus> | undefined
   #catFile: CatFileBatch | undefined
+  #committing: AbortController | undefined
 
   /** `authCtx` is `ctx` with the person's credentials for the code host. */
   constructor(ctx: IExecutionContext, authCtx: IExecutionContext, fs: IFileSystem) {
@@ -196,7 +197,13 @@ export class GitService {
   }
 
   commit(message: string): Promise<Result<{ hash: string }, CommitError>> {
-    return this.#change(commits.commit(this.#git, message))
+    this.#committing = new AbortController()
+    return this.#change(commits.commit(this.#git, message, this.#committing.signal))
+  }
+
+  /** Ends the running commit, whose hook may never end by itself. */
+  cancelCommit(): void {
+    this.#committing?.abort()
   }
 
   softReset(): Promise<Result<{ subject: string; body: string }, SoftResetError>> {

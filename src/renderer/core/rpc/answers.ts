@@ -5,8 +5,14 @@ export type Failure = string | { type: string; message?: string; input?: string;
 
 /** Messages for errors without one, or where git only prints advice for the command line. */
 const PLAIN_WORDS = new Map([
-  ['rejected', 'The remote has commits that are not here yet. Pull them first.'],
-  ['diverged', 'There are new commits both here and on the remote. Merge or rebase them in a terminal.'],
+  [
+    'rejected',
+    'The remote has commits that are not here yet. Pull first. If there are new ones here too, run "git pull --rebase" in a terminal.',
+  ],
+  [
+    'diverged',
+    'There are new commits both here and on the remote. Run "git pull --rebase" in a terminal, or "git pull --no-rebase" to merge them, and then push.',
+  ],
   ['not_found', 'The task is not live'],
 ])
 

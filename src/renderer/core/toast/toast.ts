@@ -5,6 +5,8 @@ import { errorMessage } from '#shared/error-message.ts'
 
 /** Errors stay longer, because there is more to read and often something to do. */
 const TIMEOUT_MS = { default: 5000, destructive: 10_000 }
+/** Nobody has read a longer text by then, such as the output of a hook, so it stays. */
+const MAX_TIMED_LENGTH = 300
 
 export interface ToastOptions {
   title: ReactNode
@@ -24,7 +26,7 @@ export function toast({ title, description, variant = 'default', action, isLasti
     title,
     description,
     type: variant,
-    timeout: isLasting ? 0 : TIMEOUT_MS[variant],
+    timeout: isLasting || isLong(description) ? 0 : TIMEOUT_MS[variant],
     actionProps: action && {
       children: action.label,
       onClick: () => {
@@ -35,6 +37,8 @@ export function toast({ title, description, variant = 'default', action, isLasti
   })
   return () => toastManager.close(id)
 }
+
+const isLong = (text: ReactNode) => typeof text === 'string' && text.length > MAX_TIMED_LENGTH
 
 /** Shows an error toast: `toastFailure('Failed to rename the task', error)`. */
 export function toastFailure(title: string, error: unknown): void {

@@ -37,7 +37,7 @@ function Toasts() {
         )}
         <div className="min-w-0 flex-1 wrap-break-word">
           <Toast.Title />
-          <Toast.Description className="text-small whitespace-pre-line text-foreground-muted" />
+          <Toast.Description className="max-h-60 scrollbar-slim overflow-y-auto text-small whitespace-pre-line text-foreground-muted" />
           <Toast.Action className="mt-2" render={<Button variant="outline" size="xs" />} />
         </div>
         <Toast.Close aria-label="Close" className="-my-0.5 -mr-1" render={<Button variant="ghost" size="icon-xs" />}>

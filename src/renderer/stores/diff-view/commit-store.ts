@@ -93,6 +93,11 @@ export class CommitStore {
     else this.#setPhase('idle')
   }
 
+  /** For hooks that take too long. The message is kept. */
+  cancel(): void {
+    this.#git.cancelCommit()
+  }
+
   async #commit(what: 'staged' | 'all'): Promise<{ success: boolean }> {
     if (!(await this.#saveTyped(what))) return { success: false }
     const message = this.description === '' ? this.subject : `${this.subject}\n\n${this.description}`

@@ -169,6 +169,10 @@ export class GitStore {
     return this.#commit(message, 'Failed to commit changes')
   }
 
+  cancelCommit(): void {
+    rpc.git.cancelCommit(this.#projectId, this.#workspaceId).catch(() => {})
+  }
+
   /** Commits all changes with `name` as the message. Errors are worded for people who do not know git. */
   async save(name: string): Promise<void> {
     const staging = await this.#stageAll()
@@ -304,7 +308,8 @@ function report(result: Result<unknown, GitError>, failure?: string): Result<und
   if (result.success) return ok()
   const { error } = result
   const description = failureDetails(error)
-  if (failure !== undefined) toast({ title: `${failure}: ${error.type}`, description, variant: 'destructive' })
+  if (failure !== undefined && error.type !== 'cancelled')
+    toast({ title: `${failure}: ${error.type}`, description, variant: 'destructive' })
   return result
 }
 
