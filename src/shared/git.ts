@@ -132,6 +132,9 @@ export function findRemoteBranch(
 
 export type ChangeStatus = 'added' | 'modified' | 'deleted' | 'renamed' | 'conflicted'
 
+/** What a change is about, if not only the lines of a file. */
+export type ChangeKind = 'submodule' | 'link' | 'executable' | 'not-executable'
+
 export interface FileChange {
   /** Relative to the top folder of the working copy, with "/" as separator. A folder's path ends with "/". */
   path: string
@@ -141,6 +144,7 @@ export interface FileChange {
   /** Number of lines, or 0 when they can't be counted. */
   additions: number
   deletions: number
+  kind?: ChangeKind
   /** Set for a folder that stands for all changes in it, because there are too many to list each. */
   fileCount?: number
 }

@@ -1,4 +1,4 @@
-import type { ChangeStatus, FileChange } from '#shared/git.ts'
+import type { ChangeKind, ChangeStatus, FileChange } from '#shared/git.ts'
 
 import { splitNul } from './runner.ts'
 
@@ -16,9 +16,35 @@ export function mapStatus(code: string): ChangeStatus {
   return 'modified'
 }
 
-/** Reads `--numstat -z`. A renamed file counts under its new path. */
-export function parseNumstat(text: string): Map<string, LineCounts> {
-  return countLines(splitNul(text))
+/** Reads `--raw --numstat -z`. A renamed file counts under its new path. */
+export function parseDetails(text: string): Map<string, LineCounts & { kind?: ChangeKind }> {
+  const items = splitNul(text)
+  const kinds = new Map<string, ChangeKind>()
+  let i = 0
+  while (items[i]?.startsWith(':')) {
+    const [before = '', after = '', , , code = ''] = items[i++]!.slice(1).split(' ')
+    if (/^[RC]/.test(code)) i++
+    const path = items[i++]
+    const kind = kindOf(before, after)
+    if (path !== undefined && kind) kinds.set(path, kind)
+  }
+  const counts = countLines(items.slice(i))
+  // A submodule or link can have no counts.
+  const paths = new Set([...counts.keys(), ...kinds.keys()])
+  return new Map(
+    [...paths].map(path => {
+      const kind = kinds.get(path)
+      return [path, { additions: 0, deletions: 0, ...counts.get(path), ...(kind && { kind }) }]
+    }),
+  )
+}
+
+/** Takes git's modes of a file before and after the change. */
+function kindOf(before: string, after: string): ChangeKind | undefined {
+  if ([before, after].includes('160000')) return 'submodule'
+  if ([before, after].includes('120000')) return 'link'
+  if (before === '100644' && after === '100755') return 'executable'
+  return before === '100755' && after === '100644' ? 'not-executable' : undefined
 }
 
 function countLines(items: string[]): Map<string, LineCounts> {

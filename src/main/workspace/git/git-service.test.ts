@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -10,6 +10,7 @@ import {
   ODD_NAMES,
   openRepository,
   REPOSITORY_STATES,
+  TestRepository,
   type RepositoryState,
 } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
@@ -215,4 +216,29 @@ test('without those commands, new files are read one by one', async () => {
   writeFileSync(join(folder, 'long.txt'), '\n'.repeat(512 * 1024 + 1))
   const lines = await countByReading(new LocalFileSystem(folder), ['short.txt', 'long.txt'])
   expect(lines).toEqual(new Map([['short.txt', 1]]))
+})
+
+test('changes of modes, links and submodules say what they are', async () => {
+  const repository = TestRepository.create(mkdtempSync(join(folder, 'kinds-')))
+  const part = TestRepository.create(join(repository.path, 'part'))
+  part.commit('one', { 'a.txt': 'a' })
+  symlinkSync('nowhere', join(repository.path, 'link'))
+  repository.commit('first', { 'run.sh': 'true', 'text.txt': 'a' })
+  part.commit('two', { 'a.txt': 'b' })
+  rmSync(join(repository.path, 'link'))
+  symlinkSync('elsewhere', join(repository.path, 'link'))
+  chmodSync(join(repository.path, 'run.sh'), 0o755)
+  repository.write({ 'text.txt': 'b' })
+  const ctx = new LocalExecutionContext({ root: repository.path })
+  const git = new GitService(ctx, ctx, new LocalFileSystem(repository.path))
+  const kinds = (changes: FileChange[]) => changes.map(({ path, kind }) => [path, kind])
+  const expected = [
+    ['link', 'link'],
+    ['part', 'submodule'],
+    ['run.sh', 'executable'],
+    ['text.txt', undefined],
+  ]
+  expect(kinds((await git.getFullStatus()).unstaged)).toEqual(expected)
+  repository.git('add', '-A')
+  expect(kinds((await git.getFullStatus()).staged)).toEqual(expected)
 })

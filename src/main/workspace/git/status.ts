@@ -3,7 +3,7 @@ import type { FileChange, FullGitStatus } from '#shared/git.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { readCurrentBranch } from './branches.ts'
-import { mapStatus, parseNumstat } from './changes.ts'
+import { mapStatus, parseDetails } from './changes.ts'
 import { foldChanges, foldUnstaged } from './folders.ts'
 import type { GitRunner } from './runner.ts'
 import { countUntrackedLines } from './untracked-lines.ts'
@@ -56,15 +56,15 @@ export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs:
   }
   const [changes, stagedDiff, unstagedDiff, currentBranch] = await Promise.all([
     readChanges(),
-    git(['diff', '--numstat', '-z', '--cached']).catch((error: unknown) => ({ stdout: '', error })),
+    git(['diff', '--raw', '--numstat', '-z', '--cached']).catch((error: unknown) => ({ stdout: '', error })),
     // Without refreshing the index, for which git would lock it while an agent may be committing.
-    git(['-c', 'diff.autoRefreshIndex=false', 'diff', '--numstat', '-z']).catch(() => ({ stdout: '' })),
+    git(['-c', 'diff.autoRefreshIndex=false', 'diff', '--raw', '--numstat', '-z']).catch(() => ({ stdout: '' })),
     readCurrentBranch(git),
   ])
   const { ownRepositories, untrackedLines } = changes
   // A failed status has no changes either. Shown as "nothing changed" it could cost somebody their work.
   if (changes.staged.length + changes.unstaged.length === 0 && 'error' in stagedDiff) throw stagedDiff.error
-  const [stagedLines, unstagedLines] = [parseNumstat(stagedDiff.stdout), parseNumstat(unstagedDiff.stdout)]
+  const [stagedLines, unstagedLines] = [parseDetails(stagedDiff.stdout), parseDetails(unstagedDiff.stdout)]
   const staged = changes.staged.map(change => ({ ...change, ...stagedLines.get(change.path) }))
   const unstaged = changes.unstaged.map(change => {
     const additions = untrackedLines.get(change.path)

@@ -3,7 +3,7 @@ import { Folder } from 'lucide-react'
 import type { FileChange } from '#shared/git.ts'
 
 import { Checkbox, cn, withVisibleMarks } from '../../core/ui/index.ts'
-import { FileIcon, GitChangeStatusIcon } from '../../parts/files/index.ts'
+import { CHANGE_KINDS, FileIcon, GitChangeStatusIcon } from '../../parts/files/index.ts'
 
 interface ChangesListItemProps {
   change: FileChange
@@ -18,7 +18,7 @@ interface ChangesListItemProps {
 }
 
 export function ChangesListItem({
-  change: { path, status, fileCount },
+  change: { path, status, kind, fileCount },
   tabIndex,
   isSelected,
   isActive,
@@ -61,6 +61,7 @@ export function ChangesListItem({
         {isFolder && (
           <span className="shrink-0 text-caption text-foreground-passive">{fileCount.toLocaleString('en')} files</span>
         )}
+        {kind && <span className="shrink-0 text-caption text-foreground-passive">{CHANGE_KINDS[kind]}</span>}
         {folder && <span className="min-w-0 shrink-99999 truncate text-caption text-foreground-passive">{folder}</span>}
       </button>
       <span className="relative z-1 flex size-4 shrink-0 items-center justify-center">

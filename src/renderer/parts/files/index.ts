@@ -1,3 +1,4 @@
+export { CHANGE_KINDS } from './change-kinds.ts'
 export { FileIcon } from './file-icon.tsx'
 export { GitChangeStatusIcon } from './git-change-status-icon.tsx'
 export { FileNotice, TooLargeNotice } from './file-notice.tsx'
