@@ -196,6 +196,18 @@ test('the file tree always matches the disk', async () => {
   }
 })
 
+test('a folder named like the output of tools is shown if git tracks files in it', async () => {
+  repository.commit('tools', { 'build/tool.sh': 'true', 'src/out/a.txt': 'a' })
+  const { workspace, folder } = await openTask('fix')
+  folder.write({ 'src/build/made.js': '', 'build/node_modules/x.js': '', 'target/made': '' })
+  const { files } = workspace
+  files.startWatching()
+  await vi.waitFor(() => expect(files.nodes.has('src/out/a.txt')).toBe(true))
+  await vi.waitFor(() => expect(files.nodes.has('build/tool.sh')).toBe(true))
+  const names = [...files.nodes.keys()].filter(path => /build|out|target/.test(path)).toSorted()
+  expect(names).toEqual(['build', 'build/tool.sh', 'src/out', 'src/out/a.txt'])
+})
+
 test('a pull request’s files are shown as soon as its commits and its base are here, and no branch is made of it', async () => {
   // Until the commits have been fetched.
   allowLogged(/gitCtrl.getChangedFiles failed/)

@@ -74,8 +74,9 @@ export async function listFolder(start: string, startPrefix: string, options: Li
   }
 }
 
-function nameFilter({ filter, includeHidden }: ListOptions): (name: string) => boolean {
-  const isShown = (name: string) => !SEARCH_IGNORES.has(name) && (includeHidden || !name.startsWith('.'))
+function nameFilter({ filter, includeHidden, includeIgnored }: ListOptions): (name: string) => boolean {
+  const isShown = (name: string) =>
+    (includeIgnored || !SEARCH_IGNORES.has(name)) && (includeHidden || !name.startsWith('.'))
   if (!filter) return isShown
   const pattern = attempt(() => new RegExp(filter))
   return name => isShown(name) && (pattern?.test(name) ?? false)

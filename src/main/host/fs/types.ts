@@ -39,6 +39,8 @@ export interface FileEntry {
 export interface ListOptions {
   recursive?: boolean
   includeHidden?: boolean
+  /** Lists also what is ignored otherwise, such as "node_modules". */
+  includeIgnored?: boolean
   /** A regular expression that an entry's name must match. */
   filter?: string
   maxEntries?: number

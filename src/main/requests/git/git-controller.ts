@@ -28,6 +28,7 @@ export const gitController = createRPCController({
       changes: await git.getChangedFiles(base),
     }),
   ),
+  getTrackedFolders: attempt('getTrackedFolders', [], async ({ git }) => ({ folders: await git.getTrackedFolders() })),
   getFileAtHead: attempt('getFileAtHead', ['filePath'], ({ git }, filePath: string) =>
     ofShortText(git.getFileAtRef(filePath, 'HEAD', MAX_TEXT_BYTES)),
   ),

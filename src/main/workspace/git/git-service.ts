@@ -48,6 +48,7 @@ import { isStrangersBranch, readRemoteSettings } from './request-marks.ts'
 import { asRevision, createGitRunner, unattended, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
 import { mergeChanges, readFullStatus } from './status.ts'
+import { readTrackedFolders } from './tracked-folders.ts'
 
 /** Git operations on one working copy, here or on an SSH host. */
 export class GitService {
@@ -280,6 +281,11 @@ export class GitService {
 
   getHeadState(): Promise<HeadState> {
     return branches.readHeadState(this.#git)
+  }
+
+  /** Folders that are named like the output of tools, but in which git tracks files. */
+  getTrackedFolders(): Promise<string[]> {
+    return readTrackedFolders(this.#git)
   }
 
   getWorktreeGitDir(): Promise<string> {

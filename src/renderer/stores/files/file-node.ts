@@ -62,6 +62,8 @@ const EXCLUDED_NAMES = new Set([
   'node_modules',
 ])
 
-export function isExcluded(path: string): boolean {
-  return path.split('/').some(name => EXCLUDED_NAMES.has(name))
+/** `tracked` are folders that are shown in spite of their names, because git tracks files in them. */
+export function isExcluded(path: string, tracked: ReadonlySet<string>): boolean {
+  const names = path.split('/')
+  return names.some((name, index) => EXCLUDED_NAMES.has(name) && !tracked.has(names.slice(0, index + 1).join('/')))
 }

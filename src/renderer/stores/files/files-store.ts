@@ -27,6 +27,7 @@ export class FilesStore {
   #openedFolders: ReadonlySet<string> = new Set()
   /** Empty until watching has started. */
   #watchedFolders: ReadonlySet<string> = new Set()
+  #trackedFolders: ReadonlySet<string> = new Set()
   #rootError: string | undefined
   #isDisposed = false
   #bumpTimer: ReturnType<typeof setTimeout> | undefined
@@ -107,6 +108,8 @@ export class FilesStore {
   }
 
   async #load(): Promise<FileTree> {
+    const tracked = await rpc.git.getTrackedFolders(...this.#place)
+    if (tracked.success) this.#trackedFolders = new Set(tracked.data.folders)
     await this.#queue.hurry('')
     if (this.#rootError !== undefined) throw new Error(this.#rootError)
     return this.#files
@@ -119,7 +122,10 @@ export class FilesStore {
 
   /** Returns the error message when the folder can't be read. */
   async #list(folder: string): Promise<string | undefined> {
-    const result = await rpc.fs.listFiles(...this.#place, folder || '.', { includeHidden: true })
+    const result = await rpc.fs.listFiles(...this.#place, folder || '.', {
+      includeHidden: true,
+      includeIgnored: true,
+    })
     if (!result.success) return failureText(result.error)
     // The folder may have been removed while it was read.
     if (this.#isDisposed || (folder !== '' && this.#files.nodes.get(folder)?.type !== 'directory')) return undefined
@@ -128,7 +134,7 @@ export class FilesStore {
     const known = new Set(truncated ? [] : this.#files.childrenOf(folder || null))
     for (const { path, type, mtime } of entries) {
       known.delete(path)
-      if (isExcluded(path)) continue
+      if (isExcluded(path, this.#trackedFolders)) continue
       this.#files.add(path, type === 'dir' ? 'directory' : 'file', mtime)
       if (type === 'dir' && isWatched && !this.loadedPaths.has(path)) void this.#queue.add(path)
     }
@@ -187,7 +193,7 @@ export class FilesStore {
     const folder = path.slice(0, Math.max(path.lastIndexOf('/'), 0))
     // The entry may have been added after the folder was read but before the answer arrived, so it is read again.
     if (this.#queue.isRunning(folder)) void this.#queue.add(folder)
-    if (!this.loadedPaths.has(folder) || isExcluded(path)) return false
+    if (!this.loadedPaths.has(folder) || isExcluded(path, this.#trackedFolders)) return false
     // The folder may have replaced another one with the same name.
     if (entryType === 'directory') void this.#queue.add(path)
     return this.#files.add(path, entryType)
