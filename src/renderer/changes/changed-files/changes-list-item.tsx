@@ -12,7 +12,8 @@ interface ChangesListItemProps {
   /** Whether the file's diff is shown. */
   isActive: boolean
   onToggleSelect?: (path: string) => void
-  onClick: () => void
+  /** `isByKey` is true if the row was not clicked, but Enter or the space bar was pressed. */
+  onClick: (isByKey: boolean) => void
   onDoubleClick: () => void
   onPoint: () => void
 }
@@ -52,7 +53,7 @@ export function ChangesListItem({
         aria-current={isActive || undefined}
         title={path}
         className="flex min-w-0 flex-1 items-baseline gap-2 text-left outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent"
-        onClick={onClick}
+        onClick={({ detail }) => onClick(detail === 0)}
         onDoubleClick={onDoubleClick}
         onFocus={onPoint}
       >

@@ -18,7 +18,7 @@ interface VirtualizedChangesListProps {
   /** The path of the file whose diff is shown. */
   activePath?: string
   className?: string
-  onSelectChange?: (change: FileChange) => void
+  onSelectChange?: (change: FileChange, isByKey: boolean) => void
   onDoubleClickChange?: (change: FileChange) => void
   isSelected?: (path: string) => boolean
   /** If set, each row has a checkbox. */
@@ -60,7 +60,7 @@ export const VirtualizedChangesList = observer((props: VirtualizedChangesListPro
                 tabIndex={index === stop ? 0 : -1}
                 isActive={change.path === activePath}
                 onToggleSelect={onToggleSelect}
-                onClick={() => select?.(change)}
+                onClick={isByKey => select?.(change, isByKey)}
                 onDoubleClick={() => isFolder || props.onDoubleClickChange?.(change)}
                 onPoint={() => isFolder || props.onPrefetch?.(change)}
               />

@@ -7,13 +7,15 @@ import { usePrefetchDiffModels } from '../changed-files/index.ts'
 /** Returns the props with which a list of changes opens diffs. Must be called in an observer. */
 export function useFileList(group: 'disk' | 'staged') {
   const task = useProvisionedTask()
-  const { tabManager } = task.taskView
+  const { tabManager, diffView } = task.taskView
   const prefetch = usePrefetchDiffModels(task, group)
   const active = tabManager.activeDiffEntry
   return {
     activePath: active?.diffGroup === group ? active.path : undefined,
-    onSelectChange: ({ path, status }: FileChange) =>
-      tabManager.openDiffPreview(uncommittedTarget(path, group), status),
+    onSelectChange: ({ path, status }: FileChange, isByKey: boolean) => {
+      tabManager.openDiffPreview(uncommittedTarget(path, group), status)
+      diffView.enter(isByKey ? path : undefined)
+    },
     onDoubleClickChange: ({ path, status }: FileChange) => tabManager.openDiff(uncommittedTarget(path, group), status),
     onPrefetch: ({ path }: FileChange) => prefetch(path),
   }

@@ -14,7 +14,7 @@ import { usePrefetchDiffModels, VirtualizedChangesList } from '../changed-files/
 /** Lists the files that a pull request changes. Clicking one opens its diff. */
 export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
   const task = useProvisionedTask()
-  const { tabManager } = task.taskView
+  const { tabManager, diffView } = task.taskView
   const remote = getRepositoryStore(task.projectId)?.configuredRemote ?? DEFAULT_REMOTE_NAME
   const [originalRef, modifiedRef] = [remoteRef(remote, pr.baseRefName), commitRef(pr.headRefOid)]
   // Diffs compare with the merge base.
@@ -36,7 +36,10 @@ export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
       className="h-full"
       changes={files.data}
       activePath={active?.diffGroup === 'pr' ? active.path : undefined}
-      onSelectChange={change => tabManager.openDiffPreview(targetOf(change), change.status)}
+      onSelectChange={(change, isByKey) => {
+        tabManager.openDiffPreview(targetOf(change), change.status)
+        diffView.enter(isByKey ? change.path : undefined)
+      }}
       onDoubleClickChange={change => tabManager.openDiff(targetOf(change), change.status)}
       onPrefetch={({ path }) => mergeBase && prefetch(path)}
     />

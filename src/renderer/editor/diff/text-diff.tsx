@@ -85,6 +85,13 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   }, [lease, taskView, isEditable, path])
 
   useEditorFocus(lease?.editor.getModifiedEditor(), shown, taskView)
+  const { diffView } = taskView
+  const isEntered = diffView.enteredPath === path && shown === `${original.uri} ${modified.uri}`
+  useEffect(() => {
+    if (!lease || !isEntered) return
+    diffView.enter(undefined)
+    enterFirstChange(lease.editor)
+  }, [lease, isEntered, diffView])
 
   const tooLarge = [modified, original].find(({ status }) => status === 'too-large')
   if (tooLarge) return <TooLargeNotice path={path} totalSize={tooLarge.totalSize} />
@@ -114,6 +121,25 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
     </div>
   )
 })
+
+/** Focuses the first changed line as soon as the changes are known. Before that, keys would go to another line. */
+function enterFirstChange(editor: editor.IStandaloneDiffEditor): void {
+  const text = editor.getModifiedEditor()
+  const enter = () => {
+    const lineNumber = editor.getLineChanges()?.[0]?.modifiedStartLineNumber || 1
+    text.setPosition({ lineNumber, column: 1 })
+    text.revealLineInCenterIfOutsideViewport(lineNumber)
+    text.focus()
+  }
+  if (editor.getLineChanges()) {
+    enter()
+    return
+  }
+  const once = editor.onDidUpdateDiff(() => {
+    once.dispose()
+    enter()
+  })
+}
 
 /**
  * Whether the file is shown as deleted. If others delete it while the person is typing, its text stays until they are
