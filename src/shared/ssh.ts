@@ -36,6 +36,9 @@ export interface CoreDepsStatus {
   git: { status: 'ok' | 'missing' }
 }
 
+/** The result of installing the agent that runs automations on a host. `output` has the steps, and what failed. */
+export type InstalledAgent = { output: string } & ({ success: true; hostId: string } | { success: false })
+
 export interface RemoteDirEntry {
   path: string
   name: string

@@ -13,7 +13,9 @@ export const sshConnectionManager = new SshConnectionManager(sshCredentialServic
 export const sshController = createSshController(sshConnectionManager, sshCredentialService)
 
 export { SshClientProxy } from './client-proxy.ts'
+export { buildConnectConfig } from './connect-options.ts'
 export type { SshConnectOptions } from './connect.ts'
+export { withHost } from './host-preparation.ts'
 
 export { RemoteCommandOutputError, RemoteCommandTimeoutError } from './remote-command.ts'
 export { quoteShellArg, type RemoteShellProfile } from './remote-shell.ts'

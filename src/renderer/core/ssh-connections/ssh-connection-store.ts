@@ -5,6 +5,7 @@ import type {
   ConnectionState,
   ConnectionTestResult,
   CoreDepsStatus,
+  InstalledAgent,
   SshConnectionConfig,
   SshConnectionInfo,
 } from '#shared/ssh.ts'
@@ -123,6 +124,15 @@ export class SshConnectionStore {
 
   installCoreDeps(config: SshConnectionConfig): Promise<{ success: boolean; output: string }> {
     return rpc.ssh.installCoreDeps(config)
+  }
+
+  /** Whether new hosts get an agent that runs automations there. */
+  offersAgent(): Promise<boolean> {
+    return rpc.ssh.offersAgent()
+  }
+
+  installAgent(config: SshConnectionConfig, connectionId: string): Promise<InstalledAgent> {
+    return rpc.ssh.installAgent(config, connectionId)
   }
 
   #isAway(connectionId: string): boolean {

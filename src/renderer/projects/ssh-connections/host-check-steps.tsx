@@ -1,6 +1,7 @@
-import { ChevronRight, CircleCheck, CircleX, Server, TriangleAlert } from 'lucide-react'
+import { Bot, ChevronRight, CircleCheck, CircleX, Server, TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, type ReactNode } from 'react'
 
+import { PRODUCT_NAME } from '#shared/product.ts'
 import type { ConnectionTestResult, CoreDepsStatus } from '#shared/ssh.ts'
 
 import { Button, Collapsible, CollapsibleContent, CollapsibleTrigger, FieldBox, Spinner } from '../../core/ui/index.ts'
@@ -101,8 +102,33 @@ function DependenciesStep({ dependencies, preparation, onPrepare }: HostCheck & 
   )
 }
 
+function AgentStep({ agent, onRetry }: { agent: NonNullable<HostCheck['agent']>; onRetry: () => void }) {
+  if (agent === 'waiting') return null
+  if (agent === 'running') return <Step icon="running">Installing {PRODUCT_NAME} Agent… this may take a minute</Step>
+  if (agent.success) return <Step icon="done">{PRODUCT_NAME} Agent installed — automations will run 24/7</Step>
+  return (
+    <Step
+      icon="failed"
+      action={
+        <Button variant="outline" size="xs" onClick={onRetry}>
+          <Bot /> Retry Agent Install
+        </Button>
+      }
+    >
+      Agent installation failed
+      {agent.output && <Output text={agent.output.slice(-MAX_OUTPUT)} />}
+    </Step>
+  )
+}
+
+interface HostCheckStepsProps {
+  check: HostCheck
+  onPrepare: () => void
+  onInstallAgent: () => void
+}
+
 /** The progress of checking a host, step by step. */
-export function HostCheckSteps({ check, onPrepare }: { check: HostCheck; onPrepare: () => void }) {
+export function HostCheckSteps({ check, onPrepare, onInstallAgent }: HostCheckStepsProps) {
   const box = useRef<HTMLDivElement>(null)
   // In a low window, the result would be below the visible part of the form.
   useEffect(() => {
@@ -114,6 +140,7 @@ export function HostCheckSteps({ check, onPrepare }: { check: HostCheck; onPrepa
       <ol className="divide-y">
         <TestStep test={check.test} />
         {check.dependencies && <DependenciesStep {...check} onPrepare={onPrepare} />}
+        {check.agent && <AgentStep agent={check.agent} onRetry={onInstallAgent} />}
       </ol>
     </FieldBox>
   )

@@ -10,10 +10,12 @@ export interface HostCheck {
   test?: 'running' | ConnectionTestResult
   dependencies?: 'running' | 'failed' | CoreDepsStatus
   preparation?: 'running' | { success: boolean; output: string }
+  /** Stays undefined if there is no agent for hosts. It waits until the host has what it needs. */
+  agent?: 'waiting' | 'running' | { success: boolean; output: string }
 }
 
-/** Tests and prepares a host. Late answers of an earlier test are ignored. */
-export function useHostCheck() {
+/** Tests and prepares a host. Late answers of an earlier test are ignored. The agent gets the id of the connection. */
+export function useHostCheck(connectionId: string) {
   const [check, setCheck] = useState<HostCheck>({})
   const latest = useRef(0)
 
@@ -41,7 +43,22 @@ export function useHostCheck() {
       .catch((error: unknown) => ({ success: false as const, error: errorMessage(error), debugLogs: [] }))
     if (!show({ test: answer }) || !answer.success || !needsDependencies) return
     show({ dependencies: 'running' })
-    show({ dependencies: await sshConnections.probeCoreDeps(config).catch(() => 'failed' as const) })
+    const [dependencies, offersAgent] = await Promise.all([
+      sshConnections.probeCoreDeps(config).catch(() => 'failed' as const),
+      sshConnections.offersAgent().catch(() => false),
+    ])
+    if (!show({ dependencies, agent: offersAgent ? 'waiting' : undefined }) || !offersAgent) return
+    const isReady = dependencies !== 'failed' && dependencies.node.status === 'ok' && dependencies.git.status === 'ok'
+    if (isReady) await installAgent(config)
+  }
+
+  async function installAgent(config: SshConnectionConfig): Promise<void> {
+    const show = begin()
+    show({ agent: 'running' })
+    const answer = await sshConnections
+      .installAgent(config, connectionId)
+      .catch((error: unknown) => ({ success: false, output: errorMessage(error) }))
+    show({ agent: answer })
   }
 
   async function prepare(config: SshConnectionConfig): Promise<void> {
@@ -50,8 +67,8 @@ export function useHostCheck() {
     const answer = await sshConnections
       .installCoreDeps(config)
       .catch((error: unknown) => ({ success: false, output: errorMessage(error) }))
-    show({ preparation: answer })
+    if (show({ preparation: answer }) && answer.success && check.agent) await installAgent(config)
   }
 
-  return { check, reset, test, prepare }
+  return { check, reset, test, prepare, installAgent }
 }

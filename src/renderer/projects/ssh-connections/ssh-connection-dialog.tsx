@@ -1,5 +1,5 @@
 import { ArrowLeft } from 'lucide-react'
-import type { FormEvent } from 'react'
+import { useState, type FormEvent } from 'react'
 
 import type { SshAuthType } from '#shared/ssh.ts'
 
@@ -40,17 +40,22 @@ const AUTH_TYPES: { value: SshAuthType; label: string }[] = [
   { value: 'agent', label: 'Agent' },
 ]
 
-/** Adds or changes an SSH connection. A new one can only be saved after a successful test that found git. */
+/**
+ * Adds or changes an SSH connection. A new one can only be saved after a successful test that found git, and has the
+ * agent for hosts if there is one.
+ */
 export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProps<'addSshConnModal'>) {
   const isEditing = initialConfig !== undefined
   const form = useConnectionForm(initialConfig)
-  const { check, reset, test, prepare } = useHostCheck()
+  const [connectionId] = useState(() => initialConfig?.id ?? crypto.randomUUID())
+  const { check, reset, test, prepare, installAgent } = useHostCheck(connectionId)
   const { isSubmitting, error, submit } = useSubmission()
   const { values } = form
   const config = toConfig(values, initialConfig)
   const isTesting = check.test === 'running'
   const hasGit = typeof check.dependencies === 'object' && check.dependencies.git.status === 'ok'
-  const canSave = (isEditing || hasGit) && !isSubmitting
+  const hasAgent = check.agent === undefined || (typeof check.agent === 'object' && check.agent.success)
+  const canSave = (isEditing || (hasGit && hasAgent)) && !isSubmitting
 
   function set(change: Partial<ConnectionValues>): void {
     form.set(change)
@@ -62,7 +67,7 @@ export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProp
     event?.preventDefault()
     form.touchAll()
     if (!canSave || !form.isValid) return
-    void submit(async () => onSuccess((await sshConnections.saveConnection(config)).id))
+    void submit(async () => onSuccess((await sshConnections.saveConnection({ ...config, id: connectionId })).id))
   }
 
   const field = (name: Exclude<keyof ConnectionValues, 'authType' | 'port'>, label: string, input: InputProps) => {
@@ -154,7 +159,11 @@ export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProp
               Git on this host gets your GitHub token when it connects to GitHub. Administrators of the host can read
               it.
             </p>
-            <HostCheckSteps check={check} onPrepare={() => void prepare(config)} />
+            <HostCheckSteps
+              check={check}
+              onPrepare={() => void prepare(config)}
+              onInstallAgent={() => void installAgent(config)}
+            />
             {error && (
               <Alert variant="destructive">
                 <AlertDescription className="wrap-anywhere">{error}</AlertDescription>

@@ -1,0 +1,1 @@
+export { sshController } from './controller.ts'
