@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symli
 import { basename, join } from 'node:path'
 
 import type { PackagedProgram } from '../src/main/core/installation/program.ts'
+import { SYSTEM } from '../src/main/core/updates/feed.ts'
 import { ensureBuilt, RUNTIME_OPTIONS } from './build.ts'
 import { root, runtime } from './install.mjs'
 
@@ -12,9 +13,6 @@ interface Options extends PackagedProgram {
   /** Makes a small archive that works only on this machine, for tests. */
   linksRuntime?: boolean
 }
-
-/** A packaged program is for one system only, since it contains the runtime and libraries with binaries. */
-export const SYSTEM = `${process.platform}-${process.arch}`
 
 const STARTERS =
   process.platform === 'win32'

@@ -3,11 +3,11 @@ import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 
 import { errorMessage } from '#shared/error-message.ts'
-import { PRODUCT_NAME } from '#shared/product.ts'
+import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '#shared/product.ts'
 
 import { claimInstance, userDataFolder, whyNoWindow } from '../shell/index.ts'
 import { deliverDeepLink, forgetPage } from './core/deep-links/index.ts'
-import { installProgram, runningProgram, registerInstallation } from './core/installation/index.ts'
+import { installProgram, ownInstallation, registerInstallation, runningProgram } from './core/installation/index.ts'
 import { log } from './core/log/index.ts'
 import { shell } from './core/shell/index.ts'
 import type { StartOptions } from './start.ts'
@@ -44,6 +44,11 @@ async function install(): Promise<void> {
   console.info('Start it from the menu of your system. The unpacked folder is no longer needed.')
 }
 
+function startAgain(): void {
+  const args = process.argv.slice(2).filter(arg => !arg.startsWith(`${DEEP_LINK_SCHEME}:`))
+  ownInstallation()?.start(args)
+}
+
 async function main(): Promise<void> {
   if (!existsSync(join(home, 'renderer/index.html'))) {
     throw new Error('the window has not been built yet. Run "npm start" or "npm run dev".')
@@ -56,6 +61,11 @@ async function main(): Promise<void> {
     rendererRoot: join(home, 'renderer'),
     migrations: join(home, 'migrations'),
     startScript: resolve(home, '../../scripts/start.mjs'),
+    restart: () => quit({ startsAgain: true }),
+    quit: () => quitUnlessRefused(),
+    openWindow: async () => {
+      if (!shell.hasWindow) await shell.openWindow(options)
+    },
   }
 
   let quitting = false
@@ -81,7 +91,7 @@ async function main(): Promise<void> {
   // The browser takes longest to start, so the rest of the program is loaded meanwhile.
   const program = shell.startBrowser(options).then(() => import('./start.ts'))
 
-  const quit = (code = 0) => {
+  const quit = ({ code = 0, startsAgain = false } = {}) => {
     if (quitting) return
     quitting = true
     void program
@@ -89,14 +99,12 @@ async function main(): Promise<void> {
       .catch((error: unknown) => log.error('Failed to stop cleanly:', error))
       .then(() => {
         instance.release()
+        if (startsAgain) startAgain()
         process.exit(code)
       })
   }
-  /** If the window is closed, it is opened again for the question. */
   const askToQuit = async () => {
-    const openWindow = async () => {
-      if (!shell.hasWindow) await shell.openWindow(options)
-    }
+    const { openWindow } = options
     const mayQuit = quitting || (await program.then(({ confirmQuit }) => confirmQuit({ openWindow })))
     if (mayQuit) quit()
   }
@@ -126,7 +134,7 @@ async function main(): Promise<void> {
     await shell.showMessage({ title, text: message }, { alone: true }).then(
       () => quit(),
       // Without a window, the log above is all that the person gets.
-      () => quit(1),
+      () => quit({ code: 1 }),
     )
   }
 }

@@ -4,6 +4,7 @@ import { dependenciesController } from './agents/dependencies/index.ts'
 import { accountController } from './core/account/index.ts'
 import { appSettingsController, providerSettingsController } from './core/settings/index.ts'
 import { telemetryController } from './core/telemetry/index.ts'
+import { updateController } from './core/updates/index.ts'
 import { viewStateController } from './core/view-state/index.ts'
 import { editorBufferController } from './host/editor-buffers/index.ts'
 import { appController } from './host/open-in/index.ts'
@@ -43,6 +44,7 @@ export const rpcRouter = createRPCRouter({
   dependencies: dependenciesController,
   editorBuffer: editorBufferController,
   telemetry: telemetryController,
+  update: updateController,
   github: githubController,
   issues: issueController,
   gitlab: gitlabController,

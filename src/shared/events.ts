@@ -7,6 +7,7 @@ import type { GitHubDeviceCode, GitHubUser } from './github.ts'
 import type { PullRequest } from './pull-requests.ts'
 import type { ChangedSetting } from './settings.ts'
 import type { CreateTaskWarning, ProvisionProgress } from './tasks.ts'
+import type { DownloadProgress, UpdateInfo } from './updates.ts'
 
 // Every event between the main process and the window. The main process sends them unless a comment says otherwise. The
 // topic of an event, if it has one, is named in its comment.
@@ -161,14 +162,10 @@ export const planEventChannel = defineEvent<{
 }>('plan:event')
 
 export const updateCheckingChannel = defineEvent('update:checking')
+export const updateAvailableChannel = defineEvent<{ version: string; updateInfo: UpdateInfo }>('update:available')
 export const updateNotAvailableChannel = defineEvent('update:not-available')
 export const updateDownloadingChannel = defineEvent<{ version: string }>('update:downloading')
-export const updateProgressChannel = defineEvent<{
-  bytesPerSecond: number
-  percent: number
-  transferred: number
-  total: number
-}>('update:progress')
+export const updateProgressChannel = defineEvent<DownloadProgress>('update:progress')
 export const updateDownloadedChannel = defineEvent<{ version: string }>('update:downloaded')
 export const updateInstallingChannel = defineEvent('update:installing')
 export const updateErrorChannel = defineEvent<{ message: string }>('update:error')

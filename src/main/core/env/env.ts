@@ -12,6 +12,9 @@ const buildSchema = z.object({
 export const TOLVAN_DOCS_URL = process.env.TOLVAN_BUILD_DOCS_URL || 'https://docs.tolvan.example'
 export const TOLVAN_RELEASES_URL = process.env.TOLVAN_BUILD_RELEASES_URL || 'https://releases.tolvan.example'
 
+/** The repository on GitHub with the notes of each release, as "owner/name". */
+export const RELEASES_REPOSITORY = process.env.TOLVAN_BUILD_RELEASES_REPOSITORY
+
 /** The maker's website. Without its address, none of its pages is opened. */
 export const TOLVAN_WEBSITE_URL = (process.env.TOLVAN_BUILD_WEBSITE_URL ?? '').replace(/\/+$/, '')
 

@@ -13,6 +13,19 @@ export class NetworkError extends Error {
   }
 }
 
+/** The server answered, but with a status that means a failure. */
+export class StatusError extends Error {
+  readonly statusCode: number
+  readonly statusMessage: string
+
+  constructor({ status, statusText, url }: Response) {
+    super(`${URL.parse(url)?.host ?? 'The server'} answered with status ${status}`)
+    this.name = 'StatusError'
+    this.statusCode = status
+    this.statusMessage = statusText
+  }
+}
+
 export interface HttpRequest extends RequestInit {
   timeoutMs?: number
 }
@@ -35,13 +48,18 @@ export async function httpRequest(
     return Object.defineProperty(whole, 'url', { value: url })
   } catch (error) {
     if (signal?.aborted) throw new DOMException('The request was cancelled', 'AbortError')
-    const { host } = new URL(address)
-    if (limit.aborted) {
-      throw new NetworkError(`${host} did not answer within ${timeoutMs / 1000} seconds`, 'ETIMEDOUT', error)
-    }
-    const code = causeOf(error)
-    throw new NetworkError(explain(code, host), code, error)
+    throw networkError(address, error, limit.aborted ? timeoutMs : undefined)
   }
+}
+
+/** Explains what `fetch` has thrown. `timeoutMs` is set if the request was given up after this time. */
+export function networkError(address: string | URL, error: unknown, timeoutMs?: number): NetworkError {
+  const { host } = new URL(address)
+  if (timeoutMs !== undefined) {
+    return new NetworkError(`${host} did not answer within ${timeoutMs / 1000} seconds`, 'ETIMEDOUT', error)
+  }
+  const code = causeOf(error)
+  return new NetworkError(explain(code, host), code, error)
 }
 
 /** `fetch` itself says "fetch failed", and keeps the reason in its cause. */

@@ -1,2 +1,8 @@
-export { hasInstallation, installProgram, ownInstallation, registerInstallation } from './installation.ts'
-export { runningProgram } from './program.ts'
+export {
+  hasInstallation,
+  installProgram,
+  ownInstallation,
+  registerInstallation,
+  type Installation,
+} from './installation.ts'
+export { runningProgram, type PackagedProgram } from './program.ts'

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { closeSync, existsSync, fsyncSync, openSync, readFileSync, renameSync, writeSync } from 'node:fs'
-import { cp, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, open, readdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 
@@ -13,6 +13,16 @@ function installationFolder(): string {
   if (platform === 'darwin') return join(homedir(), 'Library/Application Support/tolvan-program')
   if (platform === 'win32') return join(env.LOCALAPPDATA ?? join(homedir(), 'AppData/Local'), 'Programs/tolvan')
   return join(env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'tolvan')
+}
+
+/** Without this, a power cut soon after the installation could leave empty files. */
+async function storeOnDisk(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue
+    // Windows wants the right to write.
+    const file = await open(join(entry.parentPath, entry.name), 'r+')
+    await file.sync().finally(() => file.close())
+  }
 }
 
 /**
@@ -39,10 +49,18 @@ export class Installation {
     }
   }
 
-  /** Makes an empty folder for a version. Nothing starts from there before `switchTo`. */
-  async makeRoom(version: string): Promise<string> {
+  /** Adds a version, which `fill` writes into a new folder. Nothing starts from there before `switchTo`. */
+  async addVersion(version: string, fill: (folder: string) => Promise<void>): Promise<string> {
     await mkdir(this.#versions, { recursive: true })
-    return mkdtemp(join(this.#versions, `${version}-`))
+    const folder = await mkdtemp(join(this.#versions, `${version}-`))
+    try {
+      await fill(folder)
+      await storeOnDisk(folder)
+    } catch (error) {
+      await rm(folder, { recursive: true, force: true })
+      throw error
+    }
+    return folder
   }
 
   /** Makes this version the current one. A start at the same moment gets either the old or the new one. */
@@ -94,14 +112,8 @@ export async function installProgram(): Promise<Installation> {
   const { home, version } = runningProgram
   if (!home) throw new Error('only a packaged program can be installed. "npm run package" makes one.')
   const installation = new Installation(installationFolder())
-  const room = await installation.makeRoom(version)
-  try {
-    await cp(home, room, { recursive: true, verbatimSymlinks: true })
-    installation.switchTo(room)
-  } catch (error) {
-    await rm(room, { recursive: true, force: true })
-    throw error
-  }
+  const copy = (folder: string) => cp(home, folder, { recursive: true, verbatimSymlinks: true })
+  installation.switchTo(await installation.addVersion(version, copy))
   return installation
 }
 

@@ -1,0 +1,45 @@
+import { createWriteStream } from 'node:fs'
+import { pipeline } from 'node:stream/promises'
+
+import { networkError, NetworkError, REQUEST_TIMEOUT_MS, StatusError } from './http.ts'
+
+interface DownloadOptions {
+  /** The size of the file. If more or less arrives, the download fails. */
+  size: number
+  onProgress?: (transferred: number) => void
+  /** How long the server may send nothing. */
+  timeoutMs?: number
+}
+
+/** Stores the answer in a file. Use it for files that are too large for `httpRequest`. */
+export async function downloadFile(
+  address: string | URL,
+  path: string,
+  { size, onProgress, timeoutMs = REQUEST_TIMEOUT_MS }: DownloadOptions,
+): Promise<void> {
+  const silence = new AbortController()
+  const timer = setTimeout(() => silence.abort(), timeoutMs)
+  let transferred = 0
+  async function* count(chunks: AsyncIterable<Uint8Array>) {
+    for await (const chunk of chunks) {
+      timer.refresh()
+      transferred += chunk.length
+      if (transferred > size) throw new NetworkError('The file is larger than it should be', 'SIZE')
+      onProgress?.(transferred)
+      yield chunk
+    }
+  }
+  try {
+    const response = await fetch(address, { signal: silence.signal })
+    if (!response.ok) throw new StatusError(response)
+    await pipeline(response.body ?? [], count, createWriteStream(path))
+    if (transferred < size) throw new NetworkError('The file is smaller than it should be', 'SIZE')
+  } catch (error) {
+    if (silence.signal.aborted) throw networkError(address, error, timeoutMs)
+    // `fetch` throws this when the connection fails. Everything else explains itself, such as a full disk.
+    throw error instanceof TypeError ? networkError(address, error) : error
+  } finally {
+    clearTimeout(timer)
+    silence.abort()
+  }
+}

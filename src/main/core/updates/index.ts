@@ -1,0 +1,2 @@
+export { updateController } from './controller.ts'
+export { updateService } from './update-service.ts'
