@@ -14,6 +14,7 @@ import { issueController } from './integrations/issues/index.ts'
 import { jiraController } from './integrations/jira/index.ts'
 import { featurebaseController, linearController, plainController } from './integrations/keyed-trackers/index.ts'
 import { pullRequestController } from './integrations/pull-requests/index.ts'
+import { legacyPortController } from './legacy-port/import/index.ts'
 import { automationsController } from './library/automations/index.ts'
 import { mcpController } from './library/mcp/index.ts'
 import { promptLibraryController } from './library/prompts/index.ts'
@@ -60,6 +61,7 @@ export const rpcRouter = createRPCRouter({
   mcp: mcpController,
   skills: skillsController,
   automations: automationsController,
+  legacyPort: legacyPortController,
 })
 
 export type AppRouter = typeof rpcRouter

@@ -31,6 +31,7 @@ import { resolveUserEnv } from './host/shell-env/index.ts'
 import { sshConnectionManager } from './host/ssh/index.ts'
 import { githubConnectionService } from './integrations/github/index.ts'
 import { prSyncScheduler } from './integrations/pull-requests/index.ts'
+import { initializeLegacyPort } from './legacy-port/import/index.ts'
 import { localAutomationRunner, webhookTriggerService } from './library/automations/index.ts'
 import { writeProjectMcp } from './library/mcp/index.ts'
 import { writeProjectSkills } from './library/skills/index.ts'
@@ -108,6 +109,11 @@ const START: Step[] = [
   { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },
   { run: () => Object.assign(agentSupport, { writeProjectMcp, writeProjectSkills }) },
   { run: () => projectManager.initialize() },
+  {
+    run: ({ userData, migrations }) => initializeLegacyPort({ userDataPath: userData, migrationsPath: migrations }),
+    background: true,
+    warning: 'The import of older data could not be completed:',
+  },
   { run: () => registerRPCRouter(rpcRouter, shell.bridge) },
   { run: () => setupApplicationMenu() },
   { run: claimLinks, background: true, warning: 'Failed to register the tolvan:// links:' },

@@ -120,15 +120,41 @@ export async function killTmuxSessionsOf(ctx: IExecutionContext, projectId: stri
 
 /** The ids of all tmux sessions that begin with `prefix`. Fails when the machine can't be reached. */
 export async function listTmuxSessions(ctx: IExecutionContext, prefix: string): Promise<string[]> {
-  const list = ctx.exec('tmux', ['list-sessions', '-F', '#{session_name}'], USUAL_SERVER)
-  const { stdout } = await list.catch((error: unknown) => {
-    // Tmux is missing, or has no sessions.
-    if (error instanceof ExecError) return { stdout: '' }
-    throw error
-  })
-  return stdout
-    .split('\n')
+  return (await listNames(ctx))
     .filter(name => name.startsWith(TMUX_SESSION_PREFIX))
     .map(name => Buffer.from(name.slice(TMUX_SESSION_PREFIX.length), 'base64url').toString())
     .filter(sessionId => sessionId.startsWith(prefix))
+}
+
+async function listNames(ctx: IExecutionContext, timeout?: number): Promise<string[]> {
+  const list = ctx.exec('tmux', ['list-sessions', '-F', '#{session_name}'], { ...USUAL_SERVER, timeout })
+  const { stdout } = await list.catch((error: unknown) => {
+    // Tmux is missing, or has no sessions.
+    if (error instanceof ExecError && !error.killed) return { stdout: '' }
+    throw error
+  })
+  return stdout.split('\n')
+}
+
+/**
+ * Gives sessions new names, and leaves out those that do not exist or whose new name is taken. Fails when tmux does not
+ * answer within `timeout` milliseconds.
+ */
+export async function renameTmuxSessions(
+  ctx: IExecutionContext,
+  renames: readonly { from: string; to: string }[],
+  timeout: number,
+): Promise<void> {
+  const names = new Set(await listNames(ctx, timeout))
+  for (const { from, to } of renames) {
+    // Tmux stores names without these characters, which separate windows and panes.
+    const name = from.replaceAll(/[.:]/g, '_')
+    if (!names.has(name) || names.has(to)) continue
+    const rename = ctx.exec('tmux', ['rename-session', '-t', exactly(name), to], { ...USUAL_SERVER, timeout })
+    await rename.catch((error: unknown) => {
+      if (!(error instanceof ExecError) || error.killed) throw error
+      log.debug('renameTmuxSessions: a session has ended or was renamed', { name, to, error: error.message })
+    })
+    names.delete(name)
+  }
 }

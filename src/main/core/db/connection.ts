@@ -86,8 +86,7 @@ export function run(query: Query<unknown>): number {
  * inner statements are rolled back, and the outer one goes on if it catches the error. `work` must be synchronous, or
  * statements of other code would end up in the transaction.
  */
-export function transaction<T>(work: () => T): T {
-  const database = sqlite()
+export function transaction<T>(work: () => T, database = sqlite()): T {
   const [begin, commit, rollback] = database.isTransaction
     ? ['SAVEPOINT nested', 'RELEASE nested', 'ROLLBACK TO nested; RELEASE nested']
     : ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']

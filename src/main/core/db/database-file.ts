@@ -2,6 +2,8 @@ import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSy
 import { dirname, join, resolve } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
+import { sqlite } from './connection.ts'
+
 export const CURRENT_DB_FILENAME = 'tolvan4.db'
 /** The previous generation's file, in the same folder. */
 export const PREVIOUS_DB_FILENAME = 'tolvan3.db'
@@ -54,6 +56,14 @@ export function copySqliteDatabase(sourcePath: string, destinationPath: string):
   }
 }
 
+/** Keeps a copy of the open database beside its file, and returns the copy's path. */
+export function keepDatabaseCopy(reason: string): string {
+  const copy = `${sqlite().location()}.${reason}-${fileTime()}`
+  copySqliteDatabase(sqlite().location()!, copy)
+  flush(copy)
+  return copy
+}
+
 /** The secrets of the previous generation cannot be read here: they were encrypted with another key. */
 export function clearCopiedAppSecrets(databasePath: string): void {
   const copy = new DatabaseSync(databasePath, { timeout: 5000 })
@@ -86,9 +96,8 @@ interface Replacement {
 export function planReplacement({ userDataPath }: { userDataPath: string }): Replacement {
   const current = chosenPath() ?? join(userDataPath, CURRENT_DB_FILENAME)
   const isThere = existsSync(current)
-  const time = new Date().toISOString().replaceAll(':', '-')
   // Without a current file, the one of the previous generation could not be read. It stays where it is.
-  const keptPath = isThere ? `${current}.damaged-${time}` : join(userDataPath, PREVIOUS_DB_FILENAME)
+  const keptPath = isThere ? `${current}.damaged-${fileTime()}` : join(userDataPath, PREVIOUS_DB_FILENAME)
   const replace = () => {
     // Whoever repairs the file needs its logs. They go first, because SQLite would apply them to the new file.
     const parts = isThere ? ['-wal', '-shm', ''].filter(part => existsSync(current + part)) : []
@@ -97,6 +106,11 @@ export function planReplacement({ userDataPath }: { userDataPath: string }): Rep
     writeFileSync(current, '')
   }
   return { keptPath, replace }
+}
+
+/** The current time as part of a file's name. */
+function fileTime(): string {
+  return new Date().toISOString().replaceAll(':', '-')
 }
 
 /** Syncs the file to the disk, which `VACUUM INTO` does not do. */

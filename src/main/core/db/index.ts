@@ -1,6 +1,12 @@
 export { all, closeDatabase, db, first, run, sqlite, transaction, withoutWaiting } from './connection.ts'
 
-export { isDatabaseDamaged, planReplacement } from './database-file.ts'
+export {
+  copySqliteDatabase,
+  isDatabaseDamaged,
+  keepDatabaseCopy,
+  planReplacement,
+  PREVIOUS_DB_FILENAME,
+} from './database-file.ts'
 export { initializeDatabase } from './initialize.ts'
-export { withForeignKeysDisabled } from './migrations.ts'
+export { runBundledMigrations, withForeignKeysDisabled } from './migrations.ts'
 export { NOW, type NewRow, type Row, type Schema } from './schema.ts'

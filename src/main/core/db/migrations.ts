@@ -29,8 +29,7 @@ export function refuseNewerDatabase(folder: string): void {
 }
 
 /** Brings a database of any earlier version up to date or, when that fails, leaves it as it was. */
-export function runBundledMigrations(folder: string): void {
-  const database = sqlite()
+export function runBundledMigrations(folder: string, database = sqlite()): void {
   database.exec(`CREATE TABLE IF NOT EXISTS __drizzle_migrations (
     id INTEGER PRIMARY KEY AUTOINCREMENT, hash TEXT NOT NULL, created_at NUMERIC
   )`)
@@ -39,24 +38,22 @@ export function runBundledMigrations(folder: string): void {
   if (pending.length === 0) return
 
   const record = database.prepare('INSERT INTO __drizzle_migrations (hash, created_at) VALUES (?, ?)')
-  withForeignKeysDisabled(() =>
-    transaction(() => {
-      for (const { tag, when } of pending) {
-        const file = join(folder, `${tag}.sql`)
-        if (!existsSync(file)) throw new Error(`Missing bundled SQL for migration: ${tag}`)
-        const text = readFileSync(file, 'utf8')
-        for (const statements of text.split('--> statement-breakpoint')) database.exec(statements)
-        record.run(createHash('sha256').update(text).digest('hex'), when)
-      }
-    }),
-  )
+  const migrate = () => {
+    for (const { tag, when } of pending) {
+      const file = join(folder, `${tag}.sql`)
+      if (!existsSync(file)) throw new Error(`Missing bundled SQL for migration: ${tag}`)
+      const text = readFileSync(file, 'utf8')
+      for (const statements of text.split('--> statement-breakpoint')) database.exec(statements)
+      record.run(createHash('sha256').update(text).digest('hex'), when)
+    }
+  }
+  withForeignKeysDisabled(() => transaction(migrate, database), database)
 }
 
 /**
  * Lets migrations drop and rebuild a table without deleting the rows that refer to it. Has no effect in a transaction.
  */
-export function withForeignKeysDisabled<T>(work: () => T): T {
-  const database = sqlite()
+export function withForeignKeysDisabled<T>(work: () => T, database = sqlite()): T {
   const before = database.prepare('PRAGMA foreign_keys').get()?.foreign_keys
   database.exec('PRAGMA foreign_keys = OFF')
   try {

@@ -1,0 +1,1 @@
+export { initializeLegacyPort, legacyPortController } from './controller.ts'

@@ -1,0 +1,118 @@
+import { sqlite } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+import { quoteIdentifier } from '../sources/index.ts'
+
+/** The sign-in, the connected services and the refusal of analytics. The secrets of SSH connections go with those. */
+const KEPT_SECRETS = 'tolvan-*'
+const KEPT_VALUES = [
+  'account:profile',
+  'account:server',
+  'supabase-auth:refreshToken',
+  'github:tokenSource',
+  'gitlab:connection',
+  'forgejo:connection',
+  'jira:creds',
+  'telemetry:enabled',
+  // Runs that the account still shows as under way.
+  'automation-runs:*',
+  // Describes the search index, which is emptied but stays.
+  'fts_version',
+]
+
+/** What is still to be ended or removed on machines and in folders. */
+const KEPT_TABLES = ['task_machines', 'task_removals', 'session_removals', 'trusted_folders']
+
+/** Deletes the person's data, but not what belongs to the account and this computer. */
+export function clearDestinationDataPreservingSignIn(): void {
+  for (const table of listUserTables()) {
+    if (KEPT_TABLES.includes(table)) continue
+    const kept = table === 'app_secrets' ? [KEPT_SECRETS] : table === 'kv' ? KEPT_VALUES : []
+    const condition = kept.map(() => 'key NOT GLOB ?').join(' AND ') || 'true'
+    sqlite()
+      .prepare(`DELETE FROM ${quoteIdentifier(table)} WHERE ${condition}`)
+      .run(...kept)
+  }
+}
+
+/** All tables but SQLite's own, the record of migrations, and those in which the search index stores itself. */
+function listUserTables(): string[] {
+  const tables = sqlite().prepare(
+    `SELECT name FROM pragma_table_list WHERE schema = 'main' AND type IN ('table', 'virtual')
+       AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\' AND name <> '__drizzle_migrations'`,
+  )
+  return tables.all().map(({ name }) => String(name))
+}
+
+/** In an order in which parents come first. */
+const COPY_TABLE_ORDER = [
+  'app_settings',
+  'pull_request_users',
+  'pull_requests',
+  'pull_request_labels',
+  'pull_request_assignees',
+  'pull_request_checks',
+  'ssh_connections',
+  'projects',
+  'project_remotes',
+  'project_tags',
+  'worktree_pools',
+  'tasks',
+  'task_folders',
+  'conversations',
+  'terminals',
+  'messages',
+  'editor_buffers',
+]
+
+/** Copies the data of the attached database `beta`, which may lack tables and columns. */
+export function copyAttachedBetaTables(): void {
+  for (const table of COPY_TABLE_ORDER) copyTable(table)
+  copyTable('kv', "WHERE key GLOB 'prompt-library:*'")
+}
+
+function copyTable(table: string, condition = ''): void {
+  const existing = columnsForTable('main', table)
+  const columns = columnsForTable('beta', table)
+    .filter(column => existing.includes(column))
+    .map(quoteIdentifier)
+    .join(', ')
+  if (columns === '') return
+  const source = `beta.${quoteIdentifier(table)} ${condition}`
+  const found = Number(sqlite().prepare(`SELECT count(*) AS count FROM ${source}`).get()?.count)
+  const copy = `INSERT OR IGNORE INTO main.${quoteIdentifier(table)} (${columns}) SELECT ${columns} FROM ${source}`
+  const copied = Number(sqlite().prepare(copy).run().changes)
+  if (copied < found) log.warn(`legacy-port: ${table}: ${found - copied} of ${found} rows could not be copied`)
+}
+
+function columnsForTable(schema: 'main' | 'beta', table: string): string[] {
+  const columns = sqlite().prepare('SELECT name FROM pragma_table_info(?, ?)').all(table, schema)
+  return columns.map(({ name }) => String(name))
+}
+
+/** Deletes projects with everything that belongs to them. */
+export function deleteProjectsById(ids: ReadonlySet<string>): void {
+  const remove = sqlite().prepare('DELETE FROM projects WHERE id = ?')
+  for (const id of ids) remove.run(id)
+  if (ids.size > 0) removeOrphans()
+}
+
+/** Does what the foreign keys would have done, which are off during the import. */
+export function removeOrphans(): void {
+  const database = sqlite()
+  const counts = new Map<string, number>()
+  // Deleting a row can leave others without a parent.
+  for (;;) {
+    const orphans = database.prepare('PRAGMA foreign_key_check').all()
+    if (orphans.length === 0) break
+    for (const { table, rowid, fkid } of orphans) {
+      const name = quoteIdentifier(String(table))
+      const key = database.prepare('SELECT "from", on_delete FROM pragma_foreign_key_list(?) WHERE id = ?')
+      const { from, on_delete } = key.get(table!, fkid!)!
+      const change =
+        on_delete === 'SET NULL' ? `UPDATE ${name} SET ${quoteIdentifier(String(from))} = NULL` : `DELETE FROM ${name}`
+      database.prepare(`${change} WHERE rowid = ?`).run(rowid!)
+      counts.set(name, (counts.get(name) ?? 0) + 1)
+    }
+  }
+  if (counts.size > 0) log.info('legacy-port: removed or detached rows without a parent', Object.fromEntries(counts))
+}
