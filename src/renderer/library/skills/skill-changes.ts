@@ -1,4 +1,5 @@
 import { useMutation, useMutationState, useQueryClient } from '@tanstack/react-query'
+import { useCallback } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
@@ -41,17 +42,20 @@ export function useInstall() {
     },
   })
 
-  const install = async (skillId: string): Promise<void> => {
-    try {
-      await mutateAsync(skillId)
-      toast({
-        title: 'Skill installed',
-        description: `${skillId} installed — configure agents or projects below.`,
-      })
-    } catch (error) {
-      toastFailure('Install failed', error)
-    }
-  }
+  const install = useCallback(
+    async (skillId: string): Promise<void> => {
+      try {
+        await mutateAsync(skillId)
+        toast({
+          title: 'Skill installed',
+          description: `${skillId} installed — configure agents or projects below.`,
+        })
+      } catch (error) {
+        toastFailure('Install failed', error)
+      }
+    },
+    [mutateAsync],
+  )
 
   /** Installs one skill after the other, and reports all of them together. */
   const installAll = async (skillIds: string[]): Promise<void> => {

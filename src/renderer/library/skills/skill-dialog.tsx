@@ -41,7 +41,11 @@ export function SkillModal({ skillId, onSuccess }: ModalProps<'skillModal'>) {
   const [edited, setEdited] = useState<{ agentIds?: string[]; projectIds?: string[] }>({})
 
   // The catalog is known at once, and the text comes later.
-  const skill = detail ?? catalog?.find(({ id }) => id === skillId)
+  const found = detail ?? catalog?.find(({ id }) => id === skillId)
+  // A skill that was just uninstalled stays visible while the dialog fades out.
+  const [last, setLast] = useState(found)
+  if (found && found !== last) setLast(found)
+  const skill = found ?? last
   if (!skill) return null
   const { agentIds = [], projectIds = [] } = { ...skill, ...edited }
   const { description, defaultPrompt, localPath, installed } = skill

@@ -1,4 +1,5 @@
 import { Pencil, Plus } from 'lucide-react'
+import { memo } from 'react'
 
 import type { SkillRecord, SkillSource } from '#shared/skills.ts'
 
@@ -88,49 +89,72 @@ export function OfferedSkills({ skills, sources, selection, onOpen }: SkillListP
         )}
       </div>
       <ItemList label="Offered skills" items={skills} keyOf={({ id }) => id} indent={92}>
-        {(skill, tabIndex) => {
-          const { id, displayName } = skill
-          const isBusy = installing.has(id)
-          return (
-            <ItemRow
-              control={
-                <Checkbox
-                  aria-label={`Select ${displayName}`}
-                  tabIndex={tabIndex}
-                  checked={selected.has(id)}
-                  className="mr-1"
-                  onCheckedChange={() => selection.toggle(id)}
-                />
-              }
-              picture={<SkillIcon skill={skill} />}
-              name={displayName}
-              badge={<SourceBadge skill={skill} sources={sources} />}
-              description={skill.description}
-              marks={
-                isBusy && (
-                  <span role="status" className="flex items-center gap-2 text-small text-foreground-muted">
-                    <Spinner size="sm" className="size-3" /> Installing...
-                  </span>
-                )
-              }
-              actions={
-                !isBusy && (
-                  <IconButton
-                    label={`Install ${displayName}`}
-                    size="icon-xs"
-                    tabIndex={tabIndex}
-                    onClick={() => void install(id)}
-                  >
-                    <Plus className="size-3.5" />
-                  </IconButton>
-                )
-              }
-              tabIndex={tabIndex}
-              onOpen={() => onOpen(skill)}
-            />
-          )
-        }}
+        {(skill, tabIndex) => (
+          <OfferedSkill
+            skill={skill}
+            sources={sources}
+            isSelected={selected.has(skill.id)}
+            isInstalling={installing.has(skill.id)}
+            tabIndex={tabIndex}
+            onToggle={selection.toggle}
+            onInstall={install}
+            onOpen={onOpen}
+          />
+        )}
       </ItemList>
     </>
   )
 }
+
+interface OfferedSkillProps extends Omit<SkillListProps, 'skills'> {
+  skill: SkillRecord
+  isSelected: boolean
+  isInstalling: boolean
+  tabIndex: number
+  onToggle: (id: string) => void
+  onInstall: (id: string) => Promise<void>
+}
+
+/** Only drawn again when it changes, because installing many skills changes the list many times. */
+const OfferedSkill = memo((props: OfferedSkillProps) => {
+  const { skill, sources, isSelected, isInstalling, tabIndex, onToggle, onInstall, onOpen } = props
+  const { id, displayName } = skill
+  return (
+    <ItemRow
+      control={
+        <Checkbox
+          aria-label={`Select ${displayName}`}
+          tabIndex={tabIndex}
+          checked={isSelected}
+          className="mr-1"
+          onCheckedChange={() => onToggle(id)}
+        />
+      }
+      picture={<SkillIcon skill={skill} />}
+      name={displayName}
+      badge={<SourceBadge skill={skill} sources={sources} />}
+      description={skill.description}
+      marks={
+        isInstalling && (
+          <span role="status" className="flex items-center gap-2 text-small text-foreground-muted">
+            <Spinner size="sm" className="size-3" /> Installing...
+          </span>
+        )
+      }
+      actions={
+        !isInstalling && (
+          <IconButton
+            label={`Install ${displayName}`}
+            size="icon-xs"
+            tabIndex={tabIndex}
+            onClick={() => void onInstall(id)}
+          >
+            <Plus className="size-3.5" />
+          </IconButton>
+        )
+      }
+      tabIndex={tabIndex}
+      onOpen={() => onOpen(skill)}
+    />
+  )
+})

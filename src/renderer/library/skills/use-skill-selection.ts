@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 
 import { useInstall } from './skill-changes.ts'
 
@@ -9,13 +9,17 @@ export function useSkillSelection() {
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
   const [isInstalling, setInstalling] = useState(false)
   const { installAll } = useInstall()
-  return {
-    selected,
-    isInstalling,
-    toggle: (id: string) =>
+  const toggle = useCallback(
+    (id: string) =>
       setSelected(before =>
         before.has(id) ? new Set([...before].filter(each => each !== id)) : new Set([...before, id]),
       ),
+    [],
+  )
+  return {
+    selected,
+    isInstalling,
+    toggle,
     toggleAll: (ids: string[]) => setSelected(before => new Set(ids.every(id => before.has(id)) ? [] : ids)),
     installSelected: async () => {
       if (selected.size === 0 || isInstalling) return
