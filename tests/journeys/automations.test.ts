@@ -5,9 +5,12 @@ import { DatabaseSync } from 'node:sqlite'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
+import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'
 import { addProject, createTask, STORES_PART } from '../support/window-stores.ts'
+
+declare const appState: AppState
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-automations-'))
 const home = join(folder, 'home')
@@ -19,6 +22,7 @@ for last; do :; done
 echo "$last" >>'${begun}'
 read -r _
 `
+const pictures = join(import.meta.dirname, '../output')
 const COUNT = 50
 const DUE = '2026-01-05T07:00:00.000Z'
 
@@ -28,6 +32,7 @@ let worker: Tolvan
 let account: DatabaseSync
 
 beforeAll(async () => {
+  mkdirSync(pictures, { recursive: true })
   mkdirSync(join(home, 'bin'), { recursive: true })
   writeFileSync(join(home, 'bin/claude'), AGENT, { mode: 0o755 })
   keeper = await launchTolvan()
@@ -36,6 +41,7 @@ beforeAll(async () => {
   const env = {
     PATH: `${home}/bin:${process.env.PATH}`,
     SHELL: '/bin/sh',
+    LOG_LEVEL: 'info',
     TOLVAN_ACCOUNT_URL: /keeps your account on this computer, at (\S+)/.exec(keeper.output)?.[1],
     TOLVAN_ACCOUNT_KEY: String(key),
   }
@@ -85,4 +91,36 @@ test('with two programs on one account, one of which is killed again and again, 
   const first = prompts.filter(prompt => prompt.startsWith('automation '))
   expect(new Set(first).size).toBe(first.length)
   expect(first.length).toBeGreaterThanOrEqual(count(`automation_runs WHERE status = 'completed'`))
+})
+
+test('a post to a webhook starts an agent in a task that rests, and the window shows it', async () => {
+  const { page } = worker
+  const place = await createTask(worker, await addProject(worker, join(folder, 'site'), 'site'), 'night')
+  const { id: webhookId, webhookUrl } = await worker.invoke('automations.createWebhook', { name: 'CI' })
+  const automation = { name: 'Mend the build', provider: 'claude', prompt: 'Mend it', triggerType: 'webhook' }
+  await worker.invoke('automations.create', { ...automation, ...place, webhookId })
+  await page.evaluate(
+    ({ projectId, taskId }) =>
+      appState.projects.projects.get(projectId)!.mountedProject!.taskManager.teardownTask(taskId),
+    place,
+  )
+  // The channel to the service opens again by itself.
+  const subscriptions = () => worker.output.match(/SUBSCRIBED/g)?.length ?? 0
+  await waitFor('the channel', () => subscriptions() > 0)
+  const before = subscriptions()
+  await keeper.restart()
+  await waitFor('the channel to open again', () => subscriptions() > before)
+
+  await fetch(webhookUrl, { method: 'POST', body: '{"build":7}' })
+  const shown = await waitFor('the agent', () =>
+    page.evaluate(({ projectId, taskId }) => {
+      const tasks = appState.projects.projects.get(projectId)!.mountedProject!.taskManager.tasks
+      return tasks.get(taskId)?.provisionedTask?.taskView.tabManager.activeConversation?.data.title
+    }, place),
+  )
+  expect(shown).toBe('Mend the build')
+  await page.screenshot({ path: join(pictures, 'automation-started.png') })
+  await page.evaluate(to => appState.navigation.navigate('task', to), place)
+  await page.getByText('Mend the build').first().waitFor()
+  await page.screenshot({ path: join(pictures, 'automation-conversation.png') })
 })

@@ -78,7 +78,7 @@ async function settle(run: OwnRun): Promise<void> {
     if (await isOurs(run)) await writeEnd(run)
     forgetRun(run)
   } catch (error) {
-    // The service has refused it, because the automation was deleted or the end is already there.
+    // The service has refused it, because the automation was deleted.
     if (isRefusal(error)) forgetRun(run)
     else log.warn('The end of an automation could not be recorded yet', { error: errorMessage(error) })
   }
@@ -97,7 +97,10 @@ async function writeEnd({ isClaimed, automationId, scheduledFor, end }: OwnRun):
     )
     if ((data as unknown[]).length > 0) return
   }
-  // It has no row yet. If it has one that has ended, this is refused.
+  const { data: ended } = await account.ask(client =>
+    client.from('automation_runs').select('id').match(key).throwOnError(),
+  )
+  if ((ended as unknown[]).length > 0) return
   await account.ask(client =>
     client
       .from('automation_runs')

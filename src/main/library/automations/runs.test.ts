@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
+import type { RealtimeChannel } from '@supabase/realtime-js'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { CreateAutomationInput } from '#shared/automations.ts'
@@ -126,6 +127,7 @@ test('a run that cannot start its agent says why, and leaves no conversation', a
   const failures: [Partial<CreateAutomationInput>, RegExp][] = [
     [{ taskId: null }, /^No task configured for this automation\. Edit the automation and select a task\.$/],
     [{ taskId: 'deleted' }, /task was deleted/],
+    [{ projectId: 'elsewhere' }, /^This computer does not have the project/],
     [{ taskId: 'old' }, /task "old" is archived/],
     [{ taskId: 'moved', projectId: moved.id }, /^The project "moved" could not be opened: /],
     [{ provider: 'amp' }, /^Amp is not installed/],
@@ -155,8 +157,14 @@ test('what is posted to a webhook starts its automations once, with the text in 
   await create({ ...posted, prompt: 'Elsewhere', projectId: 'of another computer' })
   await automations.update({ id: (await create({ ...posted, prompt: 'Off' })).id, enabled: false })
   const info = vi.spyOn(log, 'info')
+  const subscriptions = () => info.mock.calls.filter(call => JSON.stringify(call).includes('SUBSCRIBED')).length
+  const open = vi.spyOn(await account.getSupabaseClient(), 'channel')
   await Promise.all([webhookTriggerService.initialize(), webhookTriggerService.initialize()])
-  await vi.waitFor(() => expect(JSON.stringify(info.mock.calls)).toContain('SUBSCRIBED'))
+  await vi.waitFor(() => expect(subscriptions()).toBe(1))
+  // As when the service closes the channel.
+  const [first] = open.mock.results
+  await (first!.value as RealtimeChannel).unsubscribe()
+  await vi.waitFor(() => expect(subscriptions()).toBe(2))
 
   const post = (body: string) => fetch(webhookUrl, { method: 'POST', body })
   await post('{"a":1}')

@@ -15,6 +15,9 @@ import type { AutomationRow } from './rows.ts'
 /** Starts the automation's agent in a new conversation of its task. Throws with a reason for the person. */
 export async function startAgent(automation: AutomationRow, initialPrompt: string): Promise<void> {
   const { task_id: taskId, provider, name: title, auto_approve } = automation
+  if (!getProjectById(automation.project_id)) {
+    throw new Error('This computer does not have the project of this automation. It may be on another one.')
+  }
   if (taskId === null) {
     throw new Error('No task configured for this automation. Edit the automation and select a task.')
   }

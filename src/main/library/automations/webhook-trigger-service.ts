@@ -10,7 +10,7 @@ import type { WebhookPayload } from './prompt.ts'
 import type { AutomationRow } from './rows.ts'
 import { nextMoment, runAutomation } from './run-automation.ts'
 
-const RETRY_MS = 5000
+const RETRY_MS = 2000
 /** The service can announce an event again, but not much later. */
 const REMEMBERED_EVENTS = 1000
 
