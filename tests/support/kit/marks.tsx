@@ -2,9 +2,9 @@ import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { toast } from '../../../src/renderer/core/toast/index.ts'
 import { FileIcon, GitChangeStatusIcon } from '../../../src/renderer/parts/files/index.ts'
+import { ProjectAvatar, tagChipColor, tagDotColor } from '../../../src/renderer/parts/project-marks/index.ts'
 import { PrMergeLine, StatusIcon } from '../../../src/renderer/parts/pull-request-marks/index.ts'
 import { ConnectionStatusDot } from '../../../src/renderer/parts/task-context/index.ts'
-import { ProjectAvatar, tagChipColor, tagDotColor } from '../../../src/renderer/projects/project-marks/index.ts'
 import {
   AgentStatusIndicator,
   CLISpinner,

@@ -23,6 +23,7 @@ export {
   ComboboxTrigger,
   useComboboxAnchor,
 } from './combobox.tsx'
+export { ComboboxPopover, type ComboboxOption } from './combobox-popover.tsx'
 export { ComboboxVirtualList, type ScrollToItem } from './combobox-virtual-list.tsx'
 export { ConfirmButton } from './confirm-button.tsx'
 export {
@@ -77,6 +78,7 @@ export { HotkeyKeys, Kbd, KbdGroup, ShortcutHint } from './kbd.tsx'
 export { EmptyState, FailedState, ListSkeleton } from './list-states.tsx'
 export { MicroLabel } from './micro-label.tsx'
 export { NoticeLine } from './notice-line.tsx'
+export { PickerButton } from './picker-button.tsx'
 export { Popover, PopoverContent, PopoverTrigger } from './popover.tsx'
 export { RelativeTime } from './relative-time.tsx'
 export { ResizableHandle, ResizablePanel, ResizablePanelGroup } from './resizable.tsx'

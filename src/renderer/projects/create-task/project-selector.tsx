@@ -2,10 +2,9 @@ import { ChevronDown, Folder } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import type { ReactElement } from 'react'
 
-import { Button } from '../../core/ui/index.ts'
+import { Button, ComboboxPopover } from '../../core/ui/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
 import { isMountedProject, projectDisplayName } from '../../stores/projects/index.ts'
-import { ComboboxPopover } from '../pickers/index.ts'
 
 interface ProjectSelectorProps {
   value: string | undefined

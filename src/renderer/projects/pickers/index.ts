@@ -1,4 +1,3 @@
-export { ComboboxPopover } from './combobox-popover.tsx'
 export { GithubAuthDisclaimer } from './github-auth-disclaimer.tsx'
 export { useGithubOwners } from './github-owners.ts'
 export { LocalDirectorySelector } from './local-directory-selector.tsx'

@@ -1,6 +1,4 @@
-import { Field, FieldError, FieldTitle } from '../../core/ui/index.ts'
-import { ComboboxPopover } from './combobox-popover.tsx'
-import { PickerButton } from './picker-button.tsx'
+import { ComboboxPopover, Field, FieldError, FieldTitle, PickerButton } from '../../core/ui/index.ts'
 
 interface OwnerFieldProps {
   owner: string | undefined

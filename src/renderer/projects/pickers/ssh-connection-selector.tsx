@@ -2,8 +2,7 @@ import { Pencil, Plus } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { sshConnections } from '../../core/ssh-connections/index.ts'
-import { ComboboxPopover } from './combobox-popover.tsx'
-import { PickerButton } from './picker-button.tsx'
+import { ComboboxPopover, PickerButton } from '../../core/ui/index.ts'
 
 interface SshConnectionSelectorProps {
   connectionId?: string

@@ -14,8 +14,8 @@ import {
   ComboboxList,
   useComboboxAnchor,
 } from '../../core/ui/index.ts'
+import { tagChipColor } from '../../parts/project-marks/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
-import { tagChipColor } from '../project-marks/index.ts'
 
 const normalize = (tag: string) => tag.trim().toLowerCase()
 

@@ -12,10 +12,10 @@ import {
   Separator,
 } from '../../core/ui/index.ts'
 import { Titlebar, useParams } from '../../parts/layout/index.ts'
+import { ProjectAvatar } from '../../parts/project-marks/index.ts'
 import { getProjectStore, getRepositoryStore } from '../../stores/app-state/index.ts'
 import type { ProjectStore } from '../../stores/projects/index.ts'
 import { askToRemoveProject } from '../project-actions/index.ts'
-import { ProjectAvatar } from '../project-marks/index.ts'
 import { describeRemote } from '../project-settings/index.ts'
 
 export const ProjectTitlebar = observer(() => {

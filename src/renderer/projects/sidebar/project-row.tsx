@@ -16,13 +16,13 @@ import {
   TooltipContent,
   TooltipTrigger,
 } from '../../core/ui/index.ts'
+import { ProjectAvatar } from '../../parts/project-marks/index.ts'
 import { ConnectionStatusDot } from '../../parts/task-context/index.ts'
 import { appState, getProjectStore, getRepositoryStore } from '../../stores/app-state/index.ts'
 import { mostUrgentStatus } from '../../stores/conversations/index.ts'
 import { projectViewKind, type ProjectStore } from '../../stores/projects/index.ts'
 import { taskAgentStatus } from '../../stores/tasks/index.ts'
 import { askToRemoveProject } from '../project-actions/index.ts'
-import { ProjectAvatar } from '../project-marks/index.ts'
 import { AgentStatusIndicator } from '../task-marks/index.ts'
 import { SidebarItemMiniButton, SidebarMenuRow, SidebarRowName, TagDot } from './sidebar-parts.tsx'
 

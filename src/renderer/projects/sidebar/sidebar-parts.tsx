@@ -1,7 +1,7 @@
 import type { ComponentProps, SyntheticEvent } from 'react'
 
 import { cn, IconButton, withVisibleMarks, type IconButtonProps } from '../../core/ui/index.ts'
-import { tagDotColor } from '../project-marks/index.ts'
+import { tagDotColor } from '../../parts/project-marks/index.ts'
 
 /** Prevents a click in the sidebar from taking the focus away from a terminal or an editor. */
 export const keepFocus = (event: SyntheticEvent) => event.preventDefault()

@@ -1,9 +1,8 @@
 import type { LucideIcon } from 'lucide-react'
-import type { ReactElement } from 'react'
-import { useState } from 'react'
+import { useState, type ReactElement, type ReactNode } from 'react'
 
+import { cn } from './cn.ts'
 import {
-  cn,
   Combobox,
   ComboboxCollection,
   ComboboxContent,
@@ -13,11 +12,13 @@ import {
   ComboboxItem,
   ComboboxList,
   ComboboxTrigger,
-} from '../../core/ui/index.ts'
+} from './combobox.tsx'
 
 export interface ComboboxOption {
   value: string
   label: string
+  /** Shown before the label. */
+  picture?: ReactNode
 }
 
 export interface ComboboxAction {
@@ -110,7 +111,7 @@ export function ComboboxPopover({
                   const Icon = isAction(item) ? item.action.icon : undefined
                   return (
                     <ComboboxItem key={item.value} value={item}>
-                      {Icon && <Icon />}
+                      {Icon ? <Icon /> : 'picture' in item && item.picture}
                       <span className="truncate">{item.label}</span>
                     </ComboboxItem>
                   )

@@ -1,6 +1,7 @@
 import { ChevronsUpDown } from 'lucide-react'
 
-import { Button, cn, type ButtonProps } from '../../core/ui/index.ts'
+import { Button, type ButtonProps } from './button.tsx'
+import { cn } from './cn.ts'
 
 /** A button as wide as the form, which shows the chosen item and opens a list. */
 export function PickerButton({ className, children, ...props }: ButtonProps) {
