@@ -1,3 +1,4 @@
+import type { Automation, CreateAutomationInput } from '#shared/automations.ts'
 import type { IssueProviderType } from '#shared/issues.ts'
 import type { McpCatalogEntry, McpServer } from '#shared/mcp.ts'
 import type { PromptLibraryPrompt } from '#shared/prompts.ts'
@@ -31,7 +32,12 @@ interface Modals {
     title: string
     description: string
     confirmLabel?: string
+    cancelLabel?: string
     variant?: 'default' | 'destructive'
+    /** The language of the texts, if it is not English. */
+    lang?: string
+    /** Runs before the dialog closes. If it fails, the dialog stays open and shows why. */
+    work?: () => Promise<unknown>
     /** Returns a warning about work that would be lost, or undefined if there is none. */
     findWarning?: () => Promise<string | undefined>
   }>
@@ -60,6 +66,17 @@ interface Modals {
   >
   /** Shows a skill, which can be installed there and given to agents and projects. */
   skillModal: Modal<{ skillId: string }>
+  /** Creates an automation, or changes one. */
+  automationModal: Modal<{
+    automation?: Automation
+    /** What was typed for a new automation before. */
+    typed?: CreateAutomationInput
+    onType?: (typed: CreateAutomationInput) => void
+    onViewHistory: () => void
+    onGoToWebhooks: () => void
+  }>
+  /** Creates a webhook. */
+  webhookModal: Modal
   createSkillModal: Modal
   addRepositoryModal: Modal
   /** The result is true to load the file from disk, and false to keep the edits. */

@@ -17,6 +17,8 @@ interface ItemListProps<T> {
   items: readonly T[]
   keyOf: (item: T) => string
   rowHeight?: number
+  /** Makes a row higher if its content needs more room. */
+  canGrow?: boolean
   /** Where the lines between the rows begin, so that they are aligned with the texts. */
   indent?: number
   /** Renders an `ItemRow`. Only one row can be reached with the Tab key, the others with the arrow keys. */
@@ -27,7 +29,7 @@ interface ItemListProps<T> {
 
 /** A list that renders only the visible rows. It fills the rest of its page. */
 export function ItemList<T>(props: ItemListProps<T>) {
-  const { label, items, keyOf, rowHeight = 56, indent = 60, children, onMove } = props
+  const { label, items, keyOf, rowHeight = 56, canGrow = false, indent = 60, children, onMove } = props
   const list = useRef<HTMLDivElement>(null)
   const { drag, handlers } = useRowDrag({
     list,
@@ -86,14 +88,17 @@ export function ItemList<T>(props: ItemListProps<T>) {
         {virtual.getVirtualItems().map(({ index, start, key }) => (
           <li
             key={key}
+            ref={canGrow ? virtual.measureElement : undefined}
+            data-index={index}
             data-row={key}
             className={cn(
               'absolute inset-x-0 top-0',
+              canGrow && 'grid grid-cols-[minmax(0,1fr)] *:py-2',
               LINE,
               drag && 'transition-[translate] duration-(--motion-move)',
               drag && keyOf(drag.row) === key && 'rounded-control bg-accent-soft *:opacity-40',
             )}
-            style={{ height: rowHeight, translate: `0 ${start}px` }}
+            style={{ [canGrow ? 'minHeight' : 'height']: rowHeight, translate: `0 ${start}px` }}
           >
             {children(byKey.get(keys[index]!)!, index === stop ? 0 : -1)}
           </li>

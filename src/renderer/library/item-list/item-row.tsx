@@ -6,7 +6,9 @@ interface ItemRowProps {
   /** A control before the picture, such as a checkbox or a switch. */
   control?: ReactNode
   picture?: ReactNode
-  name: string
+  name: ReactNode
+  /** Draws the name as that of something that is switched off. */
+  isOff?: boolean
   /** Shown beside the name. */
   badge?: ReactNode
   description?: ReactNode
@@ -18,28 +20,55 @@ interface ItemRowProps {
   end?: ReactNode
   /** As passed by `ItemList`. */
   tabIndex?: number
-  onOpen: () => void
+  /** Called for a click anywhere in the row. Without it, the row only shows something. */
+  onOpen?: () => void
+  /** Called for the Space key while the name has the focus, such as to operate the row's switch. */
+  onSpace?: () => void
 }
 
-/** A row of two lines: what it is, and what it is for. A click anywhere opens it. */
+/** A row of two lines: what it is, and what it is for. */
 export function ItemRow(props: ItemRowProps) {
-  const { control, picture, name, badge, description, marks, actions, end, tabIndex, onOpen } = props
+  const {
+    control,
+    picture,
+    name,
+    isOff = false,
+    badge,
+    description,
+    marks,
+    actions,
+    end,
+    tabIndex,
+    onOpen,
+    onSpace,
+  } = props
+  const Name = onOpen ? 'button' : 'span'
   return (
     <div className="group/row relative flex h-full items-center gap-3 rounded-control px-2 transition-colors focus-within:bg-hover hover:bg-hover">
       {control && <div className="relative z-1 flex shrink-0">{control}</div>}
       {picture}
       <div className="min-w-0 flex-1">
         <div className="flex min-w-0 items-center gap-1.5">
-          <button
-            type="button"
+          <Name
+            type={onOpen && 'button'}
             data-row-name
             tabIndex={tabIndex}
             title={typeof description === 'string' ? description : undefined}
-            className="min-w-0 truncate text-left font-medium outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent"
+            className={cn(
+              'min-w-0 truncate text-left outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent',
+              onOpen ? 'font-medium' : 'after:pointer-events-none',
+              isOff && 'font-normal text-foreground-muted',
+            )}
             onClick={onOpen}
+            onKeyDown={event => {
+              if (event.key !== ' ' || !onSpace) return
+              // Otherwise it would also open the row.
+              event.preventDefault()
+              onSpace()
+            }}
           >
             {name}
-          </button>
+          </Name>
           {badge}
         </div>
         {description && <div className="truncate text-small leading-4.5 text-foreground-passive">{description}</div>}
@@ -73,14 +102,28 @@ export function ItemRow(props: ItemRowProps) {
   )
 }
 
+const TILE_SIZES = { xs: 'size-8', sm: 'size-10', md: 'size-12 text-title' }
+
+interface PictureTileProps {
+  size?: keyof typeof TILE_SIZES
+  /** The accessible name, if the picture says something that the row's texts do not. */
+  label?: string
+  className?: string
+  children: ReactNode
+}
+
 /** The place of a row's picture. */
-export function PictureTile({ size = 'sm', children }: { size?: 'sm' | 'md'; children: ReactNode }) {
+export function PictureTile({ size = 'sm', label, className, children }: PictureTileProps) {
   return (
     <span
-      aria-hidden
+      role={label && 'img'}
+      aria-label={label}
+      aria-hidden={!label}
+      title={label}
       className={cn(
         'flex shrink-0 items-center justify-center overflow-hidden rounded-panel bg-hover font-medium text-foreground-muted',
-        size === 'sm' ? 'size-10' : 'size-12 text-title',
+        TILE_SIZES[size],
+        className,
       )}
     >
       {children}

@@ -1,7 +1,19 @@
-import { Plus, RefreshCw } from 'lucide-react'
+import { ArrowDownAZ, Plus, RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 
-import { Button, cn, IconButton, SearchInput, type ButtonProps } from '../../core/ui/index.ts'
+import {
+  Button,
+  cn,
+  IconButton,
+  SearchInput,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+  Toggle,
+  type ButtonProps,
+} from '../../core/ui/index.ts'
 
 interface ListToolsProps {
   search: string
@@ -62,5 +74,50 @@ export function RefreshButton({ label, isRefreshing, onClick }: RefreshButtonPro
     <IconButton label={label} disabled={isRefreshing} onClick={onClick}>
       <RefreshCw className={cn(isRefreshing && 'animate-spin motion-reduce:animate-none')} />
     </IconButton>
+  )
+}
+
+interface ListFilterProps<T extends string> {
+  label: string
+  /** The first one shows everything. */
+  options: { value: T; label: string }[]
+  value: T
+  onChange: (value: T) => void
+}
+
+export function ListFilter<T extends string>({ label, options, value, onChange }: ListFilterProps<T>) {
+  return (
+    <Select items={options} value={value} onValueChange={next => next !== null && onChange(next)}>
+      <SelectTrigger
+        aria-label={label}
+        className="gap-1 px-2 data-placeholder:text-foreground @min-[600px]:gap-2 @min-[600px]:px-3"
+      >
+        <SelectValue />
+      </SelectTrigger>
+      <SelectContent align="start" alignItemWithTrigger={false}>
+        {options.map(option => (
+          <SelectItem key={option.value} value={option.value}>
+            {option.label}
+          </SelectItem>
+        ))}
+      </SelectContent>
+    </Select>
+  )
+}
+
+/** Sorts a list by name instead of its usual order. */
+export function SortByName({ isOn, onChange }: { isOn: boolean; onChange: (isOn: boolean) => void }) {
+  return (
+    <Toggle
+      variant="outline"
+      aria-label="Sort A to Z"
+      title="Sort A to Z"
+      className="bg-control hover:bg-control-hover"
+      pressed={isOn}
+      onPressedChange={onChange}
+    >
+      <ArrowDownAZ />
+      <span className="hidden @min-[600px]:inline">A→Z</span>
+    </Toggle>
   )
 }

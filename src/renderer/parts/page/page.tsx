@@ -66,16 +66,20 @@ interface PageHeaderProps {
   description: string
   /** Shown beside the title if there is room. */
   mark?: ReactNode
+  /** The language of the description, if it is not English. */
+  lang?: string
 }
 
-export function PageHeader({ title, description, mark }: PageHeaderProps) {
+export function PageHeader({ title, description, mark, lang }: PageHeaderProps) {
   return (
     // In a narrow window the title is only for screen readers, because the page's tab already shows it.
     <header className="shrink-0 pb-5 @max-[720px]:group-data-tabbed/page:sr-only">
       <h1 className="flex items-center gap-1 text-page font-medium">
         {title} {mark && <span className="hidden @min-[720px]:inline">{mark}</span>}
       </h1>
-      <p className="text-foreground-muted">{description}</p>
+      <p lang={lang} className="text-foreground-muted">
+        {description}
+      </p>
     </header>
   )
 }

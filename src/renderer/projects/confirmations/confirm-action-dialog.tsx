@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
+import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   Alert,
@@ -47,23 +48,33 @@ export function ConfirmActionDialog({
   title,
   description,
   confirmLabel = 'Confirm',
+  cancelLabel = 'Cancel',
   variant = 'destructive',
+  lang,
+  work,
   findWarning,
   onSuccess,
   onClose,
 }: ModalProps<'confirmActionModal'>) {
   const warning = useWarning(findWarning)
   const isLooking = findWarning !== undefined && warning === undefined
+  const { isSubmitting, error, submit } = useSubmission()
+  const workFirst = async () => {
+    await work?.()
+    onSuccess()
+  }
   return (
     <>
       <DialogHeader showCloseButton={false}>
-        <DialogTitle>{title}</DialogTitle>
+        <DialogTitle lang={lang}>{title}</DialogTitle>
       </DialogHeader>
       <DialogContentArea>
-        <DialogDescription className="wrap-anywhere whitespace-pre-line">{description}</DialogDescription>
-        {warning && (
+        <DialogDescription lang={lang} className="wrap-anywhere whitespace-pre-line">
+          {description}
+        </DialogDescription>
+        {(warning || error) && (
           <Alert variant="destructive" className="mt-3">
-            <AlertDescription className="wrap-anywhere whitespace-pre-line">{warning}</AlertDescription>
+            <AlertDescription className="wrap-anywhere whitespace-pre-line">{error ?? warning}</AlertDescription>
           </Alert>
         )}
         {findWarning && !warning && (
@@ -74,11 +85,16 @@ export function ConfirmActionDialog({
           </p>
         )}
       </DialogContentArea>
-      <DialogFooter>
+      <DialogFooter lang={lang}>
         <Button variant="outline" onClick={onClose}>
-          Cancel
+          {cancelLabel}
         </Button>
-        <ConfirmButton variant={variant} disabled={isLooking} onClick={() => onSuccess()}>
+        <ConfirmButton
+          variant={variant}
+          disabled={isLooking || isSubmitting}
+          onClick={() => (work ? void submit(workFirst) : onSuccess())}
+        >
+          {isSubmitting && <Spinner size="sm" className="size-3.5" />}
           {confirmLabel}
         </ConfirmButton>
       </DialogFooter>

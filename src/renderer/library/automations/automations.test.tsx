@@ -1,0 +1,211 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+
+import type { Automation, AutomationRun, Webhook } from '#shared/automations.ts'
+
+import { ModalRenderer } from '../../core/modal-host/index.ts'
+import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
+import { queryClient } from '../../core/query-cache/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
+import { Toaster } from '../../core/toast/index.ts'
+import { AutomationModal } from './automation-dialog.tsx'
+import { AutomationsMainPanel } from './automations-page.tsx'
+import { WebhookModal } from './webhook-dialog.tsx'
+
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(500)
+modalRegistry.automationModal = createModal(AutomationModal)
+modalRegistry.webhookModal = createModal(WebhookModal)
+modalRegistry.confirmActionModal = createModal(({ confirmLabel, onSuccess }) => (
+  <button onClick={() => onSuccess()}>{confirmLabel}</button>
+))
+
+const created = '2026-01-01T00:00:00.000Z'
+const automation: Automation = {
+  id: 'a1',
+  name: 'Standup',
+  projectId: 'p',
+  taskId: 't',
+  hostId: null,
+  workingDir: null,
+  triggerType: 'cron',
+  schedule: '0 9-17 * * 1-5',
+  timezone: 'Asia/Kathmandu',
+  webhookId: null,
+  includePayloadBody: true,
+  includePayloadHeaders: false,
+  provider: 'claude',
+  prompt: 'Look',
+  autoApprove: false,
+  enabled: true,
+  nextRunAt: null,
+  createdAt: created,
+  updatedAt: created,
+}
+const webhook: Webhook = {
+  id: 'w1',
+  name: 'Issues',
+  webhookToken: 'secret',
+  webhookUrl: 'https://account.example.org/functions/v1/webhook/secret',
+  createdAt: created,
+  updatedAt: created,
+}
+const main = connectMainProcess({ 'account.isKeptHere': () => true })
+
+beforeEach(() => {
+  cleanup()
+  modalStore.closeModal()
+  queryClient.clear()
+  main.answers['automations.list'] = () => [automation]
+  main.answers['automations.listHosts'] = () => []
+  main.answers['automations.listWebhooks'] = () => [webhook]
+  main.answers['automations.listAllRuns'] = () => []
+  main.answers['automations.update'] = () => automation
+  render(
+    <QueryClientProvider client={queryClient}>
+      <AutomationsMainPanel />
+      <ModalRenderer />
+      <Toaster />
+    </QueryClientProvider>,
+  )
+})
+
+const press = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }))
+const type = (name: string, value: string) =>
+  fireEvent.change(screen.getByRole('textbox', { name }), { target: { value } })
+const isClosed = () => vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
+const save = async () => {
+  await press('Save changes')
+  await isClosed()
+  return main.asked('automations.update').at(-1)![0]
+}
+
+test('a schedule that was not touched is saved as it was, and chosen days are sorted', async () => {
+  await press('Standup')
+  await screen.findByRole('dialog')
+  type('Name', 'Standup 2')
+  expect(await save()).toMatchObject({
+    id: 'a1',
+    name: 'Standup 2',
+    schedule: '0 9-17 * * 1-5',
+    timezone: 'Asia/Kathmandu',
+  })
+
+  await press('Standup')
+  await press('Weekly')
+  await press('Wednesday')
+  await press('Monday')
+  // The last day stays chosen.
+  await press('Wednesday')
+  await press('Monday')
+  expect(await save()).toMatchObject({ schedule: '0 7 * * 1,3' })
+})
+
+test('a refused change stays in the dialog with the reason', async () => {
+  main.answers['automations.update'] = () => Promise.reject(new Error('It has 4 fields instead of 5'))
+  await press('Standup')
+  const dialog = await screen.findByRole('dialog')
+  type('Schedule', '0 9 * *')
+  await press('Save changes')
+  expect((await within(dialog).findByRole('alert')).textContent).toContain('It has 4 fields instead of 5')
+  expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Schedule' }).value).toBe('0 9 * *')
+})
+
+test('a new automation that was closed comes back, until another one is edited', async () => {
+  const name = async () => (await screen.findByRole<HTMLInputElement>('textbox', { name: 'Name' })).value
+  const reopen = async (label: string) => {
+    await press('Cancel')
+    await isClosed()
+    await press(label)
+    return name()
+  }
+  await press('New automation')
+  await screen.findByRole('dialog')
+  type('Name', 'Nightly')
+  expect(await reopen('New automation')).toBe('Nightly')
+  expect(await reopen('Standup')).toBe('Standup')
+  expect(await reopen('New automation')).toBe('')
+})
+
+test('a switch that could not be operated says why, and can be tried again', async () => {
+  main.answers['automations.update'] = () => Promise.reject(new Error('The server is away'))
+  fireEvent.click(await screen.findByRole('switch', { name: 'Disable automation' }))
+  await press('Disable')
+  await screen.findByText('The server is away')
+  main.answers['automations.update'] = () => automation
+  main.answers['automations.list'] = () => [{ ...automation, enabled: false }]
+  await press('Try again')
+  await screen.findByRole('switch', { name: 'Enable automation' })
+})
+
+test('a list that could not be loaded is not shown as empty', async () => {
+  await screen.findByText('Standup')
+  queryClient.clear()
+  const away = () => Promise.reject(new Error('The server is away'))
+  main.answers['automations.listWebhooks'] = away
+  await press('Webhooks')
+  expect((await screen.findByRole('alert')).textContent).toContain('The server is away')
+  main.answers['automations.listWebhooks'] = () => [webhook]
+  await press('Try again')
+  await screen.findByText('Issues')
+  main.answers['automations.list'] = away
+  await press('Automations')
+  await screen.findByText('Failed to load automations')
+})
+
+test('a webhook needs a name, and its address is hidden at first', async () => {
+  main.answers['automations.createWebhook'] = () => webhook
+  await press('Webhooks')
+  await screen.findByText('Issues')
+  expect(screen.queryByText(/secret/)).toBeNull()
+  await press('Revelar URL')
+  screen.getByText(webhook.webhookUrl)
+
+  await press('Create')
+  await screen.findByRole('dialog')
+  type('Nome', '  ')
+  await press('Criar')
+  await screen.findByText('Insira um nome para o webhook.')
+  type('Nome', ' Mail ')
+  await press('Criar')
+  await isClosed()
+  expect(main.asked('automations.createWebhook')).toEqual([[{ name: 'Mail' }]])
+})
+
+test('the history can be filtered, and keeps the runs of deleted automations', async () => {
+  const run = (id: string, values: Partial<AutomationRun>): AutomationRun & { automationName: null } => ({
+    id,
+    automationId: 'a1',
+    hostId: null,
+    status: 'completed',
+    scheduledFor: created,
+    startedAt: null,
+    completedAt: null,
+    output: null,
+    error: null,
+    createdAt: created,
+    automationName: null,
+    ...values,
+  })
+  main.answers['automations.listAllRuns'] = () => [
+    run('r1', { status: 'failed', error: 'Task not found' }),
+    run('r2', { automationId: '0123456789' }),
+  ]
+  await press('Run History')
+  await screen.findByText('01234567')
+  screen.getByText('Task not found')
+  fireEvent.click(screen.getByRole('combobox', { name: 'Run status' }))
+  const failed = await screen.findByRole('option', { name: 'Failed' })
+  fireEvent.pointerDown(failed)
+  fireEvent.click(failed)
+  await vi.waitFor(() => expect(screen.queryByText('01234567')).toBeNull())
+  screen.getByText('Standup')
+})
