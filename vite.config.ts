@@ -4,6 +4,19 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 
+/** Values that a build fixes in the window, see `src/renderer/core/links` and `src/renderer/core/maker`. */
+const BUILD_VALUES = [
+  'TOLVAN_BUILD_DOCS_URL',
+  'TOLVAN_BUILD_AGENTS_URL',
+  'TOLVAN_BUILD_HELP_URL',
+  'TOLVAN_BUILD_MAKER_NAME',
+  'TOLVAN_BUILD_MAKER_ROLE',
+  'TOLVAN_BUILD_MAKER_PORTRAIT_URL',
+  'TOLVAN_BUILD_MAKER_CHANNEL_URL',
+  'TOLVAN_BUILD_VIDEO_URL',
+  'TOLVAN_BUILD_FEEDBACK_URL',
+]
+
 export default defineConfig({
   root: 'src/renderer',
   base: './',
@@ -18,12 +31,8 @@ export default defineConfig({
       ),
     },
   },
-  // See `src/renderer/core/links`.
   define: Object.fromEntries(
-    ['TOLVAN_BUILD_DOCS_URL', 'TOLVAN_BUILD_AGENTS_URL', 'TOLVAN_BUILD_HELP_URL'].map(name => [
-      `import.meta.env.${name}`,
-      JSON.stringify(process.env[name] ?? ''),
-    ]),
+    BUILD_VALUES.map(name => [`import.meta.env.${name}`, JSON.stringify(process.env[name] ?? '')]),
   ),
   build: {
     outDir: '../../dist/renderer',

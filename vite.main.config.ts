@@ -1,6 +1,6 @@
 import { defineConfig } from 'vite'
 
-/** Values that a build fixes in the product, see `src/main/core/env`. */
+/** Values that a build fixes in the product, see `src/main/core/env` and `src/shell/page-server.ts`. */
 const BUILD_VALUES = [
   'TOLVAN_BUILD_VARIANT',
   'TOLVAN_BUILD_POSTHOG_KEY',
@@ -11,6 +11,7 @@ const BUILD_VALUES = [
   'TOLVAN_BUILD_WEBSITE_URL',
   'TOLVAN_BUILD_ACCOUNT_URL',
   'TOLVAN_BUILD_ACCOUNT_KEY',
+  'TOLVAN_BUILD_FEEDBACK_URL',
 ]
 
 export default defineConfig({

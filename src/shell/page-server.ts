@@ -12,6 +12,16 @@ import { createLimitedServer, keepConnection } from './limited-server.ts'
 const MAX_CONNECTIONS = 100
 
 /**
+ * The one address outside to which the page sends something: what people write to the maker. It is set when the program
+ * is built.
+ */
+function feedbackSource(): string {
+  const url = URL.parse(process.env.TOLVAN_BUILD_FEEDBACK_URL ?? '')
+  // These two characters would end the source.
+  return url ? (url.origin + url.pathname).replaceAll(';', '%3B').replaceAll(',', '%2C') : ''
+}
+
+/**
  * What the page may load, and from where. Inline styles are allowed because the code editor sets its colours that way.
  */
 function contentPolicy(host: string): string {
@@ -22,7 +32,7 @@ function contentPolicy(host: string): string {
     "img-src 'self' data: blob: https:",
     "font-src 'self' data:",
     "media-src 'self' data: blob:",
-    `connect-src 'self' ws://${host}`,
+    `connect-src 'self' ws://${host} ${feedbackSource()}`,
     "worker-src 'self'",
     "base-uri 'none'",
     "form-action 'none'",

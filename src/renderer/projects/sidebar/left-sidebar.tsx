@@ -1,8 +1,18 @@
 import { useQuery } from '@tanstack/react-query'
-import { FolderPlus, Library, MessageCircle, PanelLeft, Settings, Workflow, type LucideIcon } from 'lucide-react'
+import {
+  FolderPlus,
+  Library,
+  MessageCircle,
+  PanelLeft,
+  Settings,
+  Sparkles,
+  Workflow,
+  type LucideIcon,
+} from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import { useEffect } from 'react'
 
+import { MAKER_FIRST_NAME } from '../../core/maker/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { modalRegistry } from '../../core/modals/index.ts'
 import { navigation, type ViewId } from '../../core/navigation/index.ts'
@@ -11,6 +21,7 @@ import { useAriaShortcut, type ShortcutKey } from '../../core/shortcuts/index.ts
 import { cn, IconButton, ShortcutHint } from '../../core/ui/index.ts'
 import { preloadView, views } from '../../core/views/index.ts'
 import { NavButtons, useWorkspaceLayoutContext } from '../../parts/layout/index.ts'
+import { MakerPortrait } from '../../settings/help/index.ts'
 import { SidebarPinnedTaskList } from './pinned-task-list.tsx'
 import { ProjectsGroupLabel } from './projects-group-label.tsx'
 import { SidebarMenuButton } from './sidebar-parts.tsx'
@@ -53,6 +64,7 @@ export function LeftSidebar() {
         <SidebarVirtualList />
       </div>
       <SidebarFooter />
+      <MakerEntry />
     </nav>
   )
 }
@@ -129,6 +141,23 @@ const ViewEntry = observer(({ view, isAlso = [], ...entry }: ViewEntryProps) => 
   const isActive = [view, ...isAlso].includes(navigation.currentViewId)
   return <MenuEntry isActive={isActive} onClick={() => navigation.navigate(view)} {...entry} />
 })
+
+/** Opens the dialog with which people ask the maker for help. */
+function MakerEntry() {
+  if (!('consultingModal' in modalRegistry)) return null
+  return (
+    <div className="shrink-0 border-t px-2 py-1">
+      <SidebarMenuButton onClick={() => showModal('consultingModal', {})}>
+        <MakerPortrait className="-mx-1 size-6" />
+        <span className="min-w-0 flex-1 text-left">
+          <span className="block truncate text-small text-foreground">Work with {MAKER_FIRST_NAME}</span>
+          <span className="block truncate text-caption text-foreground-passive">Need help implementing this?</span>
+        </span>
+        <Sparkles className="size-3.5! text-foreground-passive" />
+      </SidebarMenuButton>
+    </div>
+  )
+}
 
 function SidebarFooter() {
   const { data: version } = useQuery({ queryKey: ['appVersion'], queryFn: () => rpc.app.getAppVersion() })

@@ -9,6 +9,7 @@ import { preload, views } from '../../core/views/index.ts'
 import { promptDraft } from '../../projects/agent-choice/index.ts'
 import { account } from '../../settings/account/index.ts'
 import { githubConnection } from '../../settings/github-connection/index.ts'
+import { offerContact } from '../../settings/help/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
 import { initSoundPlayer } from '../../stores/conversations/index.ts'
 import { followLiveTasks } from '../../stores/live-tasks/index.ts'
@@ -30,6 +31,7 @@ async function restore(): Promise<void> {
     projects.load(),
     readFirstSettings(),
     account.signIn.session.load(),
+    offerContact(),
   ])
   await leaveOutStoppingTab().catch((error: unknown) => log.warn('Failed to read which tab stopped the window', error))
   if (saved.navigation) appState.navigation.restoreSnapshot(saved.navigation)

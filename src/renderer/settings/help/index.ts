@@ -1,0 +1,2 @@
+export { MakerPortrait } from './maker-portrait.tsx'
+export { offerContact } from './offer-contact.ts'
