@@ -1,24 +1,39 @@
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
 
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 
+import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
+import { writeAgent } from '../support/agent.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
-import { PATIENCE_MS } from '../support/wait-for.ts'
-import { STORES_PART } from '../support/window-stores.ts'
+import { PATIENCE_MS, waitFor } from '../support/wait-for.ts'
+import { addProject, createTask, showTask, STORES_PART } from '../support/window-stores.ts'
 
+declare const appState: AppState
+
+const folder = mkdtempSync(join(tmpdir(), 'tolvan-settings-'))
 const pictures = join(import.meta.dirname, '../output')
 
 let tolvan: Tolvan
 let page: Page
 beforeAll(async () => {
   mkdirSync(pictures, { recursive: true })
-  tolvan = await launchTolvan({ windowPart: STORES_PART })
+  writeAgent(join(folder, 'claude'))
+  tolvan = await launchTolvan({
+    home: join(folder, 'home'),
+    windowPart: STORES_PART,
+    env: { PATH: [folder, process.env.PATH].join(delimiter) },
+  })
   ;({ page } = tolvan)
+  page.setDefaultTimeout(15000)
 })
-afterAll(() => tolvan?.close())
+afterAll(async () => {
+  await tolvan?.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const settings = () => page.getByRole('navigation', { name: 'Settings' })
@@ -58,6 +73,86 @@ test('every tab can be read in both themes and sizes', async () => {
       expect(await accessibilityFaults(page), tab).toEqual([])
     }
   }
+})
+
+test('the lists and dialogs of the settings can be read, and used by keyboard alone', async () => {
+  await openTab('Interface')
+  await page.getByRole('combobox', { name: 'Terminal font' }).focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('option', { name: 'Fira Code' }).waitFor()
+  await photograph('font', 'dark')
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.keyboard.type('fira')
+  await soon(() => page.getByRole('option').count()).toBe(1)
+  await page.keyboard.press('Escape')
+
+  await openTab('Agents')
+  await button('Claude Code execution settings').focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').waitFor()
+  await photograph('execution', 'dark')
+  expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
+  await page.getByLabel('Additional parameters').fill('--model opus')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  const { value } = await tolvan.invoke('providerSettings.getItemWithMeta', 'claude')
+  expect(value).toMatchObject({ cli: 'claude', extraArgs: '--model opus' })
+
+  await page.keyboard.press('Enter')
+  await page.getByText('Custom configuration is applied').waitFor()
+  await button('Reset to Defaults').click()
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect((await tolvan.invoke('providerSettings.getItemWithMeta', 'claude')).overrides).toEqual({})
+})
+
+test('a changed shortcut and font reach a running terminal', async () => {
+  const task = await createTask(tolvan, await addProject(tolvan, join(folder, 'app'), 'app'), 'fix')
+  const drawer = page.getByRole('region', { name: 'Terminal drawer' })
+  const showTerminal = async () => {
+    await showTask(tolvan, task)
+    await drawer.locator('.xterm-helper-textarea').focus()
+  }
+  await page.evaluate(to => appState.navigation.navigate('task', to), task)
+  await page.keyboard.press('Control+Shift+T')
+  await showTerminal()
+  const sizes = join(folder, 'sizes')
+  const columns = () => Number(readFileSync(sizes, 'utf8').trim().split(/\s/).at(-1))
+  await page.keyboard.type(`trap 'stty size > ${sizes}' WINCH; stty size > ${sizes}\n`)
+  await waitFor('the size of the terminal', () => existsSync(sizes) && columns() > 0)
+  const before = columns()
+
+  const palette = page.getByRole('dialog').getByLabel('Search')
+  const expectPalette = async (keys: string) => {
+    await page.keyboard.press(keys)
+    await palette.waitFor()
+    await page.keyboard.press('Escape')
+    await palette.waitFor({ state: 'detached' })
+  }
+  await page.keyboard.press('Control+,')
+  await openTab('Interface')
+  await button('Command Palette: Ctrl+K').click()
+  await page.keyboard.press('Control+Shift+N')
+  await page.getByText('Conflicts with "New Project". Choose a different shortcut.').waitFor()
+  await button('Command Palette: Ctrl+K').click()
+  await page.keyboard.press('Control+Shift+7')
+  await page.getByText('Command Palette is now Ctrl+Shift+7').waitFor()
+  await expectPalette('Control+Shift+7')
+
+  await page.getByRole('combobox', { name: 'Terminal font' }).click()
+  await page.keyboard.type('DejaVu Serif')
+  await page.keyboard.press('Enter')
+  await soon(() => page.getByRole('combobox', { name: 'Terminal font' }).textContent()).toBe('DejaVu Serif')
+  await showTerminal()
+  await waitFor('the new size of the terminal', () => columns() < before)
+  await expectPalette('Control+Shift+7')
+
+  await page.keyboard.press('Control+,')
+  const row = page.locator('[data-slot=setting-row]', { hasText: 'Command Palette' })
+  await row.hover()
+  await row.getByRole('button', { name: 'Reset to default' }).click()
+  await page.getByText('Command Palette reset to default.').waitFor()
+  await expectPalette('Control+K')
 })
 
 test('every one of many quick changes survives a reload, and can be put back', async () => {

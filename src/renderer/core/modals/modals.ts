@@ -1,3 +1,4 @@
+import type { AgentProviderId } from '#shared/agent-catalog/index.ts'
 import type { Automation, CreateAutomationInput } from '#shared/automations.ts'
 import type { IssueProviderType } from '#shared/issues.ts'
 import type { McpCatalogEntry, McpServer } from '#shared/mcp.ts'
@@ -88,6 +89,8 @@ interface Modals {
   /** The connections to GitHub and the issue trackers. */
   integrationsModal: Modal
   addRemoteModal: Modal<{ projectId: string; projectName: string; workspaceId: string; branchName: string }>
+  /** How an agent is started. */
+  customCommandModal: Modal<{ providerId: AgentProviderId }>
   saveSnapshotModal: Modal<{ onSave: (name: string) => Promise<void> }>
 }
 

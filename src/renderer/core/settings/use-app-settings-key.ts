@@ -6,6 +6,7 @@ import {
   useQueryClient,
   type QueryClient,
 } from '@tanstack/react-query'
+import { useCallback } from 'react'
 
 import type { AppSettings, AppSettingsKey, SettingWithMeta } from '#shared/settings.ts'
 
@@ -61,9 +62,9 @@ export interface AppSetting<T> {
   isOverridden: boolean
   isFieldOverridden: (field: keyof T) => boolean
   /** Shows the change at once in all screens, and undoes it when it cannot be saved. */
-  update: (change: Change<T>) => void
+  update: (change: Change<T>, onSaved?: () => void) => void
   reset: () => void
-  resetField: (field: keyof T & string) => void
+  resetField: (field: keyof T & string, onSaved?: () => void) => void
 }
 
 /** Returns one of the program's settings, and functions to change it. All components share the same value. */
@@ -96,6 +97,7 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
     onSuccess: readAgain,
   })
 
+  const save = update.mutateAsync
   const overrides = data?.overrides
   return {
     value:
@@ -107,8 +109,8 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
     isSaving: changes.length > 0,
     isOverridden: typeof overrides === 'object' ? Object.keys(overrides).length > 0 : overrides !== undefined,
     isFieldOverridden: field => typeof overrides === 'object' && Object.hasOwn(overrides, field),
-    update: update.mutate,
+    update: useCallback((change, onSaved) => void save(change).then(onSaved, () => {}), [save]),
     reset: () => reset.mutate(undefined),
-    resetField: field => reset.mutate(field),
+    resetField: (field, onSaved) => void reset.mutateAsync(field).then(onSaved, () => {}),
   }
 }

@@ -1,4 +1,4 @@
-import { detectPlatform } from '@tanstack/react-hotkeys'
+import { detectPlatform, formatForDisplay, type RegisterableHotkey } from '@tanstack/react-hotkeys'
 
 type Modifier = 'Control' | 'Alt' | 'Shift' | 'Meta'
 
@@ -54,6 +54,8 @@ const KEYS: Record<string, string> = {
 function keyLabel(key: string): string {
   const label = KEYS[key.toLowerCase()]
   if (label !== undefined) return label
+  // A key by its position, such as "[Slash]".
+  if (/^\[\w+\]$/.test(key)) return formatForDisplay(key as RegisterableHotkey)
   return key.length === 1 || /^f\d+$/.test(key) ? key.toUpperCase() : key
 }
 

@@ -1,4 +1,6 @@
 export { type ShortcutKey } from '#shared/shortcuts.ts'
+export { getEffectiveHotkey } from './bindings.ts'
+export { findConflict, nameRecordedKey } from './recorded-keys.ts'
 export { runShortcutsOf } from './run-shortcuts.ts'
 export { hotkeyCaps } from './display.ts'
 export { CONTROL_KEY } from './terminal-keys.ts'

@@ -3,7 +3,7 @@ import type { AppSettings } from '#shared/settings.ts'
 
 import { useAppSettingsKey } from '../../core/settings/index.ts'
 import { cn, Select, SelectContent, SelectItem, SelectTrigger, SelectValue, SettingRow } from '../../core/ui/index.ts'
-import { ResetToDefaultButton, SettingCard, SwitchRow } from './setting-card.tsx'
+import { ResetToDefaultButton, SettingCard, SwitchRow } from '../setting-cards/index.ts'
 
 type SoundTiming = AppSettings['notifications']['soundFocusMode']
 

@@ -4,7 +4,7 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 
 import { useAppSettingsKey } from '../../core/settings/index.ts'
 import { Input } from '../../core/ui/index.ts'
-import { ResetToDefaultButton, SettingCard, SwitchRow } from './setting-card.tsx'
+import { ResetToDefaultButton, SettingCard, SwitchRow } from '../setting-cards/index.ts'
 
 const EXAMPLE_NAME = 'my-feature-a3f'
 

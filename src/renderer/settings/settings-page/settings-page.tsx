@@ -9,12 +9,15 @@ import { TooltipProvider } from '../../core/ui/index.ts'
 import { Titlebar, useParams } from '../../parts/layout/index.ts'
 import { PageTab } from '../../parts/page/index.ts'
 import { AccountTab } from '../account/index.ts'
+import { CliAgentsList, DefaultAgentSettingsCard } from '../agent-settings/index.ts'
 import { IntegrationsCard } from '../integrations/index.ts'
+import { KeyboardSettingsCard } from './keyboard-settings-card.tsx'
 import { NotificationSettingsCard } from './notification-settings-card.tsx'
 import { RepositorySettingsCard } from './repository-settings-card.tsx'
 import { SshConnectionsCard } from './ssh-connections-card.tsx'
 import { TaskSettingsCard } from './task-settings-card.tsx'
 import { TelemetryCard } from './telemetry-card.tsx'
+import { TerminalSettingsCard } from './terminal-settings-card.tsx'
 import { ThemeCard } from './theme-card.tsx'
 import { WorkModeCard } from './work-mode-card.tsx'
 
@@ -41,6 +44,18 @@ const TABS: Record<string, Tab> = {
     ),
   },
   account: { label: 'Account', description: `Manage your ${PRODUCT_NAME} account.`, content: <AccountTab /> },
+  'clis-models': {
+    label: 'Agents',
+    description: 'Manage CLI agents and model configurations.',
+    content: (
+      <>
+        <DefaultAgentSettingsCard />
+        <Section title="CLI agents">
+          <CliAgentsList />
+        </Section>
+      </>
+    ),
+  },
   integrations: {
     label: 'Integrations',
     description: 'Connect external services and tools.',
@@ -63,7 +78,15 @@ const TABS: Record<string, Tab> = {
   interface: {
     label: 'Interface',
     description: 'Customize the appearance and behavior of the app.',
-    content: <ThemeCard />,
+    content: (
+      <>
+        <ThemeCard />
+        <TerminalSettingsCard />
+        <Section title="Keyboard shortcuts">
+          <KeyboardSettingsCard />
+        </Section>
+      </>
+    ),
   },
 }
 

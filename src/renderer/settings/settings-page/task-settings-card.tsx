@@ -1,5 +1,5 @@
 import { useAppSettingsKey } from '../../core/settings/index.ts'
-import { InfoTooltip, SettingCard, SwitchRow } from './setting-card.tsx'
+import { InfoTooltip, SettingCard, SwitchRow } from '../setting-cards/index.ts'
 
 /** The settings for new tasks. */
 export function TaskSettingsCard() {

@@ -7,7 +7,7 @@ import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
 import { SettingRow, Switch } from '../../core/ui/index.ts'
-import { SettingCard } from './setting-card.tsx'
+import { SettingCard } from '../setting-cards/index.ts'
 
 const STATUS_KEY = ['telemetry:status']
 

@@ -5,7 +5,7 @@ import { DARK_THEME, LIGHT_THEME, type ThemeId } from '#shared/theme.ts'
 
 import { captureTelemetry } from '../../core/telemetry/index.ts'
 import { useTheme } from '../../core/theme/index.ts'
-import { Choice, ChoiceCard } from './choice-card.tsx'
+import { Choice, ChoiceCard } from '../setting-cards/index.ts'
 
 const THEMES: { value: ThemeId | null; icon: LucideIcon; label: string; name: string }[] = [
   { value: null, icon: Monitor, label: 'System', name: 'Set theme to system preference' },

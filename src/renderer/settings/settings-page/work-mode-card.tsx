@@ -4,7 +4,7 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 
 import { useWorkMode, type WorkMode } from '../../core/settings/index.ts'
 import { cn, Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../core/ui/index.ts'
-import { Choice, ChoiceCard } from './choice-card.tsx'
+import { Choice, ChoiceCard } from '../setting-cards/index.ts'
 
 const TOOLTIP_DELAY_MS = 400
 

@@ -28,6 +28,14 @@ export function defaultFontFamily(): string {
   return getComputedStyle(document.documentElement).getPropertyValue('--font-mono') || 'monospace'
 }
 
+/** Returns the fonts for a terminal. The default also replaces a chosen font that is not installed. */
+export function fontStack(chosen: string | undefined): string {
+  if (!chosen) return defaultFontFamily()
+  // Some names, such as "3270 Nerd Font", are only valid in quotes. A list of fonts must not be quoted.
+  const isValid = chosen.split(',').every(name => /^(["'].+["']|-?[a-z_][\w-]*( +[a-z_][\w-]*)*)$/i.test(name.trim()))
+  return `${isValid ? chosen : JSON.stringify(chosen)}, ${defaultFontFamily()}`
+}
+
 const COLOURS = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const
 
 export function buildTheme({ override }: ThemeRequest = {}): ITheme {

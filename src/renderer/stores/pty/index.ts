@@ -1,7 +1,7 @@
 export {
   buildTheme,
-  defaultFontFamily,
   disposeAllPtys,
+  fontStack,
   resizeSession,
   resizeTerminal,
   type TerminalTheme,

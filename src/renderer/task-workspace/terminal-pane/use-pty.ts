@@ -7,13 +7,7 @@ import { rpc } from '../../core/rpc/index.ts'
 import { useAppSettingsKey } from '../../core/settings/index.ts'
 import { onThemeApplied } from '../../core/theme/index.ts'
 import { panelDragStore } from '../../parts/layout/index.ts'
-import {
-  buildTheme,
-  defaultFontFamily,
-  resizeTerminal,
-  type FrontendPty,
-  type TerminalTheme,
-} from '../../stores/pty/index.ts'
+import { buildTheme, fontStack, resizeTerminal, type FrontendPty, type TerminalTheme } from '../../stores/pty/index.ts'
 import { usePaneSizingContext } from '../../stores/terminals/index.ts'
 import { readTerminalKey, runWindowShortcut } from './keys.ts'
 
@@ -94,7 +88,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
 
   const fontFamily = settings?.fontFamily?.trim()
   useEffect(() => {
-    setOptions(terminal, { fontFamily: fontFamily || defaultFontFamily() })
+    setOptions(terminal, { fontFamily: fontStack(fontFamily) })
     const fitter = new FitAddon()
     terminal.loadAddon(fitter)
     let frame = 0
