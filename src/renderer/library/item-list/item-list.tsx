@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react'
 
 import { moveTo, useRowDrag } from '../../core/row-drag/index.ts'
 import { cn } from '../../core/ui/index.ts'
@@ -45,6 +45,8 @@ export function ItemList<T>(props: ItemListProps<T>) {
   const keys = drag ? moveTo(inOrder, keyOf(drag.row), keyOf(drag.target)) : inOrder
   const { virtual, stop, keyboard } = useVirtualRows({ list, keys, rowHeight, overscan: OVERSCAN_ROWS })
 
+  /** Its new position is told to screen readers. */
+  const [lastMoved, setLastMoved] = useState<string>()
   /** The item that was moved by a key, and its previous position. */
   const moved = useRef<{ key: string; from: number }>(undefined)
   useLayoutEffect(() => {
@@ -69,6 +71,7 @@ export function ItemList<T>(props: ItemListProps<T>) {
     const target = byKey.get(keys[from + step] ?? '')
     if (!target) return
     moved.current = { key, from }
+    setLastMoved(key)
     onMove?.(byKey.get(key)!, target)
   }
 
@@ -78,6 +81,11 @@ export function ItemList<T>(props: ItemListProps<T>) {
       className="-mr-3.5 -ml-2 min-h-0 scrollbar-slim flex-1 overflow-x-hidden overflow-y-auto pb-16"
       {...(onMove && handlers)}
     >
+      {onMove && (
+        <p role="status" className="sr-only">
+          {lastMoved !== undefined && `Position ${keys.indexOf(lastMoved) + 1} of ${keys.length}`}
+        </p>
+      )}
       <ul
         aria-label={label}
         className="relative"

@@ -1,3 +1,4 @@
+import '../../../../tests/support/still-page.ts'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -13,14 +14,6 @@ import { Toaster } from '../../core/toast/index.ts'
 import { McpView } from './index.ts'
 import { McpModal } from './mcp-dialog.tsx'
 
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
 modalRegistry.mcpServerModal = createModal(McpModal)
 
 const exa: McpCatalogEntry = {

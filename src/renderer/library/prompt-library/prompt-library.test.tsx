@@ -69,6 +69,7 @@ test('several moves in a row are saved in order, even if saving is slow', async 
   await become('b a c')
   moveByKey('a', 'ArrowDown')
   await become('b c a')
+  screen.getByText('Position 3 of 3')
   release()
   await vi.waitFor(() => expect(queryClient.isMutating()).toBe(0))
   expect(stored.map(({ id }) => id)).toEqual(['b', 'c', 'a'])

@@ -1,3 +1,4 @@
+import '../../../../tests/support/still-page.ts'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -15,14 +16,6 @@ import { SkillModal } from './skill-dialog.tsx'
 import { findLogoName } from './skill-logos.ts'
 
 vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(1000)
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
 modalRegistry.skillModal = createModal(SkillModal)
 
 let skills: SkillRecord[]

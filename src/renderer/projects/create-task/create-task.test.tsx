@@ -8,6 +8,7 @@ import { APP_SETTINGS, type AppSettings } from '#shared/settings.ts'
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
+import '../../../../tests/support/still-page.ts'
 import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
@@ -53,14 +54,6 @@ const process = connectMainProcess({
 beforeAll(async () => {
   modalRegistry.taskModal = createModal(CreateTaskModal)
   Element.prototype.scrollIntoView = () => {}
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  )
   await appState.projects.load()
   await vi.waitFor(() => expect(appState.projects.projects.get('p')?.state).toBe('mounted'))
 })

@@ -1,3 +1,4 @@
+import '../../../../tests/support/still-page.ts'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -41,14 +42,6 @@ const main = connectMainProcess({
 })
 
 beforeAll(async () => {
-  vi.stubGlobal(
-    'ResizeObserver',
-    class {
-      observe() {}
-      unobserve() {}
-      disconnect() {}
-    },
-  )
   await appState.projects.load()
   await vi.waitFor(() => expect(getRepositoryStore('p')).toBeDefined())
   await getRepositoryStore('p')?.remoteData.load()

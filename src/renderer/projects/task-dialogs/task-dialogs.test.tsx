@@ -5,6 +5,7 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { ok } from '#shared/result.ts'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
+import '../../../../tests/support/still-page.ts'
 import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
@@ -33,12 +34,6 @@ const main = connectMainProcess({
 })
 
 beforeAll(async () => {
-  const Observer = class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  }
-  vi.stubGlobal('ResizeObserver', Observer)
   modalRegistry.renameTaskModal = createModal(RenameTaskModal)
   modalRegistry.addRemoteModal = createModal(AddRemoteModal)
   await appState.projects.load()
