@@ -89,7 +89,7 @@ export class LocalAutomationRunner {
       claimRun(run)
     } catch (error) {
       // The next tick finds out whether the time was moved on.
-      leaveRun(run)
+      leaveRun(run, error)
       throw error
     }
     await runAutomation(automation, run)

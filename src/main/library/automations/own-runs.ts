@@ -14,8 +14,8 @@ export interface OwnRun {
   scheduledFor: string
   /** False while it is not known whether this program or another one runs the automation at this time. */
   isClaimed: boolean
-  /** What the history has to say if the program ends now. */
-  end: RunEnd
+  /** Absent while the run is at work, and after the program has ended in the middle of it. */
+  end?: RunEnd
 }
 
 /**
@@ -35,8 +35,7 @@ export async function rememberRun(
   { isClaimed }: { isClaimed: boolean },
 ): Promise<OwnRun> {
   const accountId = await account.getAuthenticatedUserId()
-  const end = endOf(new Error('App restarted during execution'))
-  const run = { accountId, automationId, scheduledFor, isClaimed, end }
+  const run = { accountId, automationId, scheduledFor, isClaimed }
   unfinished.setOrThrow(keyOf(run), run)
   atWork.add(keyOf(run))
   return run
@@ -52,8 +51,10 @@ export function forgetRun(run: OwnRun): void {
   atWork.delete(keyOf(run))
 }
 
-/** Leaves the run to `settleRuns`, which finds out what has become of it. */
-export function leaveRun(run: OwnRun): void {
+/** Call this when the service may have done what was asked, or not. `settleRuns` finds out later. */
+export function leaveRun(run: OwnRun, error: unknown): void {
+  run.end = endOf(error)
+  unfinished.set(keyOf(run), run)
   atWork.delete(keyOf(run))
 }
 
@@ -62,7 +63,7 @@ export async function endRun(run: OwnRun, error?: unknown): Promise<void> {
   run.end = endOf(error)
   unfinished.set(keyOf(run), run)
   await settle(run)
-  leaveRun(run)
+  atWork.delete(keyOf(run))
 }
 
 /** Corrects the history where it has runs of this program that were interrupted, or whose end could not be written. */
@@ -89,8 +90,9 @@ async function isOurs({ isClaimed, automationId, scheduledFor }: OwnRun): Promis
   return isClaimed || (await findAutomation(automationId))?.next_run_at !== scheduledFor
 }
 
-async function writeEnd({ isClaimed, automationId, scheduledFor, end }: OwnRun): Promise<void> {
+async function writeEnd({ isClaimed, automationId, scheduledFor, ...run }: OwnRun): Promise<void> {
   const key = { automation_id: automationId, scheduled_for: scheduledFor }
+  const end = run.end ?? endOf(new Error('App restarted during execution'))
   if (isClaimed) {
     const { data } = await account.ask(client =>
       client.from('automation_runs').update(end).match(key).eq('status', 'running').select('id').throwOnError(),

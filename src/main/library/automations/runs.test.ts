@@ -172,6 +172,11 @@ test('what is posted to a webhook starts its automations once, with the text in 
   const text = 'P\n\n---\nWebhook payload recebido:\nBody:\n```json\n{\n  "a": 1\n}\n```'
   await vi.waitFor(() => expect(prompts()).toEqual([text]))
 
+  // The service may announce an event again.
+  const { data } = await account.ask(client => client.from('webhook_events').select().single().throwOnError())
+  const { bindings } = open.mock.results.at(-1)!.value as RealtimeChannel
+  bindings.postgres_changes![0]!.callback({ new: data }, null, '')
+
   // Each of several posts counts, even if they arrive in the same moment.
   const nasty = `\u0003\u001b[201~\r"; touch ${root}/hacked; '$(touch ${root}/hacked)\`touch ${root}/hacked\`\n\0`
   await Promise.all([nasty, 'b', 'c', 'd'].map(post))
