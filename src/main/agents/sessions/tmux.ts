@@ -150,7 +150,10 @@ export async function renameTmuxSessions(
     // Tmux stores names without these characters, which separate windows and panes.
     const name = from.replaceAll(/[.:]/g, '_')
     if (!names.has(name) || names.has(to)) continue
-    const rename = ctx.exec('tmux', ['rename-session', '-t', exactly(name), to], { ...USUAL_SERVER, timeout })
+    // The clock in tmux's status line would count as new output of the program.
+    const withoutClock = [';', 'set-option', '-t', `${exactly(to)}:`, 'status', 'off']
+    const args = ['rename-session', '-t', exactly(name), to, ...withoutClock]
+    const rename = ctx.exec('tmux', args, { ...USUAL_SERVER, timeout })
     await rename.catch((error: unknown) => {
       if (!(error instanceof ExecError) || error.killed) throw error
       log.debug('renameTmuxSessions: a session has ended or was renamed', { name, to, error: error.message })

@@ -188,10 +188,12 @@ describe('the first generation', () => {
       { id: 'here', name: 'Here', status: 'review', source: '{"type":"local","branch":"main"}', branch: null },
       { id: 'there', name: 'There', status: 'todo', source: null, branch: null },
     ])
-    expect(query('SELECT id, task_id AS task, title, provider FROM conversations')).toEqual([
-      { id: UUID, task: 'own', title: 'Main', provider: 'claude' },
-      { id: 'second', task: 'own', title: 'Legacy conversation second', provider: 'Claude' },
-      { id: 'of-archived', task: 'own', title: 'Earlier', provider: 'codex' },
+    expect(
+      query('SELECT id, task_id AS task, title, provider, is_initial_conversation AS first FROM conversations'),
+    ).toEqual([
+      { id: UUID, task: 'own', title: 'Main', provider: 'claude', first: 1 },
+      { id: 'second', task: 'own', title: 'Legacy conversation second', provider: 'Claude', first: 0 },
+      { id: 'of-archived', task: 'own', title: 'Earlier', provider: 'codex', first: 0 },
     ])
     expect(appSettingsService.getAll()).toMatchObject({
       localProject: { branchPrefix: 'me', pushOnCreate: true },
@@ -215,7 +217,11 @@ describe('the first generation', () => {
   })
 
   test.each([
-    ['a damaged table', () => damageTable(join(folder, 'tolvan.db'), 'conversations'), /malformed/],
+    [
+      'a damaged table',
+      () => damageTable(join(folder, 'tolvan.db'), 'conversations'),
+      /The conversations in .*tolvan.db cannot be read: .*malformed/,
+    ],
     [
       'a file that is no database',
       () => {
@@ -227,7 +233,7 @@ describe('the first generation', () => {
           makeLegacyDatabase(folder, LEGACY)
         }
       },
-      /not a database/,
+      /tolvan.db cannot be read: .*not a database/,
     ],
   ])('%s leaves everything as it was, and the import can be tried again', async (_, damage, reason) => {
     fillCurrent()

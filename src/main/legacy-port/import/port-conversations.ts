@@ -14,7 +14,16 @@ import {
 } from '../sources/index.ts'
 import { Inserter, type PortSummary, type RemapTables } from './port-record.ts'
 
-const CONVERSATION = ['id', 'project_id', 'task_id', 'title', 'provider', 'created_at', 'updated_at'] as const
+const CONVERSATION = [
+  'id',
+  'project_id',
+  'task_id',
+  'title',
+  'provider',
+  'is_initial_conversation',
+  'created_at',
+  'updated_at',
+] as const
 
 /** A tmux session that has to get a new name, by which the conversation finds its agent. */
 export interface SessionRename {
@@ -34,6 +43,7 @@ export function portConversations(
   const { summary } = inserter
   const tasks = all(db.selectFrom('tasks').select(['id', 'project_id']))
   const projectIds = new Map(tasks.map(task => [task.id, task.project_id]))
+  const startedTasks = new Set<string>()
   const renames: SessionRename[] = []
   for (const row of rows) {
     const id = toTrimmedString(row.id)
@@ -56,9 +66,12 @@ export function portConversations(
       task_id: taskId,
       title: toTrimmedString(row.title) ?? `Legacy conversation ${id.slice(0, 8)}`,
       provider: provider ?? null,
+      // The window opens it with the task.
+      is_initial_conversation: startedTasks.has(taskId) ? 0 : 1,
       created_at: toIsoTimestamp(row.created_at, now),
       updated_at: toIsoTimestamp(row.updated_at, now),
     })
+    if (newId !== undefined) startedTasks.add(taskId)
     const ptyId = pickLegacyPtyIdForConversation(conversation, sessions)
     if (newId === undefined || ptyId === undefined) continue
     const to = makeTmuxSessionName(makePtySessionId(projectId, taskId, newId))

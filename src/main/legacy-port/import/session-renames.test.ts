@@ -48,6 +48,8 @@ test('a conversation finds its agent, which goes on in tmux', async () => {
   const agent = pid()
   expect(await port.runImport()).toEqual({ success: true })
   expect(sessions()).toBe(`${name} ${agent}\n`)
+  // Its clock would count as new output of the agent.
+  expect(execFileSync('tmux', ['show-options', '-t', `=${name}:`, 'status'], { encoding: 'utf8' })).toBe('status off\n')
 })
 
 test('tmux that does not answer delays the import only shortly, and the agent is found after the next start', async () => {

@@ -1,5 +1,7 @@
 import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
 
+import { errorMessage } from '#shared/error-message.ts'
+
 export type LegacyRow<Column extends string> = Record<Column, SQLOutputValue>
 
 /**
@@ -11,11 +13,16 @@ export function readLegacyRows<Column extends string>(
   table: string,
   columns: readonly Column[],
 ): LegacyRow<Column>[] {
-  if (!legacyTableExists(database, table)) return []
-  const existing = getLegacyTableColumns(database, table)
-  const selected = columns.map(column => `${existing.has(column) ? quoteIdentifier(column) : 'NULL'} AS "${column}"`)
-  const rows = database.prepare(`SELECT ${selected.join(', ')} FROM ${quoteIdentifier(table)}`)
-  return rows.all() as LegacyRow<Column>[]
+  try {
+    if (!legacyTableExists(database, table)) return []
+    const existing = getLegacyTableColumns(database, table)
+    const selected = columns.map(column => `${existing.has(column) ? quoteIdentifier(column) : 'NULL'} AS "${column}"`)
+    const rows = database.prepare(`SELECT ${selected.join(', ')} FROM ${quoteIdentifier(table)}`)
+    return rows.all() as LegacyRow<Column>[]
+  } catch (error) {
+    const reason = errorMessage(error)
+    throw new Error(`The ${table} in ${database.location()} cannot be read: ${reason}`, { cause: error })
+  }
 }
 
 export function legacyTableExists(database: DatabaseSync, table: string): boolean {

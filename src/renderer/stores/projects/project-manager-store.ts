@@ -147,6 +147,13 @@ export class ProjectManagerStore {
   }
 
   async #load(): Promise<void> {
+    await this.loadNew()
+    this.#followConnections()
+    onAgentStarted(conversation => this.#showAgent(conversation))
+  }
+
+  /** Adds and opens the projects that are not in the list yet, such as imported ones. */
+  async loadNew(): Promise<void> {
     // Requested for all projects at once, because opening them keeps the machine busy for a while.
     const tasks = rpc.tasks.getTasks()
     // Ignored here: a project without tasks loads them again when it opens.
@@ -156,8 +163,6 @@ export class ProjectManagerStore {
     runInAction(() => {
       for (const project of added) this.projects.set(project.id, createUnmountedProject(project, 'idle'))
     })
-    this.#followConnections()
-    onAgentStarted(conversation => this.#showAgent(conversation))
     const tasksOf = async (id: string) => (await tasks).filter(({ projectId }) => projectId === id)
     for (const { id } of added) void this.#loadTasks(this.projects.get(id)!, tasksOf(id))
     // The first ones open first.

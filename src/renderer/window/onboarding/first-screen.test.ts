@@ -16,17 +16,22 @@ const ADA: AccountSession = {
 const OLD_KEY = 'tolvan:has-seen-onboarding:v1'
 const ADAS_KEY = `${OLD_KEY}:ada`
 
+interface Start {
+  keys?: string[]
+  hasOlderData?: boolean
+}
+
 const stored = () => Object.keys(localStorage).filter(key => localStorage.getItem(key) === 'true')
 
 beforeEach(() => localStorage.clear())
 afterEach(() => vi.unstubAllGlobals())
 
-async function open(session: AccountSession, keys: string[] = []) {
+async function open(session: AccountSession, { keys = [], hasOlderData = false }: Start = {}) {
   for (const key of keys) localStorage.setItem(key, 'true')
   const main = connectMainProcess({ 'account.getSession': () => session })
   await account.signIn.session.load()
   const screen = new FirstScreen()
-  onTestFinished(screen.start())
+  onTestFinished(screen.start({ hasOlderData }))
   const become = async (next: AccountSession) => {
     main.answers['account.getSession'] = () => next
     await account.signIn.session.load()
@@ -48,9 +53,14 @@ test.each([
   ['somebody whose session has expired', { ...NOBODY, onboardingCompleted: true }, [ADAS_KEY], ALL, [ADAS_KEY]],
   ['somebody after another person', ADA, [`${OLD_KEY}:eve`], WITHOUT_SIGN_IN, [`${OLD_KEY}:eve`]],
 ])('%s', async (_, session, keys, shown, keptKeys) => {
-  const first = await open(session, keys)
+  const first = await open(session, { keys })
   expect(first.shown()).toBe(shown)
   expect(stored()).toEqual(keptKeys)
+})
+
+test('who comes from an older version can import its data at the end', async () => {
+  const { shown } = await open(ADA, { hasOlderData: true })
+  expect(shown()).toBe(`${WITHOUT_SIGN_IN} import`)
 })
 
 test('who signs in and turns out to have finished goes to the workspace, all others keep their steps', async () => {

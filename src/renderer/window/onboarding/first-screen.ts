@@ -20,9 +20,10 @@ export class FirstScreen {
   }
 
   /** Call this once, when the session has been read. Returns a function that stops following it. */
-  start(): () => void {
+  start({ hasOlderData }: { hasOlderData: boolean }): () => void {
     const { session } = account.signIn
-    this.steps = session.data?.isSignedIn ? STEPS.slice(1) : STEPS
+    const left = { 'sign-in': session.data?.isSignedIn, import: !hasOlderData } as Partial<Record<StepId, boolean>>
+    this.steps = STEPS.filter(step => !left[step])
     return reaction(() => session.data, this.#follow, { fireImmediately: true })
   }
 

@@ -1,8 +1,9 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 
 import type { AccountSession } from '#shared/account.ts'
+import type { LegacyPortPreview, ProjectInfo } from '#shared/legacy-port.ts'
 
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess, type Answers } from '../../core/rpc/testing.ts'
@@ -39,7 +40,7 @@ async function show(steps: readonly StepId[], session: AccountSession, answers: 
       <Onboarding steps={steps} onComplete={onComplete} />
     </QueryClientProvider>,
   )
-  await vi.waitFor(() => expect(screen.queryByText('Carregando...')).toBeNull())
+  await vi.waitFor(() => expect(screen.queryByText(/^(Carregando|Scanning)/)).toBeNull())
   return { main, onComplete }
 }
 
@@ -55,7 +56,7 @@ async function choose(question: RegExp, option: string) {
 }
 
 test('somebody who wants no technical detail is done after three steps, whatever becomes of the answers', async () => {
-  const { main, onComplete } = await show(STEPS.slice(1), ADA, {
+  const { main, onComplete } = await show(STEPS.slice(1, -1), ADA, {
     'account.saveQualification': () => Promise.reject(new Error('offline')),
     'appSettings.getWithMeta': () => ({ value: { workMode: 'dev' } }) as never,
   })
@@ -134,4 +135,81 @@ test('an account that the program keeps itself has one way in, and who is signed
   expect(heading()).toBe('@ada')
   await press('Continuar')
   expect(heading()).toBe('Bem-vindo ao Tolvan.')
+})
+
+describe('the import', () => {
+  const project = (id: string, path: string, taskCount: number): ProjectInfo => ({
+    id,
+    name: id,
+    path,
+    taskCount,
+    identityKey: '',
+    kind: 'local',
+    updatedAt: null,
+    sshConnectionId: null,
+    gitRemoteKeys: [],
+  })
+  const PREVIEW: LegacyPortPreview = {
+    sources: { v0: { available: true, projects: 1, tasks: 2 }, v1Beta: { available: true, projects: 3, tasks: 1 } },
+    conflicts: [
+      { identityKey: 'a', kind: 'local', v0: project('a0', '/a0', 2), v1Beta: project('A', '/a', 1) },
+      { identityKey: 'b', kind: 'ssh', v0: project('b0', '/b', 0), v1Beta: project('B', '/b', 5) },
+    ],
+    projects: 1,
+    tasks: 2,
+  }
+  const texts = (role: string) => screen.queryAllByRole(role).map(each => each.textContent)
+
+  test('brings the chosen sources, with a choice for each project that is in both', async () => {
+    vi.useFakeTimers({ shouldAdvanceTime: true })
+    const { main, onComplete } = await show(['import'], ADA, {
+      'legacyPort.getPreview': () => PREVIEW,
+      'legacyPort.runImport': () => ({ success: false, error: 'The disk is full' }),
+    })
+    await press('v0 1 project · 2 tasks')
+    expect(texts('listitem')).toEqual([])
+    await press('v1-beta 3 projects · 1 task')
+    expect(button('Import data').disabled).toBe(true)
+    await press('v1-beta 3 projects · 1 task')
+    await press('v0 1 project · 2 tasks')
+    expect(texts('listitem')).toEqual([
+      'ALocalv0 · 2 tasks/a0v1-beta · 1 task/a',
+      'BSSHv0 · 0 tasks/bv1-beta · 5 tasks/b',
+    ])
+    await press('v0 · 2 tasks /a0')
+    await press('Import data')
+    expect(texts('alert')).toEqual(['The disk is full'])
+    expect(document.activeElement).toBe(button('Import data'))
+
+    main.answers['legacyPort.runImport'] = () => ({ success: true })
+    main.answers['projects.getProjects'] = () => []
+    main.answers['tasks.getTasks'] = () => []
+    await press('Import data')
+    const request = { sources: ['v1-beta', 'v0'], conflictChoices: { a: 'v0', b: 'v1-beta' } }
+    expect(main.asked('legacyPort.runImport')).toEqual([[request], [request]])
+    expect([texts('alert'), button('Importing...').disabled, button('Start fresh').disabled]).toEqual([[], true, true])
+    await act(() => vi.advanceTimersByTimeAsync(4100))
+    expect(texts('progressbar')).toHaveLength(1)
+    expect(onComplete).not.toHaveBeenCalled()
+    await act(() => vi.advanceTimersByTimeAsync(1000))
+    expect(onComplete).toHaveBeenCalledOnce()
+  })
+
+  test('can be left out', async () => {
+    const v0 = { available: false, projects: 0, tasks: 0 }
+    const { main, onComplete } = await show(['import'], ADA, {
+      'legacyPort.getPreview': () => ({ ...PREVIEW, sources: { ...PREVIEW.sources, v0 }, conflicts: [] }),
+      'legacyPort.runImport': () => Promise.reject(new Error('')),
+    })
+    expect(heading()).toBe('Import your Tolvan v1-beta data')
+    expect(screen.getByText('Found 3 projects and 1 task from your previous Tolvan installation')).toBeTruthy()
+    await press('Start fresh')
+    expect(texts('alert')).toEqual(['Start fresh failed'])
+    main.answers['legacyPort.runImport'] = () => ({ success: true })
+    main.answers['projects.getProjects'] = () => []
+    main.answers['tasks.getTasks'] = () => []
+    await press('Start fresh')
+    expect(main.asked('legacyPort.runImport')).toEqual([[{ sources: [] }], [{ sources: [] }]])
+    await vi.waitFor(() => expect(onComplete).toHaveBeenCalledOnce())
+  })
 })

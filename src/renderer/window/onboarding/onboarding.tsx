@@ -3,6 +3,7 @@ import { useEffect, useState, type ComponentType, type MouseEvent } from 'react'
 import type { WorkMode } from '../../core/settings/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
 import { cn } from '../../core/ui/index.ts'
+import { ImportStep } from './import-step.tsx'
 import { IntegrationsStep } from './integrations-step.tsx'
 import { QuestionnaireStep } from './questionnaire-step.tsx'
 import { SignInStep } from './sign-in-step.tsx'
@@ -17,6 +18,7 @@ const CONTENT: Record<StepId, ComponentType<StepProps>> = {
   questionnaire: QuestionnaireStep,
   'work-mode': WorkModeStep,
   integrations: IntegrationsStep,
+  import: ImportStep,
 }
 
 /** The second click of a double click would press the next step's button, which is at the same place. */
@@ -54,7 +56,11 @@ export function Onboarding({ steps, onComplete }: { steps: readonly StepId[]; on
         ref={takeFocus}
         tabIndex={-1}
         aria-label={`Step ${index + 1} of ${steps.length}`}
-        className="flex h-[min(600px,92vh)] w-[min(600px,100%-48px)] [scrollbar-width:none] flex-col overflow-auto outline-none"
+        className={cn(
+          'flex max-h-[92vh] w-[min(600px,100%-48px)] [scrollbar-width:none] flex-col overflow-auto outline-none',
+          // The list of projects in both versions needs more room.
+          step === 'import' ? 'min-h-[min(600px,92vh)]' : 'h-[min(600px,92vh)]',
+        )}
         onClickCapture={ignoreDoubleClick}
       >
         {Content && <Content onComplete={proceed} />}

@@ -16,7 +16,7 @@ import { followLiveTasks } from '../../stores/live-tasks/index.ts'
 import { modelRegistry } from '../../stores/models/index.ts'
 import { taskReaper } from '../../stores/task-reaper/index.ts'
 import { setupCommands } from '../app-commands/index.ts'
-import { firstScreen, Onboarding } from '../onboarding/index.ts'
+import { findOlderData, firstScreen, Onboarding } from '../onboarding/index.ts'
 import { App, Waiting } from './app.tsx'
 import { followNavigation } from './follow-navigation.ts'
 import { followStorage } from './follow-storage.ts'
@@ -26,8 +26,9 @@ import { leaveOutStoppingTab, watchShownTab } from './stopping-tab.ts'
 /** Restores the stores to their last state. Projects open in the background, so nothing here waits for a host. */
 async function restore(): Promise<void> {
   const { projects, sidebar } = appState
-  const [saved] = await Promise.all([
+  const [saved, hasOlderData] = await Promise.all([
     viewStateCache.load(),
+    findOlderData(),
     projects.load(),
     readFirstSettings(),
     account.signIn.session.load(),
@@ -37,7 +38,7 @@ async function restore(): Promise<void> {
   if (saved.navigation) appState.navigation.restoreSnapshot(saved.navigation)
   if (saved.sidebar) sidebar.restoreSnapshot(saved.sidebar)
   else sidebar.expandAllProjects()
-  firstScreen.start()
+  firstScreen.start({ hasOlderData })
   const view = views[appState.navigation.currentViewId]
   const screen = firstScreen.view === 'onboarding' ? Onboarding : view?.MainPanel
   if (screen) await preload(screen)
