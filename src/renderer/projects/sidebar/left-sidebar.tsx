@@ -1,4 +1,3 @@
-import { useQuery } from '@tanstack/react-query'
 import {
   FolderPlus,
   Library,
@@ -16,12 +15,12 @@ import { MAKER_FIRST_NAME } from '../../core/maker/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { modalRegistry } from '../../core/modals/index.ts'
 import { navigation, type ViewId } from '../../core/navigation/index.ts'
-import { rpc } from '../../core/rpc/index.ts'
 import { useAriaShortcut, type ShortcutKey } from '../../core/shortcuts/index.ts'
-import { cn, IconButton, ShortcutHint } from '../../core/ui/index.ts'
+import { Button, cn, IconButton, ShortcutHint } from '../../core/ui/index.ts'
 import { preloadView, views } from '../../core/views/index.ts'
 import { NavButtons, useWorkspaceLayoutContext } from '../../parts/layout/index.ts'
 import { MakerPortrait } from '../../settings/help/index.ts'
+import { updateStore } from '../../stores/updates/index.ts'
 import { SidebarPinnedTaskList } from './pinned-task-list.tsx'
 import { ProjectsGroupLabel } from './projects-group-label.tsx'
 import { SidebarMenuButton } from './sidebar-parts.tsx'
@@ -160,7 +159,6 @@ function MakerEntry() {
 }
 
 function SidebarFooter() {
-  const { data: version } = useQuery({ queryKey: ['appVersion'], queryFn: () => rpc.app.getAppVersion() })
   return (
     <footer className="flex h-10 shrink-0 items-center border-t px-2">
       {'feedbackModal' in modalRegistry && (
@@ -169,7 +167,25 @@ function SidebarFooter() {
           <span className="truncate">Help & Feedback</span>
         </SidebarMenuButton>
       )}
-      <span className="ml-auto px-2 text-caption text-foreground-passive">v{version}</span>
+      <UpdateSection />
     </footer>
   )
 }
+
+/** The version, or a way to the newer one. */
+const UpdateSection = observer(() => {
+  const { hasUpdate, currentVersion } = updateStore
+  if (!hasUpdate) {
+    return <span className="ml-auto px-2 text-caption text-foreground-passive lowercase">v{currentVersion}</span>
+  }
+  return (
+    <Button
+      variant="outline"
+      size="xs"
+      className="ml-auto"
+      onClick={() => navigation.navigate('settings', { tab: 'general' })}
+    >
+      Update
+    </Button>
+  )
+})

@@ -19,6 +19,7 @@ import { TaskSettingsCard } from './task-settings-card.tsx'
 import { TelemetryCard } from './telemetry-card.tsx'
 import { TerminalSettingsCard } from './terminal-settings-card.tsx'
 import { ThemeCard } from './theme-card.tsx'
+import { UpdateCard } from './update-card.tsx'
 import { WorkModeCard } from './work-mode-card.tsx'
 
 const TOOLTIP_DELAY_MS = 150
@@ -40,6 +41,7 @@ const TABS: Record<string, Tab> = {
         <TelemetryCard />
         <TaskSettingsCard />
         <NotificationSettingsCard />
+        <UpdateCard />
       </>
     ),
   },

@@ -4,6 +4,7 @@ import { useEffect } from 'react'
 import {
   appRedoChannel,
   appUndoChannel,
+  menuCheckForUpdatesChannel,
   menuCloseTabChannel,
   menuOpenSettingsChannel,
   menuRedoChannel,
@@ -16,6 +17,7 @@ import { navigation } from '../../core/navigation/index.ts'
 import { events } from '../../core/rpc/index.ts'
 import { views } from '../../core/views/index.ts'
 import { getTaskView } from '../../stores/app-state/index.ts'
+import { updateStore } from '../../stores/updates/index.ts'
 import { firstScreen } from '../onboarding/index.ts'
 
 /** If setting up a task takes longer than this, its conversation's tab is not opened any more. */
@@ -37,6 +39,15 @@ async function activateConversation(
   found?.tabs.setActiveTab(found.tabId)
 }
 
+/** Shows the settings' tab with the version, which says how the check goes. */
+function checkForUpdates(): void {
+  if ('settings' in views) {
+    firstScreen.openWorkspace()
+    navigation.navigate('settings', { tab: 'general' })
+  }
+  void updateStore.check()
+}
+
 function openSettings(): void {
   if (!('settings' in views)) return
   firstScreen.openWorkspace()
@@ -49,6 +60,7 @@ export function AppMenuEvents() {
     const gone = new AbortController()
     const stops = [
       events.on(menuOpenSettingsChannel, openSettings),
+      events.on(menuCheckForUpdatesChannel, checkForUpdates),
       events.on(menuUndoChannel, () => events.emit(appUndoChannel)),
       events.on(menuRedoChannel, () => events.emit(appRedoChannel)),
       events.on(menuCloseTabChannel, () => void commandRegistry.dispatch('tabClose')),

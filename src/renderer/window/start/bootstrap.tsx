@@ -15,6 +15,7 @@ import { initSoundPlayer } from '../../stores/conversations/index.ts'
 import { followLiveTasks } from '../../stores/live-tasks/index.ts'
 import { modelRegistry } from '../../stores/models/index.ts'
 import { taskReaper } from '../../stores/task-reaper/index.ts'
+import { updateStore } from '../../stores/updates/index.ts'
 import { setupCommands } from '../app-commands/index.ts'
 import { findOlderData, firstScreen, Onboarding } from '../onboarding/index.ts'
 import { App, Waiting } from './app.tsx'
@@ -85,6 +86,7 @@ export async function bootstrap(): Promise<void> {
     initSoundPlayer()
     account.start()
     githubConnection.start()
+    updateStore.start()
   })
   taskReaper.start(appState.projects)
 }
