@@ -12,5 +12,8 @@ if (reason) {
 }
 
 const child = runBuild(await ensureBuilt(), args, { stdio: 'inherit', env: personsEnvironment(process.env) })
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => child.kill(signal))
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  // On Windows, the program gets Ctrl+C from the terminal itself, and a signal from here would kill it at once.
+  process.on(signal, () => process.platform !== 'win32' && child.kill(signal))
+}
 child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)))

@@ -27,10 +27,25 @@ export async function makeOnce(target: string, make: (workFolder: string) => Pro
       rmSync(workFolder, { recursive: true, force: true })
       mkdirSync(workFolder)
       await make(workFolder)
-      renameSync(workFolder, target)
+      await renameWhenFree(workFolder, target)
     } finally {
       rmSync(workFolder, { recursive: true, force: true })
       rmSync(lock, { force: true })
+    }
+  }
+}
+
+/** On Windows, a virus scanner that reads new files keeps their folder from being renamed for some seconds. */
+const BUSY_MS = 15_000
+
+async function renameWhenFree(from: string, to: string): Promise<void> {
+  for (const end = performance.now() + BUSY_MS; ; await sleep(200)) {
+    try {
+      renameSync(from, to)
+      return
+    } catch (error) {
+      const isBusy = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+      if (!isBusy || performance.now() > end) throw error
     }
   }
 }

@@ -13,6 +13,8 @@ if ((await handOver(userData ?? userDataFolder(), args)) === 'taken') process.ex
 
 installPackages({ toRun: true })
 const child = spawn(runtime(), [join(root, 'scripts/launch.ts'), ...args], { stdio: 'inherit' })
-for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP']))
-  process.on(signal, () => child.kill(signal))
+for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
+  // On Windows, the program gets Ctrl+C from the terminal itself, and a signal from here would kill it at once.
+  process.on(signal, () => process.platform !== 'win32' && child.kill(signal))
+}
 child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)))

@@ -112,8 +112,8 @@ async function main(): Promise<void> {
   shell.onQuit(quitUnlessRefused)
   shell.bridge.onPageGone(forgetPage)
   shell.on('closed', () => {
-    // Except on macOS, the program ends when its window is closed.
-    if (process.platform !== 'darwin') quitUnlessRefused()
+    // On macOS, people expect a program to stay without its window. But only an installed one can be brought back.
+    if (process.platform !== 'darwin' || !ownInstallation()) quitUnlessRefused()
   })
   // The program must not outlive a test that was killed.
   if (options.drivable) process.stdin.on('close', () => quit()).resume()

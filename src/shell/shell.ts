@@ -19,7 +19,7 @@ import { AppWindow } from './browser/app-window.ts'
 import { findBrowser, whyNoWindow } from './browser/find.ts'
 import { readIdentity } from './browser/profile.ts'
 import { servePages } from './page-server.ts'
-import { openExternal, openUrl } from './system/open-external.ts'
+import { createOutsideOpener, openExternal, openUrl } from './system/open-external.ts'
 import { pickFolder } from './system/pick-folder.ts'
 import type { Message, Shell, ShellEvents, ShellOptions } from './types.ts'
 
@@ -133,7 +133,7 @@ class BrowserShell implements Shell {
       identity,
       port: server.port,
       script: origin => pageScript({ origin, url: `ws://${identity.host}/`, secret, recordEvents: options.drivable }),
-      onOutsideAddress: url => void openExternal(url).catch(() => {}),
+      onOutsideAddress: createOutsideOpener(browser),
       onClosed: () => {
         this.#forgetWindow()
         for (const listener of this.#listeners.closed) listener()

@@ -63,6 +63,14 @@ const nextLoad = (session: Session) => new Promise<void>(resolve => session.on('
  */
 const AT_THEIR_START = [...['other', 'browser', 'tab'].map(type => ({ type, exclude: true })), {}]
 
+/** On Windows, these codes name the reason of a crash, such as an access to memory that is not there. */
+const FIRST_CRASH_CODE = 0xc0000000
+
+export function hasCrashed({ code, signal }: BrowserExit): boolean {
+  if (signal !== null) return !['SIGTERM', 'SIGINT', 'SIGHUP'].includes(signal)
+  return code !== null && code >>> 0 >= FIRST_CRASH_CODE
+}
+
 /** The application is no longer installed in the browser profile, although it was. */
 class DamagedProfile extends Error {}
 
@@ -394,7 +402,7 @@ export class AppWindow {
     if (this.#closing || this.#opening || !hadWindow) return
     // If a person ended the browser, the program ends too. If it crashed, or the system killed it because memory was
     // short, the agents go on and the window is opened again.
-    const crashed = exit.signal !== null && !['SIGTERM', 'SIGINT', 'SIGHUP'].includes(exit.signal)
+    const crashed = hasCrashed(exit)
     const again = performance.now() - this.#lastCrash < CRASH_AGAIN_MS
     this.#lastCrash = performance.now()
     if (crashed && !again) this.open().catch(() => this.#options.onClosed())

@@ -56,6 +56,8 @@ export function browserFlags({ profile, port, headless, drivable }: FlagOptions)
     ...QUIET,
   ]
   if (process.platform === 'linux') flags.push('--ozone-platform-hint=auto')
+  // Started by an administrator, the browser would start again without those rights, and leave our pipe behind.
+  if (process.platform === 'win32') flags.push('--do-not-de-elevate')
   if (headless) flags.push('--headless=new', '--disable-gpu')
   if (drivable) flags.push('--remote-debugging-port=0')
   // The browser's sandbox refuses to start as root.

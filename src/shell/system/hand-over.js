@@ -62,7 +62,8 @@ export function handOver(userData, args) {
     let answer = ''
     const socket = connect(address, () => {
       isThere = true
-      socket.end(JSON.stringify(args))
+      // Not `end`: on Windows, that would also close the way back.
+      socket.write(`${JSON.stringify(args)}\n`)
     })
     socket.setTimeout(ANSWER_MS, () => socket.destroy())
     socket.on('data', data => (answer += data))

@@ -65,11 +65,12 @@ function enter(gate: string): boolean {
 }
 
 function listen(address: string, onLaterStart: (args: string[]) => boolean): Promise<Server> {
-  const server = createServer({ allowHalfOpen: true }, socket => {
+  const server = createServer(socket => {
     let text = ''
     socket.on('error', () => socket.destroy())
-    socket.on('data', data => (text += String(data)))
-    socket.on('end', () => {
+    socket.on('data', data => {
+      text += String(data)
+      if (!text.endsWith('\n')) return
       try {
         const args: unknown = JSON.parse(text)
         if (!Array.isArray(args)) throw new TypeError('not a list of arguments')

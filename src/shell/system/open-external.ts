@@ -37,3 +37,29 @@ export function openUrl(url: string): Promise<void> {
     })
   })
 }
+
+/** The system gives an address back within this time, if it does. */
+const RETURN_MS = 10_000
+
+/**
+ * Opens the addresses that pages of our window's browser lead to. When that browser is also the person's own one, macOS
+ * gives them back to the running one, which may be ours. Then a second one is started, with the person's own profile.
+ */
+export function createOutsideOpener(
+  browser: string,
+  system: NodeJS.Platform = process.platform,
+  open: (url: string) => Promise<void> = openExternal,
+  start = (program: string, url: string) => spawn(program, [url], { detached: true, stdio: 'ignore' }).unref(),
+): (url: string) => void {
+  const opened = new Map<string, number>()
+  return url => {
+    const isReturned = system === 'darwin' && Date.now() - (opened.get(url) ?? 0) < RETURN_MS
+    opened.clear()
+    if (isReturned) {
+      start(browser, url)
+      return
+    }
+    opened.set(url, Date.now())
+    open(url).catch(() => {})
+  }
+}

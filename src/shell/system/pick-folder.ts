@@ -34,6 +34,12 @@ const CHOOSERS: Partial<Record<NodeJS.Platform, Chooser[]>> = {
   ],
 }
 
+/** If the program is missing or failed, the next one is tried. */
+export function isCancelled(program: string, { code, stderr = '' }: { code?: unknown; stderr?: string }): boolean {
+  // The script for macOS ends with 1 after every error, and prints its number.
+  return code === 1 && (program !== 'osascript' || stderr.includes('(-128)'))
+}
+
 /**
  * Shows the system's folder dialog. `path` is null when it was cancelled; the result is undefined when there is no such
  * dialog.
@@ -44,8 +50,7 @@ export async function pickFolder(title: string, folder: string): Promise<{ path:
       const { stdout } = await run(program, args(title, folder))
       return { path: stdout.replace(/\r?\n$/, '') || null }
     } catch (error) {
-      // Exit code 1 means that the person cancelled. If the program is missing, the next one is tried.
-      if ((error as { code?: unknown }).code === 1) return { path: null }
+      if (isCancelled(program, error as { code?: unknown; stderr?: string })) return { path: null }
     }
   }
   return undefined
