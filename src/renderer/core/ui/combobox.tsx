@@ -72,6 +72,8 @@ export function ComboboxInput({
       <BaseCombobox.Input
         ref={inputRef}
         render={<InputGroupInput disabled={disabled} />}
+        // The label of a surrounding field belongs to its trigger, and would replace the search field's own name.
+        {...(props['aria-label'] ? { 'aria-labelledby': undefined } : {})}
         onKeyDown={keepChoice}
         {...props}
       />

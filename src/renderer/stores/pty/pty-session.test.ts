@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 import type { TerminalSize } from '#shared/terminals.ts'
 
-import { all, applyThemeToAll, disposeAllPtys, ensureXtermHost, resizeSession } from './emulators.ts'
+import { all, applyThemeToAll, disposeAllPtys, ensureXtermHost, fontStack, resizeSession } from './emulators.ts'
 import type { FrontendPty } from './frontend-pty.ts'
 import { normalizeExternalHttpUrl } from './links.ts'
 import { PtySession } from './pty-session.ts'
@@ -200,3 +200,12 @@ test.each([
   ['https://a.b and more', 'https://a.b'],
   ['  ', ''],
 ])('the address in "%s" is "%s"', (text, url) => expect(normalizeExternalHttpUrl(text)).toBe(url))
+
+test.each([
+  [undefined, 'monospace'],
+  ['Fira Code', 'Fira Code, monospace'],
+  ['3270 Nerd Font', '"3270 Nerd Font", monospace'],
+  ['Hack, "3270 Nerd Font"', 'Hack, "3270 Nerd Font", monospace'],
+])('the font %s is one that the browser understands, with the default behind it', (chosen, stack) => {
+  expect(fontStack(chosen)).toBe(stack)
+})
