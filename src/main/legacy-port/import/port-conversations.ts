@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 
+import { isValidProviderId } from '#shared/agent-catalog/index.ts'
 import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import { makeTmuxSessionName } from '../../agents/sessions/index.ts'
@@ -58,7 +59,7 @@ export function portConversations(
       summary.skippedError++
       continue
     }
-    const provider = toTrimmedString(row.provider)
+    const provider = findProvider(toTrimmedString(row.provider))
     const conversation = { id, taskId: legacyTaskId, provider }
     const newId = inserter.insert({
       id: pickConversationIdForInsert(conversation, inserter.existingIds, sessions),
@@ -78,6 +79,12 @@ export function portConversations(
     renames.push({ from: makeLegacyTmuxSessionName(ptyId), to })
   }
   return { summary, renames }
+}
+
+/** Only the exact id of an agent starts it. */
+function findProvider(provider: string | undefined): string | undefined {
+  const id = provider?.toLowerCase()
+  return isValidProviderId(id) ? id : provider
 }
 
 function makeLegacyTmuxSessionName(ptyId: string): string {
