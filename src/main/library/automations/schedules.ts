@@ -2,7 +2,9 @@ import { Cron } from 'croner'
 
 function parseSchedule(schedule: string, timezone?: string): Cron {
   // The parser takes a date too, and such an automation would never run again.
-  if (schedule.includes(':')) throw new TypeError(`This is a date and not a schedule: ${schedule}`)
+  if (!/^\s*(@\S+|\S+(\s+\S+){4})\s*$/.test(schedule)) {
+    throw new TypeError(`A schedule has five fields, such as "0 7 * * *", or a name, such as "@daily": ${schedule}`)
+  }
   return new Cron(schedule, { timezone, mode: '5-part' })
 }
 
