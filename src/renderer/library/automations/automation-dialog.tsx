@@ -8,6 +8,7 @@ import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   Button,
+  cn,
   ComboboxPopover,
   ConfirmButton,
   DialogContentArea,
@@ -29,7 +30,7 @@ import {
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
 import { AgentSelector } from '../../settings/agent-selector/index.ts'
-import { getProjectStore, getRegisteredTaskData } from '../../stores/app-state/index.ts'
+import { getProjectStore, getRegisteredTaskData, getTaskManagerStore } from '../../stores/app-state/index.ts'
 import { getInitialForm, isComplete, toCreateInput, toUpdateInput, type AutomationForm } from './automation-form.ts'
 import { ProjectTaskCombobox } from './project-task-combobox.tsx'
 import { SchedulePicker } from './schedule-picker.tsx'
@@ -55,8 +56,10 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
 
   const project = getProjectStore(projectId)?.data
   const connectionId = project?.type === 'ssh' ? (project.connectionId ?? undefined) : undefined
+  const taskFault = automation || taskId ? findTaskFault(projectId, taskId) : undefined
   const host = connectionId && hosts.find(({ sshConnectionId }) => sshConnectionId === connectionId)
 
+  const canSave = isComplete(form, !automation) && (automation !== undefined || taskFault === undefined)
   const save = () =>
     submit(async () => {
       if (automation) await update(toUpdateInput(form, automation.id))
@@ -97,7 +100,9 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
               {host && !automation ? (
                 <FieldDescription className="text-status-completed">Will run 24/7 on {host.name}</FieldDescription>
               ) : (
-                <TaskHint projectId={projectId} taskId={taskId} />
+                <FieldDescription className={cn(taskFault && 'text-warning')}>
+                  {taskFault ?? 'Each run creates a new conversation in this task.'}
+                </FieldDescription>
               )}
             </Field>
           )}
@@ -171,7 +176,7 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
         <Button variant="outline" disabled={isSubmitting} onClick={onClose}>
           Cancel
         </Button>
-        <ConfirmButton disabled={isSubmitting || !isComplete(form, !automation)} onClick={() => void save()}>
+        <ConfirmButton disabled={isSubmitting || !canSave} onClick={() => void save()}>
           {isSubmitting && <Spinner size="sm" className="size-3.5" />}
           {automation ? 'Save changes' : 'Create automation'}
         </ConfirmButton>
@@ -180,17 +185,13 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
   )
 })
 
-const TaskHint = observer(({ projectId, taskId }: Pick<AutomationForm, 'projectId' | 'taskId'>) => {
-  const task = taskId ? getRegisteredTaskData(projectId, taskId) : undefined
-  if (!taskId || (task && !task.archivedAt)) {
-    return <FieldDescription>Each run creates a new conversation in this task.</FieldDescription>
-  }
-  return (
-    <FieldDescription className="text-warning">
-      {task ? `The task "${task.name}" is archived.` : 'The task was deleted.'} Select another one.
-    </FieldDescription>
-  )
-})
+/** Returns why no run can start in the automation's task. Call it in an observer. */
+function findTaskFault(projectId: string, taskId: string | null): string | undefined {
+  if (!taskId) return 'It needs a task to run in. Select one.'
+  const task = getRegisteredTaskData(projectId, taskId)
+  if (task) return task.archivedAt ? `The task "${task.name}" is archived. Select another one.` : undefined
+  return getTaskManagerStore(projectId)?.isLoaded ? 'Its task was deleted. Select another one.' : undefined
+}
 
 interface TriggerFieldsProps {
   form: AutomationForm

@@ -101,11 +101,11 @@ test('a schedule that was not touched is saved as it was, and chosen days are so
 
   await press('Standup')
   await press('Weekly')
-  await press('Wednesday')
-  await press('Monday')
+  await press('We')
+  await press('Mo')
   // The last day stays chosen.
-  await press('Wednesday')
-  await press('Monday')
+  await press('We')
+  await press('Mo')
   expect(await save()).toMatchObject({ schedule: '0 7 * * 1,3' })
 })
 

@@ -96,7 +96,7 @@ export function SchedulePicker({ value, onChange }: SchedulePickerProps) {
           onValueChange={days => days.length > 0 && change({ daysOfWeek: days.map(Number) })}
         >
           {DAYS_OF_WEEK.map((name, day) => (
-            <Chip key={name} value={String(day)} aria-label={name} title={name} className="justify-center px-0">
+            <Chip key={name} value={String(day)} title={name} className="justify-center px-0">
               {name.slice(0, 2)}
             </Chip>
           ))}

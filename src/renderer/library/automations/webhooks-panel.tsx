@@ -136,7 +136,7 @@ function WebhookRow({ webhook: { id, name, webhookUrl }, tabIndex, isRevealed, o
           >
             {isCopied ? <Check className="size-3.5 text-status-completed" /> : <Copy className="size-3.5" />}
           </IconButton>
-          <Separator orientation="vertical" className="mx-1 h-4 self-center" />
+          <Separator orientation="vertical" className="mx-1 h-4 data-[orientation=vertical]:self-center" />
           <IconButton {...button} label="Regenerar token" disabled={isRegenerating} onClick={askToRegenerate}>
             <RotateCcw className="size-3.5" />
           </IconButton>

@@ -117,7 +117,8 @@ export function SortByName({ isOn, onChange }: { isOn: boolean; onChange: (isOn:
       onPressedChange={onChange}
     >
       <ArrowDownAZ />
-      <span className="hidden @min-[600px]:inline">A→Z</span>
+      {/* Drawn by CSS, because the text of a button should be part of its accessible name. */}
+      <span className="hidden before:content-['A→Z'] @min-[600px]:inline" />
     </Toggle>
   )
 }
