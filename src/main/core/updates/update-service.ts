@@ -175,7 +175,7 @@ export class UpdateService {
         try {
           await downloadFile(archive.url, file, { size: archive.size, onProgress: this.#progressOf(archive.size) })
           if ((await sha512OfFile(file)) !== archive.sha512) throw new Error('The download is damaged')
-          await run('tar', ['-xzf', file, '-C', folder, '--strip-components=1'])
+          await run('tar', ['-xzof', file, '-C', folder, '--strip-components=1'])
         } finally {
           await rm(file, { force: true })
         }

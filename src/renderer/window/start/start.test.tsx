@@ -68,6 +68,15 @@ test('the menu opens the settings, even over the greeting after the first start'
   expect([navigation.currentViewId, firstScreen.view]).toEqual(['settings', 'workspace'])
 })
 
+test('the menu looks for updates where the person sees the result', () => {
+  render(<AppMenuEvents />)
+  views.settings = { MainPanel: () => null }
+  navigation.navigate('settings', { tab: 'account' })
+  send('menu:check-for-updates')
+  expect(navigation.viewParamsStore.settings).toEqual({ tab: 'general' })
+  expect(invoke).toHaveBeenCalledWith('update.check')
+})
+
 test('the host of the shown project is retried until it is connected', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
