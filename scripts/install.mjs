@@ -47,14 +47,17 @@ export function installPackages({ toRun = false } = {}) {
   }
 }
 
+/** Where the program's Node.js can be for a system, relative to `node_modules`. */
+export function runtimePaths({ platform = process.platform, arch = process.arch } = {}) {
+  const [system, program] = platform === 'win32' ? ['win', 'node.exe'] : [platform, 'node']
+  return [`node-${system}-${arch}`, `node-bin-${system}-${arch}`].map(name => `${name}/bin/${program}`)
+}
+
 /** The path of the Node.js that comes with the program. */
 export function runtime() {
-  const names = [
-    `node-${process.platform === 'win32' ? 'win' : process.platform}-${process.arch}`,
-    `node-bin-${process.platform}-${process.arch}`,
-  ]
-  const program = process.platform === 'win32' ? 'node.exe' : 'node'
-  const path = names.map(name => join(root, 'node_modules', name, 'bin', program)).find(existsSync)
+  const path = runtimePaths()
+    .map(name => join(root, 'node_modules', name))
+    .find(existsSync)
   if (!path) {
     console.error(`Tolvan has no runtime for ${process.platform} on ${process.arch}.`)
     process.exit(1)
