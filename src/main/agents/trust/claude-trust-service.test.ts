@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
@@ -159,6 +159,17 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     await trust('/a')
     expect(readdirSync(home)).toEqual([])
   })
+})
+
+test('on Windows a folder is trusted with both kinds of slashes, until it is removed', async () => {
+  home = mkdtempSync(join(tmpdir(), 'tolvan-trust-'))
+  config = join(home, '.claude.json')
+  onTestFinished(() => rmSync(home, { recursive: true }))
+  const onWindows = new ClaudeTrustService({ getTaskSettings: () => settings, platform: 'win32' })
+  await onWindows.maybeAutoTrustLocal({ providerId: 'claude', cwd: 'C:/trees/a', homedir: home })
+  expect(JSON.parse(read())).toEqual({ projects: { 'C:\\trees\\a': TRUSTED, 'C:/trees/a': TRUSTED } })
+  await onWindows.forgetLocal('C:\\trees\\a', home)
+  expect(JSON.parse(read())).toEqual({ projects: {} })
 })
 
 test('changes that an agent writes meanwhile are not lost', async () => {

@@ -1,4 +1,4 @@
-import { join, posix, resolve } from 'node:path'
+import { join, posix, resolve, win32 } from 'node:path'
 
 import type { AppSettings } from '#shared/settings.ts'
 
@@ -41,14 +41,17 @@ interface Place extends MarkedFolder {
  */
 export class ClaudeTrustService {
   readonly #getTaskSettings: () => AppSettings['tasks']
+  readonly #platform: NodeJS.Platform
 
-  constructor({ getTaskSettings }: { getTaskSettings: () => AppSettings['tasks'] }) {
-    this.#getTaskSettings = getTaskSettings
+  constructor(options: { getTaskSettings: () => AppSettings['tasks']; platform?: NodeJS.Platform }) {
+    this.#getTaskSettings = options.getTaskSettings
+    this.#platform = options.platform ?? process.platform
   }
 
   /** Call this before each start of an agent. Problems with the configuration file are only logged. */
   async maybeAutoTrustLocal({ homedir, ...session }: Session & { homedir: string }): Promise<void> {
-    if (isConcerned(session)) await this.#update(localPlace(session.cwd, homedir), session)
+    if (!isConcerned(session)) return
+    for (const place of localPlaces(session.cwd, homedir, this.#platform)) await this.#update(place, session)
   }
 
   /** Fails only when the host does not tell the person's home folder. */
@@ -59,7 +62,7 @@ export class ClaudeTrustService {
 
   /** For a folder that was removed, since another branch may get a folder of this name. */
   async forgetLocal(folder: string, homedir: string): Promise<void> {
-    await takeBack(localPlace(folder, homedir))
+    for (const place of localPlaces(folder, homedir, this.#platform)) await takeBack(place)
   }
 
   async forgetSsh(folder: string, host: Host): Promise<void> {
@@ -78,9 +81,13 @@ function isConcerned({ providerId, cwd }: Session): boolean {
   return cwd !== '' && providerId === CLAUDE_PROVIDER_ID
 }
 
-function localPlace(folder: string, homedir: string): Place {
+/** On Windows, the agent's versions differ in whether they look for a folder with backslashes or with "/". */
+function localPlaces(folder: string, homedir: string, platform: NodeJS.Platform): Place[] {
   const path = join(homedir, CLAUDE_CONFIG_NAME)
-  return { machine: 'local', folder: resolve(folder), openConfig: async () => ({ path, file: localConfig(path) }) }
+  const windowsPath = platform === 'win32' && win32.resolve(folder)
+  const names = windowsPath ? [windowsPath, windowsPath.replaceAll('\\', '/')] : [resolve(folder)]
+  const openConfig = async () => ({ path, file: localConfig(path) })
+  return names.map(name => ({ machine: 'local', folder: name, openConfig }))
 }
 
 async function remotePlace(path: string, { connectionId: machine, ctx, remoteFs }: Host): Promise<Place> {
