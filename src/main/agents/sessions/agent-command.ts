@@ -12,28 +12,37 @@ export interface AgentCommandOptions {
   /** The conversation's id, by which the agent knows its own session too. */
   sessionId: string
   isResuming: boolean
+  /** Whether the machine can start this command. By default, only the length of each argument is limited. */
+  isPossible?: (command: string, args: string[]) => boolean
 }
 
-/** The longest argument that the system accepts. Linux allows 128 KB, and Windows 8,191 characters for a whole line. */
-const LONGEST_PROMPT_BYTES = process.platform === 'win32' ? 6000 : 128_000
-
-/** Whether the first prompt has to be typed, because the agent accepts none as an argument or none of this length. */
-export function isPromptTyped(providerId: string, prompt: string): boolean {
-  return getProvider(providerId)?.useKeystrokeInjection || Buffer.byteLength(prompt) > LONGEST_PROMPT_BYTES
+export interface AgentCommand {
+  command: string
+  args: string[]
+  /** The first prompt, if it has to be typed: the agent accepts none as an argument, or it is too long for one. */
+  typedPrompt?: string
 }
 
-export function buildAgentCommand(options: AgentCommandOptions): { command: string; args: string[] } {
+/** The longest argument that Linux accepts has 128 KiB. */
+const LONGEST_ARGUMENT_BYTES = 128_000
+const hasPossibleLengths = (_: string, args: string[]) =>
+  args.every(arg => Buffer.byteLength(arg) <= LONGEST_ARGUMENT_BYTES)
+
+export function buildAgentCommand(options: AgentCommandOptions): AgentCommand {
   const { providerId, providerConfig: config = {}, autoApprove, initialPrompt, isResuming } = options
-  const [command, ...args] = parseCliPrefix(config.cli, providerId)
-  args.push(...(config.defaultArgs ?? []), ...sessionArgs(options, config))
-  if (autoApprove) args.push(...parseArgField(config.autoApproveFlag))
-  if (!isResuming && initialPrompt && !isPromptTyped(providerId, initialPrompt)) {
-    // An argument ends at a NUL character, and an agent would take a leading "-" for one of its options.
-    const prompt = initialPrompt.replaceAll('\0', '').replace(/^-/, ' -')
-    args.push(...parseArgField(config.initialPromptFlag), prompt)
-  }
-  args.push(...parseArgField(config.extraArgs))
-  return { command, args }
+  const { isPossible = hasPossibleLengths } = options
+  const [command, ...first] = parseCliPrefix(config.cli, providerId)
+  first.push(...(config.defaultArgs ?? []), ...sessionArgs(options, config))
+  if (autoApprove) first.push(...parseArgField(config.autoApproveFlag))
+  const last = parseArgField(config.extraArgs)
+  const args = [...first, ...last]
+  if (isResuming || !initialPrompt) return { command, args }
+
+  // An argument ends at a NUL character, and an agent would take a leading "-" for one of its options.
+  const prompt = initialPrompt.replaceAll('\0', '').replace(/^-/, ' -')
+  const withPrompt = [...first, ...parseArgField(config.initialPromptFlag), prompt, ...last]
+  const isTyped = getProvider(providerId)?.useKeystrokeInjection || !isPossible(command, withPrompt)
+  return isTyped ? { command, args, typedPrompt: initialPrompt } : { command, args: withPrompt }
 }
 
 function sessionArgs(

@@ -7,7 +7,7 @@ import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { resolveCommandPath } from '../../host/exec/index.ts'
 import { DEFAULT_SIZE, type IPtySession, type TerminalSize } from '../pty/index.ts'
-import { buildAgentCommand, isPromptTyped, resolveProviderEnv } from './agent-command.ts'
+import { buildAgentCommand, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
 import { firstRun, nextRun, runOnDemand, type AgentRun } from './respawn.ts'
@@ -80,6 +80,8 @@ export abstract class ConversationSessions implements IConversationProvider {
   /** Prepares the folder for the agent, before the agent is started. */
   protected abstract prepare(providerId: string): Promise<void>
   protected abstract spawn(start: AgentStart): Promise<SpawnedAgent>
+  /** Whether the machine can start a command of this length. */
+  protected readonly isPossible: AgentCommandOptions['isPossible']
 
   get survivesQuit(): boolean {
     return this.options.tmux === true
@@ -136,7 +138,14 @@ export abstract class ConversationSessions implements IConversationProvider {
     await this.prepare(providerId)
 
     const providerConfig = providerOverrideSettings.getItem(providerId)
-    const command = buildAgentCommand({ ...agent, providerId, providerConfig, autoApprove, sessionId: conversationId })
+    const { typedPrompt, ...command } = buildAgentCommand({
+      ...agent,
+      providerId,
+      providerConfig,
+      autoApprove,
+      sessionId: conversationId,
+      isPossible: this.isPossible,
+    })
     const providerVars = resolveProviderEnv(providerConfig)
 
     const { tmux, ctx } = this.options
@@ -146,15 +155,12 @@ export abstract class ConversationSessions implements IConversationProvider {
 
     const start = { sessionId, conversation, providerId, size, ...command, providerVars, tmuxSessionName, isJoined }
     const { session, reportsItself } = await this.spawn(start)
-    const { initialPrompt, isResuming } = agent
-    const isResumed = isResuming && !isJoined
+    const isResumed = agent.isResuming && !isJoined
     if (!reportsItself) {
       this.support.classifyOutput({ pty: session, providerId, isResumed, ...this.#identity(conversation) })
     }
     if (!isJoined) this.#noteStart(conversation, agent)
-    if (initialPrompt && !isResuming && !isJoined && isPromptTyped(providerId, initialPrompt)) {
-      pasteInitialPrompt(session, initialPrompt)
-    }
+    if (typedPrompt && !isJoined) pasteInitialPrompt(session, typedPrompt)
     telemetryService.capture('agent_run_started', this.#properties(conversation))
     return session
   }

@@ -10,6 +10,7 @@ import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conv
 import { buildAgentEnv } from './session-env.ts'
 import { logLocalPtySpawnWarnings, resolveLocalPtySpawn } from './spawn.ts'
 import { findShellSetup, type ConversationProviderOptions } from './types.ts'
+import { fitsIntoWindowsLine } from './windows-spawn.ts'
 
 /**
  * The hook token that each agent inside tmux was started with. Such an agent can outlive the hook server, and then
@@ -26,6 +27,12 @@ export class LocalConversationProvider extends ConversationSessions {
     super('Local', options, support)
     this.#hookConfigWriter = support.hookConfigWriter(options.taskPath, options.ctx, options.writeOwnFiles)
   }
+
+  protected override readonly isPossible =
+    process.platform === 'win32'
+      ? (command: string, args: string[]) =>
+          fitsIntoWindowsLine({ command, args, cwd: this.options.taskPath, env: process.env })
+      : undefined
 
   protected override async prepare(providerId: string): Promise<void> {
     await this.support.trustLocalFolder(providerId, this.options)

@@ -1,8 +1,9 @@
-import { homedir, userInfo } from 'node:os'
+import { availableParallelism, homedir, userInfo } from 'node:os'
 
-import { getWindowsEnvValue } from '../../host/shell-env/index.ts'
+import { USUAL_PATHEXT } from '../../host/exec/index.ts'
+import { getWindowsEnvValue, ONLY_PATH_IS_SEARCHED, restoreProgramSearch } from '../../host/shell-env/index.ts'
 import { detectSshAuthSock } from './ssh-auth-sock.ts'
-import { getWindowsShell, USUAL_PATHEXT } from './windows-spawn.ts'
+import { getWindowsShell } from './windows-spawn.ts'
 
 /** What a program needs to show windows, such as a browser for a login. */
 const DISPLAY_ENV_VARS = [
@@ -68,15 +69,16 @@ export interface AgentEnvOptions {
 export function buildTerminalEnv(): Record<string, string> {
   const env: Record<string, string> = { ...(process.env as Record<string, string>), ...TERMINAL_VARS }
   if (process.platform !== 'win32') env.SHELL ??= process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
+  restoreProgramSearch(env)
   const agentSocket = detectSshAuthSock()
   if (agentSocket) env.SSH_AUTH_SOCK = agentSocket
   return env
 }
 
 /** The environment of an agent: only what it needs, not everything that the person's shell knows. */
-export function buildAgentEnv(options: AgentEnvOptions = {}): Record<string, string> {
+export function buildAgentEnv(options: AgentEnvOptions = {}, platform = process.platform): Record<string, string> {
   const { agentApiVars = true, includeShellVar = false, hook, providerVars } = options
-  const isWindows = process.platform === 'win32'
+  const isWindows = platform === 'win32'
   const env: Record<string, string> = {
     ...TERMINAL_VARS,
     HOME: process.env.HOME || homedir(),
@@ -106,13 +108,18 @@ function pick(names: string[]): Record<string, string> {
   return Object.fromEntries(names.flatMap(name => (process.env[name] ? [[name, process.env[name]]] : [])))
 }
 
-/** Hardly any program starts on Windows without these variables. */
+/** On Windows, hardly any program starts without the first of these variables, and many builds need the others. */
 export function getWindowsEssentialEnv(path: string, env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   const value = (name: string, otherwise = '') => getWindowsEnvValue(env, name) || otherwise
   return {
     PATH: value('PATH', path),
     PATHEXT: value('PATHEXT', USUAL_PATHEXT),
     SystemRoot: value('SystemRoot', 'C:\\Windows'),
+    SystemDrive: value('SystemDrive', 'C:'),
+    windir: value('windir', value('SystemRoot', 'C:\\Windows')),
+    OS: value('OS', 'Windows_NT'),
+    PROCESSOR_ARCHITECTURE: value('PROCESSOR_ARCHITECTURE', process.arch === 'arm64' ? 'ARM64' : 'AMD64'),
+    NUMBER_OF_PROCESSORS: value('NUMBER_OF_PROCESSORS', String(availableParallelism())),
     ComSpec: getWindowsShell(env),
     TEMP: value('TEMP', value('TMP')),
     TMP: value('TMP', value('TEMP')),
@@ -129,5 +136,6 @@ export function getWindowsEssentialEnv(path: string, env: NodeJS.ProcessEnv = pr
     'CommonProgramFiles(x86)': value('CommonProgramFiles(x86)', 'C:\\Program Files (x86)\\Common Files'),
     ProgramW6432: value('ProgramW6432', 'C:\\Program Files'),
     CommonProgramW6432: value('CommonProgramW6432', 'C:\\Program Files\\Common Files'),
+    ...ONLY_PATH_IS_SEARCHED,
   }
 }

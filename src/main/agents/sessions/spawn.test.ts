@@ -2,8 +2,12 @@ import { execFileSync } from 'node:child_process'
 
 import { describe, expect, test } from 'vitest'
 
+import { createRandom } from '../../../../tests/support/random.ts'
+import { windowsCommandLine } from '../pty/index.ts'
+import { buildAgentEnv } from './session-env.ts'
 import { argvToPosixShellLine, quoteForCmdExe } from './shell-quoting.ts'
 import { resolveLocalPtySpawn, type LocalPtySpawnIntent, type SpawnCommand } from './spawn.ts'
+import { fitsIntoWindowsLine } from './windows-spawn.ts'
 
 test('arguments reach the program unchanged, whatever they mean to a shell', () => {
   const args = [
@@ -28,6 +32,36 @@ test('arguments reach the program unchanged, whatever they mean to a shell', () 
   }
   expect(argvToPosixShellLine('claude', ['--resume', 'a b'])).toEqual({ line: `claude --resume 'a b'`, env: {} })
 })
+
+/** What the real program gets after cmd.exe and the batch file have each parsed the line. */
+function splitLikeBatchFile(line: string): string[] {
+  const parseByCmd = (text: string) => {
+    // An operator that is not escaped would end the command.
+    expect(text.replace(/\^./g, '')).not.toMatch(/[&|<>"%]/)
+    return text.replace(/\^(.)/g, '$1')
+  }
+  const [, inner = ''] = /^\S+ \/d \/s \/c "(.*)"$/.exec(line) ?? []
+  const [file = '', ...rest] = parseByCmd(inner).split(' ')
+  return [file, ...splitWindowsLine(parseByCmd(rest.join(' ')))]
+}
+
+/** Splits a line as the C library of a Windows program does. */
+function splitWindowsLine(line: string): string[] {
+  const args: string[] = []
+  let isQuoted = false
+  let arg: string | undefined
+  for (const [, slashes = '', quote, other = ''] of line.matchAll(/(\\*)(?:(")|([^\\"]))?/g)) {
+    if (quote) {
+      arg = (arg ?? '') + '\\'.repeat(slashes.length / 2)
+      if (slashes.length % 2 === 1) arg += '"'
+      else isQuoted = !isQuoted
+    } else if (other === ' ' && !isQuoted) {
+      if (arg !== undefined || slashes) args.push((arg ?? '') + slashes)
+      arg = undefined
+    } else if (slashes || other) arg = (arg ?? '') + slashes + other
+  }
+  return arg === undefined ? args : [...args, arg]
+}
 
 describe('what is run', () => {
   const claude: SpawnCommand = { kind: 'argv', command: 'claude', args: ['--resume', 'a b'] }
@@ -93,6 +127,54 @@ describe('what is run', () => {
       ])
       expect(resolve(run('.\\tool', 'x'), 'C:\\w\\tool.PS1').command).toBe('powershell.exe')
       expect(resolve(run('gone', 'a b')).args.at(-1)).toBe('gone "a b"')
+    })
+
+    test('programs of a stranger’s branch are not found', () => {
+      expect(resolve(run('claude'), 'C:\\w\\claude.EXE', 'C:\\two\\claude.EXE').command).toBe('C:\\two\\claude.EXE')
+      expect(resolve(run('claude.cmd'), 'C:\\w\\claude.cmd').command).toBe(CMD)
+      expect(buildAgentEnv({}, 'win32')).toMatchObject({ NoDefaultCurrentDirectoryInExePath: '1', OS: 'Windows_NT' })
+    })
+
+    test('a prompt that fits into the line reaches the real program of a batch file', () => {
+      const next = createRandom(1)
+      const random = (below: number) => Math.floor(next() * below)
+      const pieces = [
+        'a',
+        'word ',
+        ' ',
+        '"',
+        '\\',
+        '%PATH%',
+        '^',
+        '&',
+        '|',
+        '<',
+        '>',
+        '(',
+        ')',
+        '!',
+        'é',
+        "'",
+        '*',
+        ',',
+      ]
+      const lengths = { possible: 0, tooLong: 0 }
+      for (let round = 0; round < 300; round++) {
+        const prompt = Array.from({ length: random(5000) }, () => pieces[random(pieces.length)]).join('')
+        const args = ['--flag', prompt]
+        const fileExists = (path: string) => path === 'C:\\two\\claude.CMD'
+        if (!fitsIntoWindowsLine({ command: 'claude', args, cwd: 'C:\\w', env, fileExists })) {
+          lengths.tooLong++
+          continue
+        }
+        lengths.possible++
+        const { command, args: built } = resolve(run('claude', ...args), 'C:\\two\\claude.CMD')
+        const line = `${command} ${windowsCommandLine(built)}`
+        expect(line.length).toBeLessThan(8191)
+        expect(splitLikeBatchFile(line)).toEqual(['C:\\two\\claude.CMD', ...args])
+      }
+      expect(lengths.possible).toBeGreaterThan(20)
+      expect(lengths.tooLong).toBeGreaterThan(20)
     })
 
     test('set-up and tmux are named as left out', () => {

@@ -1,18 +1,11 @@
+import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
 
+import { findWindowsProgram } from '../../host/exec/index.ts'
 import { getWindowsEnvValue } from '../../host/shell-env/index.ts'
+import { windowsCommandLine } from '../pty/index.ts'
 import { batchFileLine, quoteForCmdExe } from './shell-quoting.ts'
 import type { LocalPtySpawnIntent, LocalPtySpawnResolution } from './spawn.ts'
-
-/** The extensions of programs that Windows uses by default. */
-export const USUAL_PATHEXT = '.COM;.EXE;.BAT;.CMD;.VBS;.VBE;.JS;.JSE;.WSF;.WSH;.MSC'
-
-interface CommandSearch {
-  command: string
-  cwd: string
-  env: NodeJS.ProcessEnv
-  fileExists: (path: string) => boolean
-}
 
 export function getWindowsShell(env: NodeJS.ProcessEnv): string {
   return getWindowsEnvValue(env, 'ComSpec') || 'C:\\Windows\\System32\\cmd.exe'
@@ -37,7 +30,7 @@ export function resolveWindowsSpawn(
   if (intent.command.kind === 'shell-line') return runLine(intent.command.commandLine)
 
   const { command, args } = intent.command
-  const program = resolveWindowsCommandPath({ command, cwd, env, fileExists }) ?? command
+  const program = findWindowsProgram({ command, cwd, env, fileExists }) ?? command
   switch (win32.extname(program).toLowerCase()) {
     case '.cmd':
     case '.bat':
@@ -52,19 +45,20 @@ export function resolveWindowsSpawn(
   }
 }
 
-/** Finds a program that was named without its extension, in the same order as Windows. */
-export function resolveWindowsCommandPath({ command, cwd, env, fileExists }: CommandSearch): string | undefined {
-  if (win32.extname(command)) return undefined
-  const list = (text: string) => text.split(';').filter(Boolean)
-  const folders = /[\\/]/.test(command) ? [cwd] : [cwd, ...list(getWindowsEnvValue(env, 'PATH') ?? '')]
-  const extensions = list(getWindowsEnvValue(env, 'PATHEXT') ?? USUAL_PATHEXT)
-    .map(extension => extension.trim())
-    .filter(Boolean)
-    .map(extension => (extension.startsWith('.') ? extension : `.${extension}`))
-  for (const folder of folders) {
-    const base = win32.isAbsolute(command) ? command : win32.join(folder, command)
-    const extension = extensions.find(candidate => fileExists(base + candidate))
-    if (extension) return base + extension
-  }
-  return undefined
+/** Cmd.exe, which runs all agents that npm has installed, accepts 8,191 characters. */
+const LONGEST_LINE = 8000
+
+interface WindowsCommand {
+  command: string
+  args: string[]
+  cwd: string
+  env: NodeJS.ProcessEnv
+  fileExists?: (path: string) => boolean
+}
+
+/** Measures the line as it will be run, since quoting can make a text several times as long. */
+export function fitsIntoWindowsLine({ command, args, cwd, env, fileExists = existsSync }: WindowsCommand): boolean {
+  const intent: LocalPtySpawnIntent = { kind: 'run-command', cwd, command: { kind: 'argv', command, args } }
+  const program = resolveWindowsSpawn(intent, env, fileExists)
+  return `"${program.command}" ${windowsCommandLine(program.args)}`.length <= LONGEST_LINE
 }

@@ -1,4 +1,4 @@
 export { buildExternalToolEnv } from './external-tool-env.ts'
 export { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
 export { parseEnvOutput, PRINT_ENV_COMMAND, resolveUserEnv, SHELL_ENV_CAPTURE_GUARD } from './user-env.ts'
-export { getWindowsEnvValue } from './windows-env.ts'
+export { getWindowsEnvValue, ONLY_PATH_IS_SEARCHED, restoreProgramSearch } from './windows-env.ts'

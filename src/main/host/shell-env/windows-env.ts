@@ -34,3 +34,20 @@ export function ensureWindowsNpmGlobalBinInPath(env: Env = process.env): string 
   const folder = win32.join(appData, 'npm')
   return prependWindowsPathEntry(env, folder) ? folder : undefined
 }
+
+const NO_CURRENT_FOLDER = 'NoDefaultCurrentDirectoryInExePath'
+/** Keeps Windows from looking for programs in the current folder first, where a stranger's branch can have them. */
+export const ONLY_PATH_IS_SEARCHED = { [NO_CURRENT_FOLDER]: '1' }
+
+let isAdded = false
+
+export function searchOnlyPath(env: Env = process.env): void {
+  if (getWindowsEnvKey(env, NO_CURRENT_FOLDER)) return
+  Object.assign(env, ONLY_PATH_IS_SEARCHED)
+  isAdded = true
+}
+
+/** The person's own terminals find programs as they do outside of Tolvan. */
+export function restoreProgramSearch(env: Env): void {
+  if (isAdded) delete env[NO_CURRENT_FOLDER]
+}
