@@ -58,6 +58,7 @@ test('a person signs out and in again on the page of the account', async () => {
   const { page } = tolvan
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   await button('Settings').click()
+  await button('Account').click()
   await page.getByText('Connected as @Ada').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
 
