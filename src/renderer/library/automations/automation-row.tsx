@@ -32,12 +32,12 @@ interface AutomationRowProps {
 
 export function AutomationRow({ automation, tabIndex, onEdit }: AutomationRowProps) {
   const { id, name, enabled, triggerType, hostId } = automation
-  const { mutate: update, isPending: isUpdating } = useUpdateAutomation()
-  const { mutate: remove, isPending: isDeleting } = useDeleteAutomation()
-  const { mutate: run, isPending: isStarting } = useRunAutomationNow()
+  const { mutateAsync: update, isPending: isUpdating } = useUpdateAutomation()
+  const { mutateAsync: remove, isPending: isDeleting } = useDeleteAutomation()
+  const { mutateAsync: run, isPending: isStarting } = useRunAutomationNow()
 
   const toggleLabel = enabled ? 'Disable' : 'Enable'
-  const tell = (title: string, retry: () => void) => (error: Error) =>
+  const tell = (title: string, retry: () => void) => (error: unknown) =>
     toast({
       title,
       description: errorMessage(error),
@@ -45,8 +45,8 @@ export function AutomationRow({ automation, tabIndex, onEdit }: AutomationRowPro
       action: { label: 'Try again', onClick: retry },
     })
   const toggle = () =>
-    update({ id, enabled: !enabled }, { onError: tell(`Failed to ${toggleLabel.toLowerCase()} automation`, toggle) })
-  const deleteNow = () => remove(id, { onError: tell('Failed to delete automation', deleteNow) })
+    void update({ id, enabled: !enabled }).catch(tell(`Failed to ${toggleLabel.toLowerCase()} automation`, toggle))
+  const deleteNow = () => void remove(id).catch(tell('Failed to delete automation', deleteNow))
 
   const askToToggle = () =>
     showModal('confirmActionModal', {
@@ -62,7 +62,7 @@ export function AutomationRow({ automation, tabIndex, onEdit }: AutomationRowPro
       description: `"${name}" will be triggered immediately, outside of its regular schedule.`,
       confirmLabel: 'Run now',
       variant: 'default',
-      onSuccess: () => run(id, { onError: error => toastFailure('Failed to run automation', error) }),
+      onSuccess: () => void run(id).catch((error: unknown) => toastFailure('Failed to run automation', error)),
     })
   const askToDelete = () =>
     showModal('confirmActionModal', {

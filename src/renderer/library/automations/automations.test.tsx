@@ -137,9 +137,13 @@ test('a new automation that was closed comes back, until another one is edited',
 
 test('a switch that could not be operated says why, and can be tried again', async () => {
   main.answers['automations.update'] = () => Promise.reject(new Error('The server is away'))
+  const { release } = main.hold('automations.update')
   fireEvent.click(await screen.findByRole('switch', { name: 'Disable automation' }))
   await press('Disable')
+  await press('Run History')
+  release()
   await screen.findByText('The server is away')
+  await press('Automations')
   main.answers['automations.update'] = () => automation
   main.answers['automations.list'] = () => [{ ...automation, enabled: false }]
   await press('Try again')
