@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process'
 import { appendFile, copyFile, mkdir, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, normalize, resolve } from 'node:path'
+import { promisify } from 'node:util'
 
 import {
   FileSystemError,
@@ -13,6 +15,18 @@ import {
   type RemoveResult,
 } from '../../host/fs/index.ts'
 import type { WorktreeHost } from './worktree-host.ts'
+
+const RETRIES = { maxRetries: 3, retryDelay: 100 }
+
+/**
+ * Deletes a folder in a process of its own. In this one, the tens of thousands of files of a large repository would
+ * delay everything else for seconds.
+ */
+async function removeFolder(path: string): Promise<void> {
+  const options = JSON.stringify({ recursive: true, ...RETRIES })
+  const script = `require('node:fs').rmSync(process.argv[1], ${options})`
+  await promisify(execFile)(process.execPath, ['--eval', script, path])
+}
 
 /**
  * Gives access to files of this machine, but only in a few folders. No branch name, pattern or link leads out of them.
@@ -43,7 +57,8 @@ export class LocalWorktreeHost implements WorktreeHost {
 
   async removeAbsolute(path: string, { recursive = false } = {}): Promise<RemoveResult> {
     try {
-      await rm(await this.#entry(path), { recursive, maxRetries: 3, retryDelay: 100 })
+      const entry = await this.#entry(path)
+      await (recursive ? removeFolder(entry) : rm(entry, RETRIES))
       return { success: true }
     } catch (error) {
       return { success: false, error: String(error) }
