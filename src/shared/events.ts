@@ -116,6 +116,8 @@ export interface WatchEvent {
 export const fsWatchEventChannel = defineEvent<{ projectId: string; workspaceId: string; events: WatchEvent[] }>(
   'fs:watch-event',
 )
+/** The system allows no more file watches, so changes in this workspace are found later or only on request. */
+export const fsNoWatchesChannel = defineEvent<{ projectId: string; workspaceId: string }>('fs:no-watches')
 export interface GitRefChange {
   projectId: string
   /** Set when the change concerns this workspace only: after a fetch there, or when it is on a machine of its own. */

@@ -1,4 +1,4 @@
-import { fsWatchEventChannel } from '#shared/events.ts'
+import { fsNoWatchesChannel, fsWatchEventChannel } from '#shared/events.ts'
 
 import { events, onPageGone } from '../../core/events/index.ts'
 import type { FileWatcher, IFileSystem } from '../fs/index.ts'
@@ -29,7 +29,9 @@ export async function setWatchPaths(
   // A workspace that was closed and opened anew has another file system.
   if (watch?.fs !== fs) {
     watch?.watcher.close()
-    const watcher = fs.watch(batch => events.emit(fsWatchEventChannel, { projectId, workspaceId, events: batch }))
+    const watcher = fs.watch(batch => events.emit(fsWatchEventChannel, { projectId, workspaceId, events: batch }), {
+      onNoWatches: () => events.emit(fsNoWatchesChannel, { projectId, workspaceId }),
+    })
     watch = { fs, watcher, labels: watch?.labels ?? new Map() }
     watches.set(key, watch)
   }

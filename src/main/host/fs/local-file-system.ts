@@ -36,7 +36,7 @@ import {
   type WatchOptions,
   type WriteResult,
 } from './types.ts'
-import { watchFolder } from './watch.ts'
+import { watchOrLook } from './watch-or-look.ts'
 
 /** An image reaches the window as one text, a third longer than the file. */
 const MAX_IMAGE_SIZE = 10 * 1024 * 1024
@@ -242,15 +242,9 @@ export class LocalFileSystem implements IFileSystem {
     await copyFile(this.resolvePath(source), await this.#target(destination))
   }
 
-  watch(callback: (events: WatchEvent[]) => void, { debounceMs = 200 }: WatchOptions = {}): FileWatcher {
-    const { ready, close } = watchFolder(this.#root, {
-      ignoredNames: WATCH_IGNORED_NAMES,
-      quietMs: debounceMs,
-      onChanges: callback,
-      onError: error => log.warn('LocalFileSystem: changes of files may be missed', { root: this.#root, error }),
-    })
-    // The whole root is watched already.
-    return { update: () => ready.catch(() => {}), close }
+  watch(callback: (events: WatchEvent[]) => void, options: WatchOptions = {}): FileWatcher {
+    const list = async (folder: string) => (await this.list(folder, { includeHidden: true })).entries
+    return watchOrLook(this.#root, callback, { ...options, ignoredNames: WATCH_IGNORED_NAMES, list })
   }
 
   /** The absolute path of `path`, which never leads out of the root; a leading "/" means the root. */

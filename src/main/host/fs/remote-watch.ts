@@ -2,16 +2,20 @@ import type { WatchEvent } from '#shared/events.ts'
 
 import type { FileEntry, FileWatcher } from './types.ts'
 
-type Snapshot = ReadonlyMap<string, FileEntry['type']>
+type Snapshot = ReadonlyMap<string, FileEntry>
 
 /** How many folders are listed at the same time. One after the other would take minutes on a distant host. */
 const LISTINGS_AT_ONCE = 16
 
-/** Lists the folders again and again, and reports which entries have appeared or disappeared in each. */
+/**
+ * Lists the folders again and again, and reports which entries have appeared or disappeared in each. Files whose content
+ * has changed are only reported with `withContent`.
+ */
 export function pollFolders(
   list: (folder: string) => Promise<FileEntry[]>,
   callback: (events: WatchEvent[]) => void,
   intervalMs: number,
+  { withContent = false } = {},
 ): FileWatcher {
   let snapshots = new Map<string, Snapshot | undefined>()
   let timer: NodeJS.Timeout | undefined
@@ -23,9 +27,14 @@ export function pollFolders(
     const entries = await list(folder).catch(() => undefined)
     if (!entries || !snapshots.has(folder)) return
     const before = snapshots.get(folder)
-    const now: Snapshot = new Map(entries.map(entry => [entry.path, entry.type]))
+    const now: Snapshot = new Map(entries.map(entry => [entry.path, entry]))
     snapshots.set(folder, now)
-    const events = before ? [...changes('create', now, before), ...changes('delete', before, now)] : []
+    if (!before) return
+    const events = [
+      ...select('create', now, ({ path }) => !before.has(path)),
+      ...select('delete', before, ({ path }) => !now.has(path)),
+      ...select('modify', now, entry => withContent && hasNewContent(entry, before.get(entry.path))),
+    ]
     if (events.length > 0) callback(events)
   }
   // One round after the other, however slow the host is.
@@ -58,8 +67,12 @@ export function pollFolders(
   }
 }
 
-function changes(type: 'create' | 'delete', entries: Snapshot, others: Snapshot): WatchEvent[] {
-  return [...entries]
-    .filter(([path]) => !others.has(path))
-    .map(([path, kind]) => ({ type, entryType: kind === 'dir' ? 'directory' : 'file', path }))
+function select(type: WatchEvent['type'], entries: Snapshot, isMeant: (entry: FileEntry) => boolean): WatchEvent[] {
+  return [...entries.values()]
+    .filter(isMeant)
+    .map(({ path, type: kind }) => ({ type, entryType: kind === 'dir' ? 'directory' : 'file', path }))
+}
+
+function hasNewContent({ type, mtime, size }: FileEntry, before: FileEntry | undefined): boolean {
+  return type === 'file' && before !== undefined && (mtime !== before.mtime || size !== before.size)
 }

@@ -113,6 +113,11 @@ export interface GlobOptions {
 
 export interface WatchOptions {
   debounceMs?: number
+  /**
+   * The system allows no more watches. From now on, only changes in the folders that were passed to `update` are
+   * reported, and some seconds later.
+   */
+  onNoWatches?: () => void
 }
 
 export interface FileWatcher {

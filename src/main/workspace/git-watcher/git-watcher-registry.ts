@@ -27,6 +27,8 @@ export interface GitState extends Tips {
 
 interface WatchedProject {
   watch?: FolderWatch
+  /** Some changes are not reported, mostly because the system allows no more watches. */
+  isIncomplete?: boolean
   /** The workspaces of live tasks. Several tasks may share one. */
   workspaces: Map<string, { gitDir: string; taskIds: Set<string> }>
 }
@@ -68,9 +70,10 @@ export class GitWatcherRegistry {
     return this.#hooks.on(name, handler)
   }
 
-  /** False for a folder on a host. */
+  /** False for a folder on a host, and when the system allows no more watches. */
   isWatched(projectId: string, workspaceId: string): boolean {
-    return this.#projects.get(projectId)?.workspaces.has(workspaceId) ?? false
+    const project = this.#projects.get(projectId)
+    return project !== undefined && !project.isIncomplete && project.workspaces.has(workspaceId)
   }
 
   /**
@@ -106,13 +109,15 @@ export class GitWatcherRegistry {
   async #startWatching(projectId: string, repoPath: string): Promise<void> {
     const project: WatchedProject = { workspaces: new Map() }
     this.#projects.set(projectId, project)
-    const warn = (error: unknown) =>
+    const fail = (error: unknown) => {
+      project.isIncomplete = true
       log.warn('GitWatcherRegistry: changes in a repository may be missed', { projectId, error: String(error) })
+    }
     try {
       const { folder, ownGitDir } = findGitFolder(repoPath)
       project.watch = watchFolder(folder, {
         isNeedless: path => !isTelling(path),
-        onError: warn,
+        onError: fail,
         onChanges: changes => {
           // Git first writes each file to a lock file beside it. No branch name can end with ".lock".
           const files = changes.filter(({ path, entryType }) => entryType === 'file' && !path.endsWith('.lock'))
@@ -121,7 +126,7 @@ export class GitWatcherRegistry {
       })
       await project.watch.ready
     } catch (error) {
-      warn(error)
+      fail(error)
     }
   }
 

@@ -40,15 +40,15 @@ export class GitStore {
   readonly #projectId: string
   readonly #workspaceId: string
   readonly #repository: RepositoryStore
-  readonly #isPolled: (() => boolean) | undefined
+  readonly #isPolled: () => boolean
   #stopPolling: (() => void) | undefined
   /** The last status that was read from git. */
   #known: FullGitStatus | undefined
   /** Resolves when git has caught up with what the window already shows. Every such change replaces it. */
   #shown: Promise<unknown> = Promise.resolve()
 
-  /** Edits on an SSH host cause no events. There, the status is polled while `isPolled` returns true. */
-  constructor(projectId: string, workspaceId: string, repository: RepositoryStore, isPolled?: () => boolean) {
+  /** Where edits cause no events, as on SSH hosts, the status is polled while `isPolled` returns true. */
+  constructor(projectId: string, workspaceId: string, repository: RepositoryStore, isPolled = () => false) {
     this.#projectId = projectId
     this.#workspaceId = workspaceId
     this.#repository = repository
@@ -128,7 +128,7 @@ export class GitStore {
 
   startWatching(): void {
     this.fullStatus.start()
-    if (this.#isPolled) this.#stopPolling = tickWhile(this.#isPolled, () => void this.fullStatus.load())
+    this.#stopPolling = tickWhile(this.#isPolled, () => void this.fullStatus.load())
   }
 
   dispose(): void {
