@@ -32,6 +32,8 @@ export interface ProjectMeta {
 export interface ProjectPathStatus {
   isDirectory: boolean
   isGitRepo: boolean
+  /** The top folder of the repository that the folder is in. */
+  rootPath?: string
   /** Git's message when it can't tell, for example because the folder belongs to another user. */
   problem?: string
 }

@@ -3,7 +3,7 @@ export { LASTING_MS } from './respawn.ts'
 export { buildTerminalEnv } from './session-env.ts'
 export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } from './spawn.ts'
 export { killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName, readTmuxPid, renameTmuxSessions } from './tmux.ts'
-export { endLostPrograms, endUnseenSession } from './lost-programs.ts'
+export { endLostPrograms, endProgramsNamed, endUnseenSession } from './lost-programs.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { SessionGroup, type EndedRun } from './session-group.ts'
 export {

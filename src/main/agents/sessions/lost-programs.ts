@@ -15,11 +15,12 @@ export function nameForHost(sessionId: string): string {
 
 /**
  * A shell script that ends all programs whose command lines contain the name: first with a hang-up, then with a kill.
+ * The name must begin with a character that the shell does not expand between double quotes.
  */
 export function endProgramsNamed(name: string): string {
   // Two of these scripts can run at once. The brackets keep the name out of their own command lines, so they do not end
   // each other.
-  const pattern = `*["<"]${quoteShellArg(name.slice('<'.length))}*`
+  const pattern = `*["${name.slice(0, 1)}"]${quoteShellArg(name.slice(1))}*`
   const script = [
     'end() { kill -s HUP -- "-$1"; for _ in 1 2 3 4 5; do kill -s 0 -- "-$1" || return; sleep 1; done;',
     'kill -s KILL -- "-$1"; };',

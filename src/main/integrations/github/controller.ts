@@ -13,7 +13,13 @@ import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { getGitHubClient, githubConnectionService as connection, type GitHubAuthResult } from './connection-service.ts'
 import { githubMessage } from './github-message.ts'
-import { cloneRepository, createNewProject, initializeNewProject, type NewProjectFolder } from './new-projects.ts'
+import {
+  cancelClone,
+  cloneRepository,
+  createNewProject,
+  initializeNewProject,
+  type NewProjectFolder,
+} from './new-projects.ts'
 import { findNameFault } from './repository-names.ts'
 import { GitHubRepositoryServiceImpl } from './repository-service.ts'
 
@@ -153,6 +159,8 @@ export const githubController = createRPCController({
   async cloneRepository(address: string, targetPath: string, connectionId?: string): Promise<Answer> {
     return answer('Failed to clone repository', () => cloneRepository(address, targetPath, connectionId))
   },
+
+  cancelClone,
 
   async initializeProject(folder: NewProjectFolder): Promise<Answer> {
     return answer('Failed to initialize project', () => initializeNewProject(folder))

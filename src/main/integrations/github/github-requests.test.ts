@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { createServer, type AddressInfo, type Socket } from 'node:net'
 import { join } from 'node:path'
 
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -161,4 +163,32 @@ test('an address is never an option of git, and its password is never shown', as
   const failed = await requests.cloneRepository(address, join(root, 'b'))
   expect(failed).toMatchObject({ success: false, error: expect.stringContaining('fatal:') })
   expect(JSON.stringify(failed) + logged()).not.toContain('secret')
+})
+
+test('a cancelled clone ends git and leaves nothing behind, here and on a host', async () => {
+  const sshd = await startSshd({ env: github.env })
+  // Accepts the connection and never answers.
+  const silent = createServer().listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  const address = `git://127.0.0.1:${(silent.address() as AddressInfo).port}/app`
+  try {
+    for (const connectionId of [undefined, saveConnection(sshd)]) {
+      const connected = once(silent, 'connection') as Promise<[Socket]>
+      const targetPath = join(root, 'cancelled', connectionId ? 'there' : 'here')
+      const cloning = requests.cloneRepository(address, targetPath, connectionId)
+      const [socket] = await connected
+      const ended = once(socket.resume(), 'close')
+      expect(await requests.cloneRepository(address, targetPath, connectionId)).toMatchObject({
+        error: expect.stringContaining('already being cloned'),
+      })
+      requests.cancelClone(targetPath, connectionId)
+      expect(await cloning).toEqual({ success: false, error: 'The clone was cancelled' })
+      await ended
+      await vi.waitFor(() => expect(existsSync(targetPath)).toBe(false))
+    }
+  } finally {
+    silent.close()
+    await sshConnectionManager.disconnectAll()
+    await sshd.close()
+  }
 })

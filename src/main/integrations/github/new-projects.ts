@@ -3,6 +3,8 @@ import { join, dirname, posix } from 'node:path'
 import { githubCloneUrl } from '#shared/github-repository.ts'
 import type { CreatedRepository, NewRepository } from '#shared/github.ts'
 
+import { endProgramsNamed } from '../../agents/sessions/index.ts'
+import { onPageGone } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { createGitRunner, failureText } from '../../workspace/git/index.ts'
@@ -19,16 +21,49 @@ export interface NewProjectFolder {
   connectionId?: string
 }
 
-/** Clones a repository, and creates the parent folder if it is missing. */
+/** The running clones, by machine and folder. */
+const clones = new Map<string, AbortController>()
+
+const placeOf = (targetPath: string, connectionId = '') => `${connectionId}:${targetPath}`
+
+/**
+ * Clones a repository, and creates the parent folder if it is missing. Git deletes what it has written when it fails or
+ * is ended.
+ */
 export async function cloneRepository(address: string, targetPath: string, connectionId?: string): Promise<void> {
   // The last part of the path is a name that somebody typed, which must not lead to another folder.
   if (/(^|[/\\])\.\.?([/\\]|$)/.test(targetPath)) throw new Error(`A new folder can not have the path ${targetPath}`)
-  const machine = await reachMachine(connectionId)
-  const parent = machine.kind === 'ssh' ? posix.dirname(targetPath) : dirname(targetPath)
-  const { fs, authCtx } = openFolder(machine, parent)
-  await fs.mkdir('.', { recursive: true })
-  await createGitRunner(authCtx)(['clone', '--quiet', '--', address, targetPath])
+  const place = placeOf(targetPath, connectionId)
+  if (clones.has(place)) throw new Error(`A repository is already being cloned to ${targetPath}`)
+  const ending = new AbortController()
+  const { signal } = ending
+  clones.set(place, ending)
+  try {
+    const machine = await reachMachine(connectionId)
+    const parent = machine.kind === 'ssh' ? posix.dirname(targetPath) : dirname(targetPath)
+    const { fs, authCtx } = openFolder(machine, parent)
+    await fs.mkdir('.', { recursive: true })
+    const clone = ['clone', '--quiet', '--', address, targetPath]
+    await createGitRunner(authCtx)(clone, { signal }).catch(async (error: unknown) => {
+      // Hosts ignore that a command of root was cancelled.
+      if (signal.aborted && machine.kind === 'ssh')
+        await authCtx.exec('/bin/sh', ['-c', endProgramsNamed(clone.join(' '))])
+      throw error
+    })
+  } finally {
+    clones.delete(place)
+  }
 }
+
+/** Ends git if it is cloning to this folder. */
+export function cancelClone(targetPath: string, connectionId?: string): void {
+  clones.get(placeOf(targetPath, connectionId))?.abort(new Error('The clone was cancelled'))
+}
+
+// Nobody would add these projects.
+onPageGone(() => {
+  for (const ending of clones.values()) ending.abort(new Error('The window was closed'))
+})
 
 /** Gives the clone of an empty repository its first commit, and pushes it. */
 export async function initializeNewProject({

@@ -63,7 +63,8 @@ test('a folder in a repository becomes an open project that starts from the remo
   expect(path).toBe(repository.path)
   expect(projects.getLocalProjectByPath(path)?.name).toBe('Odd')
   expect(readdirSync(folder).toSorted()).toEqual([`$(touch x) 'a" b`, 'clone'])
-  await expect(projects.createLocalProject({ name: 'Again', path })).rejects.toThrow('is already the project "Odd"')
+  // A folder of a known project is that project.
+  expect(await projects.createLocalProject({ name: 'Again', path: join(path, 'src') })).toMatchObject({ name: 'Odd' })
 })
 
 test('a repository that git refuses is not taken for a plain folder, and git says why', async () => {
@@ -160,7 +161,7 @@ test('a folder without a repository gets one only when asked', async () => {
   )
   const { baseRef } = await projects.createLocalProject({ name: 'New', path, initGitRepository: true })
   expect(baseRef).toBe(new TestRepository(path).git('symbolic-ref', '--short', 'HEAD'))
-  expect(await status()).toEqual({ isDirectory: true, isGitRepo: true })
+  expect(await status()).toEqual({ isDirectory: true, isGitRepo: true, rootPath: path })
 })
 
 test('a project reports a missing folder, and opens when the folder is back', async () => {
@@ -222,14 +223,12 @@ test('a project on an SSH host moves to another connection', async () => {
   allowLogged(/GitFetchService: fetch threw unexpectedly/)
   for (const id of ['one', 'two']) saveConnection(id)
   const { path } = repository
-  expect(await projects.getSshProjectPathStatus(path, 'one')).toEqual({ isDirectory: true, isGitRepo: true })
+  expect(await projects.getSshProjectPathStatus(path, 'one')).toMatchObject({ isGitRepo: true, rootPath: path })
   expect(await projects.getSshProjectPathStatus(path, 'gone')).toEqual({ isDirectory: false, isGitRepo: false })
   const { id } = await projects.createSshProject({ name: 'Far', path, connectionId: 'one' })
   expect(projects.getSshProjectByPath(path, 'one')).toMatchObject({ type: 'ssh', id, baseRef: 'main' })
   expect(projectManager.getProject(id)?.defaultWorkspaceType).toMatchObject({ connectionId: 'one' })
-  await expect(projects.createSshProject({ name: 'Same', path, connectionId: 'one' })).rejects.toThrow(
-    'This folder is already the project "Far".',
-  )
+  expect(await projects.createSshProject({ name: 'Same', path, connectionId: 'one' })).toMatchObject({ id })
   // Other machines often have the same folders.
   const here = await projects.createLocalProject({ name: 'Here', path })
   const there = await projects.createSshProject({ name: 'There', path, connectionId: 'two' })

@@ -18,10 +18,12 @@ import {
   mapProjectRowToProject,
 } from './project-records.ts'
 
+/** Returns the project that the folder belongs to, if there is one already. */
 export function createLocalProject(project: NewProject): Promise<Project> {
   return register({ kind: 'local' }, project)
 }
 
+/** Returns the project that the folder belongs to, if there is one already. */
 export async function createSshProject({
   connectionId,
   ...project
@@ -45,7 +47,8 @@ async function readPathStatus(machine: WorkspaceType, path: string): Promise<Pro
   const git = await openRepository(machine, path)
   if (!git) return { isDirectory: false, isGitRepo: false }
   try {
-    return { isDirectory: true, isGitRepo: (await git.findWorkingCopy()) !== undefined }
+    const rootPath = await git.findWorkingCopy()
+    return { isDirectory: true, isGitRepo: rootPath !== undefined, rootPath }
   } catch (error) {
     return { isDirectory: true, isGitRepo: false, problem: errorMessage(error) }
   }
@@ -62,6 +65,8 @@ async function register(machine: WorkspaceType, request: NewProject): Promise<Pr
   const git = await openRepository(machine, request.path)
   if (!git) throw new Error('Invalid directory')
   const { baseRef, rootPath } = await ensureGitRepository(git, request.initGitRepository ?? false)
+  const known = findProjectAt(machine, rootPath)
+  if (known) return known
   const project = insertProject(machine, {
     id: request.id ?? randomUUID(),
     name: request.name,
@@ -103,10 +108,14 @@ async function resolveProjectBaseRef(git: GitService, detectedBaseRef: string): 
   }
 }
 
+function findProjectAt(machine: WorkspaceType, path: string): Project | undefined {
+  const connectionId = machine.kind === 'ssh' ? machine.connectionId : null
+  return connectionId === null ? getLocalProjectByPath(path) : getSshProjectByPath(path, connectionId)
+}
+
 /** Throws if another project of the machine has this path. */
 export function refuseTakenPath(machine: WorkspaceType, path: string): void {
-  const connectionId = machine.kind === 'ssh' ? machine.connectionId : null
-  const other = connectionId === null ? getLocalProjectByPath(path) : getSshProjectByPath(path, connectionId)
+  const other = findProjectAt(machine, path)
   if (other) throw new Error(`This folder is already the project "${other.name}".`)
 }
 

@@ -23,7 +23,13 @@ interface Modals {
     strategy?: 'from-branch' | 'from-issue' | 'from-pull-request'
     initialPR?: PullRequest
   }>
-  addProjectModal: Modal<{ strategy?: ProjectStrategy; mode?: ProjectMode; connectionId?: string }>
+  addProjectModal: Modal<{
+    strategy?: ProjectStrategy
+    mode?: ProjectMode
+    connectionId?: string
+    /** The id of a project that could not be added. The dialog has all that was typed for it. */
+    failedProjectId?: string
+  }>
   /** The result is the id of the saved connection. */
   addSshConnModal: Modal<{ initialConfig?: SshConnectionInfo }, string>
   changeProjectConnectionModal: Modal<{ projectId: string; currentConnectionId?: string }>

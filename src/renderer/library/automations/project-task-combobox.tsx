@@ -24,7 +24,7 @@ function findTasks(): TaskOption[] {
     .toSorted((a, b) => b.task.updatedAt.localeCompare(a.task.updatedAt))
     .map(({ project, task }) => ({
       value: task.id,
-      label: `${project.name} / ${task.name}`,
+      label: `${appState.projects.labelOf(project)} / ${task.name}`,
       picture: <ProjectPicture project={project} />,
       projectId: project.id,
     }))

@@ -1,8 +1,7 @@
 import { appState } from '../../stores/app-state/index.ts'
-import { projectDisplayName } from '../../stores/projects/index.ts'
 
 /** The projects in the order of the sidebar. Call it in an observer. */
 export function listProjects(): { id: string; name: string }[] {
   const projects = appState.sidebar.orderedProjects.filter(({ data }) => data)
-  return projects.map(project => ({ id: project.id, name: projectDisplayName(project) ?? project.id }))
+  return projects.map(project => ({ id: project.id, name: appState.projects.labelOf(project) }))
 }

@@ -19,7 +19,7 @@ import {
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
 import { githubConnection as github } from '../../settings/github-connection/index.ts'
-import { appState } from '../../stores/app-state/index.ts'
+import { appState, getProjectStore } from '../../stores/app-state/index.ts'
 import type { ProjectKind } from '../../stores/projects/index.ts'
 import {
   GithubAuthDisclaimer,
@@ -39,147 +39,153 @@ type Mode = 'pick' | 'new' | 'clone'
  * Adds a project from a folder, a clone or a new repository, on this machine or on an SSH host. The progress is shown
  * on the project's page.
  */
-export const AddProjectModal = observer(
-  ({ strategy: initialStrategy = 'local', mode: initialMode = 'pick', ...props }: ModalProps<'addProjectModal'>) => {
-    const isEveryday = useWorkMode().workMode === 'everyday'
-    const [strategy, setStrategy] = useState(initialStrategy)
-    const [wantedMode, setMode] = useState<Mode>(initialMode)
-    const mode = isEveryday && wantedMode === 'new' ? 'pick' : wantedMode
-    const [chosenConnectionId, setConnectionId] = useState(props.connectionId)
-    const connectionId = chosenConnectionId ?? sshConnections.connections[0]?.id
-    const kind = kindOf(strategy, connectionId)
+export const AddProjectModal = observer(({ failedProjectId, ...props }: ModalProps<'addProjectModal'>) => {
+  const [failed] = useState(() => failedProjectId && getProjectStore(failedProjectId)?.addition)
+  const before = failed || undefined
+  const isEveryday = useWorkMode().workMode === 'everyday'
+  const [strategy, setStrategy] = useState(before?.kind.type ?? props.strategy ?? 'local')
+  const [wantedMode, setMode] = useState<Mode>(before?.request.mode ?? props.mode ?? 'pick')
+  const mode = isEveryday && wantedMode === 'new' ? 'pick' : wantedMode
+  const [chosenConnectionId, setConnectionId] = useState(
+    before?.kind.type === 'ssh' ? before.kind.connectionId : props.connectionId,
+  )
+  const connectionId = chosenConnectionId ?? sshConnections.connections[0]?.id
+  const kind = kindOf(strategy, connectionId)
 
-    const { value: localProject } = useAppSettingsKey('localProject')
-    const defaultDirectory = strategy === 'local' ? (localProject?.defaultProjectsDirectory ?? '') : ''
-    const { owners, error: ownersError } = useGithubOwners(github.authenticated)
-    const pick = usePickMode()
-    const create = useNewMode(defaultDirectory, owners)
-    const clone = useCloneMode(defaultDirectory)
+  const { value: localProject } = useAppSettingsKey('localProject')
+  const defaultDirectory = strategy === 'local' ? (localProject?.defaultProjectsDirectory ?? '') : ''
+  const { owners, error: ownersError } = useGithubOwners(github.authenticated)
+  const pick = usePickMode(before?.request)
+  const create = useNewMode(defaultDirectory, owners, before?.request)
+  const clone = useCloneMode(defaultDirectory, before?.request)
 
-    const { status, isChecking } = usePathStatus(mode === 'pick' ? kind : undefined, pick.path)
-    const needsGit = mode === 'pick' && status?.isDirectory === true && !status.isGitRepo && !status.problem
-    const isGithubMissing = mode === 'new' && github.needsGhAuth
-    const { request } = { pick, new: create, clone }[mode]
-    const canCreate =
-      request !== undefined &&
-      kind !== undefined &&
-      !isChecking &&
-      !isGithubMissing &&
-      !(mode === 'pick' && status?.problem) &&
-      (!needsGit || isEveryday || pick.initGitRepository)
+  const { status, isChecking } = usePathStatus(mode === 'pick' ? kind : undefined, pick.path)
+  const needsGit = mode === 'pick' && status?.isDirectory === true && !status.isGitRepo && !status.problem
+  const isGithubMissing = mode === 'new' && github.needsGhAuth
+  const { request } = { pick, new: create, clone }[mode]
+  const canCreate =
+    request !== undefined &&
+    kind !== undefined &&
+    !isChecking &&
+    !isGithubMissing &&
+    !(mode === 'pick' && status?.problem) &&
+    (!needsGit || isEveryday || pick.initGitRepository)
 
-    function changeStrategy(next: typeof strategy): void {
-      setStrategy(next)
-      // A path on one machine means nothing on another.
-      pick.setPath('')
-      create.setPath(undefined)
-      clone.setPath(undefined)
-    }
+  function changeStrategy(next: typeof strategy): void {
+    setStrategy(next)
+    // A path on one machine means nothing on another.
+    pick.setPath('')
+    create.setPath(undefined)
+    clone.setPath(undefined)
+  }
 
-    function submit(): void {
-      if (!request || !kind) return
-      const id = appState.projects.findProject(kind, request)?.id ?? crypto.randomUUID()
-      const complete = request.mode === 'pick' && needsGit ? { ...request, initGitRepository: true } : request
-      appState.projects
-        .createProject(kind, complete, id)
-        .catch((error: unknown) => log.warn('Failed to add a project', { error: String(error) }))
-      props.onClose()
-      navigation.navigate('project', { projectId: id })
-    }
+  function submit(): void {
+    if (!request || !kind) return
+    // The folder may lie in a known project.
+    const path = (mode === 'pick' && status?.rootPath) || request.path
+    const known = appState.projects.findProject(kind, { ...request, path })
+    if (failedProjectId) appState.projects.removeUnregisteredProject(failedProjectId)
+    const id = known?.id ?? failedProjectId ?? crypto.randomUUID()
+    const complete = request.mode === 'pick' && needsGit ? { ...request, initGitRepository: true } : request
+    appState.projects
+      .createProject(kind, complete, id)
+      .catch((error: unknown) => log.warn('Failed to add a project', { error: String(error) }))
+    props.onClose()
+    navigation.navigate('project', { projectId: id })
+  }
 
-    const directory: DirectoryField = ({ label, path, onPathChange }) =>
-      strategy === 'local' ? (
-        <LocalDirectorySelector
-          title="Select a local project"
-          message="Select a project directory to open"
-          autoFocus={mode === 'pick'}
-          aria-label={label}
-          path={path}
-          onPathChange={onPathChange}
-        />
-      ) : (
-        <RemoteDirectorySelector
-          key={connectionId}
-          connectionId={connectionId}
-          aria-label={label}
-          value={path}
-          onChange={onPathChange}
-        />
-      )
-    const directoryLabel = strategy === 'local' ? 'Project Directory' : 'Remote Directory'
-
-    return (
-      <ModalLayout
-        header={
-          <DialogHeader>
-            <DialogTitle className="flex-1">Add Project</DialogTitle>
-            <ToggleGroup
-              aria-label="Machine"
-              size="sm"
-              value={[strategy]}
-              onValueChange={([next]) => next && changeStrategy(next as typeof strategy)}
-            >
-              <ToggleGroupItem value="local">Local</ToggleGroupItem>
-              <ToggleGroupItem value="ssh">SSH host</ToggleGroupItem>
-            </ToggleGroup>
-          </DialogHeader>
-        }
-        footer={
-          <DialogFooter>
-            <ConfirmButton disabled={!canCreate} onClick={submit}>
-              Create
-            </ConfirmButton>
-          </DialogFooter>
-        }
-      >
-        <DialogContentArea className="gap-5">
-          <ToggleGroup
-            aria-label="Way"
-            value={[mode]}
-            onValueChange={([next]) => next && setMode(next as Mode)}
-            className="flex w-full *:flex-1"
-          >
-            <ToggleGroupItem value="pick">Pick</ToggleGroupItem>
-            {!isEveryday && <ToggleGroupItem value="new">New</ToggleGroupItem>}
-            <ToggleGroupItem value="clone">Clone</ToggleGroupItem>
-          </ToggleGroup>
-          {strategy === 'ssh' && !isGithubMissing && (
-            <Field>
-              <FieldTitle>SSH Connection</FieldTitle>
-              <SshConnectionSelector
-                connectionId={connectionId}
-                onConnectionIdChange={setConnectionId}
-                onAddConnection={() => editSshConnection(setConnectionId)}
-                onEditConnection={id => editSshConnection(setConnectionId, id)}
-              />
-            </Field>
-          )}
-          {mode === 'pick' && (
-            <PickExistingPanel
-              mode={pick}
-              directory={directory}
-              isGitOffered={needsGit && !isEveryday}
-              problem={status?.problem}
-            />
-          )}
-          {mode === 'new' &&
-            (isGithubMissing ? (
-              <GithubAuthDisclaimer purpose="create a repository" onConnect={() => void github.handleGithubConnect()} />
-            ) : (
-              <CreateNewPanel
-                mode={create}
-                owners={owners}
-                ownersError={ownersError}
-                directory={directory}
-                directoryLabel={directoryLabel}
-              />
-            ))}
-          {mode === 'clone' && <ClonePanel mode={clone} directory={directory} directoryLabel={directoryLabel} />}
-        </DialogContentArea>
-      </ModalLayout>
+  const directory: DirectoryField = ({ label, path, onPathChange }) =>
+    strategy === 'local' ? (
+      <LocalDirectorySelector
+        title="Select a local project"
+        message="Select a project directory to open"
+        autoFocus={mode === 'pick'}
+        aria-label={label}
+        path={path}
+        onPathChange={onPathChange}
+      />
+    ) : (
+      <RemoteDirectorySelector
+        key={connectionId}
+        connectionId={connectionId}
+        aria-label={label}
+        value={path}
+        onChange={onPathChange}
+      />
     )
-  },
-)
+  const directoryLabel = strategy === 'local' ? 'Project Directory' : 'Remote Directory'
+
+  return (
+    <ModalLayout
+      header={
+        <DialogHeader>
+          <DialogTitle className="flex-1">Add Project</DialogTitle>
+          <ToggleGroup
+            aria-label="Machine"
+            size="sm"
+            value={[strategy]}
+            onValueChange={([next]) => next && changeStrategy(next as typeof strategy)}
+          >
+            <ToggleGroupItem value="local">Local</ToggleGroupItem>
+            <ToggleGroupItem value="ssh">SSH host</ToggleGroupItem>
+          </ToggleGroup>
+        </DialogHeader>
+      }
+      footer={
+        <DialogFooter>
+          <ConfirmButton disabled={!canCreate} onClick={submit}>
+            Create
+          </ConfirmButton>
+        </DialogFooter>
+      }
+    >
+      <DialogContentArea className="gap-5">
+        <ToggleGroup
+          aria-label="Way"
+          value={[mode]}
+          onValueChange={([next]) => next && setMode(next as Mode)}
+          className="flex w-full *:flex-1"
+        >
+          <ToggleGroupItem value="pick">Pick</ToggleGroupItem>
+          {!isEveryday && <ToggleGroupItem value="new">New</ToggleGroupItem>}
+          <ToggleGroupItem value="clone">Clone</ToggleGroupItem>
+        </ToggleGroup>
+        {strategy === 'ssh' && !isGithubMissing && (
+          <Field>
+            <FieldTitle>SSH Connection</FieldTitle>
+            <SshConnectionSelector
+              connectionId={connectionId}
+              onConnectionIdChange={setConnectionId}
+              onAddConnection={() => editSshConnection(setConnectionId)}
+              onEditConnection={id => editSshConnection(setConnectionId, id)}
+            />
+          </Field>
+        )}
+        {mode === 'pick' && (
+          <PickExistingPanel
+            mode={pick}
+            directory={directory}
+            isGitOffered={needsGit && !isEveryday}
+            problem={status?.problem}
+          />
+        )}
+        {mode === 'new' &&
+          (isGithubMissing ? (
+            <GithubAuthDisclaimer purpose="create a repository" onConnect={() => void github.handleGithubConnect()} />
+          ) : (
+            <CreateNewPanel
+              mode={create}
+              owners={owners}
+              ownersError={ownersError}
+              directory={directory}
+              directoryLabel={directoryLabel}
+            />
+          ))}
+        {mode === 'clone' && <ClonePanel mode={clone} directory={directory} directoryLabel={directoryLabel} />}
+      </DialogContentArea>
+    </ModalLayout>
+  )
+})
 
 function kindOf(strategy: 'local' | 'ssh', connectionId: string | undefined): ProjectKind | undefined {
   if (strategy === 'local') return { type: 'local' }

@@ -27,11 +27,13 @@ export interface PickMode extends ProjectMode {
   setInitGitRepository: (isOn: boolean) => void
 }
 
-export function usePickMode(): PickMode {
-  const [path, setPath] = useState('')
-  const [name, setName] = useState('')
-  const [isNameEdited, setNameEdited] = useState(false)
-  const [initGitRepository, setInitGitRepository] = useState(false)
+/** `before` is what was typed for an earlier try. */
+export function usePickMode(before?: ProjectCreationRequest): PickMode {
+  const typed = before?.mode === 'pick' ? before : undefined
+  const [path, setPath] = useState(typed?.path ?? '')
+  const [name, setName] = useState(typed?.name ?? '')
+  const [isNameEdited, setNameEdited] = useState(typed !== undefined)
+  const [initGitRepository, setInitGitRepository] = useState(typed?.initGitRepository ?? false)
   const isValid = name.trim() !== '' && path.trim() !== ''
   return {
     path,
@@ -73,13 +75,18 @@ export interface NewMode extends ProjectMode, NewFolder {
   setVisibility: (visibility: RepositoryVisibility) => void
 }
 
-export function useNewMode(defaultDirectory: string, owners: readonly string[]): NewMode {
-  const [name, setName] = useState('')
-  const [repositoryName, setRepositoryName] = useState('')
-  const [isRepositoryNameEdited, setRepositoryNameEdited] = useState(false)
-  const [chosenOwner, setOwner] = useState<string>()
-  const [visibility, setVisibility] = useState<RepositoryVisibility>('private')
-  const [chosenPath, setPath] = useState<string>()
+export function useNewMode(
+  defaultDirectory: string,
+  owners: readonly string[],
+  before?: ProjectCreationRequest,
+): NewMode {
+  const typed = before?.mode === 'new' ? before : undefined
+  const [name, setName] = useState(typed?.name ?? '')
+  const [repositoryName, setRepositoryName] = useState(typed?.repositoryName ?? '')
+  const [isRepositoryNameEdited, setRepositoryNameEdited] = useState(typed !== undefined)
+  const [chosenOwner, setOwner] = useState(typed?.repositoryOwner)
+  const [visibility, setVisibility] = useState<RepositoryVisibility>(typed?.repositoryVisibility ?? 'private')
+  const [chosenPath, setPath] = useState(typed?.path)
   const path = chosenPath ?? defaultDirectory
   const owner = chosenOwner ?? owners[0]
   const nameFault = name.trim() ? findFolderNameFault(name.trim()) : undefined
@@ -121,11 +128,14 @@ export interface CloneMode extends ProjectMode, NewFolder {
   setRepositoryUrl: (url: string) => void
 }
 
-export function useCloneMode(defaultDirectory: string): CloneMode {
-  const [repositoryUrl, setRepositoryUrl] = useState('')
-  const [name, setName] = useState('')
-  const [isNameEdited, setNameEdited] = useState(false)
-  const [chosenPath, setPath] = useState<string>()
+export function useCloneMode(defaultDirectory: string, before?: ProjectCreationRequest): CloneMode {
+  const typed = before?.mode === 'clone' ? before : undefined
+  const [repositoryUrl, setRepositoryUrl] = useState(typed?.repositoryUrl ?? '')
+  const [name, setName] = useState(typed?.name ?? '')
+  const [isNameEdited, setNameEdited] = useState(
+    typed !== undefined && typed.name !== extractRepoName(typed.repositoryUrl),
+  )
+  const [chosenPath, setPath] = useState(typed?.path)
   const path = chosenPath ?? defaultDirectory
   const nameFault = name.trim() ? findFolderNameFault(name.trim()) : undefined
   const isValid = Boolean(name.trim() && !nameFault && repositoryUrl.trim() && path.trim())

@@ -4,7 +4,7 @@ import type { ReactElement } from 'react'
 
 import { Button, ComboboxPopover } from '../../core/ui/index.ts'
 import { appState } from '../../stores/app-state/index.ts'
-import { isMountedProject, projectDisplayName } from '../../stores/projects/index.ts'
+import { isMountedProject } from '../../stores/projects/index.ts'
 
 interface ProjectSelectorProps {
   value: string | undefined
@@ -16,7 +16,7 @@ interface ProjectSelectorProps {
 export const ProjectSelector = observer(({ value, onChange, trigger }: ProjectSelectorProps) => {
   const options = [...appState.projects.projects.values()]
     .filter(isMountedProject)
-    .map(project => ({ value: project.id, label: projectDisplayName(project) ?? '' }))
+    .map(project => ({ value: project.id, label: appState.projects.labelOf(project) }))
   const selected = options.find(option => option.value === value) ?? null
   return (
     <ComboboxPopover

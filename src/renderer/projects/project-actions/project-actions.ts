@@ -7,7 +7,8 @@ import { describeAgentsAtWork } from '../task-actions/index.ts'
 
 /** Always asks for confirmation, because the project's tasks are deleted too. */
 export function askToRemoveProject(projectId: string): void {
-  const name = getProjectStore(projectId)?.name || 'this project'
+  const project = getProjectStore(projectId)
+  const name = project?.name ? getProjectManagerStore().labelOf(project) : 'this project'
   showModal('confirmActionModal', {
     title: 'Delete project',
     description: `"${name}" will be deleted. The project folder and worktrees will stay on the filesystem.`,

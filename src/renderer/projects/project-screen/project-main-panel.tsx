@@ -4,6 +4,7 @@ import { useState, type ReactNode } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
+import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { Button, cn, Spinner } from '../../core/ui/index.ts'
@@ -12,7 +13,7 @@ import { appState, getProjectManagerStore, getProjectStore } from '../../stores/
 import {
   projectViewKind,
   unmountedMountErrorMessage,
-  type ProjectMode,
+  type ProjectCreationRequest,
   type ProjectStore,
 } from '../../stores/projects/index.ts'
 import { parentOf, RemoteDirectorySelector } from '../pickers/index.ts'
@@ -21,7 +22,7 @@ import { ActiveProject } from './active-project.tsx'
 
 const STAGE_LABELS = { 'creating-repo': 'Creating repository', cloning: 'Cloning', registering: 'Registering' }
 
-const STAGES_BY_MODE: Record<ProjectMode, (keyof typeof STAGE_LABELS)[]> = {
+const STAGES_BY_MODE: Record<ProjectCreationRequest['mode'], (keyof typeof STAGE_LABELS)[]> = {
   pick: ['registering'],
   clone: ['cloning', 'registering'],
   new: ['creating-repo', 'cloning', 'registering'],
@@ -53,8 +54,8 @@ function Panel({ icon, title, children }: { icon?: ReactNode; title: string; chi
 }
 
 const PendingProjectStatus = observer(({ project }: { project: ProjectStore }) => {
-  const { id, name, phase, mode, failure } = project
-  const stages = STAGES_BY_MODE[mode ?? 'pick']
+  const { id, name, phase, addition, failure } = project
+  const stages = STAGES_BY_MODE[addition?.request.mode ?? 'pick']
   const current = stages.findIndex(stage => stage === phase)
   const dismiss = () => {
     getProjectManagerStore().removeUnregisteredProject(id)
@@ -90,10 +91,20 @@ const PendingProjectStatus = observer(({ project }: { project: ProjectStore }) =
           >
             {(failure.type === 'error' && failure.message) || 'An error occurred'}
           </p>
-          <Button variant="outline" onClick={dismiss}>
-            Dismiss
-          </Button>
+          <div className="flex gap-2">
+            <Button variant="outline" onClick={dismiss}>
+              Dismiss
+            </Button>
+            <Button variant="outline" onClick={() => showModal('addProjectModal', { failedProjectId: id })}>
+              Try again
+            </Button>
+          </div>
         </>
+      )}
+      {!failure && (
+        <Button variant="outline" onClick={dismiss}>
+          Cancel
+        </Button>
       )}
     </Panel>
   )

@@ -15,6 +15,7 @@ import {
   Tooltip,
   TooltipContent,
   TooltipTrigger,
+  withVisibleMarks,
 } from '../../core/ui/index.ts'
 import { ProjectAvatar } from '../../parts/project-marks/index.ts'
 import { ConnectionStatusDot } from '../../parts/task-context/index.ts'
@@ -64,10 +65,12 @@ export const SidebarProjectItem = observer(({ projectId, tabIndex }: { projectId
             <SidebarRowName
               isActive={isActive}
               tabIndex={tabIndex}
+              state={appState.projects.places.get(projectId)}
               className={cn('min-w-0', kind === 'bootstrapping' && 'text-foreground-passive')}
             >
               {project.name}
             </SidebarRowName>
+            <ProjectPlace project={project} />
             <span className="flex min-w-0 flex-1 items-center gap-1.5 pl-1">
               {tag !== undefined && <TagDot tag={tag} />}
               {connectionId && <ConnectionStatusDot state={appState.sshConnections.stateFor(connectionId)} />}
@@ -96,6 +99,21 @@ export const SidebarProjectItem = observer(({ projectId, tabIndex }: { projectId
         </ContextMenuItem>
       </ContextMenuContent>
     </ContextMenu>
+  )
+})
+
+/** Tells projects of the same name apart. */
+const ProjectPlace = observer(({ project }: { project: ProjectStore }) => {
+  const place = appState.projects.places.get(project.id)
+  if (place === undefined) return null
+  return (
+    <small
+      aria-hidden
+      title={project.data?.path}
+      className="min-w-0 shrink-[4] truncate pl-1.5 text-foreground-passive"
+    >
+      {withVisibleMarks(place)}
+    </small>
   )
 })
 

@@ -49,8 +49,11 @@ export const CopyToProjectModal = observer(
       gcTime: 0,
     })
 
-    const projects = [...getProjectManagerStore().projects.values()].flatMap(({ id, name, data }) =>
-      id !== projectId && data?.type === 'local' ? [{ value: id, label: name }] : [],
+    const manager = getProjectManagerStore()
+    const projects = [...manager.projects.values()].flatMap(project =>
+      project.id !== projectId && project.data?.type === 'local'
+        ? [{ value: project.id, label: manager.labelOf(project) }]
+        : [],
     )
     const folders = [
       { value: PROJECT_ROOT, label: 'Project root' },

@@ -2,7 +2,6 @@ import { githubCloneUrl } from '#shared/github-repository.ts'
 import type { Project } from '#shared/projects.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
-import type { AdditionPhase } from './project-store.ts'
 
 /** The machine that the project's folder is on. */
 export type ProjectKind = { type: 'local' } | { type: 'ssh'; connectionId: string }
@@ -13,6 +12,14 @@ export type ProjectCreationRequest = { name: string; path: string } & (
   | { mode: 'clone'; repositoryUrl: string }
   | { mode: 'new'; repositoryName: string; repositoryOwner: string; repositoryVisibility: 'private' | 'public' }
 )
+
+export type AdditionPhase = 'creating-repo' | 'cloning' | 'registering'
+
+/** What a person asked for when adding a project, so that it can be tried again. */
+export interface ProjectAddition {
+  kind: ProjectKind
+  request: ProjectCreationRequest
+}
 
 export const FIRST_PHASE: Record<ProjectCreationRequest['mode'], AdditionPhase> = {
   pick: 'registering',
@@ -25,20 +32,25 @@ export function folderOf({ mode, path, name }: ProjectCreationRequest): string {
   return mode === 'pick' ? path : `${path.replace(/\/$/, '')}/${name}`
 }
 
-/** Runs all steps until the project is stored. If one fails, the results of the earlier ones are kept. */
+/**
+ * Runs all steps until the project is stored, and returns it. If one fails, the results of the earlier ones are kept. The
+ * returned project has another id if its folder belongs to a known one. `enter` can throw to stop.
+ */
 export async function addProject(
   id: string,
-  kind: ProjectKind,
-  request: ProjectCreationRequest,
+  { kind, request }: ProjectAddition,
   enter: (phase: AdditionPhase) => void,
 ): Promise<Project> {
   const { name } = request
   const path = folderOf(request)
   const connectionId = kind.type === 'ssh' ? kind.connectionId : undefined
   if (request.mode === 'new') {
-    const repositoryUrl = await createRepository(request)
+    const repository = `${request.repositoryOwner}/${request.repositoryName}`
+    const repositoryUrl = notCloned.get(repository) ?? (await createRepository(request))
+    notCloned.set(repository, repositoryUrl)
     enter('cloning')
     orThrow(await rpc.github.cloneRepository(repositoryUrl, path, connectionId))
+    notCloned.delete(repository)
     orThrow(await rpc.github.initializeProject({ targetPath: path, name, connectionId }))
   } else if (request.mode === 'clone') {
     orThrow(await rpc.github.cloneRepository(request.repositoryUrl, path, connectionId))
@@ -49,6 +61,14 @@ export async function addProject(
     ? rpc.projects.createLocalProject(project)
     : rpc.projects.createSshProject({ ...project, connectionId })
 }
+
+/** Ends a running clone. Git then deletes what it has written. */
+export async function cancelClone({ kind, request }: ProjectAddition): Promise<void> {
+  await rpc.github.cancelClone(folderOf(request), kind.type === 'ssh' ? kind.connectionId : undefined)
+}
+
+/** The addresses of repositories that were created, but could not be cloned yet. A new try clones them. */
+const notCloned = new Map<string, string>()
 
 /** Creates the repository on GitHub and returns the address to clone it from. */
 async function createRepository(request: ProjectCreationRequest & { mode: 'new' }): Promise<string> {

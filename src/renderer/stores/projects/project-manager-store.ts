@@ -9,10 +9,19 @@ import type { Task } from '#shared/tasks.ts'
 import { log } from '../../core/log/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
+import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
 import { viewStateCache } from '../../core/view-state/index.ts'
 import { onAgentStarted, recallLiveTasks } from '../live-tasks/index.ts'
-import { addProject, FIRST_PHASE, folderOf, type ProjectCreationRequest, type ProjectKind } from './add-project.ts'
+import {
+  addProject,
+  cancelClone,
+  FIRST_PHASE,
+  folderOf,
+  type ProjectCreationRequest,
+  type ProjectKind,
+} from './add-project.ts'
+import { findPlaces } from './namesakes.ts'
 import { createUnmountedProject, createUnregisteredProject, type ProjectStore } from './project-store.ts'
 import { unmountedMountErrorMessage } from './project-view-kind.ts'
 import type { ProjectViewSnapshot } from './project-view-store.ts'
@@ -28,7 +37,20 @@ export class ProjectManagerStore {
   readonly #mounts = new Map<string, Promise<void>>()
 
   constructor() {
-    makeAutoObservable(this, { projects: observableShallow }, { autoBind: true })
+    makeAutoObservable(this, { projects: observableShallow, labelOf: false }, { autoBind: true })
+  }
+
+  /** What tells projects of the same name apart, by their ids. Projects with a name of their own are left out. */
+  get places(): ReadonlyMap<string, string> {
+    const hostOf = (data: Project) =>
+      data.type === 'ssh' ? sshConnections.connections.find(({ id }) => id === data.connectionId)?.name : undefined
+    return findPlaces([...this.projects.values()].flatMap(({ data }) => (data ? { data, host: hostOf(data) } : [])))
+  }
+
+  /** The project's name for lists and questions, with its place if other projects have the same name. */
+  labelOf({ id, name }: Pick<ProjectStore, 'id' | 'name'>): string {
+    const place = this.places.get(id)
+    return place === undefined ? name : `${name} (${place})`
   }
 
   /**
@@ -55,18 +77,22 @@ export class ProjectManagerStore {
       this.#mountInBackground(known.id)
       return known.id
     }
-    const project = createUnregisteredProject(id, request.name, FIRST_PHASE[request.mode], request.mode)
+    const addition = { kind, request }
+    const project = createUnregisteredProject(id, request.name, FIRST_PHASE[request.mode], addition)
     runInAction(() => this.projects.set(id, project))
+    const isWanted = () => this.projects.get(id) === project
     const capture = (success: boolean) =>
       captureTelemetry('project_added', { type: kind.type, strategy: STRATEGIES[request.mode], success })
     try {
-      const data = await addProject(id, kind, request, phase => {
+      const data = await addProject(id, addition, phase => {
+        if (!isWanted()) throw new Error('The project is no longer wanted')
         runInAction(() => {
           project.life = { state: 'unregistered', name: request.name, phase }
         })
       })
-      // The person may have removed the project while it was being cloned.
-      if (this.projects.get(id) !== project) {
+      if (data.id !== id) return this.#openKnown(data.id, id)
+      // The person may have removed the project while it was being stored.
+      if (!isWanted()) {
         await rpc.projects.deleteProject(id)
         return id
       }
@@ -75,6 +101,7 @@ export class ProjectManagerStore {
         this.projects.set(id, project)
       })
     } catch (error) {
+      if (!isWanted()) return id
       runInAction(() => project.fail({ type: 'error', message: errorMessage(error) }))
       capture(false)
       throw error
@@ -111,6 +138,7 @@ export class ProjectManagerStore {
     const project = this.projects.get(projectId)
     runInAction(() => this.projects.delete(projectId))
     this.#mounts.delete(projectId)
+    if (project) endClone(project)
     try {
       await rpc.projects.deleteProject(projectId)
     } catch (error) {
@@ -132,9 +160,12 @@ export class ProjectManagerStore {
     this.#mountInBackground(projectId)
   }
 
-  /** Removes a project that could not be added. */
+  /** Removes a project that could not be added, or is being added. */
   removeUnregisteredProject(projectId: string): void {
-    if (this.projects.get(projectId)?.state === 'unregistered') this.projects.delete(projectId)
+    const project = this.projects.get(projectId)
+    if (project?.state !== 'unregistered') return
+    this.projects.delete(projectId)
+    endClone(project)
   }
 
   /** Returns the project that already uses this folder on the same machine. */
@@ -144,6 +175,14 @@ export class ProjectManagerStore {
     return [...this.projects.values()]
       .flatMap(({ data }) => data ?? [])
       .find(data => data.path === path && (data.type === 'ssh' ? data.connectionId : undefined) === connectionId)
+  }
+
+  /** For a folder that turned out to belong to a known project. */
+  #openKnown(knownId: string, addedId: string): string {
+    this.projects.delete(addedId)
+    if (navigation.place.projectId === addedId) navigation.navigate('project', { projectId: knownId })
+    this.#mountInBackground(knownId)
+    return knownId
   }
 
   async #load(): Promise<void> {
@@ -241,4 +280,11 @@ export class ProjectManagerStore {
       }
     })
   }
+}
+
+function endClone({ id, phase, addition }: ProjectStore): void {
+  if (phase !== 'cloning' || !addition) return
+  cancelClone(addition).catch((error: unknown) =>
+    log.warn('Failed to end a clone', { projectId: id, error: String(error) }),
+  )
 }

@@ -5,12 +5,10 @@ import type { Task } from '#shared/tasks.ts'
 
 import { ProjectSettingsStore } from '../project-settings/index.ts'
 import { TaskManagerStore } from '../tasks/index.ts'
+import type { AdditionPhase, ProjectAddition } from './add-project.ts'
 import { MountedProject, type ProjectTasks } from './mounted-project.ts'
 import type { ProjectViewSnapshot } from './project-view-store.ts'
 
-/** How a project is added: from an existing folder, by cloning a repository, or with a new repository. */
-export type ProjectMode = 'pick' | 'clone' | 'new'
-export type AdditionPhase = 'creating-repo' | 'cloning' | 'registering'
 type OpeningPhase = 'idle' | 'opening'
 
 interface Failed {
@@ -27,15 +25,20 @@ type ProjectLife =
 export class ProjectStore {
   life: ProjectLife
   readonly id: string
-  readonly mode: ProjectMode | null
+  /** Null for a project that was loaded. */
+  readonly addition: ProjectAddition | null
   /** The stores that exist before the project is open. */
   tasks: ProjectTasks | null = null
 
-  constructor(id: string, life: ProjectLife, mode: ProjectMode | null = null) {
+  constructor(id: string, life: ProjectLife, addition: ProjectAddition | null = null) {
     this.id = id
     this.life = life
-    this.mode = mode
-    makeAutoObservable(this, { id: false, mode: false, life: observableRef, tasks: observableRef }, { autoBind: true })
+    this.addition = addition
+    makeAutoObservable(
+      this,
+      { id: false, addition: false, life: observableRef, tasks: observableRef },
+      { autoBind: true },
+    )
   }
 
   get state(): ProjectLife['state'] {
@@ -119,9 +122,9 @@ export function createUnregisteredProject(
   id: string,
   name: string,
   phase: AdditionPhase,
-  mode: ProjectMode = 'pick',
+  addition: ProjectAddition | null = null,
 ): ProjectStore {
-  return new ProjectStore(id, { state: 'unregistered', name, phase }, mode)
+  return new ProjectStore(id, { state: 'unregistered', name, phase }, addition)
 }
 
 export function createUnmountedProject(project: Project, phase: OpeningPhase = 'opening'): ProjectStore {
@@ -140,8 +143,4 @@ export function asMounted(project: ProjectStore | undefined): MountedProject | u
 
 export function mountedProjectData(project: ProjectStore | undefined): Project | null {
   return asMounted(project)?.data ?? null
-}
-
-export function projectDisplayName(project: ProjectStore | undefined): string | undefined {
-  return project?.name
 }

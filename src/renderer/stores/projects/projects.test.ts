@@ -83,14 +83,31 @@ test('the list does not wait for a host, and its projects open when it is connec
   expect(main.asked('projects.openProject')).toEqual([['a'], ['h'], ['h']])
 })
 
-test('a project that is removed while it is being cloned does not come back', async () => {
-  main.answers['projects.deleteProject'] = () => {}
-  const { release } = main.hold('github.cloneRepository')
-  const adding = manager.createProject(LOCAL, { mode: 'clone', name: 'c', path: '/work', repositoryUrl: 'url' }, 'c')
-  await manager.deleteProject('c')
-  release()
-  await adding
-  expect([manager.projects.has('c'), main.asked('projects.deleteProject')]).toEqual([false, [['c'], ['c']]])
+test.each(['github.cloneRepository', 'projects.createLocalProject'] as const)(
+  'a project that is removed during %s does not come back, and git ends',
+  async step => {
+    main.answers['projects.deleteProject'] = () => {}
+    main.answers['github.cancelClone'] = () => {}
+    const isCloning = step === 'github.cloneRepository'
+    const { release } = main.hold(step)
+    const adding = manager.createProject(LOCAL, { mode: 'clone', name: 'c', path: '/new', repositoryUrl: 'url' }, 'c')
+    await vi.waitFor(() => expect(main.asked(step)).toHaveLength(1))
+    manager.removeUnregisteredProject('c')
+    release()
+    await adding
+    expect(manager.projects.has('c')).toBe(false)
+    expect(main.asked('github.cancelClone')).toEqual(isCloning ? [['/new/c', undefined]] : [])
+    expect(main.asked('projects.createLocalProject')).toHaveLength(isCloning ? 0 : 1)
+    expect(main.asked('projects.deleteProject')).toEqual(isCloning ? [] : [['c']])
+  },
+)
+
+test('a folder inside a known project opens that project', async () => {
+  await manager.load()
+  main.answers['projects.createLocalProject'] = () => testProject('a')
+  navigation.navigate('project', { projectId: 'new' })
+  expect(await manager.createProject(LOCAL, { mode: 'pick', name: 'src', path: '/link/src' }, 'new')).toBe('a')
+  expect([[...manager.projects.keys()], navigation.place.projectId]).toEqual([['a', 'h'], 'a'])
 })
 
 test('a failed load of the list is retried', async () => {
@@ -174,13 +191,17 @@ test('a new repository that cannot be cloned stays in the list with the error', 
   main.answers['github.cloneRepository'] = () => ({ success: false, error: 'no space left' })
   const repository = { repositoryName: 'new', repositoryOwner: 'acme', repositoryVisibility: 'private' } as const
   const adding = manager.createProject(LOCAL, { mode: 'new', name: 'new', path: '/work', ...repository }, 'n')
-  expect(manager.projects.get('n')).toMatchObject({ state: 'unregistered', phase: 'creating-repo', mode: 'new' })
+  expect(manager.projects.get('n')).toMatchObject({ state: 'unregistered', phase: 'creating-repo' })
   await expect(adding).rejects.toThrow('no space left')
   expect(main.asked('github.createRepository')).toEqual([[{ name: 'new', owner: 'acme', isPrivate: true }]])
   expect(manager.projects.get('n')).toMatchObject({ phase: 'error', failure: { message: 'no space left' } })
   expect(await added()).toMatchObject([{ strategy: 'create', success: false }])
-  manager.removeUnregisteredProject('n')
-  expect(kind('n')).toBe('missing')
+  // The repository exists by now, so the next try only clones it.
+  main.answers['github.cloneRepository'] = () => ({ success: true })
+  const { kind: machine, request } = manager.projects.get('n')!.addition!
+  await manager.createProject(machine, request, 'n')
+  expect(main.asked('github.createRepository')).toHaveLength(1)
+  await becomes('n', 'ready')
 })
 
 test('a deleted project leaves the list at once, and its stores are disposed', async () => {
