@@ -39,6 +39,13 @@ export interface CoreDepsStatus {
 /** The result of installing the agent that runs automations on a host. `output` has the steps, and what failed. */
 export type InstalledAgent = { output: string } & ({ success: true; hostId: string } | { success: false })
 
+/** A folder of an SSH host. */
+export interface RemoteFolder {
+  /** The full path, without "~". */
+  path: string
+  entries: RemoteDirEntry[]
+}
+
 export interface RemoteDirEntry {
   path: string
   name: string

@@ -39,10 +39,13 @@ const ANSWERS: Record<string, (...args: never[]) => unknown> = {
   'projects.updateProjectMeta': () => ({ success: true }),
   'projects.getAllTags': () => ['backend', 'frontend', 'offline'],
   'ssh.getConnections': () => [{ id: 'build', name: 'Build host' }],
-  'ssh.listFiles': ({ path }: { path: string }) => [
-    { path: `${path}/lantern`, name: 'lantern', type: 'directory', size: 0 },
-    { path: `${path}/notes.md`, name: 'notes.md', type: 'file', size: 512 },
-  ],
+  'ssh.listFiles': ({ path }: { path: string }) => ({
+    path,
+    entries: [
+      { path: `${path}/lantern`, name: 'lantern', type: 'directory', size: 0 },
+      { path: `${path}/notes.md`, name: 'notes.md', type: 'file', size: 512 },
+    ],
+  }),
   'github.getStatus': () => ({ authenticated: false, user: null, tokenSource: null }),
   'issues.checkConnection': (provider: string) => ({ connected: TRACKERS.includes(provider) }),
   'issues.listIssues': (provider: string) => ({ success: true, issues: issues(provider) }),

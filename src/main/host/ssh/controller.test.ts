@@ -130,7 +130,8 @@ test('folders of a host are listed, folders first', async () => {
   writeFileSync(join(folder, 'a'), 'text')
   symlinkSync('b', join(folder, '0'))
   const { id } = await ssh.saveConnection({ ...config, id: 'box' })
-  const entries = await ssh.listFiles({ connectionId: id, path: `${folder}/` })
+  const { path, entries } = await ssh.listFiles({ connectionId: id, path: `${folder}/` })
+  expect(path).toBe(folder)
   expect(entries.map(({ name, type }) => [name, type])).toEqual([
     ['A', 'directory'],
     ['b', 'directory'],
@@ -139,5 +140,7 @@ test('folders of a host are listed, folders first', async () => {
   ])
   expect(entries.at(-1)).toMatchObject({ path: `${folder}/a`, size: 4 })
   expect(entries.at(-1)!.modifiedAt).toBeGreaterThan(Date.now() - 60_000)
+  expect(await ssh.listFiles({ connectionId: id, path: '~/listed' })).toEqual({ path: folder, entries })
+  expect(await ssh.listFiles({ connectionId: id, path: '~' })).toMatchObject({ path: sshd.home })
   await expect(ssh.listFiles({ connectionId: id, path: '/gone' })).rejects.toThrow('readdir error: No such file')
 })

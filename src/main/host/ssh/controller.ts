@@ -6,7 +6,7 @@ import type {
   ConnectionState,
   ConnectionTestResult,
   CoreDepsStatus,
-  RemoteDirEntry,
+  RemoteFolder,
   SshConnectionConfig,
   SshConnectionInfo,
 } from '#shared/ssh.ts'
@@ -118,7 +118,8 @@ export function createSshController(connections: SshConnectionManager, credentia
       return withHost(options, installNode).catch((error: Error) => ({ success: false, output: error.message }))
     },
 
-    async listFiles({ connectionId, path }: { connectionId: string; path: string }): Promise<RemoteDirEntry[]> {
+    /** "~" stands for the home folder. */
+    async listFiles({ connectionId, path }: { connectionId: string; path: string }): Promise<RemoteFolder> {
       return listRemoteFolder(await connections.connect(connectionId), path)
     },
   })

@@ -1,10 +1,8 @@
 import { ArrowUp, File, Folder } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 
-import { errorMessage } from '#shared/error-message.ts'
 import type { RemoteDirEntry } from '#shared/ssh.ts'
 
-import { rpc } from '../../core/rpc/index.ts'
 import {
   Combobox,
   ComboboxContent,
@@ -14,6 +12,7 @@ import {
   IconButton,
   Spinner,
 } from '../../core/ui/index.ts'
+import { useRemoteListing } from './remote-listing.ts'
 
 interface RemoteDirectorySelectorProps {
   connectionId?: string
@@ -22,52 +21,42 @@ interface RemoteDirectorySelectorProps {
   'aria-label': string
 }
 
-interface Listing {
-  entries: RemoteDirEntry[]
-  isLoading: boolean
-  error?: string
-}
-
 export function parentOf(path: string): string {
   return path.slice(0, path.lastIndexOf('/')) || '/'
 }
 
-/** Lists the folders on an SSH host. Ignores answers to earlier requests. */
-function useListing(connectionId: string | undefined): Listing & { list: (path: string) => void } {
-  const [listing, setListing] = useState<Listing>({ entries: [], isLoading: false })
-  const latest = useRef(0)
-  const list = useCallback(
-    (path: string) => {
-      const question = ++latest.current
-      const show = (answer: Listing) => question === latest.current && setListing(answer)
-      if (!connectionId) {
-        show({ entries: [], isLoading: false })
-        return
-      }
-      setListing(({ entries }) => ({ entries, isLoading: true }))
-      rpc.ssh.listFiles({ connectionId, path: path || '/' }).then(
-        entries => show({ entries, isLoading: false }),
-        (error: unknown) =>
-          show({ entries: [], isLoading: false, error: errorMessage(error) || 'Failed to list directory' }),
-      )
-    },
-    [connectionId],
-  )
-  return { ...listing, list }
+/** What is typed behind the path of the listed folder. */
+function nameIn(folder: string, typed: string): string {
+  const start = folder.endsWith('/') ? folder : `${folder}/`
+  const name = typed.startsWith(start) ? typed.slice(start.length) : typed
+  return name.includes('/') ? '' : name.toLowerCase()
 }
 
-/** A path on an SSH host, which can be typed or picked folder by folder. */
+/** A path on an SSH host, which can be typed or picked folder by folder, beginning at the home folder. */
 export function RemoteDirectorySelector({
   connectionId,
   value,
   onChange,
   'aria-label': label,
 }: RemoteDirectorySelectorProps) {
-  const { entries, isLoading, error, list } = useListing(connectionId)
+  const { path: folder, entries, isLoading, error, home, list, follow } = useRemoteListing(connectionId)
   const [isOpen, setOpen] = useState(false)
   const highlighted = useRef<RemoteDirEntry>(undefined)
   const first = useRef(value)
   useEffect(() => list(first.current), [list])
+  const typedName = nameIn(folder, value)
+  const matching = entries.filter(entry => entry.name.toLowerCase().startsWith(typedName))
+
+  const change = useRef(onChange)
+  useEffect(() => void (change.current = onChange))
+  useEffect(() => {
+    if (home === undefined || !/^~(\/|$)/.test(value)) return
+    // Only shells know "~".
+    const path = home + value.slice(1)
+    change.current(path)
+    if (path === home) list(home)
+    else follow(path)
+  }, [home, value, list, follow])
 
   function go(path: string): void {
     onChange(path)
@@ -77,7 +66,7 @@ export function RemoteDirectorySelector({
   return (
     <>
       <Combobox
-        items={entries}
+        items={matching}
         filter={null}
         value={null}
         onValueChange={(entry: RemoteDirEntry | null) => entry && go(entry.path)}
@@ -85,7 +74,9 @@ export function RemoteDirectorySelector({
         inputValue={value}
         onInputValueChange={(path, { reason }) => {
           // Ignore other changes, which would set the text to the name of the chosen folder.
-          if (reason === 'input-change') onChange(path)
+          if (reason !== 'input-change') return
+          onChange(path)
+          follow(path)
         }}
         onItemHighlighted={entry => (highlighted.current = entry)}
         open={isOpen}
@@ -123,17 +114,17 @@ export function RemoteDirectorySelector({
             <IconButton
               label="Up"
               size="icon-xs"
-              disabled={value === '/' || isLoading}
-              onClick={() => go(parentOf(value))}
+              disabled={folder === '/' || isLoading}
+              onClick={() => go(parentOf(folder))}
             >
               <ArrowUp />
             </IconButton>
-            <span className="min-w-0 flex-1 truncate font-mono text-small text-foreground-muted">{value || '/'}</span>
+            <span className="min-w-0 flex-1 truncate font-mono text-small text-foreground-muted">{folder}</span>
             {isLoading && <Spinner size="sm" className="mr-1 size-3.5" />}
           </div>
-          {entries.length === 0 && !isLoading && (
+          {matching.length === 0 && !isLoading && (
             <p role="status" className="px-3 py-4 text-center text-small wrap-anywhere text-foreground-passive">
-              {error ?? 'Empty directory'}
+              {error ?? (entries.length === 0 ? 'Empty directory' : 'No folder begins like this')}
             </p>
           )}
           <ComboboxList className="max-h-60">

@@ -63,7 +63,7 @@ function missingParts({ node, git }: CoreDepsStatus): string[] {
   ]
 }
 
-function DependenciesStep({ dependencies, preparation, onPrepare }: HostCheck & { onPrepare: () => void }) {
+function DependenciesStep({ dependencies, preparation, agent, onPrepare }: HostCheck & { onPrepare: () => void }) {
   if (dependencies === 'running') return <Step icon="running">Checking dependencies…</Step>
   if (preparation === 'running') {
     return <Step icon="running">Installing Node.js 24… this may take a few minutes</Step>
@@ -81,9 +81,11 @@ function DependenciesStep({ dependencies, preparation, onPrepare }: HostCheck & 
   const missing = typeof dependencies === 'object' ? missingParts(dependencies) : []
   if (typeof dependencies === 'object' && missing.length === 0) return <Step icon="done">All dependencies ready</Step>
   const canPrepare = typeof dependencies !== 'object' || dependencies.node.status !== 'ok'
+  // Only the agent for hosts needs Node.js. But many coding agents can't be installed without it.
+  const isEnough = typeof dependencies === 'object' && dependencies.git.status === 'ok' && !agent
   return (
     <Step
-      icon="warning"
+      icon={isEnough ? 'done' : 'warning'}
       action={
         canPrepare && (
           <Button variant="outline" size="xs" onClick={onPrepare}>
@@ -92,7 +94,7 @@ function DependenciesStep({ dependencies, preparation, onPrepare }: HostCheck & 
         )
       }
     >
-      VPS setup required
+      {isEnough ? 'Git is ready. Many agents also need Node.js.' : 'VPS setup required'}
       {missing.map(part => (
         <p key={part} className="text-small text-foreground-muted">
           {part}

@@ -1,4 +1,4 @@
-export type { ProjectAddition, ProjectCreationRequest, ProjectKind } from './add-project.ts'
+export type { ProjectCreationRequest, ProjectKind } from './add-project.ts'
 export type { MountedProject } from './mounted-project.ts'
 
 export { ProjectManagerStore } from './project-manager-store.ts'
