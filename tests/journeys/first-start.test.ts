@@ -28,7 +28,7 @@ test('a new person gets to the workspace by keyboard alone, and not past the sig
       ] as const) {
         await page.setViewportSize({ width, height })
         await page.evaluate(() => Promise.allSettled(document.getAnimations().map(each => each.finished)))
-        await page.screenshot({ path: join(pictures, `first-start-${heading.slice(0, 8)}-${theme}-${size}.png`) })
+        await page.screenshot({ path: join(pictures, `first-start-${heading.split(' ', 1)[0]}-${theme}-${size}.png`) })
       }
       faults.push(...(await accessibilityFaults(page)))
     }

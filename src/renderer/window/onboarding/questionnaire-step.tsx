@@ -53,6 +53,7 @@ const QUESTIONS: { id: Question; label: string; options: { value: string; label:
 ]
 
 const LANGUAGE = 'pt-BR'
+const PATIENCE_MS = 3000
 
 export function QuestionnaireStep({ onComplete }: StepProps) {
   const [email, setEmail] = useState(() => account.signIn.session.data?.user?.email ?? '')
@@ -65,8 +66,10 @@ export function QuestionnaireStep({ onComplete }: StepProps) {
   async function save(): Promise<void> {
     if (!isComplete) return
     setSaving(true)
-    // The answers are no reason to keep anybody from working, so a failure is only logged by the main process.
-    await rpc.account.saveQualification({ contactEmail, whatBuilding, workContext, firstGoal }).catch(() => {})
+    // The answers are no reason to keep anybody from working: a failure is only logged by the main process, and a service
+    // that does not answer is not waited for.
+    const saving = rpc.account.saveQualification({ contactEmail, whatBuilding, workContext, firstGoal }).catch(() => {})
+    await Promise.race([saving, new Promise(resolve => setTimeout(resolve, PATIENCE_MS))])
     onComplete()
   }
 
