@@ -69,7 +69,12 @@ export function QuestionnaireStep({ onComplete }: StepProps) {
     // The answers are no reason to keep anybody from working: a failure is only logged by the main process, and a service
     // that does not answer is not waited for.
     const saving = rpc.account.saveQualification({ contactEmail, whatBuilding, workContext, firstGoal }).catch(() => {})
-    await Promise.race([saving, new Promise(resolve => setTimeout(resolve, PATIENCE_MS))])
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const patience = new Promise<void>(resolve => {
+      timer = setTimeout(resolve, PATIENCE_MS)
+    })
+    await Promise.race([saving, patience])
+    clearTimeout(timer)
     onComplete()
   }
 
