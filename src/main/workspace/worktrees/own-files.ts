@@ -26,6 +26,9 @@ export async function hashFiles(git: GitRunner, folder: string, paths: string[])
   return files
 }
 
+/** New files that Finder and Explorer have written into the folders that they have shown, in git's short status. */
+const BY_FILE_MANAGERS = /^\?\? (.*\/)?(\.DS_Store|Thumbs\.db|desktop\.ini)$/is
+
 /** Takes the place of the hash for a link, whose target does not belong to the worktree. */
 const LINK = 'link'
 
@@ -115,7 +118,9 @@ export class OwnFiles {
     // Includes everything that the repository's settings would hide.
     const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
     const status = await git('--no-optional-locks', 'status', '--porcelain', '-z', ...everything, '--', ...within)
-    const changes = splitNul(status.stdout).map(entry => entry.slice('XY '.length))
+    const changes = splitNul(status.stdout)
+      .filter(entry => !BY_FILE_MANAGERS.test(entry))
+      .map(entry => entry.slice('XY '.length))
     const { paths } = await this.#read()
     const looked = new Set([...paths.filter(path => within.length === 0 || within.includes(path)), ...precious])
     for (const batch of inBatches([...looked])) {

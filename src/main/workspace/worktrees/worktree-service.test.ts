@@ -224,6 +224,17 @@ describe('removing', () => {
     expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('mine\n')
   })
 
+  test('what file managers write into the folders that they show is no work, unless git tracks it', async () => {
+    const folder = await make('fix')
+    const worktree = new TestRepository(folder)
+    worktree.write({ '.DS_Store': 'x', 'docs/Desktop.ini': 'x', 'docs/new/Thumbs.db': 'x' })
+    expect(await worktrees.findUnsavedWork(folder)).toBeUndefined()
+    worktree.git('add', 'docs/Desktop.ini')
+    expect(await worktrees.findUnsavedWork(folder)).toBe('changes in docs/Desktop.ini')
+    worktree.git('rm', '-q', '--cached', 'docs/Desktop.ini')
+    expect(await worktrees.removeWorktree(folder)).toBe('gone')
+  })
+
   test('a worktree that is being removed is not returned', async () => {
     const removal = worktrees.removeWorktree(await make('fix'))
     expect(existsSync(await make('fix'))).toBe(true)
