@@ -8,13 +8,16 @@ const HOOKS_LIMIT_MS = 15_000
 
 /** A folder inside a clone can look like a repository of its own, with settings that name programs for git to run. */
 const NO_HIDDEN_REPOSITORY = ['-c', 'safe.bareRepository=explicit']
+/** On Windows, git otherwise fails for paths with more than 260 characters. Other systems ignore the setting. */
+const LONG_PATHS = ['-c', 'core.longpaths=true']
+const ALWAYS = [...NO_HIDDEN_REPOSITORY, ...LONG_PATHS]
 const hooksIn = (folder: string) => ['-c', `core.hooksPath=${folder}`]
 
 /** For a git command that must not run the person's own hooks either. */
 export const NO_HOOKS: readonly string[] = hooksIn('/dev/null')
 
 /** For a git that only reads. */
-export const READING_GIT_OPTIONS: readonly string[] = [...NO_HIDDEN_REPOSITORY, ...NO_HOOKS]
+export const READING_GIT_OPTIONS: readonly string[] = [...ALWAYS, ...NO_HOOKS]
 
 /**
  * The options for every git command of the program. They keep files that a stranger may have written from choosing
@@ -45,10 +48,10 @@ export class GitOptions {
   }
 
   async get(): Promise<string[]> {
-    if (!this.#findHooks) return NO_HIDDEN_REPOSITORY
+    if (!this.#findHooks) return ALWAYS
     if (!this.#hooks || performance.now() > this.#hooks.until) {
       const options = this.#findHooks().then(
-        folder => [...NO_HIDDEN_REPOSITORY, ...hooksIn(folder)],
+        folder => [...ALWAYS, ...hooksIn(folder)],
         (error: unknown) => {
           this.#hooks = undefined
           // There is no repository yet, or it is out of reach.
