@@ -77,11 +77,6 @@ function commands(...names: string[]): PlatformEntry {
   return { openCommands: names.map(name => `${name} {{path}}`), checkCommands: names }
 }
 
-/** On Windows `start` returns at once. Its first argument is the window's title. */
-function started(...names: string[]): PlatformEntry {
-  return { openCommands: names.map(name => `start "" ${name} {{path}}`), checkCommands: names }
-}
-
 function jetbrains(command: string, name: string, bundleId: string): OpenInAppDefinition['platforms'] {
   return {
     darwin: { openCommands: [`open -a "${name}" {{path}}`], bundleIds: [bundleId], appNames: [name] },
@@ -96,7 +91,8 @@ const APPS = {
     alwaysAvailable: true,
     platforms: {
       darwin: { openCommands: ['open {{path}}'] },
-      win32: { openCommands: ['explorer {{path}}'], label: 'Explorer', iconPath: ICON_PATHS.explorer },
+      // Explorer itself reports a failure even when it has opened. The first argument of `start` is a window's title.
+      win32: { openCommands: ['start "" explorer {{path}}'], label: 'Explorer', iconPath: ICON_PATHS.explorer },
       linux: { openCommands: ['xdg-open {{path}}'], label: 'Files', iconPath: ICON_PATHS.files },
     },
   },
@@ -108,7 +104,7 @@ const APPS = {
     // Its commands run in the project's folder.
     platforms: {
       darwin: macEditor('cursor', 'Cursor', { folder: '.' }),
-      win32: started('cursor'),
+      win32: commands('cursor'),
       linux: commands('cursor'),
     },
   },
@@ -121,7 +117,7 @@ const APPS = {
         ...macEditor('code', 'Visual Studio Code', { bundleId: 'com.microsoft.VSCode' }),
         bundleIds: ['com.microsoft.VSCode', 'com.microsoft.VSCodeInsiders'],
       },
-      win32: started('code', 'code-insiders'),
+      win32: commands('code', 'code-insiders'),
       linux: commands('code', 'code-insiders'),
     },
   },
@@ -131,7 +127,7 @@ const APPS = {
     supportsRemote: true,
     platforms: {
       darwin: macEditor('codium', 'VSCodium', { bundleId: 'com.vscodium' }),
-      win32: started('codium'),
+      win32: commands('codium'),
       linux: commands('codium'),
     },
   },
@@ -140,7 +136,7 @@ const APPS = {
     autoInstall: true,
     platforms: {
       darwin: macEditor('windsurf', 'Windsurf', { bundleId: 'com.exafunction.windsurf' }),
-      win32: started('windsurf'),
+      win32: commands('windsurf'),
       linux: commands('windsurf'),
     },
   },
@@ -155,7 +151,8 @@ const APPS = {
     platforms: {
       darwin: { openCommands: ['open -a Terminal {{path}}'] },
       // The second command runs in the folder, so the path need not be quoted for a command line that is parsed twice.
-      win32: { openCommands: ['wt -d {{path}}', 'start cmd /K'] },
+      // The person's shell finds programs as usual, also those in the current folder.
+      win32: { openCommands: ['wt -d {{path}}', 'start cmd /K "set NoDefaultCurrentDirectoryInExePath="'] },
       linux: {
         openCommands: [
           'x-terminal-emulator --working-directory={{path}}',
@@ -230,7 +227,7 @@ const APPS = {
     autoInstall: true,
     platforms: {
       darwin: { ...macEditor('kiro', 'Kiro'), bundleIds: ['dev.kiro.desktop'] },
-      win32: started('kiro'),
+      win32: commands('kiro'),
       linux: commands('kiro'),
     },
   },
@@ -239,14 +236,14 @@ const APPS = {
     autoInstall: true,
     platforms: {
       darwin: macEditor('antigravity', 'Antigravity'),
-      win32: started('antigravity'),
+      win32: commands('antigravity'),
       linux: commands('antigravity'),
     },
   },
   trae: {
     label: 'Trae',
     autoInstall: true,
-    platforms: { darwin: macEditor('trae', 'Trae'), win32: started('trae'), linux: commands('trae') },
+    platforms: { darwin: macEditor('trae', 'Trae'), win32: commands('trae'), linux: commands('trae') },
   },
   'trae-solo': {
     label: 'Trae Solo',
@@ -254,7 +251,7 @@ const APPS = {
     autoInstall: true,
     platforms: {
       darwin: macEditor('trae-solo', 'Trae Solo'),
-      win32: started('trae-solo'),
+      win32: commands('trae-solo'),
       linux: commands('trae-solo'),
     },
   },

@@ -1,9 +1,3 @@
-import { execFile } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { pathToFileURL } from 'node:url'
-import { promisify } from 'node:util'
-
 import { errorMessage } from '#shared/error-message.ts'
 import { appPasteChannel, appRedoChannel, appUndoChannel } from '#shared/events.ts'
 import { getAppById, getResolvedLabel, isValidOpenInAppId, type OpenInPlatform } from '#shared/open-in-apps.ts'
@@ -13,11 +7,9 @@ import { events } from '../../core/events/index.ts'
 import { runningProgram } from '../../core/installation/index.ts'
 import { shell } from '../../core/shell/index.ts'
 import { listFontFamilies } from './fonts.ts'
-import { openLocally } from './open-local.ts'
+import { openLocally, revealLocally } from './open-local.ts'
 import { openOnHost } from './open-remote.ts'
-import { startProgram } from './run-program.ts'
 
-const run = promisify(execFile)
 const FONT_CACHE_TTL_MS = 300_000
 
 export interface OpenInRequest {
@@ -83,25 +75,9 @@ export class AppService {
     await shell.writeClipboard(text)
   }
 
-  /** Shows a file selected in its folder, or the folder alone where the file manager cannot select. */
   async revealInFinder(path: unknown): Promise<void> {
     if (typeof path !== 'string' || path === '') throw new Error('Invalid path')
-    if (!existsSync(path)) throw new Error(`There is nothing at ${path}`)
-    if (process.platform === 'darwin') await startProgram('open', ['-R', path])
-    else if (process.platform === 'win32') await startProgram('explorer.exe', [`/select,"${path}"`])
-    else {
-      const ask = [
-        '--session',
-        '--dest',
-        'org.freedesktop.FileManager1',
-        '--object-path',
-        '/org/freedesktop/FileManager1',
-      ]
-      const items = JSON.stringify([pathToFileURL(path).href])
-      await run('gdbus', ['call', ...ask, '--method', 'org.freedesktop.FileManager1.ShowItems', items, '']).catch(() =>
-        startProgram('xdg-open', [dirname(path)]),
-      )
-    }
+    await revealLocally(path)
   }
 
   async openIn({ path, app: id, isRemote = false, sshConnectionId }: OpenInRequest): Promise<void> {

@@ -19,7 +19,7 @@ import { getAppById, OPEN_IN_APPS } from '#shared/open-in-apps.ts'
 import { waitFor } from '../../../../tests/support/wait-for.ts'
 import { parseMacFonts } from './fonts.ts'
 import { checkInstalledApps } from './installed-apps.ts'
-import { fillCommand, openLocally } from './open-local.ts'
+import { fillCommand, openLocally, revealLocally } from './open-local.ts'
 import {
   buildRemoteSshAuthority,
   buildRemoteTerminalExecArgs,
@@ -63,6 +63,22 @@ test('a folder reaches the program as one word, whatever its name holds', async 
   expect(seen()).toEqual([folder, folder])
   expect(existsSync(join(folder, 'x'))).toBe(false)
   expect(fillCommand('code {{path}}', 'C:\\a&calc', 'win32')).toBe('code "%TOLVAN_OPEN_PATH%"')
+})
+
+test('on Windows, folders and files are opened with backslashes, and by commands that report no false failure', async () => {
+  const seen = install('cmd.exe', `printf '%s\\n' "$TOLVAN_OPEN_PATH" >> '${join(home, 'cmd.exe.txt')}'`)
+  const windowsPath = home.replaceAll('/', '\\')
+  await openLocally(app('finder'), home, noUrl, 'win32')
+  await openLocally(app('vscode'), home, noUrl, 'win32')
+  await revealLocally(home, 'win32')
+  const lines = seen()
+  expect(lines.filter(line => line === windowsPath)).toHaveLength(3)
+  expect(lines.filter(line => line.startsWith('"'))).toEqual([
+    '"start "" explorer "%TOLVAN_OPEN_PATH%""',
+    // With `start`, the editor's script would leave a console window.
+    '"code "%TOLVAN_OPEN_PATH%""',
+    '"start "" explorer /select,"%TOLVAN_OPEN_PATH%""',
+  ])
 })
 
 test('programs are tried in order, and one that stays open counts as opened and is left alone', async () => {

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { win32 } from 'node:path'
 
 import { buildExternalToolEnv } from '../shell-env/index.ts'
 
@@ -12,6 +13,7 @@ interface StartOptions {
   env?: Record<string, string>
   /** The name of the program for messages, if `command` is only the shell that starts it. */
   name?: string
+  platform?: NodeJS.Platform
 }
 
 /**
@@ -21,13 +23,15 @@ interface StartOptions {
 export function startProgram(
   command: string,
   args: string[],
-  { cwd, env, name = command }: StartOptions = {},
+  { cwd, env, name = command, platform = process.platform }: StartOptions = {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(command, args, {
       cwd,
       env: { ...buildExternalToolEnv(), ...env },
-      detached: true,
+      // On Windows, a detached program has a console window of its own. Others outlive this one there too.
+      detached: platform !== 'win32',
+      windowsHide: true,
       stdio: 'ignore',
       // The lines for cmd.exe are quoted already.
       windowsVerbatimArguments: true,
@@ -59,4 +63,14 @@ export async function firstThatWorks(attempts: (() => Promise<void>)[], nothing:
     }
   }
   throw last
+}
+
+/** Passes a path to cmd.exe in a variable, since no quoting would be safe there. */
+const PATH_VARIABLE = 'TOLVAN_OPEN_PATH'
+export const PATH_FOR_CMD = `"%${PATH_VARIABLE}%"`
+
+/** Runs a line in cmd.exe in which `PATH_FOR_CMD` stands for the path. Explorer knows no paths with "/". */
+export function startCmdLine(line: string, path: string, options: Pick<StartOptions, 'cwd' | 'name'>): Promise<void> {
+  const env = { [PATH_VARIABLE]: win32.normalize(path) }
+  return startProgram('cmd.exe', ['/d', '/s', '/c', `"${line}"`], { ...options, env, platform: 'win32' })
 }

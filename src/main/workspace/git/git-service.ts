@@ -1,3 +1,5 @@
+import { normalize } from 'node:path'
+
 import {
   DEFAULT_REMOTE_NAME,
   type BranchInfo,
@@ -371,8 +373,10 @@ export class GitService {
     return findWorkingCopy(this.#git)
   }
 
-  detectInfo(): Promise<RepositoryDetection> {
-    return detectRepository(this.#git, this.#authGit, this.#folder)
+  async detectInfo(): Promise<RepositoryDetection> {
+    const found = await detectRepository(this.#git, this.#authGit, this.#folder)
+    // On Windows, git writes paths with "/".
+    return this.#ctx.supportsLocalSpawn ? { ...found, rootPath: normalize(found.rootPath) } : found
   }
 
   async initRepository(): Promise<void> {

@@ -2,6 +2,7 @@ import type { LocalProject, Project, ProjectMeta, SshProject } from '#shared/pro
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { all, db, first, NOW, type Row } from '../../core/db/index.ts'
+import { isSameFolder } from '../../host/fs/index.ts'
 import { projectEvents } from './project-events.ts'
 
 export function mapProjectRowToProject(row: Row<'projects'>): Project {
@@ -34,7 +35,7 @@ export function getProjectById(projectId: string): Project | undefined {
 }
 
 export function getLocalProjectByPath(path: string): LocalProject | undefined {
-  const row = first(projects.where('path', '=', path).where('workspace_provider', '=', 'local'))
+  const row = all(projects.where('workspace_provider', '=', 'local')).find(project => isSameFolder(project.path, path))
   return row && toLocalProject(row)
 }
 

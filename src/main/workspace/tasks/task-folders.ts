@@ -1,7 +1,7 @@
-import { isWithin } from '#shared/paths.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { all, db, first, run } from '../../core/db/index.ts'
+import { isInFolder, isSameFolder } from '../../host/fs/index.ts'
 import { workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import type { FindOccupant } from '../worktrees/index.ts'
 import { updateTask } from './task-records.ts'
@@ -58,22 +58,17 @@ export const findOccupant: FindOccupant = (folder, { archivedToo, projects: know
   if (deleted !== undefined) return { kind: 'project', id: deleted }
 
   const projects = all(db.selectFrom('projects').select(['id', 'path']))
-  const project = projects.find(({ path }) => isInside(path, folder))
+  const project = projects.find(({ path }) => isInFolder(path, folder))
   if (project) return { kind: 'project', id: project.id }
 
   for (const { id, folder: path, archived_at } of all(tasksInFolders.select(['id', 'folder', 'archived_at']))) {
     if (archived_at !== null && !archivedToo) continue
     // Worktrees can lie inside a project's own folder, but do not belong to the work there.
-    const isAround = () => isInside(folder, path) && !projects.some(item => item.path === path)
-    if (isInside(path, folder) || isAround()) return { kind: 'task', id }
+    const isAround = () => isInFolder(folder, path) && !projects.some(item => isSameFolder(item.path, path))
+    if (isInFolder(path, folder) || isAround()) return { kind: 'task', id }
   }
-  const live = workspaceRegistry.getPlaces().find(place => isInside(place, folder))
+  const live = workspaceRegistry.getPlaces().find(place => isInFolder(place, folder))
   return live === undefined ? undefined : { kind: 'task', id: live }
-}
-
-/** Whether `path` is the folder or inside it. Accepts paths of any system. */
-function isInside(path: string, folder: string): boolean {
-  return isWithin(path.replaceAll('\\', '/'), folder.replaceAll('\\', '/'))
 }
 
 /**
@@ -86,7 +81,7 @@ export function chooseWorkspaceId(
   folder: string,
 ): string {
   const makeId = defaultWorkspaceType.kind === 'local' ? localWorkspaceId : sshWorkspaceId
-  if (folder === repoPath) return makeId(projectId, undefined)
+  if (isSameFolder(folder, repoPath)) return makeId(projectId, undefined)
   const others = tasksInFolders.where('project_id', '=', projectId).where('id', '!=', task.id)
   const neighbours = all(others.select('workspace_id').where('folder', '=', folder).orderBy('id'))
   const shared = neighbours.find(({ workspace_id }) => workspace_id)?.workspace_id
