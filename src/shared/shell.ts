@@ -52,6 +52,8 @@ export const shellMenuChannel = defineEvent<Menu[]>('shell:menu')
 export interface FolderListing {
   path: string
   parent: string | null
+  /** Windows' other drives, listed in the top folder of each drive. */
+  drives: string[]
   folders: string[]
 }
 

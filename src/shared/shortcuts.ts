@@ -1,6 +1,8 @@
 export interface ShortcutDefinition {
   /** Modifiers and one key, joined by "+", such as "Mod+Shift+N". "Mod" is ⌘ on macOS and Ctrl elsewhere. */
   defaultHotkey: string
+  /** The default on macOS, where the system itself uses the other one. */
+  macHotkey?: string
   /** A second hotkey, which also works in terminals. */
   terminalHotkey?: string
   label: string
@@ -97,6 +99,7 @@ export const APP_SHORTCUTS = defineShortcuts({
   },
   sidebarFiles: {
     defaultHotkey: 'Mod+Shift+3',
+    macHotkey: 'Control+Meta+3',
     label: 'View Files',
     description: 'Open the right sidebar to the Files panel',
     category: 'Task View',

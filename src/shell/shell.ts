@@ -1,12 +1,11 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, readdir } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 
 import {
   shellAskChannel,
   shellMenuChannel,
-  type FolderListing,
   type Menu,
   type MenuRole,
   type PageAsks,
@@ -19,6 +18,7 @@ import { AppWindow } from './browser/app-window.ts'
 import { findBrowser, whyNoWindow } from './browser/find.ts'
 import { readIdentity } from './browser/profile.ts'
 import { servePages } from './page-server.ts'
+import { listFolders } from './system/list-folders.ts'
 import { createOutsideOpener, openExternal, openUrl } from './system/open-external.ts'
 import { pickFolder } from './system/pick-folder.ts'
 import type { Message, Shell, ShellEvents, ShellOptions } from './types.ts'
@@ -244,18 +244,6 @@ class BrowserShell implements Shell {
     const asked = this.#asked.get(id)
     this.#asked.delete(id)
     if (asked) settle(asked)
-  }
-}
-
-async function listFolders(wanted: string): Promise<FolderListing> {
-  const folder = path.resolve(wanted || homedir())
-  const entries = await readdir(folder, { withFileTypes: true })
-  const folders = entries.filter(entry => entry.isDirectory() && !entry.name.startsWith('.')).map(entry => entry.name)
-  const parent = path.dirname(folder)
-  return {
-    path: folder,
-    parent: parent === folder ? null : parent,
-    folders: folders.toSorted((a, b) => a.localeCompare(b)),
   }
 }
 

@@ -46,7 +46,7 @@ function showDialog<T>(title: string, cancelled: T, fill: (parts: DialogParts, d
     for (const name of ['keydown', 'keyup', 'pointerdown', 'mousedown', 'click', 'focusin']) {
       dialog.addEventListener(name, event => event.stopPropagation())
     }
-    dialog.addEventListener('keydown', keepFromBrowser)
+    dialog.addEventListener('keydown', event => keepFromBrowser(event))
     fill({ dialog, body, footer }, done)
     document.body.append(dialog)
     dialog.showModal()
@@ -132,6 +132,7 @@ export function pickFolder(
         const inside = listing.path.endsWith(separator) ? listing.path : listing.path + separator
         list.replaceChildren(
           ...(listing.parent === null ? [] : [row('Parent folder', listing.parent, 'parent')]),
+          ...listing.drives.map(drive => row(drive, drive, 'folder')),
           ...listing.folders.map(name => row(name, inside + name, 'folder')),
         )
         list.scrollTop = 0

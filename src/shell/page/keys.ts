@@ -1,11 +1,11 @@
 export const isMac = /Mac/.test(navigator.platform)
 
 /** Whether an event matches a key combination such as "Shift+Mod+N". */
-export function matches(event: KeyboardEvent, keys: string): boolean {
+export function matches(event: KeyboardEvent, keys: string, onMac = isMac): boolean {
   const parts = keys.split('+')
   const wanted = (name: string) => parts.includes(name)
-  const mod = isMac ? event.metaKey : event.ctrlKey
-  const other = isMac ? event.ctrlKey : event.metaKey
+  const mod = onMac ? event.metaKey : event.ctrlKey
+  const other = onMac ? event.ctrlKey : event.metaKey
   return (
     event.key.toLowerCase() === parts.at(-1)?.toLowerCase() &&
     mod === wanted('Mod') &&
@@ -25,8 +25,10 @@ const BROWSER_KEYS = [
   'F7',
 ]
 
-export function keepFromBrowser(event: KeyboardEvent): void {
-  if (BROWSER_KEYS.some(keys => matches(event, keys))) event.preventDefault()
+export function keepFromBrowser(event: KeyboardEvent, onMac = isMac): void {
+  // On macOS, this key hides the window.
+  if (onMac && matches(event, 'Mod+H', onMac)) return
+  if (BROWSER_KEYS.some(keys => matches(event, keys, onMac))) event.preventDefault()
 }
 
 /** Text fields, editors and terminals handle undo and redo themselves, and keep the browser's context menu. */

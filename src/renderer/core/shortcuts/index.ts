@@ -1,5 +1,5 @@
 export { type ShortcutKey } from '#shared/shortcuts.ts'
-export { getEffectiveHotkey } from './bindings.ts'
+export { getDefaultHotkey, getEffectiveHotkey } from './bindings.ts'
 export { findConflict, nameRecordedKey } from './recorded-keys.ts'
 export { runShortcutsOf } from './run-shortcuts.ts'
 export { hotkeyCaps } from './display.ts'

@@ -1,7 +1,10 @@
 import { observer } from 'mobx-react-lite'
 
+import { getAppById, getResolvedLabel } from '#shared/open-in-apps.ts'
+
 import { showModal } from '../../core/modal-host/index.ts'
 import { modalRegistry } from '../../core/modals/index.ts'
+import { PLATFORM } from '../../core/platform/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { ContextMenuItem, ContextMenuSeparator } from '../../core/ui/index.ts'
@@ -9,6 +12,8 @@ import { taskParts } from '../../parts/task-context/index.ts'
 import type { FileNode } from '../../stores/files/index.ts'
 import { openFileInBrowser } from '../../task-workspace/file-actions/index.ts'
 import { folderOf, type FileTreeView } from './file-tree-view.ts'
+
+const FILE_MANAGER = getResolvedLabel(getAppById('finder')!, PLATFORM)
 
 function copyText(text: string): void {
   navigator.clipboard.writeText(text).catch((error: unknown) => toastFailure('Copy failed', error))
@@ -78,7 +83,7 @@ const NodeMenu = observer(({ view, node }: { view: FileTreeView; node: FileNode 
       <ContextMenuItem onClick={() => view.startNewItem('file', node)}>New File</ContextMenuItem>
       <ContextMenuItem onClick={() => view.startNewItem('directory', node)}>New Folder</ContextMenuItem>
       <ContextMenuSeparator />
-      {isLocal && <ContextMenuItem onClick={() => void reveal(fullPath)}>Reveal in Finder</ContextMenuItem>}
+      {isLocal && <ContextMenuItem onClick={() => void reveal(fullPath)}>Reveal in {FILE_MANAGER}</ContextMenuItem>}
       <ContextMenuItem onClick={() => view.setRenamingPath(path)}>Rename</ContextMenuItem>
       <ContextMenuItem onClick={() => view.copy([path])}>Copy</ContextMenuItem>
       {view.copiedPaths.length > 0 && (

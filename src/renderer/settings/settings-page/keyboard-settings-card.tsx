@@ -5,7 +5,13 @@ import { useState } from 'react'
 import { APP_SHORTCUTS, SHORTCUT_KEYS, type ShortcutKey } from '#shared/shortcuts.ts'
 
 import { useAppSettingsKey } from '../../core/settings/index.ts'
-import { findConflict, getEffectiveHotkey, hotkeyCaps, nameRecordedKey } from '../../core/shortcuts/index.ts'
+import {
+  findConflict,
+  getDefaultHotkey,
+  getEffectiveHotkey,
+  hotkeyCaps,
+  nameRecordedKey,
+} from '../../core/shortcuts/index.ts'
 import { toast } from '../../core/toast/index.ts'
 import { Button, cn, IconButton, SettingRow } from '../../core/ui/index.ts'
 import { SettingCard } from '../setting-cards/index.ts'
@@ -44,7 +50,7 @@ export function KeyboardSettingsCard() {
   })
 
   const row = (key: ShortcutKey) => {
-    const { label, description, defaultHotkey } = APP_SHORTCUTS[key]
+    const { label, description } = APP_SHORTCUTS[key]
     const hotkey = getEffectiveHotkey(key, bindings)
     const isListening = isRecording && key === recorded
     return (
@@ -60,7 +66,7 @@ export function KeyboardSettingsCard() {
                 isListening && 'hidden',
               )}
             >
-              {hotkey !== defaultHotkey && (
+              {hotkey !== getDefaultHotkey(key) && (
                 <IconButton
                   label="Reset to default"
                   side="top"

@@ -1,4 +1,3 @@
-export { IS_MAC_PLATFORM } from './keys.ts'
 export { pastePromptInjection } from './prompt-injection.ts'
 export { PtyPane } from './pty-pane.tsx'
 export { useTerminalFocus } from './use-terminal-focus.ts'

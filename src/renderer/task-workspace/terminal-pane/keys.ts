@@ -1,8 +1,5 @@
-import { detectPlatform } from '@tanstack/react-hotkeys'
-
+import { PLATFORM } from '../../core/platform/index.ts'
 import { CONTROL_KEY, runShortcutsOf } from '../../core/shortcuts/index.ts'
-
-export const IS_MAC_PLATFORM = detectPlatform() === 'mac'
 
 /** What a key does if neither the terminal emulator nor a shortcut of the window handles it. */
 export type TerminalKey = 'copy' | 'paste' | 'interrupt' | { send: string }
@@ -16,7 +13,7 @@ function isPress(event: KeyboardEvent, ...wanted: string[]): boolean {
 
 export function readTerminalKey(
   event: KeyboardEvent,
-  { hasSelection = false, mapShiftEnterToCtrlJ = false, isMac = IS_MAC_PLATFORM },
+  { hasSelection = false, mapShiftEnterToCtrlJ = false, isMac = PLATFORM === 'darwin' },
 ): TerminalKey | undefined {
   if (hasSelection && isPress(event, 'Ctrl+Shift+C', isMac ? 'Meta+C' : 'Ctrl+C')) return 'copy'
   if (!isMac && isPress(event, 'Ctrl+Shift+V')) return 'paste'
@@ -25,6 +22,9 @@ export function readTerminalKey(
   if (!isMac) return undefined
   if (isPress(event, 'Meta+Backspace')) return { send: '\u0015' }
   if (isPress(event, 'Meta+ArrowLeft')) return { send: '\u0001' }
+  // The emulator would send codes that hardly any shell knows, and their end would be typed.
+  if (isPress(event, 'Alt+ArrowLeft')) return { send: '\u001Bb' }
+  if (isPress(event, 'Alt+ArrowRight')) return { send: '\u001Bf' }
   return isPress(event, 'Meta+ArrowRight') ? { send: '\u0005' } : undefined
 }
 

@@ -4,6 +4,7 @@ import { afterEach, expect, test } from 'vitest'
 import { cleanText } from './clean-text.ts'
 import { readTerminalKey, runWindowShortcut } from './keys.ts'
 import { buildPromptInjectionPayload } from './prompt-injection.ts'
+import { quotePath } from './quote-path.ts'
 
 afterEach(() => HotkeyManager.resetInstance())
 
@@ -51,6 +52,17 @@ test('some keys have a different meaning in a terminal', () => {
   expect(
     ['Meta+c', 'Ctrl+c', 'Meta+Backspace', 'Meta+ArrowLeft', 'Meta+Shift+ArrowLeft'].map(keys => read(keys, mac)),
   ).toEqual(['copy', undefined, { send: '\u0015' }, { send: '\u0001' }, undefined])
+  expect(['Alt+ArrowLeft', 'Alt+ArrowRight', 'Alt+Meta+ArrowRight'].map(keys => read(keys, mac))).toEqual([
+    { send: '\u001Bb' },
+    { send: '\u001Bf' },
+    undefined,
+  ])
+  expect(read('Alt+ArrowLeft')).toBeUndefined()
+})
+
+test('a path is quoted as the shell of its system knows it', () => {
+  expect(quotePath("C:\\it's here", 'win32')).toBe(`"C:\\it's here"`)
+  expect(quotePath("/it's here", 'darwin')).toBe(String.raw`'/it'\''s here'`)
 })
 
 test('Ctrl with a letter belongs to the program, and all other shortcuts to the window', () => {

@@ -1,7 +1,7 @@
 import type { Terminal } from '@xterm/xterm'
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 
-import { IS_MAC_PLATFORM } from '../terminal-pane/index.ts'
+import { PLATFORM } from '../../core/platform/index.ts'
 import { cellsOf, getNextTerminalSearchIndex, type TerminalSearchMatch } from './matches.ts'
 import { TerminalText } from './terminal-text.ts'
 
@@ -103,7 +103,7 @@ export function useTerminalSearch({ terminal, containerRef, onCloseFocus }: Term
 /** Except on macOS, Ctrl+F belongs to the program, so Shift is needed too. */
 function isSearchKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (key.toLowerCase() !== 'f' || altKey) return false
-  return IS_MAC_PLATFORM ? metaKey && !ctrlKey && !shiftKey : ctrlKey && shiftKey && !metaKey
+  return PLATFORM === 'darwin' ? metaKey && !ctrlKey && !shiftKey : ctrlKey && shiftKey && !metaKey
 }
 
 /** Selects a match and scrolls to it. Returns the row of the screen in which it is visible. */
