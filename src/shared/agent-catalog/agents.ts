@@ -1,5 +1,8 @@
 import type { AgentRecord } from './definition.ts'
 
+/** Runs a line of PowerShell, from any shell of Windows. */
+const powershell = (line: string) => `powershell -NoProfile -ExecutionPolicy Bypass -Command "${line}"`
+
 /** Everything about each agent program that a conversation can run, by the agent's id. */
 export const AGENTS = {
   codex: {
@@ -28,6 +31,7 @@ export const AGENTS = {
       'CLI that uses Anthropic Claude for code edits, explanations, and structured refactors in the terminal.',
     docUrl: 'https://code.claude.com/docs/en/overview',
     installCommand: 'curl -fsSL https://claude.ai/install.sh | bash',
+    windowsInstallCommand: powershell('irm https://claude.ai/install.ps1 | iex'),
     commands: ['claude'],
     versionArgs: ['--version'],
     cli: 'claude',
@@ -53,6 +57,7 @@ export const AGENTS = {
       "Cognition's Devin for Terminal agent for local, interactive coding sessions with Devin Cloud integration.",
     docUrl: 'https://cli.devin.ai/docs',
     installCommand: 'curl -fsSL https://cli.devin.ai/install.sh | bash',
+    windowsInstallCommand: null,
     commands: ['devin'],
     versionArgs: ['--version'],
     cli: 'devin',
@@ -70,6 +75,7 @@ export const AGENTS = {
     description: "Cursor's agent CLI; provides editor-style, project-aware assistance from the shell.",
     docUrl: 'https://cursor.com',
     installCommand: 'curl https://cursor.com/install -fsS | bash',
+    windowsInstallCommand: powershell("irm 'https://cursor.com/install?win32=true' | iex"),
     commands: ['cursor-agent'],
     versionArgs: ['--version'],
     cli: 'cursor-agent',
@@ -123,6 +129,7 @@ export const AGENTS = {
     description: "Factory AI's agent CLI for running multi-step coding tasks from the terminal.",
     docUrl: 'https://docs.factory.ai/cli/getting-started/quickstart',
     installCommand: 'curl -fsSL https://app.factory.ai/cli | sh',
+    windowsInstallCommand: powershell('irm https://app.factory.ai/cli/windows | iex'),
     commands: ['droid'],
     versionArgs: ['--version'],
     cli: 'droid',
@@ -179,6 +186,9 @@ export const AGENTS = {
     docUrl: 'https://hermes-agent.nousresearch.com/docs/',
     installCommand:
       'curl -fsSL https://raw.githubusercontent.com/NousResearch/hermes-agent/main/scripts/install.sh | bash',
+    windowsInstallCommand: powershell(
+      'irm https://raw.githubusercontent.com/NousResearch/hermes-agent/main/scripts/install.ps1 | iex',
+    ),
     commands: ['hermes'],
     versionArgs: ['--version'],
     cli: 'hermes',
@@ -245,6 +255,7 @@ export const AGENTS = {
     description: 'Goose CLI that routes tasks to tools and models for coding workflows.',
     docUrl: 'https://block.github.io/goose/docs/quickstart/',
     installCommand: 'curl -fsSL https://github.com/block/goose/releases/download/stable/download_cli.sh | bash',
+    windowsInstallCommand: powershell('irm https://raw.githubusercontent.com/block/goose/main/download_cli.ps1 | iex'),
     commands: ['goose'],
     versionArgs: ['--version'],
     cli: 'goose',
@@ -296,6 +307,7 @@ export const AGENTS = {
       'Kiro CLI by AWS, focused on interactive terminal-first development assistance and workflow automation.',
     docUrl: 'https://kiro.dev/docs/cli/',
     installCommand: 'curl -fsSL https://cli.kiro.dev/install | bash',
+    windowsInstallCommand: powershell('irm https://cli.kiro.dev/install.ps1 | iex'),
     commands: ['kiro-cli'],
     versionArgs: ['--version'],
     cli: 'kiro-cli',
@@ -372,6 +384,7 @@ export const AGENTS = {
       'Mistral AI terminal coding assistant with conversational codebase help, execution tools, and file operations.',
     docUrl: 'https://github.com/mistralai/mistral-vibe',
     installCommand: 'curl -LsSf https://mistral.ai/vibe/install.sh | bash',
+    windowsInstallCommand: 'uv tool install mistral-vibe',
     commands: ['vibe'],
     versionArgs: ['-h'],
     cli: 'vibe',
@@ -403,6 +416,7 @@ export const AGENTS = {
     description: 'JetBrains agentic coding CLI for interactive terminal and headless project workflows.',
     docUrl: 'https://junie.jetbrains.com/docs/junie-cli.html',
     installCommand: 'curl -fsSL https://junie.jetbrains.com/install.sh | bash',
+    windowsInstallCommand: powershell('irm https://junie.jetbrains.com/install.ps1 | iex'),
     commands: ['junie'],
     versionArgs: ['--version'],
     cli: 'junie',

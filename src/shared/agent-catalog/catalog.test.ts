@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import {
   AGENT_PROVIDER_IDS,
   AGENT_PROVIDERS,
+  getInstallCommand,
   getProvider,
   isValidProviderId,
   LISTED_AGENT_IDS,
@@ -33,6 +34,13 @@ test('only known ids are valid', () => {
   expect(isValidProviderId('letta')).toBe(true)
   for (const value of ['', 'Claude', 'toString', 3, undefined]) expect(isValidProviderId(value)).toBe(false)
   expect(getProvider('toString')).toBeUndefined()
+})
+
+test('on Windows, no agent needs a shell that is missing there', () => {
+  const onWindows = AGENT_PROVIDERS.map(agent => getInstallCommand(agent, 'win32')).filter(Boolean)
+  expect(onWindows).toHaveLength(AGENT_PROVIDERS.length - 1)
+  for (const command of onWindows) expect(command).not.toMatch(/\b(ba)?sh\b|\bcurl\b|\bsudo\b/)
+  expect(getInstallCommand(getProvider('devin')!, 'darwin')).toMatch(/\| bash$/)
 })
 
 test('the launch options are the fields that a record sets, even an empty prompt flag', () => {

@@ -34,6 +34,12 @@ export function getProvider(id: string): AgentProviderDefinition | undefined {
   return PROVIDER_MAP.get(id)
 }
 
+/** Returns undefined if the agent can't be installed by a command on this system. */
+export function getInstallCommand(agent: AgentRecord, platform: string): string | undefined {
+  const { installCommand, windowsInstallCommand = installCommand } = agent
+  return platform === 'win32' ? (windowsInstallCommand ?? undefined) : installCommand
+}
+
 export function isValidProviderId(value: unknown): value is AgentProviderId {
   return (AGENT_PROVIDER_IDS as readonly unknown[]).includes(value)
 }

@@ -10,6 +10,8 @@ export interface AgentRecord {
   docUrl: string
   /** A command line that runs in the person's shell. */
   installCommand: string
+  /** Replaces `installCommand` on Windows, which has no bash. Null if there is no such command. */
+  windowsInstallCommand?: string | null
   /** Possible names of the program, the likeliest first. */
   commands: string[]
   /** Arguments that make the program print its version. */

@@ -4,6 +4,7 @@ export {
   type AgentProviderId,
   type AgentsWith,
   CONV_SEP,
+  getInstallCommand,
   getProvider,
   isValidProviderId,
   LISTED_AGENT_IDS,

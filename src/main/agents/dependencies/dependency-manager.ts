@@ -68,7 +68,8 @@ export class DependencyManager {
   async install(id: string): Promise<Result<DependencyState, DependencyInstallError>> {
     const descriptor = getDependencyDescriptor(id)
     if (!descriptor) return err({ type: 'unknown-dependency', id })
-    const { installCommand } = descriptor
+    // Nearly all SSH hosts run Linux.
+    const installCommand = descriptor.getInstallCommand?.(this.#options.connectionId ? 'linux' : process.platform)
     if (!installCommand) return err({ type: 'no-install-command', id })
 
     log.info(`[DependencyManager] Installing ${id}: ${installCommand}`)

@@ -1,4 +1,4 @@
-import { listDetectableProviders } from '#shared/agent-catalog/index.ts'
+import { getInstallCommand, listDetectableProviders } from '#shared/agent-catalog/index.ts'
 import type { DependencyCategory } from '#shared/dependencies.ts'
 
 /** How a program is looked for, asked for its version and installed. */
@@ -10,9 +10,8 @@ export interface DependencyDescriptor {
   commands: string[]
   versionArgs: string[]
   docUrl: string
-  installHint?: string
-  /** One line for the person's shell. */
-  installCommand?: string
+  /** One line for the person's shell, or undefined if this system has none. */
+  getInstallCommand?: (platform: NodeJS.Platform) => string | undefined
   minVersion?: string
 }
 
@@ -30,7 +29,6 @@ export const CORE_DEPENDENCIES: DependencyDescriptor[] = [
     commands: ['git'],
     versionArgs: ['--version'],
     docUrl: 'https://git-scm.com',
-    installHint: 'Install Git from https://git-scm.com/downloads',
   },
   {
     id: 'gh',
@@ -39,8 +37,7 @@ export const CORE_DEPENDENCIES: DependencyDescriptor[] = [
     commands: ['gh'],
     versionArgs: ['--version'],
     docUrl: 'https://cli.github.com',
-    installHint: 'Run: brew install gh  (or see https://cli.github.com)',
-    installCommand: GH_INSTALL_COMMANDS[process.platform],
+    getInstallCommand: platform => GH_INSTALL_COMMANDS[platform],
   },
   {
     id: 'tmux',
@@ -49,7 +46,6 @@ export const CORE_DEPENDENCIES: DependencyDescriptor[] = [
     commands: ['tmux'],
     versionArgs: ['-V'],
     docUrl: 'https://github.com/tmux/tmux',
-    installHint: 'Run: brew install tmux',
   },
   {
     id: 'ssh',
@@ -66,23 +62,15 @@ export const CORE_DEPENDENCIES: DependencyDescriptor[] = [
     commands: ['node'],
     versionArgs: ['--version'],
     docUrl: 'https://nodejs.org',
-    installHint: 'Install Node.js 24+ via nvm: https://github.com/nvm-sh/nvm',
     minVersion: '24.0.0',
   },
 ]
 
-const AGENT_DEPENDENCIES = listDetectableProviders().map(
-  ({ id, name, commands, versionArgs, docUrl, installCommand }): DependencyDescriptor => ({
-    id,
-    name,
-    category: 'agent',
-    commands,
-    versionArgs,
-    docUrl,
-    installHint: `Run: ${installCommand}`,
-    installCommand,
-  }),
-)
+const AGENT_DEPENDENCIES = listDetectableProviders().map((agent): DependencyDescriptor => {
+  const { id, name, commands, versionArgs, docUrl } = agent
+  const getCommand = (platform: NodeJS.Platform) => getInstallCommand(agent, platform)
+  return { id, name, category: 'agent', commands, versionArgs, docUrl, getInstallCommand: getCommand }
+})
 
 export const DEPENDENCIES = [...CORE_DEPENDENCIES, ...AGENT_DEPENDENCIES]
 

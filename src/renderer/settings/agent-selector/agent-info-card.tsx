@@ -1,9 +1,10 @@
 import { ArrowUpRight, Check, Copy } from 'lucide-react'
 
-import { getProvider, type AgentProviderId } from '#shared/agent-catalog/index.ts'
+import { getInstallCommand, getProvider, type AgentProviderId } from '#shared/agent-catalog/index.ts'
 
 import { AGENTS_URL } from '../../core/links/index.ts'
 import { log } from '../../core/log/index.ts'
+import { PLATFORM } from '../../core/platform/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { Button, useCopy } from '../../core/ui/index.ts'
 import { agentConfig, AgentLogo } from '../agent-catalog/index.ts'
@@ -35,7 +36,8 @@ function CopyCommand({ name, command }: { name: string; command: string }) {
 export function AgentInfoCard({ id }: { id: AgentProviderId }) {
   const agent = getProvider(id)
   if (!agent) return null
-  const { name, description, docUrl, installCommand } = agent
+  const { name, description, docUrl } = agent
+  const installCommand = getInstallCommand(agent, PLATFORM)
   const config = agentConfig[id]
   return (
     <div className="flex flex-col gap-2 text-small">
@@ -50,12 +52,14 @@ export function AgentInfoCard({ id }: { id: AgentProviderId }) {
         <PageLink url={docUrl}>Docs</PageLink>
         <PageLink url={AGENTS_URL}>Compare agents</PageLink>
       </div>
-      <div className="flex h-7 items-center gap-1 rounded-control bg-hover pr-0.5 pl-2">
-        <code className="min-w-0 flex-1 truncate font-mono text-caption" title={installCommand}>
-          {installCommand}
-        </code>
-        <CopyCommand name={name} command={installCommand} />
-      </div>
+      {installCommand && (
+        <div className="flex h-7 items-center gap-1 rounded-control bg-hover pr-0.5 pl-2">
+          <code className="min-w-0 flex-1 truncate font-mono text-caption" title={installCommand}>
+            {installCommand}
+          </code>
+          <CopyCommand name={name} command={installCommand} />
+        </div>
+      )}
     </div>
   )
 }

@@ -2,11 +2,12 @@ import { Check, Copy, Settings2 } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import { useEffect } from 'react'
 
-import { AGENT_PROVIDERS } from '#shared/agent-catalog/index.ts'
+import { AGENT_PROVIDERS, getInstallCommand } from '#shared/agent-catalog/index.ts'
 
 import { dependencies } from '../../core/dependencies/index.ts'
 import { log } from '../../core/log/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
+import { PLATFORM } from '../../core/platform/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { cn, IconButton, useCopy } from '../../core/ui/index.ts'
 import { AgentLogo, agentMeta } from '../agent-catalog/index.ts'
@@ -54,7 +55,9 @@ interface AgentRowProps {
   onInstall: () => void
 }
 
-function AgentRow({ agent: { id, name, docUrl, installCommand }, isDetected, isInstalling, onInstall }: AgentRowProps) {
+function AgentRow({ agent, isDetected, isInstalling, onInstall }: AgentRowProps) {
+  const { id, name, docUrl } = agent
+  const installCommand = getInstallCommand(agent, PLATFORM)
   return (
     <li className="group/agent flex h-9 items-center gap-2 rounded-control pr-1 pl-2 hover:bg-hover">
       <AgentLogo {...agentMeta[id]} alt="" />
