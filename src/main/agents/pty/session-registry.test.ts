@@ -1,7 +1,7 @@
 /* oxlint-disable no-control-regex -- terminals speak in these */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import { PtySessionRegistry } from './session-registry.ts'
+import { PtySessionRegistry, readWindowsBuild } from './session-registry.ts'
 import { TestProgram, TestWindow } from './testing.ts'
 
 const ID = 'p:t:c'
@@ -105,6 +105,10 @@ test('hidden output is sent once a second, unless the program waits for an answe
   expect(data().at(-1)).toBe('now')
   vi.advanceTimersByTime(1000)
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('only Windows has a build number', () => {
+  expect([readWindowsBuild('win32', '10.0.19045'), readWindowsBuild('linux', '6.1.0')]).toEqual([19045, undefined])
 })
 
 test('only the first view of a run has to answer the program’s questions', () => {

@@ -1,3 +1,5 @@
+import { release } from 'node:os'
+
 import { ptyInputChannel } from '#shared/events.ts'
 
 import { SessionOutput, type WindowEvents } from './session-output.ts'
@@ -39,6 +41,13 @@ export interface SessionStart {
   isFirstLook: boolean
   /** The size for which the output was drawn. Absent where nothing runs. */
   size?: TerminalSize
+  /** The build number of the Windows whose pseudo-terminal the program has. Each wraps long lines in its own way. */
+  windowsBuild?: number
+}
+
+/** Returns undefined for other systems. A Windows release is a text such as "10.0.19045". */
+export function readWindowsBuild(platform = process.platform, systemRelease = release()): number | undefined {
+  return platform === 'win32' ? Number(systemRelease.split('.')[2]) : undefined
 }
 
 /** All sessions that the window can show. The service that started a session decides what happens after its end. */
@@ -135,10 +144,12 @@ export class PtySessionRegistry {
   subscribe(sessionId: string): SessionStart {
     this.#followed.add(sessionId)
     const entry = this.#entries.get(sessionId)
-    if (!entry || entry.state === 'unregistered') return { buffer: '', isFirstLook: true }
+    // Programs on SSH hosts have no process here. What has not been started yet mostly runs on this machine.
+    const windowsBuild = !entry || entry.session.pid !== undefined ? readWindowsBuild() : undefined
+    if (!entry || entry.state === 'unregistered') return { buffer: '', isFirstLook: true, windowsBuild }
     const isFirstLook = !entry.isKnown
     entry.isKnown = true
-    return { buffer: entry.output.snapshot(), isFirstLook, size: entry.session.size }
+    return { buffer: entry.output.snapshot(), isFirstLook, size: entry.session.size, windowsBuild }
   }
 
   /** Output is sent and kept whether or not anybody looks at it. */

@@ -98,7 +98,8 @@ export class FrontendPty {
     // There must be no `await` between the answer and this line, or output would be lost.
     this.#offData = events.on(ptyDataChannel, text => this.#follow(text), sessionId)
     if (!answer.success) return
-    const { buffer, size, isFirstLook } = answer.data
+    const { buffer, size, isFirstLook, windowsBuild } = answer.data
+    if (windowsBuild) terminal.options.windowsPty = { backend: 'conpty', buildNumber: windowsBuild }
     // The program has written its output for this size.
     if (size) resizeTerminal(terminal, size)
     if (buffer === '') return

@@ -9,7 +9,7 @@ import { normalizeExternalHttpUrl } from './links.ts'
 import { PtySession } from './pty-session.ts'
 
 let listeners: Map<string, (data: unknown) => unknown>
-let start: { buffer: string; isFirstLook: boolean; size?: TerminalSize }
+let start: { buffer: string; isFirstLook: boolean; size?: TerminalSize; windowsBuild?: number }
 const invoke = vi.fn((channel: string, ..._args: unknown[]): Promise<unknown> =>
   Promise.resolve(channel === 'pty.subscribe' ? { success: true, data: start } : undefined),
 )
@@ -68,6 +68,12 @@ test('earlier output comes before new output, in the size it was written for', a
   expect([pty.terminal.cols, pty.terminal.rows]).toEqual([90, 20])
   resizeSession('p:t:a', { cols: 50, rows: 10 })
   expect([pty.terminal.cols, asked('pty.resize')]).toEqual([50, [['p:t:a', 50, 10]]])
+})
+
+test('lines are wrapped as the pseudo-terminal of Windows does', async () => {
+  start = { buffer: '', isFirstLook: true, windowsBuild: 19045 }
+  const { pty } = await connect()
+  expect(pty.terminal.options.windowsPty).toEqual({ backend: 'conpty', buildNumber: 19045 })
 })
 
 test('a hidden terminal answers its program, and input listeners only get typed text', async () => {
