@@ -1,10 +1,12 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { chownSync, existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
+import { Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { handOver } from './hand-over.js'
 import { claimInstance } from './instance.ts'
 
 /** A start that keeps running if it is the first one, and prints the arguments that later starts hand to it. */
@@ -82,6 +84,19 @@ test('a start waits for a program that is ending, and then takes its place', asy
   expect(await claimInstance(folder, ['y'], () => true)).toBeUndefined()
   instance!.release()
   expect(existsSync(join(folder, 'instance.sock'))).toBe(false)
+})
+
+test('a start is heard where a connection can only be closed in both directions, as on Windows', async () => {
+  const instance = await claimInstance(folder, [], args => args.includes('x'))
+  vi.spyOn(Socket.prototype, 'end').mockImplementation(function end(this: Socket, last?: unknown) {
+    if (typeof last === 'string') this.write(last)
+    setTimeout(() => this.destroy(), 50)
+    return this
+  })
+  expect(await handOver(folder, ['x'])).toBe('taken')
+  expect(await handOver(folder, ['y'])).toBe('refused')
+  vi.restoreAllMocks()
+  instance!.release()
 })
 
 // Only root can make folders that belong to somebody else.
