@@ -1,9 +1,11 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { promisify } from 'node:util'
 
 import { OPEN_IN_APPS, type OpenInAppDefinition, type OpenInAppId, type OpenInPlatform } from '#shared/open-in-apps.ts'
 
 import { log } from '../../core/log/index.ts'
+import { findWindowsProgram } from '../exec/index.ts'
 import { buildExternalToolEnv } from '../shell-env/index.ts'
 
 const run = promisify(execFile)
@@ -28,7 +30,7 @@ async function isInstalled(app: OpenInAppDefinition): Promise<boolean> {
   for (const command of entry.checkCommands ?? []) {
     const found =
       process.platform === 'win32'
-        ? succeeds('where', [command])
+        ? findWindowsProgram({ command, cwd: '', env: process.env, fileExists: existsSync }) !== undefined
         : succeeds('/bin/sh', ['-c', 'command -v "$0"', command])
     if (await found) return true
   }

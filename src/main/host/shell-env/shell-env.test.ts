@@ -8,7 +8,7 @@ import { expectLogged } from '../../../../tests/support/logs.ts'
 import { buildExternalToolEnv } from './external-tool-env.ts'
 import { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
 import { captureEnv, mergePath, parseEnvOutput, resolveUserEnv } from './user-env.ts'
-import { ensureWindowsNpmGlobalBinInPath } from './windows-env.ts'
+import { ensureWindowsNpmGlobalBinInPath, restoreProgramSearch, searchOnlyPath } from './windows-env.ts'
 
 let home: string
 beforeEach(() => {
@@ -28,6 +28,15 @@ test.each([
 ])('the output of env is read: %s', (_, text, env) =>
   expect(parseEnvOutput(`Disk=80% full\ntolvan-env-begins\n${text}`)).toEqual(env),
 )
+
+test('programs in the current folder are ignored on Windows, but not in the person’s own terminals', () => {
+  const before = { Path: 'C:\\tools' }
+  const env: NodeJS.ProcessEnv = { ...before }
+  searchOnlyPath(env)
+  expect(env).toEqual({ ...before, NoDefaultCurrentDirectoryInExePath: '1' })
+  restoreProgramSearch(env)
+  expect(env).toEqual(before)
+})
 
 test('the paths of the shell come first', () => {
   expect(mergePath('/opt/bin::/usr/bin', '/usr/bin:/app/bin')).toBe('/opt/bin:/usr/bin:/app/bin')
