@@ -2,6 +2,7 @@ import { Dialog as BaseDialog } from '@base-ui/react/dialog'
 import { X } from 'lucide-react'
 import { useImperativeHandle, useRef, type ComponentProps, type KeyboardEvent } from 'react'
 
+import { rememberPlace } from '../focus/index.ts'
 import { Button } from './button.tsx'
 import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
@@ -50,12 +51,25 @@ function firstFocus(dialog: HTMLElement | null): HTMLElement | true {
 export function DialogContent({ ref, className, ...props }: PartProps<typeof BaseDialog.Popup>) {
   const popup = useRef<HTMLDivElement>(null)
   useImperativeHandle(ref, () => popup.current as HTMLDivElement)
+  const opener = useRef<{ element: Element; findNearest: () => HTMLElement | undefined }>(undefined)
+  const beginFocus = () => {
+    const element = document.activeElement ?? document.body
+    opener.current = { element, findNearest: rememberPlace(element) }
+    return firstFocus(popup.current)
+  }
+  const returnFocus = () => {
+    const holder = document.activeElement ?? document.body
+    if (holder !== document.body && !holder.closest('[role=dialog]')) return false
+    // The dialog may have removed the element, such as a button for files that are gone.
+    return opener.current?.element.isConnected ? true : (opener.current?.findNearest() ?? true)
+  }
   return (
     <DialogPortal>
       <DialogOverlay />
       <BaseDialog.Popup
         ref={popup}
-        initialFocus={() => firstFocus(popup.current)}
+        initialFocus={beginFocus}
+        finalFocus={returnFocus}
         data-slot="dialog-content"
         className={cn(
           // Centred by margins, because a translation can end on half pixels, which blurs the dialog.

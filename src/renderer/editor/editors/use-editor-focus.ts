@@ -1,6 +1,7 @@
 import { reaction } from 'mobx'
 import { useEffect } from 'react'
 
+import { isFocusFree } from '../../core/focus/index.ts'
 import type { TaskViewStore } from '../../stores/task-view/index.ts'
 import type { CodeEditor } from './code-editors.ts'
 
@@ -15,7 +16,7 @@ export function useMainFocus(
     const holder = document.activeElement
     // Don't take the focus from a list in which the person opened the file. A hidden element keeps the focus for one
     // more frame.
-    if (holder === document.body || holder?.checkVisibility() === false) target.focus()
+    if (isFocusFree() || holder?.checkVisibility() === false) target.focus()
   }, [target, shownText])
 
   useEffect(() => {

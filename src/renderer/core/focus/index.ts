@@ -1,0 +1,2 @@
+export { isFocusFree, keepFocus } from './keep-focus.ts'
+export { rememberPlace } from './place.ts'

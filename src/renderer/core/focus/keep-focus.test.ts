@@ -1,0 +1,61 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+
+import { keepFocus } from './index.ts'
+
+beforeAll(keepFocus)
+afterEach(() => void vi.useRealTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  document.body.innerHTML = `
+    <div id="root">
+      <nav><button id="other">Other</button></nav>
+      <main>
+        <ul>${['a', 'b', 'c'].map(name => `<li id="${name}"><input type="checkbox"><button>${name}</button></li>`).join('')}</ul>
+        <input id="message">
+      </main>
+    </div>
+    <div id="menu"><button id="item">Delete</button></div>`
+})
+
+const $ = (selector: string) => document.querySelector<HTMLElement>(selector)!
+/** Does what browsers do: the removed element loses the focus before it goes. */
+function remove(selector: string): void {
+  const element = $(selector)
+  if (element.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
+  element.remove()
+}
+/** Returns what has the focus after a second. */
+function later(): Element | null {
+  vi.advanceTimersByTime(1000)
+  return document.activeElement
+}
+
+test('when a focused row is removed, the next one gets the focus, and after the last one the one before', () => {
+  $('#b button').focus()
+  remove('#b')
+  expect(later()).toBe($('#c button'))
+  remove('#c')
+  expect(later()).toBe($('#a button'))
+  remove('ul')
+  expect(later()).toBe($('#message'))
+})
+
+test('when the row is removed by its menu, the next one gets the focus too', () => {
+  $('#a button').focus()
+  $('#item').focus()
+  remove('#a')
+  remove('#menu')
+  expect(later()).toBe($('#b button'))
+})
+
+test('a field that is disabled for a while gets the focus back, and one that the person has left does not', () => {
+  const message = $('#message') as HTMLInputElement
+  message.focus()
+  message.blur()
+  message.disabled = true
+  expect(later()).toBe(document.body)
+  message.disabled = false
+  expect(later()).toBe($('#message'))
+  message.blur()
+  expect(later()).toBe(document.body)
+})

@@ -1,0 +1,55 @@
+import { isReachable, reachableIn, rememberPlace } from './place.ts'
+
+/** Gives the code that removed the element time to focus another one itself, as menus, terminals and editors do. */
+const PATIENCE_MS = 150
+
+const isNowhere = () => document.activeElement === null || document.activeElement === document.body
+
+/** The element that got the focus only because the focused one was gone. */
+let standIn: Element | undefined
+
+/** Whether something that has just loaded may take the focus, because the person has not put it anywhere. */
+export function isFocusFree(): boolean {
+  return isNowhere() || document.activeElement === standIn
+}
+
+/**
+ * Keeps the keyboard usable when the focused element is removed, hidden or disabled. Browsers then focus nothing, and
+ * most keys do nothing. The nearest element gets the focus instead. A disabled element gets it back when it is enabled.
+ */
+export function keepFocus(): void {
+  /** Where the focus was before it went into a menu or a dialog. */
+  let findBelowPopup: () => HTMLElement | undefined = () => undefined
+  let isKeyboardUsed = false
+  addEventListener('keydown', () => (isKeyboardUsed = true), { capture: true })
+  addEventListener('pointerdown', () => (isKeyboardUsed = false), { capture: true })
+  /** For a new view, which has replaced everything. With the mouse, the person would only wonder about the frame. */
+  const findInView = () => {
+    const view = isKeyboardUsed ? document.querySelector('main') : null
+    return view ? reachableIn(view)[0] : undefined
+  }
+
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (!(target instanceof HTMLElement)) return
+    // The browser reports this before it removes the element.
+    const findNearest = rememberPlace(target)
+    const isInPopup = !document.getElementById('root')?.contains(target)
+    if (!isInPopup) findBelowPopup = () => (isReachable(target) ? target : findNearest())
+    if (relatedTarget) return
+
+    const look = (wasDisabled: boolean) => {
+      if (!isNowhere()) return
+      if (target.matches(':disabled') && target.checkVisibility()) {
+        setTimeout(look, PATIENCE_MS, true)
+        return
+      }
+      const isBack = isReachable(target)
+      // The person has left it on purpose, for example with Escape.
+      if (isBack && !wasDisabled) return
+      const next = isBack ? target : (findNearest() ?? findBelowPopup() ?? findInView())
+      standIn = next
+      next?.focus()
+    }
+    setTimeout(look, PATIENCE_MS, false)
+  })
+}

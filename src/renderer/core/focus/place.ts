@@ -1,0 +1,45 @@
+const FOCUSABLE =
+  ':is(a[href], button, input, textarea, select, [tabindex], [contenteditable=true]):not(:disabled, [tabindex="-1"], [aria-hidden=true])'
+
+/** The parts of the window. An element in another part would be no substitute. */
+const PART = 'main, nav, aside, [role=dialog], body'
+
+/** Whether the element could take the focus now. */
+export function isReachable(element: Element): boolean {
+  return element.isConnected && !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true })
+}
+
+/**
+ * Remembers where an element is. When it is gone, the returned function finds the nearest one: what has taken its place,
+ * such as the next row of a list, or else what comes after or before it in the same part of the window.
+ */
+export function rememberPlace(element: Element): () => HTMLElement | undefined {
+  const path: { parent: Element; index: number }[] = []
+  for (let at = element; !at.matches(PART) && at.parentElement; at = at.parentElement) {
+    path.push({ parent: at.parentElement, index: [...at.parentElement.children].indexOf(at) })
+  }
+  /** In a row of a list, this finds the same part of the next row. */
+  const isAlike = (other: Element) =>
+    other.tagName === element.tagName && other.getAttribute('role') === element.getAttribute('role')
+
+  return () => {
+    for (const { parent, index } of path) {
+      if (!parent.isConnected || parent === document.body) continue
+      const children = [...parent.children]
+      for (const child of [...children.slice(index), ...children.slice(0, index).toReversed()]) {
+        const inside = reachableIn(child)
+        const found = inside.find(isAlike) ?? inside[0]
+        if (found) return found
+      }
+    }
+    return undefined
+  }
+}
+
+/** The elements that the Tab key reaches, including this one. */
+export function reachableIn(element: Element): HTMLElement[] {
+  const inside = [element, ...element.querySelectorAll(FOCUSABLE)]
+  return inside.filter(
+    (found): found is HTMLElement => found instanceof HTMLElement && found.matches(FOCUSABLE) && isReachable(found),
+  )
+}
