@@ -110,7 +110,7 @@ const ProjectPlace = observer(({ project }: { project: ProjectStore }) => {
     <small
       aria-hidden
       title={project.data?.path}
-      className="min-w-0 shrink-[4] truncate pl-1.5 text-foreground-passive"
+      className="min-w-0 shrink-[100] truncate pl-1.5 text-foreground-passive"
     >
       {withVisibleMarks(place)}
     </small>

@@ -130,7 +130,8 @@ function tellNoWatches(): void {
   toast({
     title: 'Too many files to watch',
     description:
-      'The system allows no more file watches, so Tolvan looks for changes every few seconds. To allow more, raise fs.inotify.max_user_watches.',
+      'The system allows no more file watches, so changes are looked up every few seconds. To allow more, raise fs.inotify.max_user_watches.',
+    variant: 'destructive',
     isLasting: true,
   })
 }
