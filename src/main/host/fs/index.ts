@@ -9,5 +9,6 @@ export { isPathInsideRoot, orMissing, realEntry, realTarget } from './real-paths
 export { globRemoteFolder } from './remote-glob.ts'
 export { isInFolder, isSameFolder } from './same-folder.ts'
 export { SshFileSystem } from './ssh-file-system.ts'
+export { TimeSlices } from './time-slices.ts'
 export * from './types.ts'
 export { watchFolder, type FolderWatch } from './watch.ts'

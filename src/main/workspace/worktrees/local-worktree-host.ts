@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
-import { appendFile, copyFile, mkdir, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
+import { readdirSync, type Dirent } from 'node:fs'
+import { appendFile, copyFile, mkdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, normalize, resolve } from 'node:path'
 import { promisify } from 'node:util'
 
@@ -10,6 +11,7 @@ import {
   orMissing,
   realEntry,
   realTarget,
+  TimeSlices,
   makeFolders,
   type FileEntry,
   type RemoveResult,
@@ -91,16 +93,18 @@ export class LocalWorktreeHost implements WorktreeHost {
 
   async workingCopiesIn(folder: string): Promise<string[]> {
     const found: string[] = []
-    const visit = async (path: string, isTop: boolean): Promise<void> => {
-      const entries = (await orMissing(readdir(path, { withFileTypes: true }))) ?? []
-      if (entries.some(entry => entry.name === '.git')) {
-        found.push(path)
-        if (!isTop) return
-      }
-      const folders = entries.filter(entry => entry.isDirectory() && entry.name !== '.git')
-      await Promise.all(folders.map(entry => visit(join(path, entry.name), false)))
+    const slices = new TimeSlices()
+    const top = await this.#existing(folder)
+    const pending = [top]
+    for (const path of pending) {
+      if (slices.isOver) await slices.pause()
+      const entries = readFolder(path)
+      const isWorkingCopy = entries.some(entry => entry.name === '.git')
+      if (isWorkingCopy) found.push(path)
+      if (isWorkingCopy && path !== top) continue
+      for (const entry of entries)
+        if (entry.isDirectory() && entry.name !== '.git') pending.push(join(path, entry.name))
     }
-    await visit(await this.#existing(folder), true)
     return found
   }
 
@@ -144,4 +148,15 @@ export class LocalWorktreeHost implements WorktreeHost {
 function absolute(input: string): string {
   if (!isAbsolute(input)) throw new FileSystemError(`Expected absolute path: ${input}`, 'INVALID_PATH', input)
   return normalize(input)
+}
+
+/** Returns nothing for a folder that was deleted meanwhile. */
+function readFolder(path: string): Dirent[] {
+  try {
+    return readdirSync(path, { withFileTypes: true })
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT' || code === 'ENOTDIR') return []
+    throw error
+  }
 }
