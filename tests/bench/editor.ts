@@ -28,14 +28,14 @@ interface Sample {
 export const rows: BenchRow[] = [
   {
     name: 'a file of 200 KB until its text is on screen, against a bare page with the same editor',
-    limit: 1.3,
+    limit: 1.2,
     unit: 'times',
     // Many rounds, since this takes only a few frames, and a single frame makes a difference.
     run: () => compareWithPlainEditor(31, name => ({ name, text: makeProgram(name, 'value', 200 * 1024) })),
   },
   {
     name: 'a diff with 5,000 changed lines until they are marked, against a bare page with the same editor',
-    limit: 1.3,
+    limit: 1.15,
     unit: 'times',
     run: () =>
       compareWithPlainEditor(5, name => {

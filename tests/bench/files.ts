@@ -18,7 +18,7 @@ const READS_AT_ONCE = 16
 export const rows: BenchRow[] = [
   {
     name: 'listing 100,000 files with size, times and mode, against find that prints the same',
-    limit: 1.5,
+    limit: 1.4,
     unit: 'times',
     run: () =>
       withTree((fs, root) =>
@@ -31,7 +31,7 @@ export const rows: BenchRow[] = [
   },
   {
     name: 'reading 100,000 files, against cat',
-    limit: 1.5,
+    limit: 1.1,
     unit: 'times',
     run: () =>
       withTree(async (fs, root) => {
@@ -48,7 +48,7 @@ export const rows: BenchRow[] = [
   },
   {
     name: 'searching 100,000 files, against grep -r',
-    limit: 1.5,
+    limit: 0.8,
     unit: 'times',
     run: () =>
       withTree((fs, root) =>
@@ -64,7 +64,7 @@ export const rows: BenchRow[] = [
   },
   {
     name: '64 MB to an SSH host, against sftp over a shared connection',
-    limit: 1.5,
+    limit: 1.3,
     unit: 'times',
     run: () =>
       transfer((fs, file, sftp) =>
@@ -77,7 +77,7 @@ export const rows: BenchRow[] = [
   },
   {
     name: '64 MB of text from an SSH host, against sftp and reading its copy',
-    limit: 1.5,
+    limit: 1.3,
     unit: 'times',
     run: () =>
       transfer((fs, file, sftp) =>

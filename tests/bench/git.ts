@@ -13,7 +13,7 @@ import { TestRepository } from '../support/repositories.ts'
 export const rows: BenchRow[] = [
   {
     name: 'the full status of 10,000 changed files, against git status and both git diff --numstat run at once',
-    limit: 1.2,
+    limit: 1.1,
     unit: 'times',
     run: () =>
       withRepository(async (repository, service, git) => {
@@ -30,7 +30,7 @@ export const rows: BenchRow[] = [
   },
   {
     name: 'the first page of the history of 100,000 commits, over git log itself',
-    limit: 50,
+    limit: 30,
     unit: 'ms',
     run: () =>
       withRepository(async (repository, service, git) => {

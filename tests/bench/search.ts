@@ -10,7 +10,7 @@ export const rows: BenchRow[] = [
   {
     name: 'an answer of the command palette from 100,000 entries, median over a text as it is typed',
     // One frame, so that the list keeps up with the keys.
-    limit: 16,
+    limit: 6,
     unit: 'ms',
     run: measure,
   },

@@ -106,7 +106,7 @@ function storeRestingTasks(userData: string, projectIds: string[]): void {
 export const rows: BenchRow[] = [
   {
     name: '200 tasks, 20 agents that draw ten times a second, one on screen: the page’s share of a core',
-    limit: 10,
+    limit: 6,
     unit: '%',
     run: watchAgents,
   },

@@ -12,7 +12,7 @@ const RUNS = 40
 export const rows: BenchRow[] = [
   {
     name: "a command over an open SSH connection, against the system's ssh with a shared connection",
-    limit: 1.2,
+    limit: 0.7,
     unit: 'times',
     run: measure,
   },

@@ -150,7 +150,8 @@ export const rows: BenchRow[] = [
   },
   {
     name: 'from one live task to another, 10,000 lines each, until its text is there and takes keys',
-    limit: 100,
+    // Four frames.
+    limit: 67,
     unit: 'ms',
     run: otherTask,
   },

@@ -16,19 +16,19 @@ type TerminalPage = { tolvan: Bridge; openTerminal(id: string): Promise<Terminal
 export const rows: BenchRow[] = [
   {
     name: 'a key to its echo from a program in a terminal while three others pour out text',
-    limit: 16,
+    limit: 10,
     unit: 'ms',
     run: echoUnderLoad,
   },
   {
     name: '50 idle terminals, share of one core',
-    limit: 1,
+    limit: 0.6,
     unit: '%',
     run: idleTerminals,
   },
   {
     name: 'text from a program to the screen, against the same text in a plain xterm page',
-    limit: 1.2,
+    limit: 1,
     unit: 'times',
     run: textToScreen,
   },

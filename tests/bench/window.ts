@@ -119,7 +119,7 @@ async function typeInPalette(): Promise<number[]> {
 export const rows: BenchRow[] = [
   {
     name: 'start to a window that can be used, against the bare browser opening an empty page',
-    limit: 1.6,
+    limit: 1.5,
     unit: 'times',
     run: async () => {
       const userData = mkdtempSync(join(tmpdir(), 'tolvan-bench-start-'))
@@ -136,7 +136,7 @@ export const rows: BenchRow[] = [
   },
   {
     name: 'a request over the bridge, idle',
-    limit: 1,
+    limit: 0.5,
     unit: 'ms',
     run: async () => {
       const program = await launchTolvan()

@@ -10,7 +10,7 @@ import { openProject } from '../support/worktree-project.ts'
 export const rows: BenchRow[] = [
   {
     name: "a new task's folder with its 2,000 files, beyond 1.3 times `git worktree add` itself",
-    limit: 100,
+    limit: 60,
     unit: 'ms',
     run,
   },
