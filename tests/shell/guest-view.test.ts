@@ -101,12 +101,30 @@ test('an embedded page of this machine gets some permissions without a question,
 test('keys that are pressed in an embedded page neither close our window nor load it anew', async () => {
   const embedded = await show(`${site}/keys`)
   await open.page.waitForFunction(() => heard.some(([name]) => name === 'stopped'))
-  const left = await embedded.evaluate(() => {
-    const press = (key: string, ctrlKey = true) =>
-      dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, cancelable: true }))
-    return [press('w'), press('W'), press('s'), press('w', false), press('r')]
-  })
-  expect(left).toEqual([false, false, true, true, false])
+  const record = () => {
+    const keys: unknown[] = []
+    Object.assign(globalThis, { keys })
+    addEventListener('keydown', event => {
+      if (event.key !== 'Control') setTimeout(() => keys.push([event.key, event.defaultPrevented]))
+    })
+    // A page can make such events, but it must not press the window's keys.
+    dispatchEvent(new KeyboardEvent('keydown', { key: 'j', ctrlKey: true, cancelable: true }))
+  }
+  await Promise.all([embedded.evaluate(record), open.page.evaluate(record)])
+  await open.page.mouse.click(400, 400)
+  for (const key of ['Control+w', 'Control+k', 'Control+c', 'w']) await open.page.keyboard.press(key)
+  const seen = (page: Page) => page.evaluate(() => (globalThis as unknown as { keys: unknown[][] }).keys)
+  const left = [
+    ['j', false],
+    ['w', true],
+    ['k', true],
+    ['c', false],
+    ['w', false],
+  ]
+  await expect.poll(() => seen(embedded)).toEqual(left)
+  // Of the embedded page's keys, only real presses arrive that it leaves unused.
+  await expect.poll(async () => (await seen(open.page)).map(([key]) => key)).toEqual(['j', 'w', 'k'])
+  await open.page.keyboard.press('Control+r')
   await open.page.waitForFunction(() => heard.filter(([name]) => name === 'navigated').length === 2)
 })
 
