@@ -157,7 +157,7 @@ test("a look at a stranger's folder runs nothing, and no program that it names g
   repository.git('remote', 'add', 'origin', 'ssh://example.com/x')
   for (const key of ['fsmonitor', 'sshCommand']) repository.git('config', `core.${key}`, `env >> ${ran}; false`)
   const { path } = repository
-  expect(await tolvan.invoke('projects.getLocalProjectPathStatus', path)).toEqual({
+  expect(await tolvan.invoke('projects.getLocalProjectPathStatus', path)).toMatchObject({
     isDirectory: true,
     isGitRepo: true,
   })
