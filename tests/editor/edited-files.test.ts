@@ -256,10 +256,8 @@ test('binary, too long and linked files are distinguished', async () => {
   const statusOf = (uri: string) => modelStates.status.get(uri.replace('file:', 'disk:'))
   expect(files.map(({ uri }) => statusOf(uri))).toEqual(['ready', 'too-large', 'missing', 'ready', 'ready'])
   expect([...modelStates.totalSizes.values()]).toEqual([limit + 1])
-  expect([...modelStates.readOnlyReasons.values()]).toEqual([
-    expect.stringContaining('not in UTF-8') as string,
-    expect.stringContaining('/etc/hosts') as string,
-  ])
+  const [, , , latin, hosts] = files.map(({ uri }) => modelStates.readOnlyReasons.get(uri))
+  expect([latin, hosts]).toEqual([expect.stringContaining('not in UTF-8'), expect.stringContaining('/etc/hosts')])
 
   // A person may type more than the limit.
   const [fits] = files
