@@ -127,7 +127,7 @@ test('what is posted to a webhook starts an agent with it', async () => {
   await page.getByRole('combobox', { name: 'Webhook: none' }).click()
   await page.getByRole('option', { name: 'Issues' }).click()
   await page.getByRole('button', { name: 'Save changes' }).click()
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByRole('dialog', { name: 'Edit Automation' }).waitFor({ state: 'detached' })
 
   const body = JSON.stringify({ title: `It's "broken"\u001B[31m\n$(touch ${prompts}-fault)` })
   const posted = await fetch(address!, { method: 'POST', body, headers: { 'content-type': 'application/json' } })

@@ -14,9 +14,11 @@ export async function accessibilityFaults(page: Page, part = 'html'): Promise<st
   if (!(await page.evaluate(() => 'axe' in globalThis))) await page.evaluate(AXE)
   const { violations } = await page.evaluate<AxeResults, string>(selector => {
     const { axe } = globalThis as unknown as { axe: typeof import('axe-core') }
-    // A separator between two regions of the page belongs to neither. An open menu does not belong to the region of its
-    // button.
-    axe.configure({ rules: [{ id: 'region', selector: 'body :not([role=separator], [role=menu], [role=menu] *)' }] })
+    // A separator between two regions of the page belongs to neither. An open menu or tooltip does not belong to the
+    // region of its button.
+    const tooltip = '[data-base-ui-portal]:has([data-slot=tooltip-content])'
+    const outside = ['[role=separator]', '[role=menu]', '[role=menu] *', tooltip, `${tooltip} *`].join()
+    axe.configure({ rules: [{ id: 'region', selector: `body :not(${outside})` }] })
     return axe.run(selector)
   }, part)
   return violations.map(({ help, nodes }) => `${help}: ${nodes.map(node => node.html).join('\n')}`)
