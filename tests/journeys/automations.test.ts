@@ -76,7 +76,9 @@ test('with two programs on one account, one of which is killed again and again, 
   for (const condition of [`automations WHERE next_run_at <> '${DUE}'`, `automation_runs WHERE status = 'completed'`]) {
     const before = count(condition)
     const restarted = worker.restart().catch(() => {})
-    await waitFor('some of the runs', () => count(condition) > before)
+    // On a fast machine, all runs may have been claimed before the first end.
+    const isOver = () => count(`automations WHERE next_run_at = '${DUE}'`) === 0
+    await waitFor('some of the runs', () => count(condition) > before || isOver())
     process.kill(worker.pid, 'SIGKILL')
     await restarted
   }
