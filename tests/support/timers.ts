@@ -52,6 +52,9 @@ globalThis.scheduler = {
   yield: () => Promise.resolve(),
 }
 
+// The terminals' table of emoji is read from the start of a buffer's memory. Small buffers share theirs in Node.js.
+Buffer.poolSize = 0
+
 afterEach(() => {
   const left = [...waiting.values()]
   for (const timer of waiting.keys()) stopTimer(timer as number)

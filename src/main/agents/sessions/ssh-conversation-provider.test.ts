@@ -5,7 +5,7 @@ import { join } from 'node:path'
 
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
-import { expectLogged } from '../../../../tests/support/logs.ts'
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { processesOf } from '../../../../tests/support/processes.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
@@ -18,6 +18,9 @@ import { eventually, TestWindow } from '../pty/testing.ts'
 import { endLostPrograms } from './lost-programs.ts'
 import { SshConversationProvider } from './ssh-conversation-provider.ts'
 import { TEST_AGENT, testConversation, testSupport } from './testing.ts'
+
+// A connection that is cut can be reset, or just end.
+allowLogged(/SshConnectionManager: connection error/)
 
 let sshd: Sshd
 let proxy: SshClientProxy

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
+import { allowLogged } from '../../../../tests/support/logs.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { SshExecutionContext } from '../../host/exec/index.ts'
 import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
@@ -10,6 +11,9 @@ import { connectTestHost } from '../../host/ssh/testing.ts'
 import { PtySessionRegistry } from '../pty/index.ts'
 import { eventually, TestWindow } from '../pty/testing.ts'
 import { SshTerminalProvider } from './ssh-terminal-provider.ts'
+
+// A connection that is cut can be reset, or just end.
+allowLogged(/SshConnectionManager: connection error/)
 
 let sshd: Sshd
 let proxy: SshClientProxy

@@ -17,7 +17,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 
 import type { SshConnectionEvent } from '#shared/events.ts'
 
-import { expectLogged } from '../../../../tests/support/logs.ts'
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { startPasswordSshd } from '../../../../tests/support/password-sshd.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { db, run, type NewRow } from '../../core/db/index.ts'
@@ -25,6 +25,9 @@ import { freshDatabase } from '../../core/db/testing.ts'
 import { SshExecutionContext } from '../exec/index.ts'
 import { SshConnectionManager } from './connection-manager.ts'
 import { memoryCredentials } from './testing.ts'
+
+// A connection that is cut can be reset, or just end.
+allowLogged(/SshConnectionManager: connection error/)
 
 let sshd: Sshd
 beforeAll(async () => {

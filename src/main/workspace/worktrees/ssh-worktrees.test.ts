@@ -11,6 +11,9 @@ import { openSshProject } from '../../../../tests/support/worktree-project.ts'
 import { SshClientProxy } from '../../host/ssh/index.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 
+// A connection that is cut can be reset, or just end.
+allowLogged(/SshConnectionManager: connection error/)
+
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'tolvan-remote-worktrees-')))
 const proxy = new SshClientProxy()
 let sshd: Sshd
