@@ -28,6 +28,8 @@ export class FilesStore {
   /** Empty until watching has started. */
   #watchedFolders: ReadonlySet<string> = new Set()
   #trackedFolders: ReadonlySet<string> = new Set()
+  /** Every folder is read after this, since it decides which entries are shown. */
+  #tracking: Promise<void> | undefined
   #rootError: string | undefined
   #isDisposed = false
   #bumpTimer: ReturnType<typeof setTimeout> | undefined
@@ -108,11 +110,15 @@ export class FilesStore {
   }
 
   async #load(): Promise<FileTree> {
-    const tracked = await rpc.git.getTrackedFolders(...this.#place)
-    if (tracked.success) this.#trackedFolders = new Set(tracked.data.folders)
+    this.#tracking = this.#findTrackedFolders()
     await this.#queue.hurry('')
     if (this.#rootError !== undefined) throw new Error(this.#rootError)
     return this.#files
+  }
+
+  async #findTrackedFolders(): Promise<void> {
+    const answer = await rpc.git.getTrackedFolders(...this.#place).catch(() => undefined)
+    if (answer?.success) this.#trackedFolders = new Set(answer.data.folders)
   }
 
   async #read(folder: string): Promise<void> {
@@ -122,6 +128,7 @@ export class FilesStore {
 
   /** Returns the error message when the folder can't be read. */
   async #list(folder: string): Promise<string | undefined> {
+    await (this.#tracking ??= this.#findTrackedFolders())
     const result = await rpc.fs.listFiles(...this.#place, folder || '.', {
       includeHidden: true,
       includeIgnored: true,
