@@ -47,12 +47,10 @@ test('a new user adds a folder and puts an agent to work there, by keyboard alon
   await page.screenshot({ path: join(pictures, 'no-agent.png') })
   expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
 
-  // An agent that was installed meanwhile is found when the list opens.
+  // An agent that was installed elsewhere is found when the person comes back to the window.
   writeAgent(join(folder, 'bin/claude'))
-  await createTask.getByRole('combobox', { name: 'Agent' }).press('Enter')
-  await page.locator('[role=grid], [role=listbox]').getByText('Not installed').waitFor()
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
   await createTask.getByRole('button', { name: 'Install Claude Code' }).waitFor({ state: 'detached' })
-  await keyboard.press('Escape')
   await createTask.getByRole('textbox', { name: 'Prompt' }).fill('Mend it')
   expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
   await createTask.locator('button:enabled', { hasText: /^Create/ }).waitFor()
