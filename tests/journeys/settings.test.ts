@@ -118,8 +118,8 @@ test('a changed shortcut and font reach a running terminal', async () => {
   await showTerminal()
   const sizes = join(folder, 'sizes')
   const columns = () => Number(readFileSync(sizes, 'utf8').trim().split(/\s/).at(-1))
-  await page.keyboard.type(`trap 'stty size > ${sizes}' WINCH; stty size > ${sizes}\n`)
-  await waitFor('the size of the terminal', () => existsSync(sizes) && columns() > 0)
+  await page.keyboard.type(`while sleep 0.1; do stty size > ${sizes}.new; mv ${sizes}.new ${sizes}; done\n`)
+  await waitFor('the size of the terminal', () => existsSync(sizes))
   const before = columns()
 
   const palette = page.getByRole('dialog').getByLabel('Search')
@@ -140,9 +140,10 @@ test('a changed shortcut and font reach a running terminal', async () => {
   await expectPalette('Control+Shift+7')
 
   await page.getByRole('combobox', { name: 'Terminal font' }).click()
-  await page.keyboard.type('DejaVu Serif')
+  // The window brings this font along, and its letters are wider.
+  await page.getByRole('combobox', { name: 'Search font options' }).fill('Inter Variable')
   await page.keyboard.press('Enter')
-  await soon(() => page.getByRole('combobox', { name: 'Terminal font' }).textContent()).toBe('DejaVu Serif')
+  await soon(() => page.getByRole('combobox', { name: 'Terminal font' }).textContent()).toBe('Custom: Inter Variable')
   await showTerminal()
   await waitFor('the new size of the terminal', () => columns() < before)
   await expectPalette('Control+Shift+7')

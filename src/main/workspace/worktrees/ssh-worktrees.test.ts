@@ -79,7 +79,13 @@ test('work that git ignores is not overlooked when the host refuses one command'
 })
 
 test('a connection that breaks loses nothing, whenever it does', async () => {
-  allowLogged(/WorktreeService: failed to remove a worktree/, /Failed to write \.tolvan\.json \(ssh\)/)
+  allowLogged(
+    /WorktreeService: failed to remove a worktree/,
+    /Failed to write \.tolvan\.json \(ssh\)/,
+    // Preserved files are looked up while git makes the worktree, so the cut can end both.
+    /WorktreeService: failed to copy preserved files/,
+    /A file cannot be copied to new worktrees/,
+  )
   const { worktrees, pool } = project
   const folder = join(pool, 'fix')
   await worktrees.checkoutBranchWorktree(main, 'fix')
