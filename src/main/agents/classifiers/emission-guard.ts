@@ -25,6 +25,10 @@ export function createEmissionGuard() {
       chunks = 0
       return true
     },
+    /** Call this when the same result would mean something new. */
+    forgetLast(): void {
+      lastKey = undefined
+    },
     /** Milliseconds until anything may be reported again. */
     cooldownLeft,
   }

@@ -148,6 +148,24 @@ test('a resumed agent is classified only after it was given something to do', as
   expect(agent.kinds()).toEqual(['permission_prompt'])
 })
 
+test('an agent can ask the same again right after an answer, and a question that was answered at once is none', async () => {
+  const agent = start()
+  await agent.say(ASK, 20_000)
+  agent.address()
+  await agent.say('y\r\nDone with a.ts\r\nOverwrite b.ts? [y/n] ', 20_000)
+  expect(agent.kinds()).toEqual(['permission_prompt', 'permission_prompt'])
+  agent.print(ASK)
+  agent.address()
+  await agent.say('y\r\n', 20_000)
+  expect(agent.reported).toHaveLength(2)
+  await agent.say('Ready', 20_000)
+  agent.address()
+  // Its prompt may still be that from before.
+  await agent.say('thinking', 20_000)
+  await agent.say('Ready', 20_000)
+  expect(agent.kinds().slice(2)).toEqual(['idle_prompt', 'idle_prompt'])
+})
+
 test('a failed request is reported although hooks have spoken, and not again after it was answered', async () => {
   const agent = start('claude')
   agent.reporter.hasHookSpoken.mockReturnValue(true)

@@ -4,6 +4,7 @@ import { log } from '../../core/log/index.ts'
 import { agentStates, type AgentStates } from '../agent-states/index.ts'
 import { agentEventReporter, type AgentEventReporter } from '../hook-server/index.ts'
 import type { IPtySession } from '../pty/index.ts'
+import type { ClassifierResult } from './classifier.ts'
 import { createClassifier } from './classifiers.ts'
 import { createEmissionGuard } from './emission-guard.ts'
 import { isSubstantiveOutput, stripAnsi } from './strip-ansi.ts'
@@ -33,7 +34,10 @@ export function wireAgentClassifier(
   { hooks }: Pick<AgentStates, 'hooks'> = agentStates,
 ): void {
   const { hookFile, hooksReportAll } = getProvider(identity.providerId) ?? {}
-  const classifier = createClassifier(identity.providerId)
+  const all = createClassifier(identity.providerId)
+  /** Reads only what the agent has printed since the person addressed it. */
+  const latest = createClassifier(identity.providerId)
+  let isAddressed = false
   const guard = createEmissionGuard()
   const ptyId = makePtyId(identity.providerId, identity.conversationId)
   let lastOutput = 0
@@ -50,7 +54,13 @@ export function wireAgentClassifier(
   }
   const check = async () => {
     if (isMuted) return
-    const result = classifier.classify()
+    const news = latest.classify()
+    // An agent can ask the same again, or be done again, right after an answer.
+    if (news && isAddressed) {
+      guard.forgetLast()
+      isAddressed = false
+    }
+    const result = news ?? onlyPrompt(all.classify())
     const cooldown = guard.cooldownLeft()
     if (!guard.shouldEmit(result)) {
       // An agent that waits for an answer prints nothing more, so no output would start another check.
@@ -68,25 +78,34 @@ export function wireAgentClassifier(
   const stopListening = hooks.on('agent:addressed', id => {
     if (id !== identity.conversationId) return
     isMuted = false
-    // An error that the person has answered must not be read again. Without hooks, the old text may still be needed:
-    // some agents print their prompt only once.
-    if (hookFile !== undefined) classifier.reset()
+    isAddressed = true
+    latest.reset()
+    if (hookFile !== undefined) all.reset()
   })
   pty.onExit(() => {
     stopListening()
     clearTimeout(idleTimer)
-    classifier.reset()
+    all.reset()
+    latest.reset()
   })
   pty.onData(chunk => {
     // The same text again is only something that blinks while the agent waits for an answer.
     if (chunk === lastDrawn) return
     const isVisible = isSubstantiveOutput(chunk)
     // Control sequences must not push visible text out of the buffer.
-    classifier.add(isVisible ? chunk : stripAnsi(chunk))
+    for (const reader of [all, latest]) reader.add(isVisible ? chunk : stripAnsi(chunk))
     if (!isVisible) return
     lastDrawn = PLACED.test(chunk) ? chunk : undefined
     guard.onVisibleChunk()
     lastOutput = performance.now()
     checkIn(IDLE_THRESHOLD_MS)
   })
+}
+
+/**
+ * What an agent printed before the person addressed it is answered, except for its prompt: some agents without hooks
+ * print that only once.
+ */
+function onlyPrompt(result: ClassifierResult | undefined): ClassifierResult | undefined {
+  return result?.type === 'notification' && result.notificationType === 'idle_prompt' ? result : undefined
 }
