@@ -114,13 +114,12 @@ export const CreateTaskModal = observer(
             }
           : undefined,
       }
-      const prompt = provider ? promptDraft.handOver() : undefined
-      project.taskManager.createTask(request).catch((error: unknown) => {
-        log.warn('Failed to create a task', { taskId: id, error: String(error) })
+      const settlePrompt = provider ? promptDraft.handOver() : undefined
+      project.taskManager
+        .createTask(request)
+        .catch((error: unknown) => log.warn('Failed to create a task', { taskId: id, error: String(error) }))
         // If the task was created, its agent has the prompt, even if a later step failed.
-        if (getTaskStore(projectId, id)?.state !== 'unregistered') return
-        prompt?.takeBack()
-      })
+        .finally(() => settlePrompt?.(getTaskStore(projectId, id)?.state !== 'unregistered'))
       navigation.navigate('task', { projectId, taskId: id })
       onClose()
     }

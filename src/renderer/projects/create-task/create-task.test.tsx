@@ -103,6 +103,14 @@ test('the prompt is kept until a task with it has been created', async () => {
   })
   expect([modalStore.isOpen, appState.navigation.shownTask]).toEqual([false, { projectId: 'p', taskId: request.id }])
   await vi.waitFor(() => expect(promptDraft.read()).toBe(' Do it '))
+
+  // The next draft does not replace it, but comes first.
+  const settle = promptDraft.handOver()
+  promptDraft.write('Next')
+  settle(false)
+  expect(promptDraft.read()).toBe('Next')
+  promptDraft.handOver()(true)
+  expect(promptDraft.read()).toBe(' Do it ')
   promptDraft.write('')
 })
 
