@@ -73,6 +73,8 @@ test.each([
   // The end of the process.
   ['prompted, exited, crashed, cut-off', 'working - - -'],
   ['prompted, crashed, seen', 'working !error -'],
+  // A key has started an ended agent again.
+  ['prompted, exited, submitted, cut-off, idle', 'working - - - -'],
   ['done, exited, crashed, cut-off', '!completed. !completed !completed !completed'],
   ['asks, cut-off, seen, ~done, ~fails, prompted', `!awaiting-input? !interrupted${' interrupted'.repeat(3)} working`],
   ['prompted, cut-off, submitted, ~asks', 'working !interrupted - !awaiting-input?'],

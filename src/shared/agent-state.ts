@@ -67,6 +67,8 @@ export type AgentHappening =
 export function stateAfter(state: AgentState, happening: AgentHappening): AgentState {
   const { status, seen, mayWork } = state
   const isBusy = status === 'working' || status === 'awaiting-input'
+  /** The state after the end of a process that was not busy. What was sent to it means nothing to the next one. */
+  const atRest = () => (mayWork ? { ...state, mayWork: false } : state)
   switch (happening) {
     case 'prompted':
       return status === 'working' ? state : WORKING
@@ -81,11 +83,11 @@ export function stateAfter(state: AgentState, happening: AgentHappening): AgentS
     case 'seen':
       return seen ? state : { ...state, seen: true }
     case 'exited':
-      return isBusy ? IDLE : state
+      return isBusy ? IDLE : atRest()
     case 'crashed':
-      return isBusy ? news('error') : state
+      return isBusy ? news('error') : atRest()
     case 'cut-off':
-      return isBusy ? news('interrupted') : state
+      return isBusy ? news('interrupted') : atRest()
     default:
       return happening satisfies never
   }

@@ -62,6 +62,7 @@ test('a state that could not be stored is stored later', async () => {
   expect(emit).toHaveBeenCalledOnce()
   await vi.advanceTimersByTimeAsync(5000)
   expect(stored('a')?.agent_state).toBeNull()
+  expect(shown(states)).toEqual([['a', 'working']])
   sqlite().exec('PRAGMA query_only = 0')
   await vi.advanceTimersByTimeAsync(5000)
   expect(stored('a')?.agent_state).toContain('working')

@@ -69,8 +69,12 @@ export class AgentStates {
 
   /** The states of all conversations, except where there is nothing to tell. */
   list(): ConversationState[] {
-    const stored = db.selectFrom('conversations').select(['id', 'task_id', 'agent_state'])
-    return all(stored.where('agent_state', 'is not', null)).map(({ id, task_id: taskId, agent_state }) => ({
+    const { waiting } = this.#writes
+    const isKnown = db
+      .selectFrom('conversations')
+      .select(['id', 'task_id', 'agent_state'])
+      .where(({ or, eb }) => or([eb('agent_state', 'is not', null), eb('id', 'in', [...waiting.keys()])]))
+    return all(isKnown).map(({ id, task_id: taskId, agent_state }) => ({
       conversationId: id,
       taskId,
       state: this.#current.get(id) ?? parseState(agent_state),
