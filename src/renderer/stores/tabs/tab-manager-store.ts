@@ -41,8 +41,8 @@ export class TabManagerStore implements strip.TabStripState {
   tabOrder: string[] = []
   activeTabId: string | undefined = undefined
   /**
-   * The active tab, if it only took the place of one that closed by itself. Its terminal must not take the keyboard,
-   * because the person may be typing something else.
+   * The active tab, if it opened by itself or only took the place of one that closed by itself. Its terminal must not
+   * take the keyboard, because the person may be typing something else.
    */
   unaskedTabId: string | undefined = undefined
   readonly #stops: (() => void)[]
@@ -156,6 +156,7 @@ export class TabManagerStore implements strip.TabStripState {
     const shown = this.isVisible ? this.resolvedActiveTabId : undefined
     this.openConversation(conversationId)
     if (shown !== undefined) strip.setTabActive(this, shown)
+    else if (this.isVisible) this.unaskedTabId = this.resolvedActiveTabId
   }
 
   openFile(path: string): void {

@@ -94,6 +94,10 @@ test('the tab of an agent that started by itself stays behind the one that the p
   navigation.navigate('task', { projectId: 'p', taskId: 't' })
   tabs.addConversation('c')
   expect(strip()).toBe('a b* c')
+  for (const { tabId } of tabs.resolvedTabs) tabs.closeTab(tabId)
+  tabs.addConversation('a')
+  // The person may be typing something else.
+  expect([strip(), tabs.unaskedTabId]).toEqual(['a*', tabs.resolvedActiveTabId])
 })
 
 test('an agent that is shown counts as seen', () => {
