@@ -4,6 +4,7 @@ import type { AgentHappening, ConversationState } from '#shared/agent-state.ts'
 import type { Conversation, CreateConversationParams } from '#shared/conversations.ts'
 
 import { agentStates } from '../../agents/agent-states/index.ts'
+import { BackgroundWrites } from '../../core/background-writes/index.ts'
 import { all, db, first, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
@@ -86,8 +87,13 @@ export function renameConversation(conversationId: string, title: string): void 
   if (row) conversationEvents._emit('conversation:renamed', conversationId, row.project_id, row.task_id, title)
 }
 
+const touches = new BackgroundWrites<string>((id, lastInteractedAt) => {
+  run(db.updateTable('conversations').set({ last_interacted_at: lastInteractedAt }).where('id', '=', id))
+})
+
+/** Called with each message to an agent, which must not wait for a locked database. */
 export function touchConversation(conversationId: string, lastInteractedAt: string): void {
-  run(db.updateTable('conversations').set({ last_interacted_at: lastInteractedAt }).where('id', '=', conversationId))
+  touches.set(conversationId, lastInteractedAt)
 }
 
 /**
