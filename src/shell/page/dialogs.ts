@@ -102,7 +102,7 @@ export function pickFolder(
             onclick: ({ detail }) => {
               // This is the second press of a double click, which now hits a folder inside the one that was meant.
               if (kind === 'folder' && detail === 2) return
-              void open(target, true)
+              void open(target)
             },
           },
           icon(kind),
@@ -115,9 +115,9 @@ export function pickFolder(
     let latest = 0
     /**
      * Returns the folder's whole path, or undefined when it can't be opened or another one was requested in the
-     * meantime. `focusList` moves the focus to the new list, since the row that was pressed is gone.
+     * meantime.
      */
-    const open = async (folder: string, focusList = false): Promise<string | undefined> => {
+    const open = async (folder: string): Promise<string | undefined> => {
       const question = ++latest
       // Set before the list has loaded, so that "Choose" already returns this folder.
       path.value = folder
@@ -130,13 +130,15 @@ export function pickFolder(
         problem.textContent = ''
         const separator = listing.path.includes('\\') ? '\\' : '/'
         const inside = listing.path.endsWith(separator) ? listing.path : listing.path + separator
+        const hadFocus = list.contains(document.activeElement)
         list.replaceChildren(
           ...(listing.parent === null ? [] : [row('Parent folder', listing.parent, 'parent')]),
           ...listing.drives.map(drive => row(drive, drive, 'folder')),
           ...listing.folders.map(name => row(name, inside + name, 'folder')),
         )
         list.scrollTop = 0
-        if (focusList) list.querySelector('button')?.focus()
+        // The row that was pressed is gone. Somebody who has gone on to "Choose" meanwhile stays there.
+        if (hadFocus) list.querySelector('button')?.focus()
         return listing.path
       } catch {
         if (question === latest) problem.textContent = 'This folder cannot be opened.'
@@ -150,7 +152,7 @@ export function pickFolder(
 
     const make = async (name: string) => {
       try {
-        await open((await bridge.invoke('shell.makeFolder', shown, name)) as string, true)
+        await open((await bridge.invoke('shell.makeFolder', shown, name)) as string)
       } catch (error) {
         problem.textContent = error instanceof Error ? error.message : String(error)
       }
