@@ -31,14 +31,16 @@ export class AccountRequests {
   }
 
   async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    // A busy program can send its next request just when an idle connection is closed, and would not know whether it
+    // was carried out. A new connection to the same machine costs next to nothing.
+    response.setHeader('Connection', 'close')
     try {
       await this.#route(request, response)
     } catch (error) {
       if (!(error instanceof Refusal)) this.#warn('The account service failed to answer:', error)
       const { status, code, message } = error instanceof Refusal ? error : new Refusal(500, 'failed', String(error))
       if (response.headersSent) response.destroy()
-      // The rest of a request that was refused early is not read, so its connection can't be used again.
-      else send(response.setHeader('Connection', 'close'), status, { code, message, error_description: message })
+      else send(response, status, { code, message, error_description: message })
     }
   }
 
