@@ -94,7 +94,7 @@ function readCpuSeconds(pid: number): number {
 
 /** Stores tasks that are not live, so they need no folders. */
 function storeRestingTasks(userData: string, projectIds: string[]): void {
-  const name = readdirSync(userData).find(file => file.endsWith('.db'))!
+  const name = readdirSync(userData).find(file => file.startsWith('tolvan') && file.endsWith('.db'))!
   const database = new DatabaseSync(join(userData, name))
   const insert = database.prepare(`INSERT INTO tasks (id, project_id, name, status) VALUES (?, ?, ?, 'in_progress')`)
   for (const projectId of projectIds) {
