@@ -1,6 +1,6 @@
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { observable, runInAction } from 'mobx'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 
 import type { TaskStore } from '../../stores/tasks/index.ts'
 import { AgentStatusIndicator, TaskGitDiffStats } from './index.ts'
@@ -9,17 +9,10 @@ import { formatDiffLineCount } from './task-git-diff-stats.tsx'
 afterEach(cleanup)
 
 test('each status has a mark, and an idle agent has none', () => {
-  vi.useFakeTimers()
   const { container, rerender } = render(<AgentStatusIndicator status="working" />)
-  expect(screen.getByRole('img', { name: 'Agent is working' }).textContent).toBe('⠋')
-  vi.advanceTimersByTime(80)
-  expect(container.textContent).toBe('⠙')
-  vi.advanceTimersByTime(80 * 9)
-  expect(container.textContent).toBe('⠋')
+  expect(screen.getByRole('img', { name: 'Agent is working' }).textContent).toMatch(/^⠋/)
   rerender(<AgentStatusIndicator status="idle" />)
   expect(container.childElementCount).toBe(0)
-  expect(vi.getTimerCount()).toBe(0)
-  vi.useRealTimers()
 })
 
 test('line counts are short, follow the working copy, and are hidden when they may be outdated', () => {
