@@ -14,8 +14,11 @@ const OPENERS: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
  */
 export function openExternal(address: string): Promise<void> {
   const url = URL.parse(address)
-  if (url && ['http:', 'https:', 'mailto:'].includes(url.protocol)) return openUrl(url.href)
-  return Promise.reject(new Error(`Only web and mail addresses can be opened: ${address}`))
+  if (!url || !['http:', 'https:', 'mailto:'].includes(url.protocol)) {
+    return Promise.reject(new Error(`Only web and mail addresses can be opened: ${address}`))
+  }
+  noteOpened(url.href)
+  return openUrl(url.href)
 }
 
 /** Lets the operating system open an address. Rejects when it reports at once that no program can open it. */
@@ -40,6 +43,13 @@ export function openUrl(url: string): Promise<void> {
 
 /** The system gives an address back within this time, if it does. */
 const RETURN_MS = 10_000
+/** When each address was given to the system. */
+const opened = new Map<string, number>()
+
+function noteOpened(url: string): void {
+  for (const [each, at] of opened) if (Date.now() - at > RETURN_MS) opened.delete(each)
+  opened.set(url, Date.now())
+}
 
 /**
  * Opens the addresses that pages of our window's browser lead to. When that browser is also the person's own one, macOS
@@ -51,15 +61,14 @@ export function createOutsideOpener(
   open: (url: string) => Promise<void> = openExternal,
   start = (program: string, url: string) => spawn(program, [url], { detached: true, stdio: 'ignore' }).unref(),
 ): (url: string) => void {
-  const opened = new Map<string, number>()
   return url => {
     const isReturned = system === 'darwin' && Date.now() - (opened.get(url) ?? 0) < RETURN_MS
-    opened.clear()
     if (isReturned) {
+      opened.delete(url)
       start(browser, url)
       return
     }
-    opened.set(url, Date.now())
+    noteOpened(url)
     open(url).catch(() => {})
   }
 }
