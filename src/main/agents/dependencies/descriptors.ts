@@ -18,7 +18,8 @@ export interface DependencyDescriptor {
 const GH_INSTALL_COMMANDS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'brew install gh',
   linux: 'sudo apt update && sudo apt install -y gh',
-  win32: 'winget install GitHub.cli',
+  // Nobody could answer its questions.
+  win32: 'winget install GitHub.cli --accept-source-agreements --accept-package-agreements',
 }
 
 export const CORE_DEPENDENCIES: DependencyDescriptor[] = [

@@ -5,7 +5,6 @@ export { spawnLocalPty } from './local-pty-session.ts'
 
 export { normalizeSignal } from './signals.ts'
 export { DEFAULT_SIZE, type IPtySession, type TerminalSize } from './types.ts'
-export { quoteWindowsArg, windowsCommandLine } from './windows-command-line.ts'
 export { PtySessionRegistry }
 
 export const ptySessionRegistry = new PtySessionRegistry({

@@ -7,18 +7,18 @@ import { errorMessage } from '#shared/error-message.ts'
 import type { PtyExitInfo } from '#shared/events.ts'
 
 import { log } from '../../core/log/index.ts'
+import { windowsCommandLine } from '../../host/exec/index.ts'
 import { endWithUs } from './end-with-us.ts'
 import { normalizeSignal } from './signals.ts'
 import type { IPtySession, TerminalSize } from './types.ts'
 import { mendUnixTerminal, type UnixTerminal } from './unix-terminal.ts'
-import { windowsCommandLine } from './windows-command-line.ts'
 
 const MIN_COLS = 2
 const MIN_ROWS = 1
 /** Long enough for an agent to save its session after it was asked to end. */
 const KILL_GRACE_MS = 5000
 /** Errors that mean that the program or its terminal has already ended. */
-const GONE = /EBADF|ENOTTY|ioctl\(2\) failed|not open|Napi::Error/
+const GONE = /EBADF|ENOTTY|ioctl\(2\) failed|not open|already exited|Napi::Error/
 
 export interface LocalPtyOptions extends TerminalSize {
   id: string
@@ -34,7 +34,8 @@ export function spawnLocalPty({ id, command, args, cwd, env, cols, rows }: Local
   try {
     checkStart(command, cwd, env)
     const isWindows = process.platform === 'win32'
-    const terminal = spawn(command, isWindows ? windowsCommandLine(args) : args, {
+    // Without arguments, node-pty quotes the program's own path only if it gets a list.
+    const terminal = spawn(command, isWindows && args.length > 0 ? windowsCommandLine(args) : args, {
       name: 'xterm-256color',
       cwd,
       env,

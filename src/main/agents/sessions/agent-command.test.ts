@@ -76,6 +76,8 @@ test('words are split as a shell does', () => {
   })
   expect(parseShellWords('a\\')).toEqual({ ok: true, words: ['a\\'] })
   expect(parseShellWords(`a "b'`)).toEqual({ ok: false, reason: 'Unclosed quote.' })
+  const path = String.raw`C:\Program Files\agent.exe`
+  expect(parseCliPrefix(`"${path}" -x`, 'codex', true)).toEqual([path, '-x'])
 })
 
 test('a command is a program with arguments, not a shell line', () => {

@@ -12,6 +12,8 @@ export interface AgentCommandOptions {
   /** The conversation's id, by which the agent knows its own session too. */
   sessionId: string
   isResuming: boolean
+  /** Whether the agent runs on Windows. */
+  isWindows?: boolean
   /** Whether the machine can start this command. By default, only the length of each argument is limited. */
   isPossible?: (command: string, args: string[]) => boolean
 }
@@ -30,30 +32,30 @@ const hasPossibleLengths = (_: string, args: string[]) =>
 
 export function buildAgentCommand(options: AgentCommandOptions): AgentCommand {
   const { providerId, providerConfig: config = {}, autoApprove, initialPrompt, isResuming } = options
-  const { isPossible = hasPossibleLengths } = options
-  const [command, ...first] = parseCliPrefix(config.cli, providerId)
+  const { isPossible = hasPossibleLengths, isWindows } = options
+  const [command, ...first] = parseCliPrefix(config.cli, providerId, isWindows)
   first.push(...(config.defaultArgs ?? []), ...sessionArgs(options, config))
-  if (autoApprove) first.push(...parseArgField(config.autoApproveFlag))
-  const last = parseArgField(config.extraArgs)
+  if (autoApprove) first.push(...parseArgField(config.autoApproveFlag, isWindows))
+  const last = parseArgField(config.extraArgs, isWindows)
   const args = [...first, ...last]
   if (isResuming || !initialPrompt) return { command, args }
 
   // An argument ends at a NUL character, and an agent would take a leading "-" for one of its options.
   const prompt = initialPrompt.replaceAll('\0', '').replace(/^-/, ' -')
-  const withPrompt = [...first, ...parseArgField(config.initialPromptFlag), prompt, ...last]
+  const withPrompt = [...first, ...parseArgField(config.initialPromptFlag, isWindows), prompt, ...last]
   const isTyped = getProvider(providerId)?.useKeystrokeInjection || !isPossible(command, withPrompt)
   return isTyped ? { command, args, typedPrompt: initialPrompt } : { command, args: withPrompt }
 }
 
 function sessionArgs(
-  { providerId, sessionId, isResuming }: AgentCommandOptions,
+  { providerId, sessionId, isResuming, isWindows }: AgentCommandOptions,
   config: ProviderCustomConfig,
 ): string[] {
   if (isResuming && config.resumeFlag) {
-    return [...parseArgField(config.resumeFlag), ...(config.sessionIdFlag ? [sessionId] : [])]
+    return [...parseArgField(config.resumeFlag, isWindows), ...(config.sessionIdFlag ? [sessionId] : [])]
   }
   if (config.sessionIdFlag && (isResuming || !config.sessionIdOnResumeOnly)) {
-    return [...parseArgField(config.sessionIdFlag), sessionId]
+    return [...parseArgField(config.sessionIdFlag, isWindows), sessionId]
   }
   const newConversationFlag = getProvider(providerId)?.newConversationFlag
   return !isResuming && newConversationFlag ? [newConversationFlag] : []

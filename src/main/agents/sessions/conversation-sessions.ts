@@ -16,8 +16,10 @@ import { parseCliPrefix } from './shell-words.ts'
 import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
 import { findShellSetup, type ConversationProviderOptions, type IConversationProvider } from './types.ts'
 
-/** What a shell returns for a program that the person has ended with Ctrl+C. */
-const CTRL_C_EXIT_CODE = 130
+/** Windows' exit code for a program that Ctrl+C has ended. It can be read as a negative number too. */
+const WINDOWS_CTRL_C = 0xc000013a
+/** The exit codes of programs that end in order, or because the person has pressed Ctrl+C. */
+const IN_ORDER = [0, 130, WINDOWS_CTRL_C, WINDOWS_CTRL_C | 0]
 
 /** One run of a conversation's agent, ready to be started. */
 export interface AgentStart {
@@ -82,6 +84,8 @@ export abstract class ConversationSessions implements IConversationProvider {
   protected abstract spawn(start: AgentStart): Promise<SpawnedAgent>
   /** Whether the machine can start a command of this length. */
   protected readonly isPossible: AgentCommandOptions['isPossible']
+  /** Whether the agents run on Windows. */
+  protected readonly isWindows: boolean = false
 
   get survivesQuit(): boolean {
     return this.options.tmux === true
@@ -97,7 +101,7 @@ export abstract class ConversationSessions implements IConversationProvider {
   async isInstalled(providerId: string): Promise<boolean> {
     // This line may change where programs are looked for, so only the agent's start can tell.
     if (findShellSetup(this.options) !== undefined) return true
-    const [program] = parseCliPrefix(providerOverrideSettings.getItem(providerId)?.cli, providerId)
+    const [program] = parseCliPrefix(providerOverrideSettings.getItem(providerId)?.cli, providerId, this.isWindows)
     return (await resolveCommandPath(program, this.options.ctx)) !== undefined
   }
 
@@ -144,6 +148,7 @@ export abstract class ConversationSessions implements IConversationProvider {
       providerConfig,
       autoApprove,
       sessionId: conversationId,
+      isWindows: this.isWindows,
       isPossible: this.isPossible,
     })
     const providerVars = resolveProviderEnv(providerConfig)
@@ -176,7 +181,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     const isCutOff = isStopped || (exitCode === undefined && signal === undefined)
     // Only its terminal has ended, the agent goes on.
     if (isCutOff && this.options.tmux) return
-    const isInOrder = exitCode === 0 || exitCode === CTRL_C_EXIT_CODE || signal === 'SIGINT'
+    const isInOrder = signal === 'SIGINT' || (exitCode !== undefined && IN_ORDER.includes(exitCode))
     this.support.states.note(run.conversation.id, isCutOff ? 'cut-off' : isInOrder ? 'exited' : 'crashed')
   }
 

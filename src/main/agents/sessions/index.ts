@@ -8,6 +8,7 @@ export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { SessionGroup, type EndedRun } from './session-group.ts'
 export {
   findShellSetup,
+  withPossibleTmux,
   type ConversationProviderOptions,
   type IConversationProvider,
   type SessionOptions,

@@ -9,7 +9,7 @@ import { agentSupport, type AgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
 import { buildAgentEnv } from './session-env.ts'
 import { logLocalPtySpawnWarnings, resolveLocalPtySpawn } from './spawn.ts'
-import { findShellSetup, type ConversationProviderOptions } from './types.ts'
+import { findShellSetup, withPossibleTmux, type ConversationProviderOptions } from './types.ts'
 import { fitsIntoWindowsLine } from './windows-spawn.ts'
 
 /**
@@ -24,15 +24,15 @@ export class LocalConversationProvider extends ConversationSessions {
   readonly #hooked = new Set<string>()
 
   constructor(options: ConversationProviderOptions, support = agentSupport) {
-    super('Local', options, support)
+    super('Local', withPossibleTmux(options), support)
     this.#hookConfigWriter = support.hookConfigWriter(options.taskPath, options.ctx, options.writeOwnFiles)
   }
 
-  protected override readonly isPossible =
-    process.platform === 'win32'
-      ? (command: string, args: string[]) =>
-          fitsIntoWindowsLine({ command, args, cwd: this.options.taskPath, env: process.env })
-      : undefined
+  protected override readonly isWindows = process.platform === 'win32'
+  protected override readonly isPossible = this.isWindows
+    ? (command: string, args: string[]) =>
+        fitsIntoWindowsLine({ command, args, cwd: this.options.taskPath, env: process.env })
+    : undefined
 
   protected override async prepare(providerId: string): Promise<void> {
     await this.support.trustLocalFolder(providerId, this.options)

@@ -1,9 +1,13 @@
 import { availableParallelism, homedir, userInfo } from 'node:os'
 
 import { USUAL_PATHEXT } from '../../host/exec/index.ts'
-import { getWindowsEnvValue, ONLY_PATH_IS_SEARCHED, restoreProgramSearch } from '../../host/shell-env/index.ts'
+import {
+  getWindowsEnvValue,
+  getWindowsShell,
+  ONLY_PATH_IS_SEARCHED,
+  restoreProgramSearch,
+} from '../../host/shell-env/index.ts'
 import { detectSshAuthSock } from './ssh-auth-sock.ts'
-import { getWindowsShell } from './windows-spawn.ts'
 
 /** What a program needs to show windows, such as a browser for a login. */
 const DISPLAY_ENV_VARS = [
@@ -66,9 +70,10 @@ export interface AgentEnvOptions {
 }
 
 /** The environment of the person's own terminals and scripts: the same as in a terminal outside of Tolvan. */
-export function buildTerminalEnv(): Record<string, string> {
+export function buildTerminalEnv(platform = process.platform): Record<string, string> {
   const env: Record<string, string> = { ...(process.env as Record<string, string>), ...TERMINAL_VARS }
-  if (process.platform !== 'win32') env.SHELL ??= process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
+  if (platform === 'win32') allowLongPaths(env)
+  else env.SHELL ??= platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
   restoreProgramSearch(env)
   const agentSocket = detectSshAuthSock()
   if (agentSocket) env.SSH_AUTH_SOCK = agentSocket
@@ -95,12 +100,25 @@ export function buildAgentEnv(options: AgentEnvOptions = {}, platform = process.
 
   if (agentApiVars) Object.assign(env, pick(AGENT_ENV_VARS))
   Object.assign(env, providerVars)
+  if (isWindows) allowLongPaths(env)
   if (hook && hook.port > 0) {
     env.TOLVAN_HOOK_PORT = String(hook.port)
     env.TOLVAN_PTY_ID = hook.ptyId
     env.TOLVAN_HOOK_TOKEN = hook.token
   }
   return env
+}
+
+/**
+ * Worktrees have longer paths than the main checkout. On Windows, git otherwise fails for files whose path has more than
+ * 260 characters there.
+ */
+function allowLongPaths(env: Record<string, string>): void {
+  // The person may have passed other settings to git in this way.
+  const count = Number(env.GIT_CONFIG_COUNT) || 0
+  env[`GIT_CONFIG_KEY_${count}`] = 'core.longpaths'
+  env[`GIT_CONFIG_VALUE_${count}`] = 'true'
+  env.GIT_CONFIG_COUNT = String(count + 1)
 }
 
 /** Those of the named variables that are set in this process. */

@@ -1,5 +1,4 @@
 import { quoteShellArg } from '../../host/ssh/index.ts'
-import { quoteWindowsArg } from '../pty/index.ts'
 
 // Characters that end a bare word or change it. The last group does so only at its start.
 const NEEDS_QUOTES = /[ \t\r\n'"\\$`;&|<>(){}[\]*?!]|^[~#=]/
@@ -41,15 +40,4 @@ export function quoteForCmdExe(text: string): string {
     .replaceAll('!', '^!')
     .replace(/["^&|<>()]/g, '^$&')
   return `"${escaped}"`
-}
-
-/**
- * A cmd.exe line that runs a batch file, which passes its arguments to the real program. Cmd.exe and the batch file
- * both parse the arguments, so special characters are escaped twice.
- */
-export function batchFileLine(file: string, args: string[]): string {
-  const escape = (text: string) => text.replace(/[()\][%!^"`<>&|;, *?]/g, '^$&')
-  // A line break would end the command there.
-  const words = args.map(arg => escape(escape(quoteWindowsArg(arg.replace(/\r?\n/g, ' ')))))
-  return [escape(file), ...words].join(' ')
 }

@@ -4,8 +4,11 @@ export const ENV_NAME_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/
 
 type ParsedWords = { ok: true; words: string[] } | { ok: false; reason: string }
 
-/** Splits a text into words as a shell does, with quotes and backslashes, but expands nothing. */
-export function parseShellWords(input: string, { rejectShellSyntax = false } = {}): ParsedWords {
+/**
+ * Splits a text into words as a shell does, with quotes and backslashes, but expands nothing. On Windows, backslashes are
+ * parts of paths.
+ */
+export function parseShellWords(input: string, { rejectShellSyntax = false, isWindows = false } = {}): ParsedWords {
   const words: string[] = []
   let word = ''
   let quote = ''
@@ -14,7 +17,7 @@ export function parseShellWords(input: string, { rejectShellSyntax = false } = {
     if (escaped) {
       word += char
       escaped = false
-    } else if (char === '\\' && quote !== "'") {
+    } else if (char === '\\' && quote !== "'" && !isWindows) {
       escaped = true
     } else if (char === quote) {
       quote = ''
@@ -36,8 +39,12 @@ export function parseShellWords(input: string, { rejectShellSyntax = false } = {
 }
 
 /** The program and fixed arguments of an agent's command. Throws for shell syntax such as variables and pipes. */
-export function parseCliPrefix(value: string | undefined, providerId: string): [string, ...string[]] {
-  const parsed = parseShellWords(value?.trim() ?? '', { rejectShellSyntax: true })
+export function parseCliPrefix(
+  value: string | undefined,
+  providerId: string,
+  isWindows = false,
+): [string, ...string[]] {
+  const parsed = parseShellWords(value?.trim() ?? '', { rejectShellSyntax: true, isWindows })
   if (!parsed.ok) throw new Error(parsed.reason)
   const [program, ...args] = parsed.words
   if (program === undefined) throw new Error(`Missing CLI command for provider: ${providerId}`)
@@ -46,8 +53,8 @@ export function parseCliPrefix(value: string | undefined, providerId: string): [
   return [program, ...args]
 }
 
-export function parseArgField(value: string | undefined): string[] {
-  const parsed = parseShellWords(value ?? '')
+export function parseArgField(value: string | undefined, isWindows = false): string[] {
+  const parsed = parseShellWords(value ?? '', { isWindows })
   if (!parsed.ok) throw new Error(parsed.reason)
   return parsed.words
 }

@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process'
 
-import { describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 
 import { createRandom } from '../../../../tests/support/random.ts'
-import { windowsCommandLine } from '../pty/index.ts'
-import { buildAgentEnv } from './session-env.ts'
+import { windowsCommandLine } from '../../host/exec/index.ts'
+import { buildAgentEnv, buildTerminalEnv } from './session-env.ts'
 import { argvToPosixShellLine, quoteForCmdExe } from './shell-quoting.ts'
 import { resolveLocalPtySpawn, type LocalPtySpawnIntent, type SpawnCommand } from './spawn.ts'
+import { withPossibleTmux, type SessionOptions } from './types.ts'
 import { fitsIntoWindowsLine } from './windows-spawn.ts'
 
 test('arguments reach the program unchanged, whatever they mean to a shell', () => {
@@ -135,6 +136,64 @@ describe('what is run', () => {
       expect(buildAgentEnv({}, 'win32')).toMatchObject({ NoDefaultCurrentDirectoryInExePath: '1', OS: 'Windows_NT' })
     })
 
+    /** What npm writes for a program with this first line, and for one without. */
+    const npmBatchFile = (interpreter: string, options = '') =>
+      [
+        '@ECHO off\r\nGOTO start\r\n:find_dp0\r\nSET dp0=%~dp0\r\nEXIT /b\r\n:start\r\nSETLOCAL\r\nCALL :find_dp0\r\n',
+        `IF EXIST "%dp0%\\${interpreter}.exe" (\r\n  SET "_prog=%dp0%\\${interpreter}.exe"\r\n) ELSE (`,
+        `  SET "_prog=${interpreter}"\r\n  SET PATHEXT=%PATHEXT:;.JS;=;%\r\n)\r\n`,
+        String.raw`endLocal & goto #_undefined_# 2>NUL || title %COMSPEC% & "%_prog%" ${options} "%dp0%\node_modules\claude\cli.js" %*`,
+        '',
+      ].join('\r\n')
+    const PROGRAM = '@ECHO off\r\nCALL :find_dp0\r\n"%dp0%\\node_modules\\claude\\bin\\claude.exe"   %*\r\n'
+    const SCRIPT = String.raw`C:\two\node_modules\claude\cli.js`
+
+    test.each([
+      [npmBatchFile('node'), ['C:\\one\\node.EXE', SCRIPT]],
+      [npmBatchFile('node', '--no-warnings --x=1'), ['C:\\one\\node.EXE', '--no-warnings', '--x=1', SCRIPT]],
+      [PROGRAM, [String.raw`C:\two\node_modules\claude\bin\claude.exe`]],
+      // These are run by cmd.exe.
+      [npmBatchFile('bash'), undefined],
+      [`@SET A=1\r\n${npmBatchFile('node')}`, undefined],
+      ['@"C:\\x.exe" %*', undefined],
+    ])('what npm has installed is started without its batch file, so that any text can be passed', (text, start) => {
+      const files = ['C:\\two\\claude.CMD', 'C:\\one\\node.EXE']
+      const machine = { env, fileExists: (path: string) => files.includes(path), readText: () => text }
+      const args = ['a "b" %PATH%\n\n& more']
+      const { command, args: all } = resolveLocalPtySpawn({
+        intent: run('claude', ...args),
+        platform: 'win32',
+        ...machine,
+      })
+      expect([command, ...all]).toEqual(start ? [...start, ...args] : [CMD, '/d', '/s', '/c', expect.any(String)])
+      // Cmd.exe would cut the text at the line break.
+      const fits = (...texts: string[]) =>
+        fitsIntoWindowsLine({ command: 'claude', args: texts, cwd: 'C:\\w', ...machine })
+      expect([fits(...args), fits('a'.repeat(9000)), fits('a'.repeat(33_000)), fits('a b')]).toEqual([
+        start !== undefined,
+        start !== undefined,
+        false,
+        true,
+      ])
+    })
+
+    test('git may use long paths in agents and terminals', () => {
+      onTestFinished(() => void vi.unstubAllEnvs())
+      const settings = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'core.longpaths', GIT_CONFIG_VALUE_0: 'true' }
+      expect(buildAgentEnv({}, 'win32')).toMatchObject(settings)
+      expect(buildAgentEnv({}, 'linux')).not.toHaveProperty('GIT_CONFIG_COUNT')
+      vi.stubEnv('GIT_CONFIG_COUNT', '1')
+      vi.stubEnv('GIT_CONFIG_KEY_0', 'core.editor')
+      const variables = buildTerminalEnv('win32')
+      expect(variables).toMatchObject({ GIT_CONFIG_COUNT: '2', GIT_CONFIG_KEY_0: 'core.editor' })
+      expect(
+        execFileSync('git', ['config', 'core.longpaths'], {
+          encoding: 'utf8',
+          env: { ...variables, GIT_CONFIG_VALUE_0: 'vi' },
+        }),
+      ).toBe('true\n')
+    })
+
     test('a prompt that fits into the line reaches the real program of a batch file', () => {
       const next = createRandom(1)
       const random = (below: number) => Math.floor(next() * below)
@@ -177,7 +236,7 @@ describe('what is run', () => {
       expect(lengths.tooLong).toBeGreaterThan(20)
     })
 
-    test('set-up and tmux are named as left out', () => {
+    test('set-up and tmux are named as left out, and agents do not count as kept by tmux', () => {
       const intent = { kind: 'interactive-shell', cwd: 'C:\\w', shellSetup: 'x', tmuxSessionName: 'y' } as const
       expect(resolve(intent)).toEqual({
         command: CMD,
@@ -186,6 +245,8 @@ describe('what is run', () => {
         env: {},
         warnings: ['shell_setup_ignored_on_windows', 'tmux_unsupported_on_windows'],
       })
+      const options = { tmux: true } as SessionOptions
+      expect([withPossibleTmux(options, 'win32').tmux, withPossibleTmux(options, 'darwin').tmux]).toEqual([false, true])
     })
   })
 })

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 
 import { log } from '../../core/log/index.ts'
+import type { WindowsMachine } from '../../host/exec/index.ts'
 import { argvToPosixShellLine, quotePosixArg, type ShellLine } from './shell-quoting.ts'
 import { buildTmuxShellLine } from './tmux.ts'
 import { resolveWindowsSpawn } from './windows-spawn.ts'
@@ -27,16 +28,17 @@ export interface LocalPtySpawnResolution {
   warnings: string[]
 }
 
-interface Options {
+interface Options extends Omit<WindowsMachine, 'fileExists'> {
   intent: LocalPtySpawnIntent
   platform: NodeJS.Platform
-  env: NodeJS.ProcessEnv
-  fileExists?: (path: string) => boolean
+  fileExists?: WindowsMachine['fileExists']
 }
 
 /** Returns the program and arguments that run the intent on this platform. */
-export function resolveLocalPtySpawn({ intent, platform, env, fileExists = existsSync }: Options) {
-  return platform === 'win32' ? resolveWindowsSpawn(intent, env, fileExists) : resolvePosixSpawn(intent, env)
+export function resolveLocalPtySpawn({ intent, platform, fileExists = existsSync, ...machine }: Options) {
+  return platform === 'win32'
+    ? resolveWindowsSpawn(intent, { ...machine, fileExists })
+    : resolvePosixSpawn(intent, machine.env)
 }
 
 /** Other shells, such as fish, parse our lines and quotes differently. */

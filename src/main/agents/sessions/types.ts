@@ -41,6 +41,11 @@ export interface SessionOptions {
   isHeldBack?: () => boolean
 }
 
+/** Shared settings may ask for tmux on Windows too. It does not exist there, so nothing outlives this program. */
+export function withPossibleTmux<T extends SessionOptions>(options: T, platform = process.platform): T {
+  return platform === 'win32' ? { ...options, tmux: false } : options
+}
+
 /** The line that comes before a program that is started now. */
 export function findShellSetup({ shellSetup, isHeldBack }: SessionOptions): string | undefined {
   return isHeldBack?.() ? undefined : shellSetup

@@ -5,6 +5,7 @@ import {
   logLocalPtySpawnWarnings,
   makeTmuxSessionName,
   resolveLocalPtySpawn,
+  withPossibleTmux,
 } from '../sessions/index.ts'
 import { TerminalSessions, terminalSupport } from './terminal-sessions.ts'
 import type { TerminalProviderOptions, TerminalRun } from './types.ts'
@@ -14,7 +15,7 @@ export class LocalTerminalProvider extends TerminalSessions {
   protected override readonly probesDevServers = true
 
   constructor(options: TerminalProviderOptions, support = terminalSupport) {
-    super('Local', options, support)
+    super('Local', withPossibleTmux(options), support)
   }
 
   protected override async open(sessionId: string, run: TerminalRun): Promise<IPtySession> {

@@ -1,10 +1,10 @@
 import { statSync } from 'node:fs'
 
+// On Windows, any user of the machine could create these folders.
+const USUAL_PLACES = process.platform === 'win32' ? [] : ['/opt/homebrew/bin/git', '/usr/local/bin/git', '/usr/bin/git']
+
 /** The person's own choice first, then the places where a git newer than the system's is installed. */
-export function resolveGitExecutable(
-  gitPath: string | undefined,
-  candidates = ['/opt/homebrew/bin/git', '/usr/local/bin/git', '/usr/bin/git'],
-): string {
+export function resolveGitExecutable(gitPath: string | undefined, candidates = USUAL_PLACES): string {
   return [gitPath?.trim() ?? '', ...candidates].find(isFile) ?? 'git'
 }
 

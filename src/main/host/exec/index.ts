@@ -6,4 +6,11 @@ export { resolveRemoteHome } from './remote-home.ts'
 export { resolveCommandPath } from './resolve-command-path.ts'
 export { SshExecutionContext } from './ssh.ts'
 export { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
-export { findWindowsProgram, USUAL_PATHEXT } from './windows-program.ts'
+export { isShellLine, shellLineArgs, windowsCommandLine } from './windows-command-line.ts'
+export {
+  findWindowsProgram,
+  isBatchFile,
+  startBatchFile,
+  USUAL_PATHEXT,
+  type WindowsMachine,
+} from './windows-program.ts'

@@ -8,8 +8,17 @@ import { GIT_EXECUTABLE } from './git-executable.ts'
 import { GitOptions } from './git-options.ts'
 import { Lifetime } from './lifetime.ts'
 import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
+import { isShellLine, windowsCommandLine } from './windows-command-line.ts'
+import { isBatchFile, startBatchFile } from './windows-program.ts'
 
 type Child = ChildProcessByStdio<null, Readable, Readable>
+
+interface Options {
+  root?: string
+  /** Git runs the hooks of this checkout. By default, it is the repository in the root. */
+  mainCheckout?: string
+  platform?: NodeJS.Platform
+}
 
 /** Time for git to remove its lock files. Interactive shells and hung programs ignore SIGTERM for ever. */
 const KILL_AFTER_MS = 2000
@@ -19,10 +28,11 @@ export class LocalExecutionContext implements IExecutionContext {
   readonly supportsLocalSpawn = true
   readonly #lifetime = new Lifetime()
   readonly #gitOptions: GitOptions
+  readonly #platform: NodeJS.Platform
 
-  /** Git runs the hooks of `mainCheckout`, by default those of the repository in the root. */
-  constructor({ root = '', mainCheckout = root }: { root?: string; mainCheckout?: string } = {}) {
+  constructor({ root = '', mainCheckout = root, platform = process.platform }: Options = {}) {
     this.root = root
+    this.#platform = platform
     this.#gitOptions = new GitOptions(mainCheckout, (...args) => this.#exec('git', ...args), resolvePath)
   }
 
@@ -104,13 +114,15 @@ export class LocalExecutionContext implements IExecutionContext {
       }
       let child: Child
       try {
-        child = spawn(command === 'git' ? GIT_EXECUTABLE : command, args, {
+        const start = this.#startOf(command, args)
+        child = spawn(start.command, start.args, {
           cwd: this.root || undefined,
           env: { ...process.env, ...options.env },
           stdio: ['ignore', 'pipe', 'pipe'],
           windowsHide: true,
+          windowsVerbatimArguments: start.isQuoted,
           // In a session of its own git has no terminal. Otherwise its ssh could wait there for a password for ever.
-          detached: command === 'git' && process.platform !== 'win32',
+          detached: command === 'git' && this.#platform !== 'win32',
         })
       } catch (error) {
         startFailed(error as NodeJS.ErrnoException)
@@ -130,6 +142,14 @@ export class LocalExecutionContext implements IExecutionContext {
       })
       onStart(child, reject)
     })
+  }
+
+  #startOf(command: string, args: string[]): { command: string; args: string[]; isQuoted?: boolean } {
+    if (command === 'git') return { command: GIT_EXECUTABLE, args }
+    if (this.#platform !== 'win32' || !isBatchFile(command)) return { command, args }
+    const start = startBatchFile(command, args, { env: process.env, fileExists: existsSync })
+    const isQuoted = isShellLine(start.args)
+    return isQuoted ? { ...start, args: [windowsCommandLine(start.args)], isQuoted } : start
   }
 }
 

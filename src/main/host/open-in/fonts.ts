@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
-import { buildExternalToolEnv } from '../shell-env/index.ts'
+import { buildExternalToolEnv, powershellArgs } from '../shell-env/index.ts'
 
 const run = promisify(execFile)
 const MEBIBYTE = 1024 * 1024
@@ -29,7 +29,7 @@ async function listFonts(platform: NodeJS.Platform): Promise<string[]> {
     case 'linux':
       return (await output('fc-list', [':', 'family'])).split(/[\n,]/)
     case 'win32':
-      return (await output('powershell.exe', ['-NoProfile', '-Command', WINDOWS_SCRIPT])).split('\n')
+      return (await output('powershell.exe', powershellArgs(WINDOWS_SCRIPT))).split('\n')
     default:
       return []
   }

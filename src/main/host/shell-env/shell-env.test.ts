@@ -7,8 +7,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { buildExternalToolEnv } from './external-tool-env.ts'
 import { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
-import { captureEnv, mergePath, parseEnvOutput, resolveUserEnv } from './user-env.ts'
-import { ensureWindowsNpmGlobalBinInPath, restoreProgramSearch, searchOnlyPath } from './windows-env.ts'
+import { addLocale, captureEnv, mergePath, parseEnvOutput, resolveUserEnv } from './user-env.ts'
+import {
+  addNewPathFolders,
+  ensureWindowsNpmGlobalBinInPath,
+  restoreProgramSearch,
+  searchOnlyPath,
+} from './windows-env.ts'
 
 let home: string
 beforeEach(() => {
@@ -112,4 +117,21 @@ test('on Windows, names and folders count in any letter case', () => {
   env.AppData = 'c:\\users\\ME'
   expect(ensureWindowsNpmGlobalBinInPath(env)).toBeUndefined()
   expect(ensureWindowsNpmGlobalBinInPath({})).toBeUndefined()
+})
+
+test('on Windows, folders that installers have added to the path are found', async () => {
+  const env = { Path: 'C:\\Windows;C:\\own' }
+  await addNewPathFolders(env, async () => 'C:\\Users\\Jörg\\goose;\r\nc:\\windows;C:\\GitHub CLI\\\r\n')
+  expect(env.Path).toBe('C:\\Windows;C:\\own;C:\\Users\\Jörg\\goose;C:\\GitHub CLI\\')
+})
+
+test.each([
+  ['darwin', {}, 'en_US.UTF-8'],
+  ['darwin', { LANG: 'de_DE.UTF-8' }, 'de_DE.UTF-8'],
+  ['darwin', { LC_CTYPE: 'UTF-8' }, undefined],
+  ['linux', {}, undefined],
+] as const)('a program that %s has started with %o has a locale', (system, before, lang) => {
+  const env: NodeJS.ProcessEnv = { ...before }
+  addLocale(env, system)
+  expect(env.LANG).toBe(lang)
 })

@@ -64,6 +64,15 @@ export async function resolveUserEnv(timeoutMs = CAPTURE_TIMEOUT_MS): Promise<vo
       error: String(error),
     })
   }
+  addLocale(process.env)
+}
+
+/**
+ * Terminals tell their programs the person's locale, but macOS does not tell it to programs of the Dock. Without one,
+ * shells garble all letters outside of ASCII.
+ */
+export function addLocale(env: NodeJS.ProcessEnv, platform = process.platform): void {
+  if (platform === 'darwin' && !env.LC_ALL && !env.LC_CTYPE && !env.LANG) env.LANG = 'en_US.UTF-8'
 }
 
 /** What the login shell's `env` prints. */

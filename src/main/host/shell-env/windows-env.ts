@@ -1,4 +1,6 @@
+import { execFile } from 'node:child_process'
 import { win32 } from 'node:path'
+import { promisify } from 'node:util'
 
 // Windows takes `Path` and `PATH` for the same variable, a copy of the environment does not.
 
@@ -12,6 +14,10 @@ export function getWindowsEnvKey(env: Env, key: string): string | undefined {
 export function getWindowsEnvValue(env: Env, key: string): string | undefined {
   const name = getWindowsEnvKey(env, key)
   return name === undefined ? undefined : env[name]
+}
+
+export function getWindowsShell(env: Env): string {
+  return getWindowsEnvValue(env, 'ComSpec') || 'C:\\Windows\\System32\\cmd.exe'
 }
 
 export function getWindowsPathEnvKey(env: Env): string {
@@ -33,6 +39,29 @@ export function ensureWindowsNpmGlobalBinInPath(env: Env = process.env): string 
   if (!appData) return undefined
   const folder = win32.join(appData, 'npm')
   return prependWindowsPathEntry(env, folder) ? folder : undefined
+}
+
+/** The arguments with which PowerShell runs a script. Without the first command, it replaces foreign letters by "?". */
+export const powershellArgs = (script: string): string[] => [
+  '-NoProfile',
+  '-Command',
+  `[Console]::OutputEncoding = [Text.Encoding]::UTF8; ${script}`,
+]
+
+const PRINT_PATHS = `'User', 'Machine' | ForEach-Object { [Environment]::GetEnvironmentVariable('Path', $_) }`
+
+/** The folders of the `PATH` that programs get which are started now, one list in each line. */
+async function readPaths(): Promise<string> {
+  return (await promisify(execFile)('powershell.exe', powershellArgs(PRINT_PATHS), { windowsHide: true })).stdout
+}
+
+/** Installers add folders to the `PATH` of the system, of which running programs are not told. */
+export async function addNewPathFolders(env: Env = process.env, read = readPaths): Promise<void> {
+  const added = (await read()).split(/[;\r\n]+/).filter(Boolean)
+  const key = getWindowsPathEnvKey(env)
+  const folders = (env[key] ?? '').split(';').filter(Boolean)
+  const known = new Set(folders.map(folder => folder.toLowerCase()))
+  env[key] = [...folders, ...added.filter(folder => !known.has(folder.toLowerCase()))].join(';')
 }
 
 const NO_CURRENT_FOLDER = 'NoDefaultCurrentDirectoryInExePath'
