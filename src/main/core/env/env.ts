@@ -8,9 +8,9 @@ const buildSchema = z.object({
   POSTHOG_HOST: z.string().optional(),
 })
 
-/** The pages that the Help menu opens. Whoever publishes a build can set their addresses. */
-export const TOLVAN_DOCS_URL = process.env.TOLVAN_BUILD_DOCS_URL || 'https://docs.tolvan.example'
-export const TOLVAN_RELEASES_URL = process.env.TOLVAN_BUILD_RELEASES_URL || 'https://releases.tolvan.example'
+/** The pages that the Help menu opens. Whoever publishes a build can set their addresses. Empty if there are none. */
+export const TOLVAN_DOCS_URL = process.env.TOLVAN_BUILD_DOCS_URL ?? ''
+export const TOLVAN_RELEASES_URL = process.env.TOLVAN_BUILD_RELEASES_URL ?? ''
 
 /** The repository on GitHub with the notes of each release, as "owner/name". */
 export const RELEASES_REPOSITORY = process.env.TOLVAN_BUILD_RELEASES_REPOSITORY

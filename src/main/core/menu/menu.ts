@@ -26,7 +26,11 @@ const action = (id: string, label: string, accelerator?: string): MenuItem => ({
 export function applicationMenu(platform: NodeJS.Platform): Menu[] {
   const settings = action('settings', 'Settings…', 'Mod+,')
   const updates = action('updates', 'Check for Updates…')
-  const links = [action('docs', 'Docs'), action('changelog', 'Changelog')]
+  const links = [
+    ...(TOLVAN_DOCS_URL ? [action('docs', 'Docs')] : []),
+    ...(TOLVAN_RELEASES_URL ? [action('changelog', 'Changelog')] : []),
+  ]
+  const help = (...items: MenuItem[]): Menu[] => (items.length > 0 ? [{ label: 'Help', items }] : [])
   const edit = (redo: string): Menu => ({
     label: 'Edit',
     items: [
@@ -57,7 +61,7 @@ export function applicationMenu(platform: NodeJS.Platform): Menu[] {
       edit('Shift+Mod+Z'),
       view,
       window,
-      { label: 'Help', items: links },
+      ...help(...links),
     ]
   }
   return [
@@ -65,7 +69,7 @@ export function applicationMenu(platform: NodeJS.Platform): Menu[] {
     edit('Mod+Y'),
     view,
     window,
-    { label: 'Help', items: [...links, separator, updates] },
+    ...help(...links, ...(links.length > 0 ? [separator] : []), updates),
   ]
 }
 
