@@ -2,8 +2,12 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writ
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
+import { whenFree } from '../src/main/core/busy-files/index.ts'
+
 /** Creating a folder only takes seconds, so an older lock is abandoned. */
 const STALE_MS = 180_000
+/** How long a virus scanner may take to read all new files. */
+const SCAN_MS = 15_000
 
 /**
  * Creates a folder unless it exists. `make` fills a temporary folder, which is renamed when it is complete. Other
@@ -27,25 +31,10 @@ export async function makeOnce(target: string, make: (workFolder: string) => Pro
       rmSync(workFolder, { recursive: true, force: true })
       mkdirSync(workFolder)
       await make(workFolder)
-      await renameWhenFree(workFolder, target)
+      await whenFree(() => renameSync(workFolder, target), { patienceMs: SCAN_MS })
     } finally {
       rmSync(workFolder, { recursive: true, force: true })
       rmSync(lock, { force: true })
-    }
-  }
-}
-
-/** On Windows, a virus scanner that reads new files keeps their folder from being renamed for some seconds. */
-const BUSY_MS = 15_000
-
-async function renameWhenFree(from: string, to: string): Promise<void> {
-  for (const end = performance.now() + BUSY_MS; ; await sleep(200)) {
-    try {
-      renameSync(from, to)
-      return
-    } catch (error) {
-      const isBusy = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
-      if (!isBusy || performance.now() > end) throw error
     }
   }
 }

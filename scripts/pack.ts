@@ -21,7 +21,8 @@ const STARTERS =
           String.raw`& "$PSScriptRoot\runtime\node.exe" ${RUNTIME_OPTIONS.join(' ')} "$PSScriptRoot\main\index.mjs" @args`,
           'exit $LASTEXITCODE',
         ],
-        'install.cmd': ['@powershell -NoProfile -ExecutionPolicy Bypass -File "%~dp0start.ps1" --install'],
+        // Its window would close before anybody has read how it went.
+        'install.cmd': ['@powershell -NoProfile -ExecutionPolicy Bypass -File "%~dp0start.ps1" --install', '@pause'],
       }
     : {
         start: [
@@ -72,11 +73,12 @@ export async function packProgram({ folder, linksRuntime = false, ...program }: 
       writeFileSync(join(home, file), `${lines.join('\n')}\n`, { mode: 0o755 })
     }
     writeFileSync(join(home, 'program.json'), JSON.stringify(program satisfies PackagedProgram, null, 2))
-    const archive = join(folder, `${name}.tar.gz`)
+    const archive = `${name}.tar.gz`
     // Without the variable, macOS adds files with its own attributes.
     const env = { ...process.env, COPYFILE_DISABLE: '1' }
-    execFileSync('tar', ['-czf', archive, '-C', work, name], { stdio: 'inherit', env })
-    return archive
+    // Relative paths, since some programs of this name take "C:" for the name of another machine.
+    execFileSync('tar', ['-czf', `../${archive}`, name], { cwd: work, stdio: 'inherit', env })
+    return join(folder, archive)
   } finally {
     rmSync(work, { recursive: true, force: true })
   }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 
 import { expect, onTestFinished, test, vi } from 'vitest'
 
-import { programEntry, registerProgram } from './program-entry.ts'
+import { programEntry, registerProgram, restartCommand } from './program-entry.ts'
 
 const opener = '/usr/bin/xdg-open'
 
@@ -19,14 +19,13 @@ test.runIf(existsSync(opener))('links and the menu start the current version, wh
   vi.stubEnv('XDG_DATA_HOME', '')
   vi.stubEnv('XDG_CONFIG_HOME', '')
   const folder = join(home, 'tolvan')
-  const picture = join(home, 'picture')
-  writeFileSync(picture, 'a picture')
+  writeFileSync(join(home, 'icon.png'), 'a picture')
   for (const version of ['1', '2']) {
     mkdirSync(join(folder, 'versions', version), { recursive: true })
     const text = `#!/bin/sh\nprintf '%s\\n' ${version} "$@" >"${home}/seen"\n`
     writeFileSync(join(folder, 'versions', version, 'start'), text, { mode: 0o755 })
   }
-  await registerProgram(folder, picture)
+  await registerProgram(folder, home)
   const entry = join(home, '.local/share/applications/tolvan-installed.desktop')
   expect(readFileSync(entry, 'utf8')).toContain(`Icon=${folder}/icon.png`)
 
@@ -42,9 +41,9 @@ test.runIf(existsSync(opener))('links and the menu start the current version, wh
   const choices = join(home, '.config/mimeapps.list')
   const { mtimeMs } = statSync(choices)
   rmSync(choices)
-  await registerProgram(folder, picture)
+  await registerProgram(folder, home)
   expect(existsSync(choices)).toBe(false)
-  await registerProgram(folder, picture, { anew: true })
+  await registerProgram(folder, home, { anew: true })
   expect(statSync(choices).mtimeMs).toBeGreaterThan(mtimeMs)
 })
 
@@ -77,5 +76,19 @@ test('on Windows the registry and a shortcut in the start menu name the starter'
   expect(shortcut).toContain(
     String.raw`CreateShortcut('C:\Users\An O''Hara\AppData\Roaming\Microsoft\Windows\Start Menu\Programs\Tolvan.lnk')`,
   )
+  expect(shortcut).toContain(
+    String.raw`$link.IconLocation = 'C:\Users\An O''Hara\AppData\Local\Programs\tolvan\icon.ico'`,
+  )
   expect(shortcut).toContain(`$link.Arguments = '${options} "${folder.replace("'", "''")}\\tolvan.ps1"'`)
+})
+
+test('a restart gives the new program a console of its own on Windows', () => {
+  expect(restartCommand('linux', '/home/an/tolvan', ['--x'])).toEqual(['/home/an/tolvan/tolvan', '--x'])
+  const folder = String.raw`C:\Users\An O'Hara\tolvan`
+  expect(restartCommand('win32', folder, ['--user-data=C:\\my data'])).toEqual([
+    'powershell.exe',
+    '-NoProfile',
+    '-Command',
+    String.raw`Start-Process 'powershell.exe' -WindowStyle Hidden -ArgumentList '-NoProfile -ExecutionPolicy Bypass -WindowStyle Hidden -File "C:\Users\An O''Hara\tolvan\tolvan.ps1" "--user-data=C:\my data"'`,
+  ])
 })

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, posix, win32 } from 'node:path'
+import { basename, dirname, join as joinPath, posix, win32 } from 'node:path'
 import { promisify } from 'node:util'
 
 import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '#shared/product.ts'
@@ -15,7 +15,7 @@ const SHELL_STARTER = `#!/bin/sh
 folder=$(dirname "$(readlink -f "$0")")
 exec "$folder/versions/$(cat "$folder/current")/start" "$@"
 `
-const WINDOWS_STARTER = String.raw`$version = (Get-Content "$PSScriptRoot\current").Trim()
+const WINDOWS_STARTER = String.raw`$version = (Get-Content -LiteralPath "$PSScriptRoot\current").Trim()
 & "$PSScriptRoot\versions\$version\start.ps1" @args
 exit $LASTEXITCODE
 `
@@ -27,10 +27,24 @@ export function starterCommand(system: NodeJS.Platform, folder: string): [string
   return ['powershell.exe', ...options, win32.join(folder, 'tolvan.ps1')]
 }
 
+/** Quotes a text for PowerShell. */
+const literal = (text: string) => `'${text.replaceAll("'", "''")}'`
+const joinWords = (words: string[]) => words.map(word => (word.includes(' ') ? `"${word}"` : word)).join(' ')
+
+/** The command with which the running program starts the installed one anew. */
+export function restartCommand(system: NodeJS.Platform, folder: string, args: string[]): [string, ...string[]] {
+  const [program, ...options] = starterCommand(system, folder)
+  if (system !== 'win32') return [program, ...options, ...args]
+  // PowerShell needs a console. The one of this process ends with it, and a detached process would have none.
+  const line = literal(joinWords([...options, ...args]))
+  const start = `Start-Process ${literal(program)} -WindowStyle Hidden -ArgumentList ${line}`
+  return ['powershell.exe', '-NoProfile', '-Command', start]
+}
+
 export interface ProgramEntry {
   /** The texts by their paths. */
   files: Record<string, string>
-  /** Where the picture is copied to. */
+  /** Where the picture of the same name is copied to. */
   icon: string
   /** These make the system aware of the files. */
   commands: [string, ...string[]][]
@@ -48,18 +62,18 @@ export function programEntry(
     const { join } = win32
     const menu = join(env.APPDATA ?? join(personsHome, 'AppData/Roaming'), 'Microsoft/Windows/Start Menu/Programs')
     const [program, ...args] = command
-    const literal = (text: string) => `'${text.replaceAll("'", "''")}'`
     const shortcut = [
       `$link = (New-Object -ComObject WScript.Shell).CreateShortcut(${literal(join(menu, `${PRODUCT_NAME}.lnk`))})`,
       `$link.TargetPath = ${literal(program)}`,
-      `$link.Arguments = ${literal(args.map(arg => (arg.includes(' ') ? `"${arg}"` : arg)).join(' '))}`,
+      `$link.Arguments = ${literal(joinWords(args))}`,
+      `$link.IconLocation = ${literal(join(folder, 'icon.ico'))}`,
       // Minimised, since the window of the starter itself is of no use.
       '$link.WindowStyle = 7',
       '$link.Save()',
     ]
     return {
       files: { [join(folder, 'tolvan.ps1')]: WINDOWS_STARTER },
-      icon: join(folder, 'icon.png'),
+      icon: join(folder, 'icon.ico'),
       commands: [...linkKeys(command), ['powershell.exe', '-NoProfile', '-Command', shortcut.join('; ')]],
     }
   }
@@ -114,10 +128,10 @@ export function programEntry(
 }
 
 /**
- * Registers the program that is installed in a folder. Without `anew`, the system is told only if something has
- * changed.
+ * Registers the program that is installed in a folder. `pictures` is the folder with its icons. Without `anew`, the
+ * system is told only if something has changed.
  */
-export async function registerProgram(folder: string, picture: string, { anew = false } = {}): Promise<void> {
+export async function registerProgram(folder: string, pictures: string, { anew = false } = {}): Promise<void> {
   const { files, icon, commands } = programEntry(process.platform, folder, homedir(), process.env)
   let hasChanged = anew
   for (const [path, text] of Object.entries(files)) {
@@ -127,6 +141,6 @@ export async function registerProgram(folder: string, picture: string, { anew = 
     hasChanged = true
   }
   if (!hasChanged) return
-  await copyFile(picture, icon)
+  await copyFile(joinPath(pictures, basename(icon)), icon)
   for (const [program, ...args] of commands) await run(program, args)
 }

@@ -1,10 +1,11 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { closeSync, existsSync, fsyncSync, openSync, readFileSync, renameSync, writeSync } from 'node:fs'
 import { cp, mkdir, mkdtemp, open, readdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 
-import { registerProgram, starterCommand } from '../../../shell/index.ts'
+import { registerProgram, restartCommand } from '../../../shell/index.ts'
+import { whenFree } from '../busy-files/index.ts'
 import { runningProgram } from './program.ts'
 
 /** The folder in which a person's own programs are installed. It is not the one with the person's data. */
@@ -64,7 +65,7 @@ export class Installation {
   }
 
   /** Makes this version the current one. A start at the same moment gets either the old or the new one. */
-  switchTo(home: string): void {
+  async switchTo(home: string): Promise<void> {
     if (!existsSync(join(home, 'program.json'))) throw new Error(`There is no program in ${home}`)
     const next = `${this.#pointer}.new`
     const file = openSync(next, 'w')
@@ -75,7 +76,7 @@ export class Installation {
     } finally {
       closeSync(file)
     }
-    renameSync(next, this.#pointer)
+    await whenFree(() => renameSync(next, this.#pointer))
   }
 
   /** Removes older versions, and what interrupted updates have left. */
@@ -90,8 +91,9 @@ export class Installation {
 
   /** Starts the current version, which outlives this process. */
   start(args: string[]): void {
-    const [command, ...options] = starterCommand(process.platform, this.folder)
-    spawn(command, [...options, ...args], { detached: true, stdio: 'inherit', windowsHide: true }).unref()
+    const [command, ...rest] = restartCommand(process.platform, this.folder, args)
+    if (process.platform === 'win32') spawnSync(command, rest, { stdio: 'ignore', windowsHide: true })
+    else spawn(command, rest, { detached: true, stdio: 'inherit' }).unref()
   }
 }
 
@@ -113,11 +115,11 @@ export async function installProgram(): Promise<Installation> {
   if (!home) throw new Error('only a packaged program can be installed. "npm run package" makes one.')
   const installation = new Installation(installationFolder())
   const copy = (folder: string) => cp(home, folder, { recursive: true, verbatimSymlinks: true })
-  installation.switchTo(await installation.addVersion(version, copy))
+  await installation.switchTo(await installation.addVersion(version, copy))
   return installation
 }
 
 /** Adds the program to the system's menu, and lets it open `tolvan://` links. */
 export async function registerInstallation(installation: Installation, options?: { anew: boolean }): Promise<void> {
-  await registerProgram(installation.folder, join(installation.current ?? '', 'renderer/icon.png'), options)
+  await registerProgram(installation.folder, join(installation.current ?? '', 'renderer'), options)
 }

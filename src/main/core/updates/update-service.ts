@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { rm } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
 import { promisify } from 'node:util'
 
 import {
@@ -175,7 +176,9 @@ export class UpdateService {
         try {
           await downloadFile(archive.url, file, { size: archive.size, onProgress: this.#progressOf(archive.size) })
           if ((await sha512OfFile(file)) !== archive.sha512) throw new Error('The download is damaged')
-          await run('tar', ['-xzof', file, '-C', folder, '--strip-components=1'])
+          // Relative paths, since some programs of this name take "C:" for the name of another machine.
+          const names = ['-xzof', basename(file), '-C', basename(folder)]
+          await run('tar', [...names, '--strip-components=1'], { cwd: dirname(folder) })
         } finally {
           await rm(file, { force: true })
         }
@@ -230,12 +233,9 @@ export class UpdateService {
       INSTALL_RESTART_GUARD_TIMEOUT_MS,
     )
     setTimeout(() => {
-      try {
-        this.installPending()
-        restart()
-      } catch (error) {
-        this.#rollBack(`quitAndInstall threw: ${formatUpdaterError(error)}`)
-      }
+      this.installPending()
+        .then(restart)
+        .catch((error: unknown) => this.#rollBack(`quitAndInstall threw: ${formatUpdaterError(error)}`))
     }, INSTALL_DELAY_MS)
   }
 
@@ -248,13 +248,15 @@ export class UpdateService {
   }
 
   /** Makes the downloaded version the one that starts next. Called before the program ends, whatever ends it. */
-  installPending(): void {
+  async installPending(): Promise<void> {
     // If the person has installed another version meanwhile, that one stays.
-    if (this.#ready && this.#installation?.current === this.#program.home) this.#installation?.switchTo(this.#ready)
+    if (!this.#ready || this.#installation?.current !== this.#program.home) return
+    await this.#installation?.switchTo(this.#ready)
   }
 
   /** For people who install the newest version themselves. */
   async openLatest(): Promise<void> {
+    if (!TOLVAN_RELEASES_URL) throw new Error('This build names no page with its versions')
     await shell.openExternal(TOLVAN_RELEASES_URL)
     setTimeout(() => this.#end?.quit(), QUIT_DELAY_MS)
   }

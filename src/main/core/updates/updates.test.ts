@@ -56,7 +56,7 @@ async function setUp({ offered = '1.10.0', signedBy = privateKey, releaseNotes }
 
   const installation = new Installation(join(folder, 'installed'))
   const home = await addVersion(installation, '1.2.0')
-  installation.switchTo(home)
+  await installation.switchTo(home)
   const updates = { url: `${server.url}/stable/feed.json`, key: publicKeyOf(privateKey) }
   const service = new UpdateService({ version: '1.2.0', home, updates }, installation)
   const end = { mayRestart: vi.fn(async () => true), restart: vi.fn(), quit: vi.fn() }
@@ -117,11 +117,11 @@ test('a program that ends installs what it has downloaded, unless the person has
   await service.checkForUpdates()
   await service.downloadUpdate()
   const other = await addVersion(installation, '2.0.0')
-  installation.switchTo(other)
-  service.installPending()
+  await installation.switchTo(other)
+  await service.installPending()
   expect(installation.current).toBe(other)
-  installation.switchTo(home)
-  service.installPending()
+  await installation.switchTo(home)
+  await service.installPending()
   expect(readFileSync(join(installation.current!, 'program.json'), 'utf8')).toBe('1.10.0')
 })
 
@@ -215,13 +215,13 @@ test('a copy without a feed never looks for one', async () => {
 test('a program killed while it switches leaves a whole version to start', async () => {
   const installation = new Installation(makeFolder())
   const homes = [await addVersion(installation, '1'), await addVersion(installation, '2')]
-  installation.switchTo(homes[0]!)
+  await installation.switchTo(homes[0]!)
   const module = join(import.meta.dirname, '../installation/installation.ts')
   const script = `
     const { Installation } = await import(${JSON.stringify(module)})
     const installation = new Installation(${JSON.stringify(installation.folder)})
     console.log('ready')
-    for (;;) for (const home of ${JSON.stringify(homes)}) installation.switchTo(home)`
+    for (;;) for (const home of ${JSON.stringify(homes)}) await installation.switchTo(home)`
   for (const delay of [0, 3, 7]) {
     const child = spawn(process.execPath, ['--input-type=module', '-e', script], {
       stdio: ['ignore', 'pipe', 'inherit'],

@@ -6,6 +6,7 @@ import { basename, dirname, extname, join, parse, relative, resolve, sep } from 
 import { errorMessage } from '#shared/error-message.ts'
 import type { WatchEvent } from '#shared/events.ts'
 
+import { whenFree } from '../../core/busy-files/index.ts'
 import { log } from '../../core/log/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
 import { alreadyExists, assertFile, leadsIntoGit, leadsOut } from './checks.ts'
@@ -215,7 +216,7 @@ export class LocalFileSystem implements IFileSystem {
     const target = await this.#entry(newPath)
     await inTurn(target, async () => {
       if (await isTaken(target, source)) throw alreadyExists(newPath)
-      await rename(source, target)
+      await whenFree(() => rename(source, target))
     })
   }
 

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 
 import { parseFrontmatter, type SkillRecord } from '#shared/skills.ts'
 
+import { whenFree } from '../../core/busy-files/index.ts'
 import { log } from '../../core/log/index.ts'
 import { makeFolders, orMissing } from '../../host/fs/index.ts'
 import { AGENT_FOLDERS } from './agent-targets.ts'
@@ -89,8 +90,8 @@ export async function installFolder(skillId: string, fill: (folder: string) => P
   try {
     await fill(filled)
     const isReplaced = await exists(target)
-    if (isReplaced) await rename(target, former)
-    await rename(filled, target).catch(async (error: unknown) => {
+    if (isReplaced) await whenFree(() => rename(target, former))
+    await whenFree(() => rename(filled, target)).catch(async (error: unknown) => {
       if (isReplaced) await rename(former, target)
       throw error
     })

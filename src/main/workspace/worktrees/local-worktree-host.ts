@@ -4,6 +4,7 @@ import { appendFile, copyFile, mkdir, readFile, realpath, rename, rm, stat } fro
 import { dirname, isAbsolute, join, normalize, resolve } from 'node:path'
 import { promisify } from 'node:util'
 
+import { whenFree } from '../../core/busy-files/index.ts'
 import {
   FileSystemError,
   globFolder,
@@ -68,7 +69,8 @@ export class LocalWorktreeHost implements WorktreeHost {
   }
 
   async renameAbsolute(from: string, to: string): Promise<void> {
-    await rename(await this.#entry(from), await this.#entry(to))
+    const [source, target] = [await this.#entry(from), await this.#entry(to)]
+    await whenFree(() => rename(source, target))
   }
 
   realPathAbsolute(path: string): Promise<string> {
