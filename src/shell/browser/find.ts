@@ -1,16 +1,17 @@
 import { accessSync, constants } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 
 type Environment = Record<string, string | undefined>
 
 const ON_PATH = ['google-chrome-stable', 'google-chrome', 'chromium', 'chromium-browser', 'microsoft-edge-stable']
 /** Chrome comes last, since it is often the browser that the person uses, and macOS hands addresses to either of them. */
-const ON_MAC = [
-  '/Applications/Chromium.app/Contents/MacOS/Chromium',
-  '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
-  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+const ON_MAC = ['Chromium', 'Microsoft Edge', 'Google Chrome']
+const ON_WINDOWS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'Chromium\\Application\\chrome.exe',
 ]
-const ON_WINDOWS = ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe']
 
 function canRun(path: string): boolean {
   try {
@@ -24,7 +25,10 @@ function canRun(path: string): boolean {
 /** The browser that shows the window: the one that `TOLVAN_BROWSER` names, or the first installed one. */
 export function findBrowser(env: Environment = process.env, platform = process.platform): string | undefined {
   if (env.TOLVAN_BROWSER) return canRun(env.TOLVAN_BROWSER) ? env.TOLVAN_BROWSER : undefined
-  if (platform === 'darwin') return ON_MAC.find(canRun)
+  if (platform === 'darwin') {
+    const folders = ['/Applications', join(homedir(), 'Applications')]
+    return ON_MAC.flatMap(name => folders.map(folder => `${folder}/${name}.app/Contents/MacOS/${name}`)).find(canRun)
+  }
   if (platform === 'win32') {
     const roots = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA].filter(root => root !== undefined)
     return ON_WINDOWS.flatMap(program => roots.map(root => join(root, program))).find(canRun)

@@ -13,7 +13,7 @@ export interface SshConfigHost {
 }
 
 export function expandHome(path: string): string {
-  return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
+  return /^~([/\\]|$)/.test(path) ? join(homedir(), path.slice(1)) : path
 }
 
 /** The hosts that the person's `~/.ssh/config` names one by one; blocks with wildcards are left out. */

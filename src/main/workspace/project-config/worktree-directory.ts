@@ -24,7 +24,7 @@ export async function normalizeWorktreeDirectory(
   { projectPath, path, getHomeDirectory }: DirectoryRules,
 ): Promise<Result<string, InvalidWorktreeDirectory>> {
   const directory = input.trim()
-  if (directory !== '~' && !directory.startsWith('~/')) {
+  if (!['~/', `~${path.sep}`].some(home => `${directory}/`.startsWith(home))) {
     return ok(path.isAbsolute(directory) ? directory : path.resolve(projectPath, directory))
   }
   try {

@@ -77,7 +77,8 @@ const NodeMenu = observer(({ view, node }: { view: FileTreeView; node: FileNode 
   const { task } = view
   const { path, type } = node
   const isLocal = task.workspace.sshConnectionId === undefined
-  const fullPath = `${task.path}/${path}`
+  const joined = `${task.path}/${path}`
+  const fullPath = isLocal && PLATFORM === 'win32' ? joined.replaceAll('/', '\\') : joined
   return (
     <>
       <ContextMenuItem onClick={() => view.startNewItem('file', node)}>New File</ContextMenuItem>

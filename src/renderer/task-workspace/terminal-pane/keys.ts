@@ -13,10 +13,13 @@ function isPress(event: KeyboardEvent, ...wanted: string[]): boolean {
 
 export function readTerminalKey(
   event: KeyboardEvent,
-  { hasSelection = false, mapShiftEnterToCtrlJ = false, isMac = PLATFORM === 'darwin' },
+  { hasSelection = false, mapShiftEnterToCtrlJ = false, platform = PLATFORM },
 ): TerminalKey | undefined {
+  const isMac = platform === 'darwin'
   if (hasSelection && isPress(event, 'Ctrl+Shift+C', isMac ? 'Meta+C' : 'Ctrl+C')) return 'copy'
   if (!isMac && isPress(event, 'Ctrl+Shift+V')) return 'paste'
+  // As in all terminals of Windows. Agents have another key there to read an image from the clipboard.
+  if (platform === 'win32' && isPress(event, 'Ctrl+V')) return 'paste'
   if (mapShiftEnterToCtrlJ && isPress(event, 'Shift+Enter')) return { send: '\n' }
   if (isPress(event, 'Escape', 'Shift+Escape')) return 'interrupt'
   if (!isMac) return undefined

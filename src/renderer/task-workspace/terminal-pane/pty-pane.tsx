@@ -52,14 +52,14 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
   }
 
   /**
-   * Agents read images from the clipboard on Ctrl+V. On an SSH host they can't access it, so there Ctrl+V pastes an
-   * image as an uploaded file. If there is no image, the key is sent to the program.
+   * On Linux, agents read images from the clipboard on Ctrl+V. On an SSH host they can't access it, so there Ctrl+V
+   * pastes an image as an uploaded file. If there is no image, the key is sent to the program.
    */
   const isPictureKey = useRef(false)
   const noteKey = (event: KeyboardEvent) => {
     const { key, ctrlKey, shiftKey, altKey, metaKey } = event
     const isCtrlV = key.toLowerCase() === 'v' && ctrlKey && !shiftKey && !altKey && !metaKey
-    isPictureKey.current = isCtrlV && remoteConnectionId !== undefined && PLATFORM !== 'darwin'
+    isPictureKey.current = isCtrlV && remoteConnectionId !== undefined && PLATFORM === 'linux'
     if (isPictureKey.current) event.stopPropagation()
   }
 

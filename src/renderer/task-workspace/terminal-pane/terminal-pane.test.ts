@@ -32,7 +32,7 @@ test.each([
 })
 
 test('some keys have a different meaning in a terminal', () => {
-  const read = (keys: string, options = {}) => readTerminalKey(press(keys), { isMac: false, ...options })
+  const read = (keys: string, options = {}) => readTerminalKey(press(keys), { platform: 'linux', ...options })
   const selected = { hasSelection: true }
   expect(['Ctrl+c', 'Ctrl+Shift+C', 'Ctrl+Alt+c'].map(keys => read(keys, selected))).toEqual([
     'copy',
@@ -48,7 +48,7 @@ test('some keys have a different meaning in a terminal', () => {
     undefined,
   ])
   expect(read('Shift+Enter', { mapShiftEnterToCtrlJ: true })).toEqual({ send: '\n' })
-  const mac = { isMac: true, hasSelection: true }
+  const mac = { platform: 'darwin', hasSelection: true }
   expect(
     ['Meta+c', 'Ctrl+c', 'Meta+Backspace', 'Meta+ArrowLeft', 'Meta+Shift+ArrowLeft'].map(keys => read(keys, mac)),
   ).toEqual(['copy', undefined, { send: '\u0015' }, { send: '\u0001' }, undefined])
@@ -58,6 +58,7 @@ test('some keys have a different meaning in a terminal', () => {
     undefined,
   ])
   expect(read('Alt+ArrowLeft')).toBeUndefined()
+  expect(['Ctrl+v', 'Ctrl+Alt+v'].map(keys => read(keys, { platform: 'win32' }))).toEqual(['paste', undefined])
 })
 
 test('a path is quoted as the shell of its system knows it', () => {
