@@ -1,8 +1,10 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type IncomingMessage, request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 
 import { AuthClient } from '@supabase/auth-js'
 import { PostgrestClient } from '@supabase/postgrest-js'
@@ -212,9 +214,19 @@ test('whoever does not have the key gets nowhere, even with a token', async () =
       expect((await fetch(`${server.url}/${path}`, { method, headers: { ...headers, apikey } })).status).toBe(401)
     }
   }
-  const socket = new WebSocket(`${server.url.replace('http', 'ws')}/realtime/v1/websocket?apikey=wrong&vsn=2.0.0`)
-  await new Promise(resolve => socket.addEventListener('error', resolve))
+  const upgrade = { Connection: 'Upgrade', Upgrade: 'websocket' }
+  for (const path of ['/realtime/v1/websocket?apikey=wrong&vsn=2.0.0', '//']) {
+    const [answer] = (await once(request(server.url, { path, headers: upgrade }).end(), 'response')) as [
+      IncomingMessage,
+    ]
+    expect(answer.statusCode).toBe(401)
+  }
   expect((await fetch(`${server.url}/auth/v1/`)).ok).toBe(true)
+  // The page is for everybody, but only the program with the key makes an account of the name.
+  expect((await askForCode('Eve', 'verifier')).code).toBeTruthy()
+  const database = new DatabaseSync(join(folder, 'account.db'), { readOnly: true })
+  expect(database.prepare('SELECT name FROM accounts').all()).toEqual([{ name: 'Mira' }])
+  database.close()
 
   for (const name of readdirSync(folder)) {
     expect(statSync(join(folder, name)).mode & 0o777).toBe(0o600)

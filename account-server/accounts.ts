@@ -23,22 +23,25 @@ export function isSame(a: string, b: string): boolean {
 export class Accounts {
   readonly #database: DatabaseSync
   readonly #signingKey: string
-  readonly #codes = new Map<string, { accountId: string; challenge: string; expiresAt: number }>()
+  readonly #codes = new Map<string, { name: string; challenge: string; expiresAt: number }>()
 
   constructor(database: DatabaseSync) {
     this.#database = database
     this.#signingKey = serviceValue(database, 'signing-key', () => randomBytes(32).toString('base64url'))
   }
 
-  /** Returns a code for the account with this name, which is created if there is none. */
+  /** Returns a code for the account with this name. Everybody on this machine can ask for one, so nothing is stored. */
   makeCode(name: string, challenge: string): string {
     for (const [code, { expiresAt }] of this.#codes) if (expiresAt <= Date.now()) this.#codes.delete(code)
     const code = randomBytes(32).toString('base64url')
-    this.#codes.set(code, { accountId: this.#named(name), challenge, expiresAt: Date.now() + CODE_MS })
+    this.#codes.set(code, { name, challenge, expiresAt: Date.now() + CODE_MS })
     return code
   }
 
-  /** Names that look the same are the same, so that nobody ends up in an empty account by a capital letter. */
+  /**
+   * Returns the account with this name, which is created if there is none. Names that look the same are the same, so
+   * that nobody ends up in an empty account by a capital letter.
+   */
   #named(name: string): string {
     const shown = name.normalize('NFC').trim().replace(/\s+/g, ' ')
     const key = shown.normalize('NFKC').toLowerCase()
@@ -61,9 +64,10 @@ export class Accounts {
     if (!known || known.expiresAt <= Date.now() || !isSame(known.challenge, sha256(verifier))) {
       throw new Refusal(400, 'bad_code_verifier', 'This sign-in is no longer valid. Please sign in again.')
     }
+    const accountId = this.#named(known.name)
     const refreshToken = randomBytes(32).toString('base64url')
-    this.#database.prepare('INSERT INTO sessions VALUES (?, ?)').run(sha256(refreshToken), known.accountId)
-    return this.#session(known.accountId, refreshToken)
+    this.#database.prepare('INSERT INTO sessions VALUES (?, ?)').run(sha256(refreshToken), accountId)
+    return this.#session(accountId, refreshToken)
   }
 
   /** The refresh token stays the same, so nobody is signed out who was killed before the answer was stored. */

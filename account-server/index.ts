@@ -12,6 +12,8 @@ interface AccountServerOptions {
   /** Creates the server on which the service then listens. */
   createServer: (answer: RequestListener) => Server
   warn: (message: string, details?: unknown) => void
+  /** Called for the connections that stay open, of programs that have the key. */
+  keepConnection?: (socket: Duplex) => void
 }
 
 export interface AccountServer {
@@ -21,6 +23,9 @@ export interface AccountServer {
   dispose(): void
 }
 
+/** Enough to find a free port, unless the system allows none. */
+const MAX_PORTS = 100
+
 /** The system gives ports above these to anybody who asks for any port. */
 const drawPort = () => String(randomInt(10_240, 32_768))
 
@@ -28,10 +33,11 @@ const drawPort = () => String(randomInt(10_240, 32_768))
  * Keeps accounts on this computer, for people who have no hosted account service. It speaks as much of the protocol of
  * a hosted one as the program needs.
  */
-export async function startAccountServer({ file, createServer, warn }: AccountServerOptions): Promise<AccountServer> {
+export async function startAccountServer(options: AccountServerOptions): Promise<AccountServer> {
+  const { file, createServer, warn, keepConnection } = options
   const database = openDatabase(file)
   const key = serviceValue(database, 'key', () => randomBytes(32).toString('base64url'))
-  const requests = new AccountRequests(database, key, warn)
+  const requests = new AccountRequests(database, { key, warn, keepConnection })
   const server = createServer((request, response) => void requests.answer(request, response))
   server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) =>
     requests.connect(request, socket, head),
@@ -58,15 +64,22 @@ export async function startAccountServer({ file, createServer, warn }: AccountSe
  * Listens on this port, which stays the same because the addresses of webhooks contain it. If another program has it,
  * the service moves to a new one.
  */
-async function listen(server: Server, port: string, warn: AccountServerOptions['warn']): Promise<string> {
+async function listen(
+  server: Server,
+  port: string,
+  warn: AccountServerOptions['warn'],
+  portsLeft = MAX_PORTS,
+): Promise<string> {
   server.listen(Number(port), '127.0.0.1')
   try {
     await once(server, 'listening')
     return port
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    // Windows answers "EACCES" for the ports that it keeps for itself.
+    const isTaken = ['EADDRINUSE', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')
+    if (!isTaken || portsLeft === 0) throw error
     const other = drawPort()
     warn(`Another program uses port ${port}, so the addresses of webhooks now have port ${other}`)
-    return listen(server, other, warn)
+    return listen(server, other, warn, portsLeft - 1)
   }
 }

@@ -12,20 +12,24 @@ import { Refusal } from './refusal.ts'
 import { type Row, Rows } from './rows.ts'
 import { answerSignInPage } from './sign-in-page.ts'
 
-const addressOf = (request: IncomingMessage) => new URL(request.url ?? '', 'http://localhost')
+const readAddress = ({ url }: IncomingMessage) => URL.parse(url ?? '', 'http://localhost')
+
+interface AccountRequestsOptions {
+  key: string
+  warn: (message: string, details?: unknown) => void
+  keepConnection?: (socket: Duplex) => void
+}
 
 /** Answers the service's requests. Every program on this machine can send them, also those of other people. */
 export class AccountRequests {
   readonly #database: DatabaseSync
-  readonly #key: string
-  readonly #warn: (message: string, details?: unknown) => void
+  readonly #options: AccountRequestsOptions
   readonly #accounts: Accounts
   readonly #realtime: Realtime
 
-  constructor(database: DatabaseSync, key: string, warn: (message: string, details?: unknown) => void) {
+  constructor(database: DatabaseSync, options: AccountRequestsOptions) {
     this.#database = database
-    this.#key = key
-    this.#warn = warn
+    this.#options = options
     this.#accounts = new Accounts(database)
     this.#realtime = new Realtime(token => this.#accounts.verify(token))
   }
@@ -37,7 +41,7 @@ export class AccountRequests {
     try {
       await this.#route(request, response)
     } catch (error) {
-      if (!(error instanceof Refusal)) this.#warn('The account service failed to answer:', error)
+      if (!(error instanceof Refusal)) this.#options.warn('The account service failed to answer:', error)
       const { status, code, message } = error instanceof Refusal ? error : new Refusal(500, 'failed', String(error))
       if (response.headersSent) response.destroy()
       else send(response, status, { code, message, error_description: message })
@@ -45,8 +49,11 @@ export class AccountRequests {
   }
 
   connect(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    const { pathname, searchParams } = addressOf(request)
-    if (pathname === '/realtime/v1/websocket' && isSame(searchParams.get('apikey') ?? '', this.#key)) {
+    // The client may have disconnected already.
+    socket.on('error', () => socket.destroy())
+    const address = readAddress(request)
+    if (address?.pathname === '/realtime/v1/websocket' && this.#isKey(address.searchParams.get('apikey'))) {
+      this.#options.keepConnection?.(socket)
       this.#realtime.accept(request, socket, head)
     } else socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n')
   }
@@ -55,8 +62,14 @@ export class AccountRequests {
     this.#realtime.dispose()
   }
 
+  #isKey(given: string | string[] | null | undefined): boolean {
+    return isSame(String(given ?? ''), this.#options.key)
+  }
+
   async #route(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { pathname, searchParams: query } = addressOf(request)
+    const address = readAddress(request)
+    if (!address) throw new Refusal(400, 'bad_address', 'This is no address')
+    const { pathname, searchParams: query } = address
     const route = `${request.method} ${pathname}`
     const last = pathname.slice(pathname.lastIndexOf('/') + 1)
 
@@ -64,8 +77,7 @@ export class AccountRequests {
     if (route === 'GET /auth/v1/') return send(response, 200, { name: PRODUCT_NAME })
     if (pathname === '/auth/v1/authorize') return answerSignInPage(request, response, query, this.#accounts)
     if (route === `POST /functions/v1/webhook/${last}`) return this.#receiveWebhook(last, request, response)
-    if (!isSame(String(request.headers.apikey ?? ''), this.#key))
-      throw new Refusal(401, 'no_api_key', 'Invalid API key')
+    if (!this.#isKey(request.headers.apikey)) throw new Refusal(401, 'no_api_key', 'Invalid API key')
 
     if (route === 'POST /auth/v1/token') {
       const { auth_code, code_verifier, refresh_token } = (await readJson(request)) as Record<string, unknown>

@@ -6,7 +6,7 @@ import { accountSessionExpiredChannel, accountSessionRefreshedChannel } from '#s
 import { PRODUCT_NAME } from '#shared/product.ts'
 
 import { type AccountServer, startAccountServer } from '../../account-server/index.ts'
-import { createLimitedServer, registerUrlScheme, type ShellOptions } from '../shell/index.ts'
+import { createLimitedServer, keepConnection, registerUrlScheme, type ShellOptions } from '../shell/index.ts'
 import { agentStates } from './agents/agent-states/index.ts'
 import { localDependencyManager } from './agents/dependencies/index.ts'
 import { agentHookService } from './agents/hook-server/index.ts'
@@ -163,11 +163,19 @@ let accountServer: AccountServer | undefined
 /** Without a hosted account service, this program keeps the accounts itself. */
 async function serveAccounts({ userData }: StartOptions): Promise<void> {
   if (hasHostedAccounts) return
-  accountServer = await startAccountServer({
-    file: join(userData, 'account.db'),
-    createServer: answer => createLimitedServer(createServer, 100, answer),
-    warn: log.warn,
-  })
+  const file = join(userData, 'account.db')
+  try {
+    accountServer = await startAccountServer({
+      file,
+      createServer: answer => createLimitedServer(createServer, 100, answer),
+      warn: log.warn,
+      keepConnection,
+    })
+  } catch (error) {
+    // Whoever wants to sign in reads this.
+    setAuthServer(new Error(`The accounts of this computer could not be opened: ${errorMessage(error)} (${file})`))
+    throw error
+  }
   setAuthServer({ baseUrl: accountServer.url, anonKey: accountServer.key })
   console.info(`${PRODUCT_NAME} keeps your account on this computer, at ${accountServer.url}`)
 }

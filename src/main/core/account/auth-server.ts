@@ -10,18 +10,18 @@ interface AuthServer {
 /** Without a hosted service, this program keeps the accounts itself, and no other computer reaches them. */
 export const hasHostedAccounts = Boolean(TOLVAN_ACCOUNT_URL)
 
-let server: AuthServer | undefined = TOLVAN_ACCOUNT_URL
+let server: AuthServer | Error = TOLVAN_ACCOUNT_URL
   ? { baseUrl: TOLVAN_ACCOUNT_URL.replace(/\/+$/, ''), anonKey: TOLVAN_ACCOUNT_KEY ?? '' }
-  : undefined
+  : new Error('The account service of this computer has not started yet')
 
-/** For the start, when this program has begun to serve the accounts. */
-export function setAuthServer(started: AuthServer): void {
+/** For the start, when this program has begun to serve the accounts, or cannot. */
+export function setAuthServer(started: AuthServer | Error): void {
   server = started
 }
 
-/** Where the accounts are kept. */
+/** Where the accounts are kept. Throws the reason if they cannot be reached. */
 export function authServer(): AuthServer {
-  if (!server) throw new Error('The account service of this computer did not start')
+  if (server instanceof Error) throw server
   return server
 }
 
