@@ -93,14 +93,21 @@ test('a sign-in shows why it failed, and can be started again while the browser 
   await vi.waitFor(() => expect(screen.getByRole('alert').textContent).toBe('Sign in failed'))
 })
 
-test('a session that the service has ended says so, and where to sign in again', async () => {
-  const session = { ...ADA }
-  const { main, text } = await show(session)
+test('each session that the service has ended says so, and where to sign in again', async () => {
+  let session = ADA
+  const { main } = await show(session, { 'account.getSession': () => session })
+  const told = () => document.querySelectorAll('[data-slot=toast]').length
+  // The service can end it before the window listens.
+  session = { ...NOBODY, hasAccount: true }
   account.start()
-  Object.assign(session, { ...NOBODY, hasAccount: true })
+  await vi.waitFor(() => expect(told()).toBe(1))
+  session = ADA
+  await act(async () => main.tell('account:sessionRefreshed', {}))
+  await vi.waitFor(() => expect(told()).toBe(0))
+  session = { ...NOBODY, hasAccount: true }
   await act(async () => main.tell('account:sessionExpired', {}))
-  await vi.waitFor(() => expect(text()).toContain('Session expired'))
-  const [, inToast] = screen.getAllByRole('button', { name: 'Sign In' })
+  await vi.waitFor(() => expect(told()).toBe(1))
+  const inToast = screen.getAllByRole('button', { name: 'Sign In' }).at(-1)
   await act(async () => inToast?.click())
   expect(main.asked('account.signIn')).toHaveLength(1)
 })

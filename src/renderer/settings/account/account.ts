@@ -1,3 +1,5 @@
+import { reaction } from 'mobx'
+
 import type { AccountSession } from '#shared/account.ts'
 import { accountSessionExpiredChannel, accountSessionRefreshedChannel } from '#shared/events.ts'
 import { PRODUCT_NAME } from '#shared/product.ts'
@@ -12,21 +14,31 @@ import { seenOnboarding } from './seen-onboarding.ts'
 /** The person's account. */
 class Account {
   readonly signIn = new SignInStore<AccountSession>(() => rpc.account.getSession())
+  /** Closes what says that the session has ended. */
+  #closeToast = () => {}
 
   /** Call this once, when the window starts. */
   start(): void {
     const { session } = this.signIn
-    session.start()
     events.on(accountSessionRefreshedChannel, () => session.invalidate())
-    events.on(accountSessionExpiredChannel, () => {
-      session.invalidate()
-      toast({
-        title: 'Session expired',
-        description: `Sign in again to reconnect your ${PRODUCT_NAME} account.`,
-        variant: 'destructive',
-        action: { label: 'Sign In', onClick: () => void this.loginAndTell() },
-      })
-    })
+    events.on(accountSessionExpiredChannel, () => session.invalidate())
+    // Not only when the event arrives, since the service can end a session before the window listens.
+    reaction(
+      () => session.data?.isSignedIn,
+      (isSignedIn, wasSignedIn) => {
+        this.#closeToast()
+        if (!wasSignedIn || isSignedIn !== false) return
+        this.#closeToast = toast({
+          title: 'Session expired',
+          description: `Sign in again to reconnect your ${PRODUCT_NAME} account.`,
+          variant: 'destructive',
+          action: { label: 'Sign In', onClick: () => void this.loginAndTell() },
+          // It can happen in the night, and no automation runs until the person has signed in again.
+          isLasting: true,
+        })
+      },
+    )
+    session.start()
   }
 
   /** Resolves when the person has finished in the browser. A later call cancels an earlier one, which returns false. */
