@@ -82,6 +82,11 @@ export async function startSshd({ env = {}, config = [] }: Options = {}) {
     await Promise.all([...sessions].map(endFamily))
   }
 
+  /** Makes the open connections silent until they are cut. */
+  async function freeze(): Promise<void> {
+    await Promise.all([...sessions].map(session => signalFamily(session, 'SIGSTOP')))
+  }
+
   /** Refuses new connections until `start`. The port stays open, since another program could take it. */
   async function stop(): Promise<void> {
     isAway = true
@@ -119,6 +124,7 @@ export async function startSshd({ env = {}, config = [] }: Options = {}) {
     start,
     stop,
     cut,
+    freeze,
     /** The number of open connections. */
     connections: () => sessions.size,
     startAgent,
@@ -143,6 +149,12 @@ async function makeKey(file: string, type: string, passphrase = ''): Promise<voi
 
 /** Ends a connection's sshd and all its child processes, except for background programs such as a tmux server. */
 async function endFamily(session: ChildProcess): Promise<void> {
+  const gone = session.exitCode === null && session.signalCode === null && once(session, 'exit')
+  await signalFamily(session, 'SIGKILL')
+  await gone
+}
+
+async function signalFamily(session: ChildProcess, signal: NodeJS.Signals): Promise<void> {
   const { stdout } = await run('ps', ['-A', '-o', 'pid=,ppid='])
   const rows = stdout
     .trim()
@@ -153,13 +165,11 @@ async function endFamily(session: ChildProcess): Promise<void> {
     size = family.size
     for (const [pid, parent] of rows) if (family.has(parent)) family.add(pid)
   }
-  const gone = session.exitCode === null && session.signalCode === null && once(session, 'exit')
   for (const pid of family) {
     try {
-      process.kill(pid!, 'SIGKILL')
+      process.kill(pid!, signal)
     } catch {
       // The process has just ended by itself.
     }
   }
-  await gone
 }

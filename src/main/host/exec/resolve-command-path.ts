@@ -5,7 +5,7 @@ import { findWindowsProgram } from './windows-program.ts'
 
 const WHICH_TIMEOUT_MS = 5000
 
-/** The path of a program on a machine, or undefined if it is not installed. Fails when the machine can't be reached. */
+/** The path of a program on a machine, or undefined if it is not installed. Fails when the machine does not answer. */
 export async function resolveCommandPath(command: string, ctx: IExecutionContext): Promise<string | undefined> {
   if (ctx.supportsLocalSpawn && process.platform === 'win32') {
     return findWindowsProgram({ command, cwd: ctx.root ?? '', env: process.env, fileExists: existsSync })
@@ -14,7 +14,8 @@ export async function resolveCommandPath(command: string, ctx: IExecutionContext
     const { stdout } = await ctx.exec('which', [command], { timeout: WHICH_TIMEOUT_MS })
     return stdout.split('\n')[0]?.trim() || undefined
   } catch (error) {
-    if (error instanceof ExecError) return undefined
+    // Without an answer in time, nobody knows.
+    if (error instanceof ExecError && !error.killed) return undefined
     throw error
   }
 }

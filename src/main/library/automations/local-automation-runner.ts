@@ -3,7 +3,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import { tolvanAccountService as account } from '../../core/account/index.ts'
 import { log } from '../../core/log/index.ts'
 import { getProjectById } from '../../workspace/projects/index.ts'
-import { claimRun, forgetRun, leaveRun, rememberRun, settleRuns } from './own-runs.ts'
+import { claimRun, endRun, forgetRun, leaveRun, rememberRun, settleRuns } from './own-runs.ts'
 import type { AutomationRow } from './rows.ts'
 import { runAutomation } from './run-automation.ts'
 import { computeNextRunAt } from './schedules.ts'
@@ -13,13 +13,20 @@ const TICK_INTERVAL_MS = 60_000
 /** Runs the automations that are due, if this computer has their project. */
 export class LocalAutomationRunner {
   #timer: NodeJS.Timeout | undefined
+  #lastTurn = 0
   /** The ids of the automations that are being run. */
   readonly #running = new Set<string>()
 
   /** Looks at once, and then every minute. */
   initialize(): void {
     this.dispose()
-    this.#timer = setInterval(() => void this.#tick(), TICK_INTERVAL_MS)
+    this.#lastTurn = Date.now()
+    this.#timer = setInterval(() => {
+      const hasSlept = Date.now() - this.#lastTurn > 2 * TICK_INTERVAL_MS
+      this.#lastTurn = Date.now()
+      // A computer that wakes up has no network yet, and the run of this morning would fail for that.
+      if (!hasSlept) void this.#tick()
+    }, TICK_INTERVAL_MS)
     void this.#tick()
     log.info('LocalAutomationRunner: started')
   }
@@ -31,8 +38,8 @@ export class LocalAutomationRunner {
   }
 
   async #tick(): Promise<void> {
-    if (!(await account.getSession()).isSignedIn) return
     try {
+      if (!(await account.getSession()).isSignedIn) return
       // An interrupted run has to be known before the same automation is looked at again.
       await settleRuns()
       const { data } = await account.ask(client =>
@@ -70,7 +77,13 @@ export class LocalAutomationRunner {
   async #run(automation: AutomationRow): Promise<void> {
     const { id, schedule, timezone, next_run_at: dueAt } = automation
     if (dueAt === null) return
-    const next = computeNextRunAt(schedule ?? '', timezone ?? 'UTC')
+    let next: string | null = null
+    let fault: unknown
+    try {
+      next = computeNextRunAt(schedule ?? '', timezone ?? 'UTC')
+    } catch (error) {
+      fault = error
+    }
     const run = await rememberRun(id, dueAt, { isClaimed: false })
     try {
       // Several programs may see that the automation is due, but only one of them can move the time on.
@@ -92,7 +105,9 @@ export class LocalAutomationRunner {
       leaveRun(run, error)
       throw error
     }
-    await runAutomation(automation, run)
+    // Then it waits for another schedule, and the history says why.
+    if (fault) await endRun(run, fault)
+    else await runAutomation(automation, run)
   }
 }
 

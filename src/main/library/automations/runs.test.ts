@@ -116,6 +116,22 @@ test('a program that was closed over several due times makes one run, however of
   for (const runner of runners) runner.dispose()
 })
 
+test('a computer that wakes up gets a minute to find its network', async () => {
+  const { id } = await create()
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const looks = () => accounts.requests.filter(({ path }) => path.includes('next_run_at=lte')).length
+  localAutomationRunner.initialize()
+  await vi.waitFor(() => expect(looks()).toBe(1))
+  await makeDue(id, MONDAY)
+  vi.setSystemTime(Date.now() + 8 * 3_600_000)
+  vi.advanceTimersByTime(60_000)
+  await automations.list()
+  expect(looks()).toBe(1)
+  vi.advanceTimersByTime(60_000)
+  expect(await ended(1)).toMatchObject([{ status: 'completed', scheduledFor: MONDAY }])
+})
+
 test('a run that cannot start its agent says why, and leaves no conversation', async () => {
   expectLogged(/runAutomation: run failed/)
   allowLogged(/ProjectManager: error|TaskManager: failed/)
@@ -144,6 +160,15 @@ test('a run that cannot start its agent says why, and leaves no conversation', a
   await automations.runNow((await create()).id)
   const [last] = await ended(failures.length + 1)
   expect(last).toMatchObject({ status: 'failed', error: 'Unclosed quote.' })
+
+  // As of another version, whose schedules this one cannot read.
+  const { id: unreadable } = await create()
+  const row = { schedule: '@reboot', next_run_at: MONDAY }
+  await account.ask(client => client.from('automations').update(row).eq('id', unreadable).throwOnError())
+  localAutomationRunner.initialize()
+  await ended(failures.length + 2)
+  expect(await automations.listRuns(unreadable)).toMatchObject([{ status: 'failed', scheduledFor: MONDAY }])
+  expect((await automations.get(unreadable))?.nextRunAt).toBeNull()
   expect(talks()).toEqual([])
   expect(findTask('old')?.archivedAt).toBeDefined()
   await expect(automations.runNow('unknown')).rejects.toThrow('Automation not found')
@@ -228,7 +253,12 @@ test('an automation works on an SSH host, which it connects to, and says when th
     await automations.runNow(id)
     expect((await ended(index + 1))[0]).toMatchObject(outcome)
   }
-  expect(getConversationsForTask(there.id, 'nightly').map(({ automationId }) => automationId)).toEqual([id, id])
+  // As after a sleep: the connection is dead, but seems to be open until it has been silent for long.
+  await sshd.freeze()
+  await automations.runNow(id)
+  await sshd.cut()
+  expect((await ended(outcomes.length + 1))[0]).toMatchObject({ status: 'completed' })
+  expect(getConversationsForTask(there.id, 'nightly').map(({ automationId }) => automationId)).toEqual([id, id, id])
   expect(taskManager.getPersistData('nightly')?.sshConnectionId).toBe('box')
   await vi.waitFor(() => expect(prompts()).toContain('Review the open pull requests'))
 })

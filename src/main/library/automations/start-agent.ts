@@ -65,9 +65,14 @@ async function makeTaskLive(taskId: string): Promise<string> {
 /** An open project may have lost its connection long ago, for example while the computer was asleep. */
 async function reachHost(projectName: string, connectionId: string): Promise<void> {
   const host = `The host of the project "${projectName}"`
-  await sshConnectionManager.reach(connectionId).catch((error: unknown) => {
+  const reach = () => sshConnectionManager.reach(connectionId)
+  try {
+    await reach()
+    // A dead connection still counts as open. If it is one, this fails after minutes, and a new one can be opened.
+    await sshConnectionManager.getProxy(connectionId)?.exec('true').catch(reach)
+  } catch (error) {
     throw new Error(`${host} cannot be reached: ${errorMessage(error)}`, { cause: error })
-  })
+  }
   if (!sshConnectionManager.isConnected(connectionId)) {
     throw new Error(`${host} has refused the last login. Connect to it yourself before the next run.`)
   }
