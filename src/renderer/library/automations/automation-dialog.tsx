@@ -30,9 +30,10 @@ import {
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
 import { AgentSelector } from '../../settings/agent-selector/index.ts'
-import { getProjectStore, getRegisteredTaskData, getTaskManagerStore } from '../../stores/app-state/index.ts'
+import { getProjectStore } from '../../stores/app-state/index.ts'
 import { getInitialForm, isComplete, toCreateInput, toUpdateInput, type AutomationForm } from './automation-form.ts'
 import { ProjectTaskCombobox } from './project-task-combobox.tsx'
+import { findRunFault } from './run-faults.ts'
 import { SchedulePicker } from './schedule-picker.tsx'
 import { COMMON_TIMEZONES, getOwnTimezone } from './time-zones.ts'
 import { useCreateAutomation, useHosts, useUpdateAutomation, useWebhooks } from './use-automations.ts'
@@ -56,7 +57,7 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
 
   const project = getProjectStore(projectId)?.data
   const connectionId = project?.type === 'ssh' ? (project.connectionId ?? undefined) : undefined
-  const taskFault = automation || taskId ? findTaskFault(projectId, taskId) : undefined
+  const taskFault = automation || taskId ? findRunFault(form) : undefined
   const host = connectionId && hosts.find(({ sshConnectionId }) => sshConnectionId === connectionId)
 
   const canSave = isComplete(form, !automation) && (automation !== undefined || taskFault === undefined)
@@ -184,14 +185,6 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
     </>
   )
 })
-
-/** Returns why no run can start in the automation's task. Call it in an observer. */
-function findTaskFault(projectId: string, taskId: string | null): string | undefined {
-  if (!taskId) return 'It needs a task to run in. Select one.'
-  const task = getRegisteredTaskData(projectId, taskId)
-  if (task) return task.archivedAt ? `The task "${task.name}" is archived. Select another one.` : undefined
-  return getTaskManagerStore(projectId)?.isLoaded ? 'Its task was deleted. Select another one.' : undefined
-}
 
 interface TriggerFieldsProps {
   form: AutomationForm

@@ -4,10 +4,11 @@ import { useRef, useState } from 'react'
 import type { Automation, CreateAutomationInput } from '#shared/automations.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
-import { Button, EmptyState, FailedState } from '../../core/ui/index.ts'
+import { Button, EmptyState } from '../../core/ui/index.ts'
 import { PageHeader } from '../../parts/page/index.ts'
 import { CreateButton, ItemList, ItemSkeleton, ListFilter, ListTools, SortByName } from '../item-list/index.ts'
 import { AutomationRow } from './automation-row.tsx'
+import { LoadFailure } from './load-failure.tsx'
 import { useAutomations } from './use-automations.ts'
 
 const STATUSES = [
@@ -52,9 +53,7 @@ export function AutomationsListPanel({ onViewHistory, onGoToWebhooks }: Automati
   const list = () => {
     if (isPending) return <ItemSkeleton />
     if (automations.length === 0 && !isSuccess) {
-      return (
-        <FailedState label="Failed to load automations" description={error?.message} onRetry={() => void refetch()} />
-      )
+      return <LoadFailure label="Failed to load automations" error={error} onRetry={() => void refetch()} />
     }
     if (automations.length === 0) {
       return (

@@ -9,6 +9,7 @@ import { createModal, modalRegistry, modalStore } from '../../core/modals/index.
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { Toaster } from '../../core/toast/index.ts'
+import { account } from '../../settings/account/index.ts'
 import { AutomationModal } from './automation-dialog.tsx'
 import { AutomationsMainPanel } from './automations-page.tsx'
 import { WebhookModal } from './webhook-dialog.tsx'
@@ -88,6 +89,10 @@ const save = async () => {
   return main.asked('automations.update').at(-1)![0]
 }
 
+test('an automation that cannot run says why', async () => {
+  await screen.findByText('Its project is not on this computer.')
+})
+
 test('a schedule that was not touched is saved as it was, and chosen days are sorted', async () => {
   await press('Standup')
   await screen.findByRole('dialog')
@@ -163,6 +168,14 @@ test('a list that could not be loaded is not shown as empty', async () => {
   main.answers['automations.list'] = away
   await press('Automations')
   await screen.findByText('Failed to load automations')
+  main.answers['account.getSession'] = () => ({
+    user: null,
+    isSignedIn: false,
+    hasAccount: true,
+    onboardingCompleted: true,
+  })
+  await account.signIn.checkSession()
+  await screen.findByRole('button', { name: 'Sign In' })
 })
 
 test('a webhook needs a name, and its address is hidden at first', async () => {

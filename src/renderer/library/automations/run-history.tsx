@@ -3,7 +3,7 @@ import { useState } from 'react'
 
 import type { AutomationRun, AutomationRunStatus } from '#shared/automations.ts'
 
-import { EmptyState, FailedState } from '../../core/ui/index.ts'
+import { cn, EmptyState } from '../../core/ui/index.ts'
 import { PageHeader } from '../../parts/page/index.ts'
 import { agentMeta } from '../../settings/agent-catalog/index.ts'
 import {
@@ -16,6 +16,7 @@ import {
   RefreshButton,
   SortByName,
 } from '../item-list/index.ts'
+import { LoadFailure } from './load-failure.tsx'
 import { formatTime } from './time-zones.ts'
 import { useAllAutomationRuns, useAutomations } from './use-automations.ts'
 
@@ -59,6 +60,8 @@ export function RunHistoryPanel() {
   const { data: automations = [] } = useAutomations()
   const [filter, setFilter] = useState({ name: ALL, status: ALL, agent: ALL })
   const [isSorted, setSorted] = useState(false)
+  /** The run whose whole reason is shown. */
+  const [openId, setOpenId] = useState<string>()
 
   const byId = new Map(automations.map(automation => [automation.id, automation]))
   const runs: ShownRun[] = (data ?? []).map(run => {
@@ -75,21 +78,22 @@ export function RunHistoryPanel() {
   const list = () => {
     if (isPending) return <ItemSkeleton rowHeight={ROW_HEIGHT} hasPicture />
     if (!data) {
-      return (
-        <FailedState
-          label="Failed to load run history"
-          description={error?.message || 'An unexpected error occurred.'}
-          onRetry={() => void refetch()}
-        />
-      )
+      return <LoadFailure label="Failed to load run history" error={error} onRetry={() => void refetch()} />
     }
     if (runs.length === 0) {
       return <EmptyState label="No runs yet" description="Automation runs will appear here once they execute." />
     }
     if (shown.length === 0) return <EmptyState label="No runs match" description="Try adjusting your filters." />
     return (
-      <ItemList label="Runs" items={shown} keyOf={({ id }) => id} rowHeight={ROW_HEIGHT} indent={52}>
-        {(run, tabIndex) => <RunRow run={run} tabIndex={tabIndex} />}
+      <ItemList label="Runs" items={shown} keyOf={({ id }) => id} rowHeight={ROW_HEIGHT} indent={52} canGrow>
+        {(run, tabIndex) => (
+          <RunRow
+            run={run}
+            tabIndex={tabIndex}
+            isOpen={run.id === openId}
+            onToggle={() => setOpenId(run.id === openId ? undefined : run.id)}
+          />
+        )}
       </ItemList>
     )
   }
@@ -141,7 +145,14 @@ export function RunHistoryPanel() {
   )
 }
 
-function RunRow({ run, tabIndex }: { run: ShownRun; tabIndex: number }) {
+interface RunRowProps {
+  run: ShownRun
+  tabIndex: number
+  isOpen: boolean
+  onToggle: () => void
+}
+
+function RunRow({ run, tabIndex, isOpen, onToggle }: RunRowProps) {
   const { automationId, name, agent, status, error, scheduledFor } = run
   const { label, icon: Icon, className } = STATUS_BADGE[status] ?? STATUS_BADGE.pending
   return (
@@ -151,15 +162,24 @@ function RunRow({ run, tabIndex }: { run: ShownRun; tabIndex: number }) {
           <Icon className="size-4" />
         </PictureTile>
       }
-      name={name ?? <span className="font-mono text-small">{automationId.slice(0, 8)}</span>}
+      name={
+        <span className={cn('font-normal', !name && 'font-mono text-small')}>{name ?? automationId.slice(0, 8)}</span>
+      }
       description={
         error && (
-          <span title={error} className="font-mono text-destructive">
+          <span
+            title={isOpen ? undefined : error}
+            className={cn(
+              'font-mono text-destructive',
+              isOpen && 'relative z-1 block wrap-anywhere whitespace-pre-wrap select-text',
+            )}
+          >
             {error}
           </span>
         )
       }
       tabIndex={tabIndex}
+      onOpen={error ? onToggle : undefined}
       marks={
         <>
           <AgentMarks agentIds={agent === undefined ? [] : [agent]} />

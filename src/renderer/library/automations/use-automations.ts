@@ -9,22 +9,32 @@ const WEBHOOKS_KEY = ['automations:webhooks']
 
 /** Other computers change these lists too. */
 const staleTime = 30_000
+/** How often the main process looks for runs that are due. */
+const TICK_MS = 60_000
+/** An agent starts within seconds. */
+const RUN_MS = 2000
 
+/** Loaded again and again while they are shown, since each run changes the time of the next one. */
 export const useAutomations = () =>
-  useQuery({ queryKey: AUTOMATIONS_KEY, queryFn: () => rpc.automations.list(), staleTime })
+  useQuery({
+    queryKey: AUTOMATIONS_KEY,
+    queryFn: () => rpc.automations.list(),
+    staleTime,
+    refetchInterval: TICK_MS,
+  })
 
 export const useHosts = () => useQuery({ queryKey: HOSTS_KEY, queryFn: () => rpc.automations.listHosts(), staleTime })
 
 export const useWebhooks = () =>
   useQuery({ queryKey: WEBHOOKS_KEY, queryFn: () => rpc.automations.listWebhooks(), staleTime })
 
-/** The last runs, which are loaded again every minute while they are shown. */
+/** The last runs, which are loaded again and again while they are shown. */
 export const useAllAutomationRuns = () =>
   useQuery({
     queryKey: ALL_RUNS_KEY,
     queryFn: () => rpc.automations.listAllRuns(),
     staleTime,
-    refetchInterval: 60_000,
+    refetchInterval: ({ state }) => (state.data?.some(({ status }) => status === 'running') ? RUN_MS : TICK_MS),
     retry: 1,
   })
 

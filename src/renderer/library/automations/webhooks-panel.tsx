@@ -5,10 +5,11 @@ import type { Webhook } from '#shared/automations.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
-import { cn, EmptyState, FailedState, IconButton, Separator, useCopy } from '../../core/ui/index.ts'
+import { cn, EmptyState, IconButton, Separator, useCopy } from '../../core/ui/index.ts'
 import { PageHeader } from '../../parts/page/index.ts'
 import { useIsKeptHere } from '../../settings/account/index.ts'
 import { CreateButton, ItemList, ItemRow, ItemSkeleton, ListTools, PictureTile } from '../item-list/index.ts'
+import { LoadFailure } from './load-failure.tsx'
 import { useDeleteWebhook, useRegenerateWebhookToken, useWebhooks } from './use-automations.ts'
 
 /** Enough to recognise the service, but without the secret part at the end. */
@@ -26,7 +27,7 @@ export function WebhooksPanel() {
   const list = () => {
     if (isPending) return <ItemSkeleton hasPicture />
     if (webhooks.length === 0 && !isSuccess) {
-      return <FailedState label="Failed to load webhooks" description={error?.message} onRetry={() => void refetch()} />
+      return <LoadFailure label="Failed to load webhooks" error={error} onRetry={() => void refetch()} />
     }
     if (webhooks.length === 0) {
       return (

@@ -101,7 +101,7 @@ export function ItemList<T>(props: ItemListProps<T>) {
             data-row={key}
             className={cn(
               'absolute inset-x-0 top-0',
-              canGrow && 'grid grid-cols-[minmax(0,1fr)] *:py-2',
+              canGrow && 'grid grid-cols-[minmax(0,1fr)] *:py-1.5',
               LINE,
               drag && 'transition-[translate] duration-(--motion-move)',
               drag && keyOf(drag.row) === key && 'rounded-control bg-accent-soft *:opacity-40',
