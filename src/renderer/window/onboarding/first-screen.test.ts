@@ -28,10 +28,19 @@ afterEach(() => vi.unstubAllGlobals())
 
 async function open(session: AccountSession, { keys = [], hasOlderData = false }: Start = {}) {
   for (const key of keys) localStorage.setItem(key, 'true')
-  const main = connectMainProcess({ 'account.getSession': () => session })
+  const main = connectMainProcess({
+    'account.getSession': () => session,
+    'legacyPort.checkStatus': () => ({
+      hasLegacyDb: hasOlderData,
+      hasBetaDb: false,
+      hasImportSources: hasOlderData,
+      portStatus: null,
+      hasExistingData: false,
+    }),
+  })
   await account.signIn.session.load()
   const screen = new FirstScreen()
-  onTestFinished(screen.start({ hasOlderData }))
+  onTestFinished(await screen.start())
   const become = async (next: AccountSession) => {
     main.answers['account.getSession'] = () => next
     await account.signIn.session.load()
@@ -55,6 +64,8 @@ test.each([
 ])('%s', async (_, session, keys, shown, keptKeys) => {
   const first = await open(session, { keys })
   expect(first.shown()).toBe(shown)
+  // Every start would wait for it.
+  expect(first.main.asked('legacyPort.checkStatus')).toHaveLength(shown === 'workspace' ? 0 : 1)
   expect(stored()).toEqual(keptKeys)
 })
 

@@ -1,9 +1,10 @@
-import { makeAutoObservable, observableRef, reaction } from 'mobx'
+import { makeAutoObservable, observableRef, reaction, runInAction } from 'mobx'
 
 import type { AccountSession } from '#shared/account.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
 import { account, seenOnboarding } from '../../settings/account/index.ts'
+import { findOlderData } from './older-data.ts'
 import { STEPS, type StepId } from './steps.ts'
 
 /**
@@ -19,12 +20,19 @@ export class FirstScreen {
     makeAutoObservable(this, { steps: observableRef }, { autoBind: true })
   }
 
-  /** Call this once, when the session has been read. Returns a function that stops following it. */
-  start({ hasOlderData }: { hasOlderData: boolean }): () => void {
+  /**
+   * Call this once, when the session has been read. Resolves when `view` and `steps` are known, with a function that
+   * stops following the session.
+   */
+  async start(): Promise<() => void> {
     const { session } = account.signIn
+    this.#follow(session.data)
+    const stop = reaction(() => session.data, this.#follow)
+    if (this.view !== 'onboarding') return stop
+    const hasOlderData = await findOlderData()
     const left = { 'sign-in': session.data?.isSignedIn, import: !hasOlderData } as Partial<Record<StepId, boolean>>
-    this.steps = STEPS.filter(step => !left[step])
-    return reaction(() => session.data, this.#follow, { fireImmediately: true })
+    runInAction(() => (this.steps = STEPS.filter(step => !left[step])))
+    return stop
   }
 
   /** The account may tell only after the sign-in that it has finished its first start, maybe on another computer. */

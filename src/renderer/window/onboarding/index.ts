@@ -1,3 +1,2 @@
-export { findOlderData } from './older-data.ts'
 export { firstScreen } from './first-screen.ts'
 export { Onboarding, WelcomeScreen } from './screens.ts'

@@ -18,7 +18,7 @@ import { modelRegistry } from '../../stores/models/index.ts'
 import { taskReaper } from '../../stores/task-reaper/index.ts'
 import { updateStore } from '../../stores/updates/index.ts'
 import { setupCommands } from '../app-commands/index.ts'
-import { findOlderData, firstScreen, Onboarding } from '../onboarding/index.ts'
+import { firstScreen, Onboarding } from '../onboarding/index.ts'
 import { App, Waiting } from './app.tsx'
 import { followNavigation } from './follow-navigation.ts'
 import { followStorage } from './follow-storage.ts'
@@ -28,9 +28,8 @@ import { leaveOutStoppingTab, watchShownTab } from './stopping-tab.ts'
 /** Restores the stores to their last state. Projects open in the background, so nothing here waits for a host. */
 async function restore(): Promise<void> {
   const { projects, sidebar } = appState
-  const [saved, hasOlderData] = await Promise.all([
+  const [saved] = await Promise.all([
     viewStateCache.load(),
-    findOlderData(),
     projects.load(),
     readFirstSettings(),
     account.signIn.session.load(),
@@ -40,7 +39,7 @@ async function restore(): Promise<void> {
   if (saved.navigation) appState.navigation.restoreSnapshot(saved.navigation)
   if (saved.sidebar) sidebar.restoreSnapshot(saved.sidebar)
   else sidebar.expandAllProjects()
-  firstScreen.start({ hasOlderData })
+  await firstScreen.start()
   const view = views[appState.navigation.currentViewId]
   const screen = firstScreen.view === 'onboarding' ? Onboarding : view?.MainPanel
   if (screen) await preload(screen)
