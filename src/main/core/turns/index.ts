@@ -1,3 +1,3 @@
-export { createPlaces } from './places.ts'
+export { Places } from './places.ts'
 export { createSharedRead } from './shared-read.ts'
 export { createTurns } from './turns.ts'

@@ -1,26 +1,30 @@
 import { expect, test } from 'vitest'
 
-import { createPlaces } from './index.ts'
+import { Places } from './index.ts'
 
-test('only a few works run at once, and a failed one makes room too', async () => {
-  const inPlace = createPlaces(2)
-  const ends: (() => void)[] = []
-  const works = Array.from({ length: 5 }, (_, index) =>
-    inPlace(
-      () =>
-        new Promise<number>((resolve, reject) =>
-          ends.push(() => (index === 0 ? reject(new Error('no')) : resolve(index))),
-        ),
-    ),
-  )
-  const results = Promise.allSettled(works)
-  const soon = () => new Promise(setImmediate)
-  const started: number[] = []
-  for (let index = 0; index < 5; index++) {
-    await soon()
-    started.push(ends.length)
-    ends[index]!()
+test('only a few works run at once, except for hurried ones, and a failed one makes room too', async () => {
+  const places = new Places(2)
+  const started: string[] = []
+  const ends = new Map<string, (error?: Error) => void>()
+  const work = (id: string) =>
+    places.run(id, async () => {
+      started.push(id)
+      await new Promise<void>((resolve, reject) => ends.set(id, error => (error ? reject(error) : resolve())))
+    })
+  const results = Promise.allSettled(['a', 'b', 'c', 'd', 'e', 'f'].map(work))
+  const story: string[] = []
+  const note = async () => {
+    await new Promise(setImmediate)
+    story.push(started.join(''))
   }
-  expect(started).toEqual([2, 3, 4, 5, 5])
-  expect((await results).map(({ status }) => status)).toEqual(['rejected', ...Array(4).fill('fulfilled')])
+  await note()
+  places.hurry('e')
+  places.hurry('gone')
+  await note()
+  for (const id of ['a', 'e', 'b', 'c', 'd', 'f']) {
+    ends.get(id)!(id === 'a' ? new Error('no') : undefined)
+    await note()
+  }
+  expect(story).toEqual(['ab', 'abe', 'abe', 'abec', 'abecd', 'abecdf', 'abecdf', 'abecdf'])
+  expect((await results).map(({ status }) => status)).toEqual(['rejected', ...Array(5).fill('fulfilled')])
 })

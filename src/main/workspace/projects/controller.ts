@@ -83,6 +83,11 @@ export const projectController = createRPCController({
     return status
   },
 
+  /** For a project that is opening, and that the person wants to see now. */
+  hurryProject(projectId: string): void {
+    projectManager.hurry(projectId)
+  },
+
   async openProject(projectId: string): Promise<Result<undefined, OpenProjectError>> {
     const project = getProjectById(projectId)
     if (project?.type === 'local' && !(await isFolder(project.path))) {

@@ -4,7 +4,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
-import { createPlaces } from '../../core/turns/index.ts'
+import { Places } from '../../core/turns/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { conversationEvents } from '../conversations/index.ts'
 import { LifecycleMap, RequestQueue, TimeoutSignal, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
@@ -19,7 +19,7 @@ const TEARDOWN_PROVIDER_TIMEOUT_MS = 60_000
 /** A busy machine can need longer than the limit, but not several times in a row. */
 const MAX_TRIES = 3
 /** More at once would only slow each other down, and all of them would run out of time. */
-const inPlace = createPlaces(4)
+const places = new Places(4)
 
 interface ProjectManagerHooks {
   projectOpened: (projectId: string, project: ProjectProvider) => unknown
@@ -94,6 +94,7 @@ export class ProjectManager {
     // Aborts an opening that is under way, since a dead host would delay this.
     this.#wanted.get(projectId)?.abort(new Error('The project was closed while it was opening'))
     this.#wanted.delete(projectId)
+    places.hurry(projectId)
     return this.#requests.run(projectId, 'close', async () => {
       const result = await this.#projects.teardown(projectId, async project => {
         try {
@@ -107,6 +108,11 @@ export class ProjectManager {
       })
       return result ?? ok()
     })
+  }
+
+  /** Lets the project open without waiting for others. */
+  hurry(projectId: string): void {
+    places.hurry(projectId)
   }
 
   getProject(projectId: string): ProjectProvider | undefined {
@@ -152,7 +158,7 @@ async function openInTime(project: Project, wanted: AbortSignal): Promise<Projec
   if (project.type === 'ssh') return openWithin(SSH_PROVIDER_TIMEOUT_MS, project, wanted)
   for (let tries = 1; ; tries++) {
     try {
-      return await inPlace(() => openWithin(LOCAL_PROVIDER_TIMEOUT_MS, project, wanted))
+      return await places.run(project.id, () => openWithin(LOCAL_PROVIDER_TIMEOUT_MS, project, wanted))
     } catch (error) {
       if (!(error instanceof TimeoutSignal) || tries === MAX_TRIES) throw error
       log.warn('ProjectManager: opening a project takes long, and is tried again', { projectId: project.id })

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableShallow, runInAction } from 'mobx'
+import { makeAutoObservable, observableShallow, reaction, runInAction } from 'mobx'
 
 import type { Conversation } from '#shared/conversations.ts'
 import { errorMessage } from '#shared/error-message.ts'
@@ -188,6 +188,10 @@ export class ProjectManagerStore {
   async #load(): Promise<void> {
     await this.loadNew()
     this.#followConnections()
+    reaction(
+      () => navigation.place.projectId,
+      id => this.#hurry(id),
+    )
     onAgentStarted(conversation => this.#showAgent(conversation))
   }
 
@@ -267,6 +271,14 @@ export class ProjectManagerStore {
   #mountInBackground(projectId: string): void {
     this.mountProject(projectId).catch((error: unknown) => {
       log.warn('Failed to open a project', { projectId, error: String(error) })
+    })
+  }
+
+  /** Only a few projects open at a time. The person should not have to wait for the others. */
+  #hurry(projectId: string | undefined): void {
+    if (projectId === undefined || !this.#mounts.has(projectId)) return
+    rpc.projects.hurryProject(projectId).catch((error: unknown) => {
+      log.warn('Failed to open a project sooner', { projectId, error: String(error) })
     })
   }
 

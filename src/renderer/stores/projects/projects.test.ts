@@ -65,6 +65,7 @@ test('the list does not wait for a host, and its projects open when it is connec
   const { release } = main.hold('projects.openProject')
   await manager.load()
   expect([kind('a'), kind('h')]).toEqual(['bootstrapping', 'bootstrapping'])
+  navigation.navigate('project', { projectId: 'a' })
   release()
   await becomes('a', 'ready')
   await becomes('h', 'ssh_disconnected')
@@ -81,6 +82,8 @@ test('the list does not wait for a host, and its projects open when it is connec
   await becomes('h', 'ready')
   await Promise.all([manager.mountProject('a'), manager.mountProject('gone')])
   expect(main.asked('projects.openProject')).toEqual([['a'], ['h'], ['h']])
+  navigation.navigate('project', { projectId: 'h' })
+  expect(main.asked('projects.hurryProject')).toEqual([['a']])
 })
 
 test.each(['github.cloneRepository', 'projects.createLocalProject'] as const)(
