@@ -196,7 +196,7 @@ test('the file tree always matches the disk', async () => {
   }
 })
 
-test('a folder named like the output of tools is shown if git tracks files in it', async () => {
+test('a folder named like the output of tools is shown and followed if git tracks files in it', async () => {
   repository.commit('tools', { 'build/tool.sh': 'true', 'src/out/a.txt': 'a' })
   const { workspace, folder } = await openTask('fix')
   folder.write({ 'src/build/made.js': '', 'build/node_modules/x.js': '', 'target/made': '' })
@@ -206,6 +206,13 @@ test('a folder named like the output of tools is shown if git tracks files in it
   await vi.waitFor(() => expect(files.nodes.has('build/tool.sh')).toBe(true))
   const names = [...files.nodes.keys()].filter(path => /build|out|target/.test(path)).toSorted()
   expect(names).toEqual(['build', 'build/tool.sh', 'src/out', 'src/out/a.txt'])
+
+  folder.write({ 'build/new.sh': '', 'src/build/more.js': '' })
+  await vi.waitFor(() => expect(files.nodes.has('build/new.sh')).toBe(true))
+  expect(files.nodes.has('src/build')).toBe(false)
+  folder.write({ 'build/tool.sh': 'false' })
+  const changed = () => workspace.git.fileChanges.map(({ path }) => path)
+  await vi.waitFor(() => expect(changed()).toContain('build/tool.sh'))
 })
 
 test('a pull request’s files are shown as soon as its commits and its base are here, and no branch is made of it', async () => {

@@ -19,7 +19,7 @@ const watchKey = (projectId: string, workspaceId: string) => `${projectId}::${wo
 export async function setWatchPaths(
   projectId: string,
   workspaceId: string,
-  fs: IFileSystem,
+  { fs, git }: { fs: IFileSystem; git: { getTrackedFolders(): Promise<string[]> } },
   paths: string[],
   label: string,
 ): Promise<boolean> {
@@ -30,6 +30,7 @@ export async function setWatchPaths(
   if (watch?.fs !== fs) {
     watch?.watcher.close()
     const watcher = fs.watch(batch => events.emit(fsWatchEventChannel, { projectId, workspaceId, events: batch }), {
+      findExceptions: () => git.getTrackedFolders().catch(() => []),
       onNoWatches: () => events.emit(fsNoWatchesChannel, { projectId, workspaceId }),
     })
     watch = { fs, watcher, labels: watch?.labels ?? new Map() }

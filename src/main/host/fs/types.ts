@@ -113,6 +113,8 @@ export interface GlobOptions {
 
 export interface WatchOptions {
   debounceMs?: number
+  /** Finds folders that are part of the work although they are named like the output of tools, such as "build". */
+  findExceptions?: () => Promise<readonly string[]>
   /**
    * The system allows no more watches. From now on, only changes in the folders that were passed to `update` are
    * reported, and some seconds later.

@@ -21,7 +21,7 @@ const HARMLESS = new Set(['ENOENT', 'ENOTDIR', 'EACCES'])
  * the folder is read, so that no change in between is missed.
  */
 export function watchEachFolder(root: string, options: SystemWatchOptions): FolderWatch {
-  const { ignoredNames, isNeedless, touch, onError } = options
+  const { ignoredNames, exceptions, isNeedless, touch, onError } = options
   const pending = new Set<{ parent: Folder; name: string; isNew: boolean }>()
   let working: Promise<void> | undefined
   let hasFailed = false
@@ -51,7 +51,8 @@ export function watchEachFolder(root: string, options: SystemWatchOptions): Fold
 
   /** Looks at the entry later, since the system's events must be read first: it drops them when too many wait. */
   const lookAt = (parent: Folder, name: string, isNew: boolean) => {
-    if (ignoredNames.has(name) || isNeedless?.(below(parent.path, name))) return
+    const path = below(parent.path, name)
+    if ((ignoredNames.has(name) && !exceptions.has(path)) || isNeedless?.(path)) return
     pending.add({ parent, name, isNew })
     working ??= work()
   }

@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { relative, sep } from 'node:path'
+import { basename, relative, sep } from 'node:path'
 
 import type { FolderWatch, SystemWatchOptions } from './watch.ts'
 
@@ -7,7 +7,13 @@ import type { FolderWatch, SystemWatchOptions } from './watch.ts'
  * For macOS and Windows: one watch of the system covers the whole tree. On Linux the same library misses files in
  * folders that appear with all their content.
  */
-export function watchNatively(folder: string, { ignoredNames, touch, onError }: SystemWatchOptions): FolderWatch {
+export function watchNatively(
+  folder: string,
+  { ignoredNames, exceptions, touch, onError }: SystemWatchOptions,
+): FolderWatch {
+  // The library's patterns can't leave out single folders, so others of the same name are watched too.
+  const names = new Set([...exceptions].map(path => basename(path)))
+  const ignored = [...ignoredNames].filter(name => !names.has(name))
   const start = async () => {
     const { subscribe } = await import('@parcel/watcher')
     // macOS names the changed files by their real paths.
@@ -22,7 +28,7 @@ export function watchNatively(folder: string, { ignoredNames, touch, onError }: 
         }
       },
       // Not as globs: they would hide files of these names too.
-      { ignore: [...ignoredNames].map(name => new RegExp(`(^|[/\\\\])${name.replaceAll('.', '\\.')}[/\\\\]`)) },
+      { ignore: ignored.map(name => new RegExp(`(^|[/\\\\])${name.replaceAll('.', '\\.')}[/\\\\]`)) },
     )
   }
   const subscription = start()

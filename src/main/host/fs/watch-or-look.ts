@@ -3,7 +3,7 @@ import type { WatchEvent } from '#shared/events.ts'
 import { log } from '../../core/log/index.ts'
 import { pollFolders } from './remote-watch.ts'
 import type { FileEntry, FileWatcher, WatchOptions } from './types.ts'
-import { watchFolder } from './watch.ts'
+import { watchFolder, type FolderWatch } from './watch.ts'
 
 /** Rare enough for large folders, and often enough to follow an agent. */
 const LOOK_EVERY_MS = 4000
@@ -22,9 +22,10 @@ interface Options extends WatchOptions {
 export function watchOrLook(
   root: string,
   callback: (events: WatchEvent[]) => void,
-  { ignoredNames, list, debounceMs = 200, lookEveryMs = LOOK_EVERY_MS, onNoWatches }: Options,
+  { ignoredNames, list, debounceMs = 200, lookEveryMs = LOOK_EVERY_MS, findExceptions, onNoWatches }: Options,
 ): FileWatcher {
   let folders: string[] = []
+  let watch: FolderWatch | undefined
   let looking: FileWatcher | undefined
   let isClosed = false
 
@@ -35,13 +36,18 @@ export function watchOrLook(
       return
     }
     log.warn('LocalFileSystem: the system allows no more file watches, so folders are listed instead', { root })
-    watch.close()
+    watch?.close()
     looking = pollFolders(list, callback, lookEveryMs, { withContent: true })
     void looking.update(folders)
     onNoWatches?.()
   }
-  const watch = watchFolder(root, { ignoredNames, quietMs: debounceMs, onChanges: callback, onError })
-  const ready = watch.ready.catch(onError)
+  const start = async () => {
+    const exceptions = findExceptions && (await findExceptions())
+    if (isClosed) return
+    watch = watchFolder(root, { ignoredNames, exceptions, quietMs: debounceMs, onChanges: callback, onError })
+    await watch.ready
+  }
+  const ready = start().catch(onError)
 
   return {
     async update(paths) {
@@ -52,7 +58,7 @@ export function watchOrLook(
     },
     close() {
       isClosed = true
-      watch.close()
+      watch?.close()
       looking?.close()
     },
   }

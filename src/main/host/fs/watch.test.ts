@@ -103,6 +103,7 @@ test('the watcher of macOS and Windows reports the same', async () => {
   const touched: string[] = []
   const watch = watchNatively(join(base, 'link'), {
     ignoredNames: new Set(['build', 'dist']),
+    exceptions: new Set(),
     touch: (path, what) => touched.push(`${path} ${what}`),
     onError: error => expect.fail(error.message),
   })

@@ -11,6 +11,8 @@ import { watchNatively } from './watch-natively.ts'
 export interface WatchFolderOptions {
   /** Changes in folders with these names are ignored. */
   ignoredNames?: readonly string[]
+  /** The paths of folders that are watched in spite of their names. */
+  exceptions?: readonly string[]
   /**
    * Whether a folder, given by its path below the watched one, need not be watched. This saves watches on Linux, where
    * their number is limited. Elsewhere changes in such folders are still reported.
@@ -33,6 +35,7 @@ export interface FolderWatch {
 
 export interface SystemWatchOptions {
   ignoredNames: ReadonlySet<string>
+  exceptions: ReadonlySet<string>
   isNeedless?: (path: string) => boolean
   /** An entry appeared, went away or was replaced; or the content of one changed. */
   touch: (path: string, what: 'entry' | 'content') => void
@@ -41,10 +44,11 @@ export interface SystemWatchOptions {
 
 /** Watches a folder of this machine with all that lies below it. Paths are relative to it. */
 export function watchFolder(folder: string, options: WatchFolderOptions): FolderWatch {
-  const { ignoredNames = [], isNeedless, quietMs = 50, onChanges, onError = () => {} } = options
+  const { ignoredNames = [], exceptions = [], isNeedless, quietMs = 50, onChanges, onError = () => {} } = options
   const batches = new Batches(folder, quietMs, onChanges)
   const watch = (process.platform === 'linux' ? watchEachFolder : watchNatively)(folder, {
     ignoredNames: new Set(ignoredNames),
+    exceptions: new Set(exceptions),
     isNeedless,
     touch: (path, what) => batches.add(path, what),
     onError,

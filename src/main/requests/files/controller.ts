@@ -208,7 +208,7 @@ export const filesController = createRPCController({
   ): Promise<Result<{ supported: boolean }, FilesError>> {
     const workspace = resolveWorkspace(workspaceId)
     if (!workspace) return notFound()
-    return ok({ supported: await setWatchPaths(projectId, workspaceId, workspace.fs, paths, label) })
+    return ok({ supported: await setWatchPaths(projectId, workspaceId, workspace, paths, label) })
   },
 
   watchStop(projectId: string, workspaceId: string, label = 'default'): Result<Record<string, never>, FilesError> {
