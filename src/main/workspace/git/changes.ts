@@ -2,7 +2,7 @@ import type { ChangeKind, ChangeStatus, FileChange } from '#shared/git.ts'
 
 import { splitNul } from './runner.ts'
 
-export interface LineCounts {
+interface LineCounts {
   additions: number
   deletions: number
 }
@@ -14,29 +14,6 @@ export function mapStatus(code: string): ChangeStatus {
   if (code.includes('D')) return 'deleted'
   if (code.includes('R')) return 'renamed'
   return 'modified'
-}
-
-/** Reads `--raw --numstat -z`. A renamed file counts under its new path. */
-export function parseDetails(text: string): Map<string, LineCounts & { kind?: ChangeKind }> {
-  const items = splitNul(text)
-  const kinds = new Map<string, ChangeKind>()
-  let i = 0
-  while (items[i]?.startsWith(':')) {
-    const [before = '', after = '', , , code = ''] = items[i++]!.slice(1).split(' ')
-    if (/^[RC]/.test(code)) i++
-    const path = items[i++]
-    const kind = kindOf(before, after)
-    if (path !== undefined && kind) kinds.set(path, kind)
-  }
-  const counts = countLines(items.slice(i))
-  // A submodule or link can have no counts.
-  const paths = new Set([...counts.keys(), ...kinds.keys()])
-  return new Map(
-    [...paths].map(path => {
-      const kind = kinds.get(path)
-      return [path, { additions: 0, deletions: 0, ...counts.get(path), ...(kind && { kind }) }]
-    }),
-  )
 }
 
 /** Takes git's modes of a file before and after the change. */
@@ -63,20 +40,20 @@ function countLines(items: string[]): Map<string, LineCounts> {
   return counts
 }
 
-/** Reads `--raw --numstat -z`: all files with their status first, then all line counts. */
+/** Reads `--raw --numstat -z`: all files with their modes and status first, then all line counts. */
 export function parseChanges(text: string): FileChange[] {
   const items = splitNul(text)
-  const changes = new Map<string, Pick<FileChange, 'status' | 'oldPath'>>()
+  const changes = new Map<string, Pick<FileChange, 'status' | 'oldPath' | 'kind'>>()
   let i = 0
   while (items[i]?.startsWith(':')) {
-    const code = items[i++]?.split(' ').at(-1) ?? ''
+    const [before = '', after = '', , , code = ''] = items[i++]!.slice(1).split(' ')
     // Renames and copies name the old path first.
     const source = /^[RC]/.test(code) ? items[i++] : undefined
     const path = items[i++]
     const status = mapStatus(code)
     // A file in conflict is listed a second time, as modified.
     if (path !== undefined && !changes.has(path))
-      changes.set(path, { status, oldPath: status === 'renamed' ? source : undefined })
+      changes.set(path, { status, oldPath: status === 'renamed' ? source : undefined, kind: kindOf(before, after) })
   }
   const counts = countLines(items.slice(i))
   return [...changes].map(([path, change]) => ({ path, ...change, additions: 0, deletions: 0, ...counts.get(path) }))

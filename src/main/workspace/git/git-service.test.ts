@@ -19,7 +19,7 @@ import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 import { GitService } from './git-service.ts'
-import { countByReading } from './untracked-lines.ts'
+import { readEach } from './untracked-files.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-git-'))
 let sshd: Sshd
@@ -214,8 +214,8 @@ test('thousands of files are counted, staged and restored on an SSH host, by a h
 test('without those commands, new files are read one by one', async () => {
   writeFileSync(join(folder, 'short.txt'), 'a\nb')
   writeFileSync(join(folder, 'long.txt'), '\n'.repeat(512 * 1024 + 1))
-  const lines = await countByReading(new LocalFileSystem(folder), ['short.txt', 'long.txt'])
-  expect(lines).toEqual(new Map([['short.txt', 1]]))
+  const details = await readEach(new LocalFileSystem(folder), ['short.txt', 'long.txt'])
+  expect(details).toEqual(new Map([['short.txt', { additions: 1 }]]))
 })
 
 test('changes of modes, links and submodules say what they are', async () => {
@@ -229,11 +229,14 @@ test('changes of modes, links and submodules say what they are', async () => {
   symlinkSync('elsewhere', join(repository.path, 'link'))
   chmodSync(join(repository.path, 'run.sh'), 0o755)
   repository.write({ 'text.txt': 'b' })
+  symlinkSync('nowhere', join(repository.path, 'new link'))
   const ctx = new LocalExecutionContext({ root: repository.path })
   const git = new GitService(ctx, ctx, new LocalFileSystem(repository.path))
-  const kinds = (changes: FileChange[]) => changes.map(({ path, kind }) => [path, kind])
+  const kinds = (changes: FileChange[]) =>
+    changes.toSorted((a, b) => a.path.localeCompare(b.path)).map(({ path, kind }) => [path, kind])
   const expected = [
     ['link', 'link'],
+    ['new link', 'link'],
     ['part', 'submodule'],
     ['run.sh', 'executable'],
     ['text.txt', undefined],
@@ -241,4 +244,6 @@ test('changes of modes, links and submodules say what they are', async () => {
   expect(kinds((await git.getFullStatus()).unstaged)).toEqual(expected)
   repository.git('add', '-A')
   expect(kinds((await git.getFullStatus()).staged)).toEqual(expected)
+  repository.git('commit', '-q', '-m', 'second')
+  expect(kinds(await git.getCommitFiles('HEAD'))).toEqual(expected)
 })

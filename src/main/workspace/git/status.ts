@@ -3,10 +3,10 @@ import type { FileChange, FullGitStatus } from '#shared/git.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { readCurrentBranch } from './branches.ts'
-import { mapStatus, parseDetails } from './changes.ts'
+import { mapStatus, parseChanges } from './changes.ts'
 import { foldChanges, foldUnstaged } from './folders.ts'
 import type { GitRunner } from './runner.ts'
-import { countUntrackedLines } from './untracked-lines.ts'
+import { readUntracked } from './untracked-files.ts'
 
 export interface StatusEntry {
   /** The state in the index, compared with `HEAD`. */
@@ -50,9 +50,9 @@ export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs:
     const { status, ownRepositories } = await streamStatus(ctx)
     const { staged, unstaged } = listChanges(status)
     const listed = await foldUnstaged(git, unstaged)
-    const untracked = new Set(status.filter(isUntracked).map(entry => entry.path))
-    const counted = listed.map(({ path }) => path).filter(path => untracked.has(path))
-    return { staged, unstaged: listed, ownRepositories, untrackedLines: await countUntrackedLines(ctx, fs, counted) }
+    const unknown = new Set(status.filter(isUntracked).map(entry => entry.path))
+    const counted = listed.map(({ path }) => path).filter(path => unknown.has(path))
+    return { staged, unstaged: listed, ownRepositories, untracked: await readUntracked(ctx, fs, counted) }
   }
   const [changes, stagedDiff, unstagedDiff, currentBranch] = await Promise.all([
     readChanges(),
@@ -61,18 +61,26 @@ export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs:
     git(['-c', 'diff.autoRefreshIndex=false', 'diff', '--raw', '--numstat', '-z']).catch(() => ({ stdout: '' })),
     readCurrentBranch(git),
   ])
-  const { ownRepositories, untrackedLines } = changes
+  const { ownRepositories, untracked } = changes
   // A failed status has no changes either. Shown as "nothing changed" it could cost somebody their work.
   if (changes.staged.length + changes.unstaged.length === 0 && 'error' in stagedDiff) throw stagedDiff.error
-  const [stagedLines, unstagedLines] = [parseDetails(stagedDiff.stdout), parseDetails(unstagedDiff.stdout)]
-  const staged = changes.staged.map(change => ({ ...change, ...stagedLines.get(change.path) }))
-  const unstaged = changes.unstaged.map(change => {
-    const additions = untrackedLines.get(change.path)
-    return { ...change, ...unstagedLines.get(change.path), ...(additions !== undefined && { additions }) }
-  })
+  const [stagedDetails, unstagedDetails] = [readDetails(stagedDiff.stdout), readDetails(unstagedDiff.stdout)]
+  const staged = changes.staged.map(change => ({ ...change, ...stagedDetails.get(change.path) }))
+  const unstaged = changes.unstaged.map(change => ({
+    ...change,
+    ...unstagedDetails.get(change.path),
+    ...untracked.get(change.path),
+  }))
   const sum = (count: 'additions' | 'deletions') => staged.reduce((total, change) => total + change[count], 0)
   const totals = { totalAdded: sum('additions'), totalDeleted: sum('deletions') }
   return { staged: foldChanges(staged), unstaged, currentBranch, ownRepositories, ...totals }
+}
+
+/** What git's status does not tell about the files of a diff, by their paths. */
+function readDetails(diff: string): Map<string, Pick<FileChange, 'additions' | 'deletions' | 'kind'>> {
+  return new Map(
+    parseChanges(diff).map(({ path, additions, deletions, kind }) => [path, { additions, deletions, kind }]),
+  )
 }
 
 async function streamStatus(ctx: IExecutionContext): Promise<StatusParser> {

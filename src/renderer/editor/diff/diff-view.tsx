@@ -12,7 +12,7 @@ import type { DiffGroup, DiffTarget, DiffViewStore } from '../../stores/diff-vie
 import { isBinaryForDiff, isImageForDiff } from '../../stores/model-addresses/index.ts'
 import { ImageDiff } from '../image-diff/index.ts'
 import { TextDiff } from './text-diff.tsx'
-import { useDiffSides } from './use-diff-sides.ts'
+import { findChange, useDiffSides } from './use-diff-sides.ts'
 
 const CAPTIONS: Record<DiffGroup, string> = { disk: 'Changed', staged: 'Staged', pr: 'PR', git: 'Git' }
 
@@ -81,9 +81,12 @@ const DiffToolbar = observer(() => {
 
 /** What the change is about, if not only the lines of the file. */
 function useChangeKind(target: DiffTarget | null): ChangeKind | undefined {
-  const { git } = useProvisionedTask().workspace
-  const changes = { disk: git.unstagedFileChanges, staged: git.stagedFileChanges, pr: [], git: [] }
-  return target ? changes[target.group].find(({ path }) => path === target.path)?.kind : undefined
+  const task = useProvisionedTask()
+  const { git } = task.workspace
+  if (!target || target.group === 'git') return undefined
+  if (target.group === 'pr') return findChange(task, target)?.kind
+  const changes = target.group === 'disk' ? git.unstagedFileChanges : git.stagedFileChanges
+  return changes.find(({ path }) => path === target.path)?.kind
 }
 
 const FileDiff = observer(({ target }: { target: DiffTarget }) => {
@@ -92,7 +95,12 @@ const FileDiff = observer(({ target }: { target: DiffTarget }) => {
   const kind = useChangeKind(target)
   if (!sides) return null
   if (kind === 'submodule') {
-    return <EmptyState label="Submodule" description="Another commit of this repository is checked out." />
+    return (
+      <EmptyState
+        label="Submodule"
+        description="This is another repository. Git only records which of its commits belongs here."
+      />
+    )
   }
   if (kind === 'link') {
     return <EmptyState label="Link" description="This is a link to another file or folder, and has no lines." />

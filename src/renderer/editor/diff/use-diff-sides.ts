@@ -37,7 +37,11 @@ export function useDiffSides(target: DiffTarget): DiffSides | undefined {
   }
 }
 
-function findChange({ workspace }: ProvisionedTask, { path, group, prNumber }: DiffTarget): FileChange | undefined {
+/** Returns what is known about the file's change, or undefined if it is not listed any more. */
+export function findChange(
+  { workspace }: ProvisionedTask,
+  { path, group, prNumber }: DiffTarget,
+): FileChange | undefined {
   const { git, pr } = workspace
   const request = group === 'pr' && pr.pullRequests.find(each => getPrNumber(each) === prNumber)
   const changes = request ? (pr.getFiles(request).data ?? []) : [...git.stagedFileChanges, ...git.unstagedFileChanges]
