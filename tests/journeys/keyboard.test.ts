@@ -16,7 +16,7 @@ let projectId: string
 beforeAll(async () => {
   tolvan = await launchTolvan({ windowPart: STORES_PART })
   projectId = await addProject(tolvan, join(folder, 'app'), 'app')
-  for (const name of ['ash', 'birch', 'cedar', 'elm', 'fir', 'hazel'])
+  for (const name of ['ash', 'birch', 'yew', 'cedar', 'elm', 'fir', 'hazel'])
     await createTask(tolvan, projectId, name, { initialConversation: undefined })
 })
 afterAll(async () => {
@@ -51,9 +51,9 @@ test('the next task has the focus after one was archived or deleted', async () =
   await page.getByText('No work would be lost').waitFor()
   await page.keyboard.press('Control+Enter')
   await hasFocus('main [title=cedar]')
-  await tasks.getByRole('checkbox', { name: 'cedar' }).press('Space')
+  for (const name of ['cedar', 'yew']) await tasks.getByRole('checkbox', { name }).press('Space')
   await page.getByRole('button', { name: 'Archive', exact: true }).press('Enter')
-  await hasFocus('main [title=hazel]')
+  await hasFocus('main [aria-label="Select task birch"]')
 })
 
 test('the focus stays near after a commit, a discarded change, a dialog and a closed tab', async () => {

@@ -1,10 +1,10 @@
-import type { ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 
 import { cn } from './cn.ts'
 import { Field, FieldDescription, FieldLabel } from './field.tsx'
 
 /** Floats over the bottom of the list, in the nearest positioned container. */
-export function ListPopoverCard({ children, className }: { children: ReactNode; className?: string }) {
+export function ListPopoverCard({ className, ...props }: ComponentProps<'div'>) {
   return (
     <div data-slot="list-popover-card" className="absolute inset-x-6 bottom-4">
       <div
@@ -12,9 +12,8 @@ export function ListPopoverCard({ children, className }: { children: ReactNode; 
           'flex min-h-10 items-center gap-2 rounded-panel bg-background-2 px-3 py-1.5 text-small shadow-popup',
           className,
         )}
-      >
-        {children}
-      </div>
+        {...props}
+      />
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import { Archive, RotateCcw, Trash2, X } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
+import type { MouseEvent } from 'react'
 
 import { Button, IconButton, ListPopoverCard } from '../../core/ui/index.ts'
 import type { ProjectTaskListViewStore } from '../../stores/projects/index.ts'
@@ -12,6 +13,12 @@ interface SelectionBarProps {
   ids: string[]
 }
 
+/** This bar goes together with the selected rows. From the last of them, the focus moves on to the next row. */
+function focusSelected({ currentTarget }: MouseEvent): void {
+  const boxes = currentTarget.closest('main')?.querySelectorAll<HTMLElement>('li [role=checkbox][aria-checked=true]')
+  boxes?.item(boxes.length - 1)?.focus()
+}
+
 /** The actions for several selected tasks. */
 export const SelectionBar = observer(({ projectId, view, ids }: SelectionBarProps) => {
   if (ids.length === 0) return null
@@ -21,7 +28,7 @@ export const SelectionBar = observer(({ projectId, view, ids }: SelectionBarProp
     clear()
   }
   return (
-    <ListPopoverCard className="mx-auto w-fit">
+    <ListPopoverCard className="mx-auto w-fit" onClickCapture={focusSelected}>
       <span className="pr-2 tabular-nums" role="status">
         {ids.length} selected
       </span>
