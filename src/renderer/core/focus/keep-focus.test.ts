@@ -59,3 +59,17 @@ test('a field that is disabled for a while gets the focus back, and one that the
   message.blur()
   expect(later()).toBe(document.body)
 })
+
+test('a view that replaces everything gets the focus once it has loaded, if the person uses the keyboard', () => {
+  const load = (name: string) => {
+    $('main button').focus()
+    remove('main')
+    $('#root').insertAdjacentHTML('beforeend', '<main></main>')
+    expect(later()).toBe(document.body)
+    $('main').innerHTML = `<button>${name}</button>`
+    return later()
+  }
+  expect(load('pointed')).toBe(document.body)
+  dispatchEvent(new KeyboardEvent('keydown'))
+  expect(load('typed')).toBe($('main button'))
+})

@@ -49,6 +49,8 @@ export function keepFocus(): void {
       const next = isBack ? target : (findNearest() ?? findBelowPopup() ?? findInView())
       standIn = next
       next?.focus()
+      // The view is still loading.
+      if (!next && isKeyboardUsed) setTimeout(look, PATIENCE_MS, wasDisabled)
     }
     setTimeout(look, PATIENCE_MS, false)
   })
