@@ -14,8 +14,9 @@ export function findDrives(platform = process.platform, exists: (path: string) =
     .filter(exists)
 }
 
+/** "~" stands for the home folder, as in shells. */
 export async function listFolders(wanted: string): Promise<FolderListing> {
-  const folder = path.resolve(wanted || homedir())
+  const folder = path.resolve((wanted || '~').replace(/^~(?=$|[/\\])/, () => homedir()))
   const entries = await readdir(folder, { withFileTypes: true })
   const folders = entries.filter(entry => entry.isDirectory() && !entry.name.startsWith('.')).map(entry => entry.name)
   const parent = path.dirname(folder)
