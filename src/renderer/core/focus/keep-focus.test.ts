@@ -73,3 +73,11 @@ test('a view that replaces everything gets the focus once it has loaded, if the 
   dispatchEvent(new KeyboardEvent('keydown'))
   expect(load('typed')).toBe($('main button'))
 })
+
+test('after a click on a button that goes, the focus returns to where the person was typing', () => {
+  $('#message').focus()
+  dispatchEvent(new Event('pointerdown'))
+  $('#b button').focus()
+  remove('#b')
+  expect(later()).toBe($('#message'))
+})

@@ -20,6 +20,8 @@ export function isFocusFree(): boolean {
 export function keepFocus(): void {
   /** Where the focus was before it went into a menu or a dialog. */
   let findBelowPopup: () => HTMLElement | undefined = () => undefined
+  /** Where the focus was before a click moved it. */
+  let beforeClick: HTMLElement | undefined
   let isKeyboardUsed = false
   addEventListener('keydown', () => (isKeyboardUsed = true), { capture: true })
   addEventListener('pointerdown', () => (isKeyboardUsed = false), { capture: true })
@@ -35,7 +37,12 @@ export function keepFocus(): void {
     const findNearest = rememberPlace(target)
     const isInPopup = !document.getElementById('root')?.contains(target)
     if (!isInPopup) findBelowPopup = () => (isReachable(target) ? target : findNearest())
-    if (relatedTarget) return
+    if (relatedTarget) {
+      beforeClick = isKeyboardUsed ? undefined : target
+      return
+    }
+    // Somebody who clicks a button that then goes wants to continue where they were, such as in a terminal.
+    const holder = isKeyboardUsed ? undefined : beforeClick
 
     const look = (wasDisabled: boolean) => {
       if (!isNowhere()) return
@@ -46,7 +53,8 @@ export function keepFocus(): void {
       const isBack = isReachable(target)
       // The person has left it on purpose, for example with Escape.
       if (isBack && !wasDisabled) return
-      const next = isBack ? target : (findNearest() ?? findBelowPopup() ?? findInView())
+      const findOther = () => findNearest() ?? findBelowPopup() ?? findInView()
+      const next = isBack ? target : holder && isReachable(holder) ? holder : findOther()
       standIn = next
       next?.focus()
       // The view is still loading.

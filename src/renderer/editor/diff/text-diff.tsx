@@ -84,7 +84,9 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
     return () => keys.dispose()
   }, [lease, taskView, isEditable, path])
 
-  useEditorFocus(lease?.editor.getModifiedEditor(), shown, taskView)
+  // The tab stays the same when its file is staged or committed.
+  const tab = `${taskView.tabManager.resolvedActiveTabId} ${path}`
+  useEditorFocus(lease?.editor.getModifiedEditor(), shown && tab, taskView)
   const { diffView } = taskView
   const isEntered = diffView.enteredPath === path && shown === `${original.uri} ${modified.uri}`
   useEffect(() => {
