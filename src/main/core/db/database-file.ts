@@ -56,9 +56,10 @@ export function copySqliteDatabase(sourcePath: string, destinationPath: string):
   }
 }
 
-/** Keeps a copy of the open database beside its file, and returns the copy's path. */
-export function keepDatabaseCopy(reason: string): string {
-  const copy = `${sqlite().location()}.${reason}-${fileTime()}`
+/** Copies the open database to a file beside its own, which has this additional ending. Returns the copy's path. */
+export function copyOpenDatabase(ending: string): string {
+  const copy = `${sqlite().location()}${ending}`
+  rmSync(copy, { force: true })
   copySqliteDatabase(sqlite().location()!, copy)
   flush(copy)
   return copy
@@ -109,7 +110,7 @@ export function planReplacement({ userDataPath }: { userDataPath: string }): Rep
 }
 
 /** The current time as part of a file's name. */
-function fileTime(): string {
+export function fileTime(): string {
   return new Date().toISOString().replaceAll(':', '-')
 }
 

@@ -1,9 +1,10 @@
 export { all, closeDatabase, db, first, run, sqlite, transaction, withoutWaiting } from './connection.ts'
 
 export {
+  copyOpenDatabase,
   copySqliteDatabase,
+  fileTime,
   isDatabaseDamaged,
-  keepDatabaseCopy,
   planReplacement,
   PREVIOUS_DB_FILENAME,
 } from './database-file.ts'

@@ -4,23 +4,17 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
-import {
-  createLegacyPortPreview,
-  hasBetaDatabaseFile,
-  hasLegacyDatabaseFile,
-  openLegacyReadOnly,
-  resolveBetaDatabasePath,
-  resolveLegacyDatabasePath,
-} from '../sources/index.ts'
+import { createLegacyPortPreview, hasBetaDatabaseFile, hasLegacyDatabaseFile } from '../sources/index.ts'
 import { portNotes } from './port-notes.ts'
-import { type ImportFolders, runLegacyPort } from './run-import.ts'
+import { cleanUpAfterImport, type ImportFolders, runLegacyPort } from './run-import.ts'
 import { renameLegacyTmuxSessions } from './session-renames.ts'
 
 let folders: ImportFolders = { userDataPath: '', migrationsPath: '' }
 
-/** Also completes an import that was interrupted at its end. */
+/** Also completes or cleans up an import that was interrupted. */
 export async function initializeLegacyPort(options: ImportFolders): Promise<void> {
   folders = options
+  cleanUpAfterImport(folders)
   await renameLegacyTmuxSessions()
 }
 
@@ -38,22 +32,7 @@ export const legacyPortController = createRPCController({
     }
   },
 
-  getPreview(): LegacyPortPreview {
-    const { userDataPath } = folders
-    const available = { v0: hasLegacyDatabaseFile(userDataPath), v1Beta: hasBetaDatabaseFile(userDataPath) }
-    const opened: ReturnType<typeof openLegacyReadOnly>[] = []
-    const open = (path: string) => opened[opened.push(openLegacyReadOnly(path)) - 1]
-    try {
-      const legacy = available.v0 ? open(resolveLegacyDatabasePath(userDataPath)) : undefined
-      const beta = available.v1Beta ? open(resolveBetaDatabasePath(userDataPath)) : undefined
-      return createLegacyPortPreview(legacy, beta, available)
-    } catch (error) {
-      log.warn('legacy-port controller: failed to read preview counts', { error: errorMessage(error) })
-      return createLegacyPortPreview(undefined, undefined, available)
-    } finally {
-      for (const database of opened) database.close()
-    }
-  },
+  getPreview: (): LegacyPortPreview => createLegacyPortPreview(folders.userDataPath),
 
   async runImport(request?: ImportRequest): Promise<ImportResult> {
     try {

@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite'
 
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 
-import { expectLogged } from '../../../../tests/support/logs.ts'
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { damageTable, makeLegacyDatabase, makePreviousDatabase } from '../../../../tests/support/older-databases.ts'
 import { closeDatabase, initializeDatabase, sqlite } from '../../core/db/index.ts'
 import { MIGRATIONS } from '../../core/db/testing.ts'
@@ -243,6 +243,9 @@ describe('the first generation', () => {
     const read = () => tables.map(table => query(`SELECT * FROM ${table}`))
     const before = read()
     const repair = damage()
+    allowLogged(/failed to read preview counts/)
+    // The other source is shown as it is, or the person would give it up.
+    expect(port.getPreview().sources.v1Beta).toEqual({ available: true, projects: 1, tasks: 1 })
     expectLogged(/aborted|import failed/)
     expect(await port.runImport({ sources: ['v0', 'v1-beta'] })).toEqual({
       success: false,

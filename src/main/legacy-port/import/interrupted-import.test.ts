@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -10,6 +10,7 @@ import { afterEach, expect, test } from 'vitest'
 import { makeLegacyDatabase, makePreviousDatabase } from '../../../../tests/support/older-databases.ts'
 import { closeDatabase, initializeDatabase, sqlite } from '../../core/db/index.ts'
 import { MIGRATIONS } from '../../core/db/testing.ts'
+import { initializeLegacyPort } from './index.ts'
 
 const KILLS = Number(process.env.KILLS ?? 3)
 /** About as long as the import takes. */
@@ -49,8 +50,9 @@ async function runImport(name: string, killAfterMs?: number): Promise<unknown> {
 }
 
 /** Opens the database as the next start does, and returns what it has. */
-function read(name: string) {
+async function read(name: string) {
   initializeDatabase(foldersAt(name))
+  await initializeLegacyPort(foldersAt(name))
   const one = (sql: string) => Object.values(sqlite().prepare(sql).get() ?? {})[0]
   return {
     integrity: one('PRAGMA integrity_check'),
@@ -58,11 +60,12 @@ function read(name: string) {
     projects: one('SELECT count(*) FROM projects'),
     tasks: one('SELECT count(*) FROM tasks'),
     conversations: one('SELECT count(*) FROM conversations'),
+    copies: readdirSync(join(root, name)).filter(file => /import|legacy-port/.test(file)).length,
   }
 }
 
-const NOTHING = { integrity: 'ok', status: undefined, projects: 1, tasks: 0, conversations: 0 }
-const ALL = { integrity: 'ok', status: '"completed"', projects: 201, tasks: 5000, conversations: 20_000 }
+const NOTHING = { integrity: 'ok', status: undefined, projects: 1, tasks: 0, conversations: 0, copies: 0 }
+const ALL = { integrity: 'ok', status: '"completed"', projects: 201, tasks: 5000, conversations: 20_000, copies: 1 }
 
 test('a killed import has done all or nothing, and can be tried again', async () => {
   const first = foldersAt('0')
@@ -84,10 +87,10 @@ test('a killed import has done all or nothing, and can be tried again', async ()
   await Promise.all(copies.map((name, i) => runImport(name, (LAST_KILL_MS * (i + 1)) / KILLS)))
 
   for (const name of copies) {
-    const found = read(name)
+    const found = await read(name)
     expect(found).toEqual(found.status === undefined ? NOTHING : ALL)
     closeDatabase()
   }
   expect(await runImport('1')).toBe(0)
-  expect(read('1')).toEqual(ALL)
+  expect(await read('1')).toEqual(ALL)
 })

@@ -9,7 +9,6 @@ import { APP_SETTINGS, type ChangedSetting } from '#shared/settings.ts'
 
 import {
   copySqliteDatabase,
-  keepDatabaseCopy,
   runBundledMigrations,
   sqlite,
   transaction,
@@ -20,6 +19,7 @@ import { appSettingsService, settingEvents } from '../../core/settings/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import { searchService } from '../../workspace/search/index.ts'
 import { openLegacyReadOnly, resolveBetaDatabasePath, resolveLegacyDatabasePath } from '../sources/index.ts'
+import { copyDataOfBefore, keepOrRemoveCopy } from './copy-of-before.ts'
 import { portNotes } from './port-notes.ts'
 import { portLegacyRows } from './port-rows.ts'
 import { changeSetting, portLegacySettings } from './port-settings.ts'
@@ -30,6 +30,18 @@ export interface ImportFolders {
   userDataPath: string
   /** The folder with the SQL migrations. */
   migrationsPath: string
+}
+
+const workFolderIn = (userDataPath: string) => join(userDataPath, 'legacy-port.new')
+
+/** Call it at the start too, since the program may have been killed during an import. */
+export function cleanUpAfterImport({ userDataPath }: ImportFolders): void {
+  try {
+    rmSync(workFolderIn(userDataPath), { recursive: true, force: true })
+    keepOrRemoveCopy()
+  } catch (error) {
+    log.warn('legacy-port: the files of an import could not be put away', { error: errorMessage(error) })
+  }
 }
 
 let isRunning = false
@@ -48,7 +60,8 @@ export async function runLegacyPort(folders: ImportFolders, request: ImportReque
   }
 }
 
-async function importData({ userDataPath, migrationsPath }: ImportFolders, request: ImportRequest): Promise<void> {
+async function importData(folders: ImportFolders, request: ImportRequest): Promise<void> {
+  const { userDataPath, migrationsPath } = folders
   const { sources = ['v0'], conflictChoices } = request
   const start = performance.now()
   const legacyPath = resolveLegacyDatabasePath(userDataPath)
@@ -63,18 +76,17 @@ async function importData({ userDataPath, migrationsPath }: ImportFolders, reque
   const keepsData = hasBeta && !existsSync(betaPath)
   if (keepsData) log.warn('legacy-port: v1-beta source selected but tolvan3.db was not found', { path: betaPath })
 
-  const workFolder = join(userDataPath, 'legacy-port.new')
-  rmSync(workFolder, { recursive: true, force: true })
   const legacy = hasV0 ? openLegacyReadOnly(legacyPath) : undefined
-  let keptCopy: string | undefined
   try {
     const beta =
-      hasBeta && !keepsData ? copyAndMigrate(betaPath, join(workFolder, 'beta.db'), migrationsPath) : undefined
+      hasBeta && !keepsData
+        ? copyAndMigrate(betaPath, join(workFolderIn(userDataPath), 'beta.db'), migrationsPath)
+        : undefined
     // Their rows are replaced, and agents outside tmux would write for conversations that no longer exist.
     await projectManager.dispose()
     await nextTurn()
     // From here to the end of the transaction nothing else runs, so the copy has everything that is replaced.
-    keptCopy = keepDatabaseCopy('before-import')
+    copyDataOfBefore()
     replaceData(beta, () => {
       const { workMode } = appSettingsService.get('interface')
       if (!keepsData) {
@@ -93,17 +105,16 @@ async function importData({ userDataPath, migrationsPath }: ImportFolders, reque
     })
   } catch (error) {
     log.warn('legacy-port: aborted, nothing was changed', { error: errorMessage(error) })
-    if (keptCopy !== undefined) rmSync(keptCopy, { force: true })
     throw error
   } finally {
     legacy?.close()
-    rmSync(workFolder, { recursive: true, force: true })
+    cleanUpAfterImport(folders)
     // Also after a failure, since listeners may have read a value that was rolled back.
     for (const key of [...Object.keys(APP_SETTINGS), 'providerConfigs']) {
       settingEvents._emit('setting:changed', key as ChangedSetting)
     }
   }
-  log.info(`legacy-port: completed in ${Math.round(performance.now() - start)}ms. The data of before is in ${keptCopy}`)
+  log.info(`legacy-port: completed in ${Math.round(performance.now() - start)}ms`)
   await nextTurn()
   searchService.backfill()
   await renameLegacyTmuxSessions()

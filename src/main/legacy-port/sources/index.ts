@@ -7,7 +7,8 @@ export {
 } from './files.ts'
 export { makeSshFingerprint, normalizePort } from './identity-keys.ts'
 export { quoteIdentifier, readLegacyRows, toInteger, toIsoTimestamp, toTrimmedString } from './legacy-rows.ts'
-export { buildLegacyProjectSelection, createLegacyPortPreview, findProjectConflicts } from './project-conflicts.ts'
+export { createLegacyPortPreview } from './preview.ts'
+export { buildLegacyProjectSelection, findProjectConflicts } from './project-conflicts.ts'
 export { type LegacyProject, readAppProjectInfos, readLegacyProjects } from './project-infos.ts'
 export {
   type LegacyPtySessionTargets,

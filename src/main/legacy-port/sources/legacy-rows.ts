@@ -25,7 +25,7 @@ export function readLegacyRows<Column extends string>(
   }
 }
 
-export function legacyTableExists(database: DatabaseSync, table: string): boolean {
+function legacyTableExists(database: DatabaseSync, table: string): boolean {
   return database.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(table) !== undefined
 }
 

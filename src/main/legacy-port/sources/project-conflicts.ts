@@ -1,9 +1,4 @@
-import type { DatabaseSync } from 'node:sqlite'
-
-import type { ImportRequest, LegacyPortPreview, ProjectConflict, ProjectInfo } from '#shared/legacy-port.ts'
-
-import { legacyTableExists } from './legacy-rows.ts'
-import { readAppProjectInfos, readLegacyProjects } from './project-infos.ts'
+import type { ImportRequest, ProjectConflict, ProjectInfo } from '#shared/legacy-port.ts'
 
 /**
  * The older projects that exist in the other list too: in the same folder on the same machine or, for those on this
@@ -25,31 +20,6 @@ export function findProjectConflicts(
     const remote = kind === 'local' ? gitRemoteKeys.find(key => byRemote.has(key)) : undefined
     return remote === undefined ? [] : [{ identityKey: remote, kind, v0, v1Beta: byRemote.get(remote)! }]
   })
-}
-
-/** Either database may be missing, or left out because a file could not be read. */
-export function createLegacyPortPreview(
-  legacy: DatabaseSync | undefined,
-  beta: DatabaseSync | undefined,
-  available: { v0: boolean; v1Beta: boolean },
-): LegacyPortPreview {
-  const betaProjects = beta ? readAppProjectInfos(beta) : []
-  const legacyProjects = legacy ? readLegacyProjects(legacy).projects : []
-  const counts = { projects: legacyProjects.length, tasks: legacy ? countRows(legacy, 'tasks') : 0 }
-  const betaTasks = betaProjects.reduce((sum, { taskCount }) => sum + taskCount, 0)
-  return {
-    sources: {
-      v0: { available: available.v0, ...counts },
-      v1Beta: { available: available.v1Beta, projects: betaProjects.length, tasks: betaTasks },
-    },
-    conflicts: findProjectConflicts(legacyProjects, betaProjects),
-    ...counts,
-  }
-}
-
-function countRows(database: DatabaseSync, table: 'tasks'): number {
-  if (!legacyTableExists(database, table)) return 0
-  return Number(database.prepare(`SELECT count(*) AS count FROM ${table}`).get()?.count)
 }
 
 interface LegacyProjectSelection {

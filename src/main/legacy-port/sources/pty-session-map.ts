@@ -127,11 +127,11 @@ export function pickLegacyPtyIdForConversation(
 }
 
 function findName({ byConversation, byTask, byTime }: Names, { id, taskId }: LegacyConversation): string | undefined {
+  const name = byConversation.get(id) ?? byTask.get(taskId)
+  if (name !== undefined || byTask.size === 0) return name
   // The id of a conversation is made of its task's first id and the time: `conv-<task>-<milliseconds>`.
   const [, firstTaskId = '', time] = /^(?:conv-(.+))?.*?-(\d{10,})$/s.exec(id) ?? []
-  return (
-    byConversation.get(id) ?? byTask.get(taskId) ?? byTask.get(firstTaskId.trim()) ?? findNearest(byTime, Number(time))
-  )
+  return byTask.get(firstTaskId.trim()) ?? findNearest(byTime, Number(time))
 }
 
 /** Returns undefined if two are equally near. */
