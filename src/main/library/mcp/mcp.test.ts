@@ -16,6 +16,7 @@ let home: string
 
 beforeEach(() => {
   const closeDatabase = freshDatabase()
+  run(db.insertInto('projects').values({ id: 'p', name: 'p', path: '/p' }))
   home = mkdtempSync(join(tmpdir(), 'tolvan-mcp-'))
   vi.stubEnv('HOME', home)
   return () => {
@@ -243,6 +244,11 @@ describe('the scope of a server', () => {
     await mcp.saveServer(ofProject)
     await mcp.removeServer('docs')
     expect(await installed()).toEqual([])
+
+    // What was only for a deleted project is for nobody. The person can still give it to others.
+    await mcp.saveServer(ofProject)
+    run(db.deleteFrom('projects'))
+    expect(await installed()).toEqual([http({ providers: [], projectIds: [] })])
   })
 
   test('of the projects, an unreadable list is kept before a new one is stored', async () => {

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { McpServer } from '#shared/mcp.ts'
 
 import { isJsonObject } from '../../agents/config-files/index.ts'
-import { StoredValue } from '../stored-values/index.ts'
+import { StoredValue, withoutDeletedProjects } from '../stored-values/index.ts'
 import { MCP_AGENTS, type ServerFields } from './entries.ts'
 
 /** A server that only the tasks of some projects get. */
@@ -31,7 +31,7 @@ const stored = new StoredValue<Record<string, unknown>>('mcp_project_servers', i
 export function listProjectServers(): ProjectServer[] {
   return Object.entries(stored.get()).flatMap(([name, value]) => {
     const { data } = projectServerSchema.safeParse(value)
-    return data ? { name, ...data } : []
+    return data ? withoutDeletedProjects({ name, ...data }, { providers: [] }) : []
   })
 }
 

@@ -4,7 +4,7 @@ import type { SkillAssignment } from '#shared/skills.ts'
 
 import { isJsonObject } from '../../agents/config-files/index.ts'
 import { isFolder } from '../../host/fs/index.ts'
-import { StoredValue } from '../stored-values/index.ts'
+import { StoredValue, withoutDeletedProjects } from '../stored-values/index.ts'
 import { folderOf, isSkillId } from './skill-folders.ts'
 
 const assignmentSchema = z.object({ agentIds: z.string().array(), projectIds: z.string().array() })
@@ -17,7 +17,7 @@ export function listAssignments(): Map<string, SkillAssignment> {
   return new Map(
     Object.entries(stored.get()).flatMap(([skillId, value]) => {
       const { data } = assignmentSchema.safeParse(value)
-      return data ? [[skillId, data] as const] : []
+      return data ? [[skillId, withoutDeletedProjects(data, { agentIds: [] })] as const] : []
     }),
   )
 }

@@ -8,6 +8,7 @@ import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { create, makeProject, open, remove, storeTask, tracesOf } from '../../../../tests/support/tasks.ts'
 import { agentSupport } from '../../agents/sessions/index.ts'
+import { db, run } from '../../core/db/index.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { mcpController as mcp, writeProjectMcp } from '../mcp/index.ts'
 import { skillsController as skills, writeProjectSkills } from './index.ts'
@@ -53,6 +54,7 @@ describe('in a folder', () => {
   let folder: { projectId: string; taskPath: string; ctx: LocalExecutionContext }
   beforeEach(() => {
     repository = TestRepository.create(join(root, 'repository'))
+    run(db.insertInto('projects').values({ id: 'p', name: 'p', path: repository.path }))
     folder = { projectId: 'p', taskPath: repository.path, ctx: new LocalExecutionContext() }
   })
   const at = (path: string) => join(repository.path, path)

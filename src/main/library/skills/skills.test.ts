@@ -17,6 +17,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startPublicRepositories } from '../../../../tests/support/public-repositories.ts'
+import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { skillsController as skills } from './index.ts'
 
@@ -26,6 +27,7 @@ let home: string
 beforeEach(async () => {
   github = await startPublicRepositories()
   const closeDatabase = freshDatabase()
+  run(db.insertInto('projects').values({ id: 'p', name: 'p', path: '/p' }))
   home = mkdtempSync(join(tmpdir(), 'tolvan-skills-'))
   for (const [name, value] of Object.entries({ ...github.env, HOME: home })) vi.stubEnv(name, value)
   return async () => {
@@ -120,6 +122,8 @@ describe('an assigned skill', () => {
     await assign('hello', ['codex'], ['p'])
     expect([linksTo('.claude/commands/hello'), linksTo('.codex/skills/hello')]).toEqual([false, false])
     expect(await find('hello')).toMatchObject([{ agentIds: ['codex'], projectIds: ['p'] }])
+    run(db.deleteFrom('projects'))
+    expect(await find('hello')).toMatchObject([{ agentIds: [], projectIds: [] }])
   })
 
   test('never takes the place of what people have put there', async () => {

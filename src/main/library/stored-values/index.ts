@@ -1,1 +1,2 @@
 export { StoredValue } from './stored-value.ts'
+export { withoutDeletedProjects } from './without-deleted-projects.ts'
