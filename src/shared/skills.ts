@@ -24,6 +24,8 @@ export interface SkillRecord {
   defaultPrompt?: string
   frontmatter: SkillFrontmatter
   installed: boolean
+  /** It lies in a folder of the person's agents, where only the person changes it. */
+  isForeign?: boolean
   localPath?: string
   skillMdContent?: string
   /** The agents (`DetectedAgent`) and projects that it is assigned to. Missing if it was never assigned. */
@@ -51,6 +53,8 @@ export interface CatalogIndex {
   skills: SkillRecord[]
   /** Missing until the catalog has been refreshed for the first time. */
   sources?: SkillSource[]
+  /** Which repositories did not answer, and why, by the ids of their sources. Only in the answer to a refresh. */
+  failures?: Record<string, string>
 }
 
 /** An agent that can use skills. Its id differs from the one in the agent catalog. */

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 
 import { z } from 'zod'
 
+import { errorMessage } from '#shared/error-message.ts'
 import type { CatalogIndex, SkillRecord } from '#shared/skills.ts'
 
 import { replaceFile } from '../../agents/config-files/index.ts'
@@ -50,15 +51,17 @@ export async function refreshCatalog(): Promise<CatalogIndex> {
   const before = await readOffered()
   const sources = listSources()
   const answers = await Promise.allSettled(sources.map(fetchOfferedSkills))
+  const failures: Record<string, string> = {}
   const skills = answers.flatMap((answer, index) => {
     const { id, displayName } = sources[index]!
     if (answer.status === 'fulfilled') return answer.value
     log.warn(`Failed to fetch the skills of ${displayName}:`, answer.reason)
+    failures[id] = errorMessage(answer.reason)
     return before.skills.filter(skill => skill.source === id)
   })
   if (answers.every(({ status }) => status === 'rejected') || skills.length === 0) {
     log.warn('Failed to fetch any remote catalogs, using bundled')
-    return withInstalled(before)
+    return { ...(await withInstalled(before)), failures }
   }
   const lastUpdated = new Date().toISOString()
   const catalog = { version: CATALOG_VERSION, lastUpdated, skills: firstOfEachId(skills), sources }
@@ -68,7 +71,7 @@ export async function refreshCatalog(): Promise<CatalogIndex> {
   } catch (error) {
     log.error('Failed to refresh catalog:', error)
   }
-  return withInstalled(catalog)
+  return { ...(await withInstalled(catalog)), failures }
 }
 
 async function readOffered(): Promise<CatalogIndex> {
@@ -86,8 +89,8 @@ async function withInstalled(catalog: CatalogIndex): Promise<CatalogIndex> {
     const own = installed.get(skill.id)
     if (!own) return skill
     installed.delete(skill.id)
-    const { localPath, skillMdContent } = own
-    return { ...skill, installed: true, localPath, skillMdContent, ...assignments.get(skill.id) }
+    const { isForeign, localPath, skillMdContent } = own
+    return { ...skill, installed: true, isForeign, localPath, skillMdContent, ...assignments.get(skill.id) }
   })
   const others = [...installed.values()].map(skill => ({ ...skill, ...assignments.get(skill.id) }))
   return { ...catalog, skills: [...offered, ...others] }

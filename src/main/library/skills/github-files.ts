@@ -84,13 +84,29 @@ export interface RepositoryFile {
   isExecutable: boolean
 }
 
-/** Lists all files in a folder and the folders in it, but no links. Takes a single request. */
+type Tree = z.infer<typeof treeSchema>
+
+const TREE_LIFETIME_MS = 60_000
+/** The latest lists of files, by their addresses. */
+const trees = new Map<string, { time: number; tree: Promise<Tree> }>()
+
+/** Installing many skills of a repository takes one request for all, since GitHub accepts only 60 in an hour. */
+function readTree(address: string): Promise<Tree> {
+  const known = trees.get(address)
+  if (known && Date.now() - known.time < TREE_LIFETIME_MS) return known.tree
+  const tree = get(address).then(async response => treeSchema.parse(await response.json()))
+  trees.set(address, { time: Date.now(), tree })
+  tree.catch(() => trees.delete(address))
+  return tree
+}
+
+/** Lists all files in a folder and the folders in it, but no links. */
 export async function listFilesBelow(
   { owner, repo, path: folder }: RepositoryFolder,
   ref: string,
 ): Promise<RepositoryFile[]> {
   const address = `${gitHubApi()}/repos/${encodePath(owner, repo)}/git/trees/${ref}?recursive=1`
-  const { tree, truncated } = treeSchema.parse(await (await get(address)).json())
+  const { tree, truncated } = await readTree(address)
   if (truncated) throw new Error(`${owner}/${repo} has too many files to find those of a skill`)
   return tree.flatMap(({ path, mode }) => {
     const isFile = mode === '100644' || mode === '100755'

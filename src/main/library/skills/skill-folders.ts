@@ -42,7 +42,7 @@ export async function listInstalledSkills(): Promise<SkillRecord[]> {
     for (const entry of entries) {
       if (!isSkillId(entry.name) || found.has(entry.name) || !(entry.isDirectory() || entry.isSymbolicLink())) continue
       const skill = await readSkill(folder, entry.name)
-      if (skill) found.set(entry.name, skill)
+      if (skill) found.set(entry.name, folder === skillsFolder() ? skill : { ...skill, isForeign: true })
     }
   }
   return [...found.values()]

@@ -150,6 +150,7 @@ describe('an assigned skill', () => {
 
 test('what an agent has of its own is neither removed nor linked', async () => {
   put('.codex/skills/own/SKILL.md', about('own'))
+  expect(await find('own')).toMatchObject([{ installed: true, isForeign: true }])
   expectLogged(/Failed to uninstall skill/, /Failed to save skill assignment/)
   const refused = { success: false, error: expect.stringContaining(at('.codex/skills/own')) }
   expect(await skills.uninstall({ skillId: 'own' })).toEqual(refused)
@@ -229,6 +230,10 @@ describe('the skills of repositories', () => {
     expect(after.map(skill => skill.source)).toEqual(['openai', ...Array(13).fill('anthropic')])
     github.limit(60)
     expect(await refresh()).toEqual(after)
+    expect((await data(skills.refreshCatalog())).failures).toEqual({
+      openai: expect.stringMatching(/^GitHub has had too many requests/),
+      anthropic: expect.stringMatching(/^GitHub has had too many requests/),
+    })
   })
 
   test('are installed with all their files', async () => {
@@ -238,6 +243,7 @@ describe('the skills of repositories', () => {
       'skills/.curated/pdf/scripts/run it.sh': 'exit',
       'skills/.curated/pdf/a.png': picture,
       'skills/.curated/pdf-more/SKILL.md': '',
+      'skills/.curated/doc/SKILL.md': '',
     })
     put('.agentskills/pdf/notes.md')
     const skill = await install('pdf')
@@ -246,6 +252,9 @@ describe('the skills of repositories', () => {
       ['SKILL.md', 'a.png', 'agents', 'agents/openai.yaml', 'scripts', 'scripts/run it.sh'].toSorted(),
     )
     expect(new Uint8Array(readFileSync(ours('pdf/a.png')))).toEqual(picture)
+    await install('doc')
+    // GitHub answers only some requests of this kind.
+    expect(github.requests.filter(({ path }) => path.includes('/git/trees/'))).toHaveLength(1)
     expect(statSync(ours('pdf/scripts/run it.sh')).mode & 0o111).toBe(0o111)
     expectLogged(/Failed to install skill/)
     await expect(install('pdf')).rejects.toThrow('Skill "pdf" is already installed')

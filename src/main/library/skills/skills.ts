@@ -57,7 +57,7 @@ export async function createSkill(name: string, description: string, content: st
 export function uninstallSkill(skillId: string): Promise<void> {
   const folder = folderOf(skillId)
   return inTurn(folder, async () => {
-    await findOwnFolder(skillId)
+    await findOwnSkill(skillId)
     await linkIntoAgents(skillId, [])
     removeAssignment(skillId)
     await rm(folder, { recursive: true, force: true })
@@ -67,7 +67,7 @@ export function uninstallSkill(skillId: string): Promise<void> {
 /** If the skill belongs to some projects, only their tasks get it, and no agent in general. */
 export function saveAssignment(skillId: string, assignment: SkillAssignment): Promise<void> {
   return inTurn(folderOf(skillId), async () => {
-    if (!(await findOwnFolder(skillId))) throw new Error(`Skill "${skillId}" is not installed`)
+    if (!(await findOwnSkill(skillId))) throw new Error(`Skill "${skillId}" is not installed`)
     storeAssignment(skillId, assignment)
     await linkIntoAgents(skillId, assignment.projectIds.length > 0 ? [] : assignment.agentIds)
   })
@@ -77,13 +77,11 @@ async function findSkill(skillId: string): Promise<SkillRecord | undefined> {
   return (await getCatalog()).skills.find(({ id }) => id === skillId)
 }
 
-/** Throws if the skill lies only in a folder that belongs to an agent, where nothing may be removed or linked. */
-async function findOwnFolder(skillId: string): Promise<string | undefined> {
-  const folder = folderOf(skillId)
-  if ((await readSkillFile(folder)) !== undefined) return folder
-  const elsewhere = (await listInstalledSkills()).find(({ id }) => id === skillId)
-  if (!elsewhere) return undefined
+/** Returns the installed skill, if any. Throws if it lies where nothing may be removed or linked. */
+async function findOwnSkill(skillId: string): Promise<SkillRecord | undefined> {
+  const skill = (await listInstalledSkills()).find(({ id }) => id === skillId)
+  if (!skill?.isForeign) return skill
   throw new Error(
-    `${PRODUCT_NAME} did not install "${skillId}". It is in ${elsewhere.localPath}, where only you change it.`,
+    `${PRODUCT_NAME} did not install "${skillId}". It is in ${skill.localPath}, where only you change it.`,
   )
 }

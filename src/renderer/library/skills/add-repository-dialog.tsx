@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { CircleCheck } from 'lucide-react'
 import { useState } from 'react'
 
-import type { SkillSource } from '#shared/skills.ts'
+import type { CatalogIndex, SkillSource } from '#shared/skills.ts'
 
 import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
@@ -23,13 +23,20 @@ import {
 } from '../../core/ui/index.ts'
 import { catalogQuery, sourcesQuery } from './skill-queries.ts'
 
+function describeSkills({ skills, failures }: CatalogIndex, sourceId: string): string {
+  const failure = failures?.[sourceId]
+  if (failure) return `Its skills could not be listed yet. ${failure}`
+  const count = skills.filter(({ source }) => source === sourceId).length
+  return `${count} ${count === 1 ? 'skill' : 'skills'} imported from this repository.`
+}
+
 /** Adds a repository on GitHub that offers skills. */
 export function AddRepositoryModal({ onSuccess, onClose }: ModalProps<'addRepositoryModal'>) {
   const cache = useQueryClient()
   const [address, setAddress] = useState('')
   const { isSubmitting: isConnecting, error, submit, clearError } = useSubmission()
-  /** The number of its skills is unknown if they could not be listed. */
-  const [connected, setConnected] = useState<{ source: SkillSource; count?: number }>()
+  /** What is known of its skills: how many there are, or why they could not be listed. */
+  const [connected, setConnected] = useState<{ source: SkillSource; skills?: string }>()
 
   const connect = () =>
     submit(async () => {
@@ -39,8 +46,7 @@ export function AddRepositoryModal({ onSuccess, onClose }: ModalProps<'addReposi
       void cache.invalidateQueries(sourcesQuery)
       const answer = await rpc.skills.refreshCatalog()
       if (answer.success) cache.setQueryData(catalogQuery.queryKey, answer.data)
-      const count = answer.success ? answer.data.skills.filter(skill => skill.source === source.id).length : undefined
-      setConnected({ source, count })
+      setConnected({ source, skills: answer.success ? describeSkills(answer.data, source.id) : undefined })
     })
   return (
     <>
@@ -51,11 +57,7 @@ export function AddRepositoryModal({ onSuccess, onClose }: ModalProps<'addReposi
         <DialogContentArea role="status" className="items-center text-center">
           <CircleCheck aria-hidden className="size-10 text-status-completed" strokeWidth={1.5} />
           <p className="font-medium wrap-anywhere">{connected.source.displayName} connected</p>
-          {connected.count !== undefined && (
-            <p className="text-small text-foreground-passive">
-              {`${connected.count} ${connected.count === 1 ? 'skill' : 'skills'} imported from this repository.`}
-            </p>
-          )}
+          {connected.skills && <p className="text-small wrap-anywhere text-foreground-passive">{connected.skills}</p>}
         </DialogContentArea>
       ) : (
         <DialogContentArea>

@@ -114,6 +114,15 @@ export function useRefreshCatalog() {
     onSuccess: catalog => {
       cache.setQueryData(catalogQuery.queryKey, catalog)
       void cache.invalidateQueries(sourcesQuery)
+      const sources = cache.getQueryData(sourcesQuery.queryKey) ?? []
+      const nameOf = (sourceId: string) => sources.find(({ id }) => id === sourceId)?.displayName ?? sourceId
+      const failures = Object.entries(catalog.failures ?? {})
+      const explain = (reason: string) => {
+        const names = failures.flatMap(([id, each]) => (each === reason ? nameOf(id) : []))
+        return `${names.join(', ')}: ${reason}`
+      }
+      const reasons = summarize(failures.map(([, reason]) => explain(reason)))
+      if (reasons) toastFailure('Failed to refresh catalog', reasons)
     },
     onError: error => toastFailure('Failed to refresh catalog', error),
   })

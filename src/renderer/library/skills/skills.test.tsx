@@ -105,6 +105,26 @@ test('an installed skill is given to agents, and shows that when it is opened ag
   await vi.waitFor(() => expect(again.getAttribute('aria-pressed')).toBe('true'))
 })
 
+test('what lies in a folder of the person’s agents is only shown', async () => {
+  const localPath = '/home/me/.claude/skills/a'
+  skills = [makeSkill('a', { source: 'local', installed: true, isForeign: true, localPath })]
+  await queryClient.invalidateQueries()
+  await become('A')
+  press('A')
+  const dialog = within(await screen.findByRole('dialog'))
+  dialog.getByText(/It is in \/home\/me\/.claude\/skills\/a, where only you change it/)
+  expect(dialog.getAllByRole('button').map(({ textContent }) => textContent?.trim())).toEqual(['Close', 'Open'])
+})
+
+test('a refresh says which repositories did not answer', async () => {
+  await openTab(/^Library/)
+  await become('A B C')
+  main.answers['skills.refreshCatalog'] = () =>
+    ok({ version: 2, lastUpdated: '', skills, failures: { openai: 'No network', acme: 'No network' } })
+  press('Refresh catalog')
+  await screen.findByText('OpenAI, Acme: No network')
+})
+
 test('a search that hides all skills does not claim that none are installed', async () => {
   skills = [makeSkill('a', { installed: true }), makeSkill('old', { source: 'removed' })]
   await queryClient.invalidateQueries()
