@@ -1,6 +1,11 @@
 import type { Query } from '@tanstack/react-query'
 
-import { gitRefChangedChannel, prSyncProgressChannel, settingChangedChannel } from '#shared/events.ts'
+import {
+  dependencyStatusUpdatedChannel,
+  gitRefChangedChannel,
+  prSyncProgressChannel,
+  settingChangedChannel,
+} from '#shared/events.ts'
 
 import { events } from '../rpc/index.ts'
 import { onHostConnected } from '../ssh-connections/index.ts'
@@ -18,6 +23,10 @@ export function wireQueryInvalidation(): void {
   })
   events.on(gitRefChangedChannel, ({ kind }) => {
     if (kind === 'remote-refs') readAgain(([, what]) => what === 'pr-commits')
+  })
+  events.on(dependencyStatusUpdatedChannel, ({ connectionId }) => {
+    // Which agents are installed is known only some time after the start.
+    if (!connectionId) readAgain(([what, which]) => what === 'mcp' && which === 'providers')
   })
   events.on(settingChangedChannel, ({ key }) => {
     // Also while no screen shows them, since the next one would begin with the old value.

@@ -92,6 +92,17 @@ test('a setting is loaded again after a change that was made elsewhere', () => {
   expect(keys.map(key => queryClient.getQueryState(key)?.isInvalidated)).toEqual([true, false])
 })
 
+test('agents for MCP servers are listed again when one is found on this machine', () => {
+  wireQueryInvalidation()
+  const queryKey = ['mcp', 'providers']
+  queryClient.setQueryData(queryKey, [])
+  const isStale = () => queryClient.getQueryState(queryKey)?.isInvalidated
+  send('dependency:status-updated', { id: 'codex', connectionId: 'box' })
+  expect(isStale()).toBe(false)
+  send('dependency:status-updated', { id: 'codex' })
+  expect(isStale()).toBe(true)
+})
+
 test('failed reads are retried when a host is connected again', async () => {
   const { readAgain } = listenWith()
   const keys = [['unanswered'], ['answered']]

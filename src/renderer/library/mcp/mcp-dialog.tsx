@@ -66,6 +66,10 @@ export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClos
     }
   }
 
+  const nameHint = () => {
+    if (/[^\w.-]/.test(name)) return 'The name can only have letters, digits and the characters . _ -'
+    return takenNames.includes(name) ? 'Replaces your server of this name.' : undefined
+  }
   const agentHint = () => {
     if (agents.length === 0) return 'No agents that use MCP servers were found on this machine.'
     return agents.some(({ id }) => cannotUse(id))
@@ -89,11 +93,7 @@ export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClos
               readOnly={mode.type !== 'add-custom'}
               data-autofocus={mode.type === 'add-custom' || undefined}
               value={name}
-              hint={
-                mode.type === 'add-custom' && takenNames.includes(name)
-                  ? 'Replaces your server of this name.'
-                  : undefined
-              }
+              hint={mode.type === 'add-custom' ? nameHint() : undefined}
               onChange={event => change({ name: event.target.value })}
             />
             {!isFromCatalog && (

@@ -1,9 +1,11 @@
 import '../../../../tests/support/still-page.ts'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { runInAction } from 'mobx'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { McpCatalogEntry, McpServer } from '#shared/mcp.ts'
+import type { Project } from '#shared/projects.ts'
 import { err, ok } from '#shared/result.ts'
 
 import { ModalRenderer } from '../../core/modal-host/index.ts'
@@ -11,6 +13,8 @@ import { createModal, modalRegistry, modalStore } from '../../core/modals/index.
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { Toaster } from '../../core/toast/index.ts'
+import { appState } from '../../stores/app-state/index.ts'
+import { createUnmountedProject } from '../../stores/projects/project-store.ts'
 import { McpView } from './index.ts'
 import { McpModal } from './mcp-dialog.tsx'
 
@@ -92,6 +96,7 @@ test('a refused server stays in its dialog, with the reason', async () => {
   await open('Custom MCP')
   type('Server Name', 'my server')
   type('URL', 'https://example.com')
+  screen.getByText(/can only have letters/)
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Codex' }).disabled).toBe(true)
   press('Claude Code')
   press('Add')
@@ -112,6 +117,25 @@ test('agents that cannot use a web address are dropped when the transport change
   press('stdio')
   expect([codex.disabled, codex.getAttribute('aria-pressed')]).toEqual([false, 'false'])
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save' }).disabled).toBe(true)
+})
+
+test('only projects whose agents would get the server can be chosen', async () => {
+  const { projects } = appState.projects
+  const add = (project: Partial<Project>) =>
+    projects.set(project.id!, createUnmountedProject({ name: project.id, ...project } as Project, 'idle'))
+  runInAction(() => {
+    add({ id: 'here', type: 'local' })
+    add({ id: 'far', type: 'ssh' })
+    add({ id: 'taken', type: 'ssh' })
+  })
+  onTestFinished(() => runInAction(() => projects.clear()))
+  main.answers['mcp.loadAll'] = () => ok({ installed: [{ ...mine, projectIds: ['taken'] }], catalog: [] })
+  await queryClient.invalidateQueries()
+  await open('my-tables')
+  const isDisabled = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name }).disabled
+  // One that was chosen before can still be given up.
+  expect(['here', 'far', 'taken'].map(isDisabled)).toEqual([false, true, false])
+  screen.getByText(/projects there are disabled/)
 })
 
 test('servers that could not be loaded are not shown as missing', async () => {

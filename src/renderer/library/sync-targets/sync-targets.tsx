@@ -60,13 +60,18 @@ export const SyncTargets = observer(({ agents, agentHint, agentIds, projectIds, 
         <Field>
           <FieldTitle>Sync to projects</FieldTitle>
           <Chips aria-label="Sync to projects" value={projectIds} onValueChange={ids => onChange({ projectIds: ids })}>
-            {projects.map(({ id, name }) => (
-              <Chip key={id} value={id}>
+            {projects.map(({ id, name, isOnHost }) => (
+              <Chip key={id} value={id} disabled={isOnHost && !projectIds.includes(id)}>
                 <span className="truncate">{name}</span>
               </Chip>
             ))}
           </Chips>
           <FieldDescription role="status">{describe({ agentIds, projectIds })}</FieldDescription>
+          {projects.some(({ isOnHost }) => isOnHost) && (
+            <FieldDescription>
+              Agents on SSH hosts get neither skills nor MCP servers, so projects there are disabled.
+            </FieldDescription>
+          )}
         </Field>
       )}
     </>
