@@ -1,4 +1,5 @@
 export { ModalLayout } from './modal-layout.tsx'
 export { ModalRenderer } from './modal-renderer.tsx'
+export { useDraft } from './use-draft.ts'
 export { useSubmission } from './use-submission.ts'
 export { showModal, useCloseGuard, useShowModal } from './show-modal.ts'

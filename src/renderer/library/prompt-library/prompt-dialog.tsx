@@ -1,5 +1,4 @@
-import { useState } from 'react'
-
+import { useDraft } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   Button,
@@ -16,9 +15,8 @@ import {
 } from '../../core/ui/index.ts'
 
 export function PromptModal({ entry, onSuccess, onClose }: ModalProps<'promptModal'>) {
-  const [title, setTitle] = useState(entry?.title ?? '')
-  const [prompt, setPrompt] = useState(entry?.prompt ?? '')
-  const texts = { title: title.trim(), prompt: prompt.trim() }
+  const { texts, change, discard } = useDraft(entry ? undefined : 'prompt', { title: '', prompt: '', ...entry })
+  const [title, prompt] = [texts.title.trim(), texts.prompt.trim()]
   return (
     <>
       <DialogHeader>
@@ -31,8 +29,8 @@ export function PromptModal({ entry, onSuccess, onClose }: ModalProps<'promptMod
             <Input
               data-autofocus
               placeholder="Security review"
-              value={title}
-              onChange={event => setTitle(event.target.value)}
+              value={texts.title}
+              onChange={event => change({ title: event.target.value })}
             />
           </Field>
           <Field>
@@ -40,17 +38,29 @@ export function PromptModal({ entry, onSuccess, onClose }: ModalProps<'promptMod
             <Textarea
               placeholder="Write the prompt agents should receive."
               className="max-h-[50vh] min-h-30 resize-y"
-              value={prompt}
-              onChange={event => setPrompt(event.target.value)}
+              value={texts.prompt}
+              onChange={event => change({ prompt: event.target.value })}
             />
           </Field>
         </FieldGroup>
       </DialogContentArea>
       <DialogFooter>
-        <Button variant="outline" onClick={onClose}>
+        <Button
+          variant="outline"
+          onClick={() => {
+            discard()
+            onClose()
+          }}
+        >
           Cancel
         </Button>
-        <ConfirmButton disabled={!texts.title || !texts.prompt} onClick={() => onSuccess(texts)}>
+        <ConfirmButton
+          disabled={!title || !prompt}
+          onClick={() => {
+            discard()
+            onSuccess({ title, prompt })
+          }}
+        >
           Save
         </ConfirmButton>
       </DialogFooter>

@@ -4,12 +4,16 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 import type { PromptLibraryPrompt } from '#shared/prompts.ts'
 
+import { ModalRenderer } from '../../core/modal-host/index.ts'
+import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { Toaster } from '../../core/toast/index.ts'
 import { PromptLibraryView } from './index.ts'
+import { PromptModal } from './prompt-dialog.tsx'
 
 vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(500)
+modalRegistry.promptModal = createModal(PromptModal)
 const main = connectMainProcess()
 
 let stored: PromptLibraryPrompt[]
@@ -25,6 +29,7 @@ const show = () =>
   render(
     <QueryClientProvider client={queryClient}>
       <PromptLibraryView />
+      <ModalRenderer />
       <Toaster />
     </QueryClientProvider>,
   )
@@ -74,6 +79,25 @@ test('several moves in a row are saved in order, even if saving is slow', async 
   await vi.waitFor(() => expect(queryClient.isMutating()).toBe(0))
   expect(stored.map(({ id }) => id)).toEqual(['b', 'c', 'a'])
   expect(shown()).toBe('b c a')
+})
+
+test('a new prompt that was closed by mistake is there again, unless it was cancelled', async () => {
+  show()
+  await become('a b c')
+  const open = async () => {
+    fireEvent.click(screen.getByRole('button', { name: 'New Prompt' }))
+    return screen.findByRole<HTMLTextAreaElement>('textbox', { name: 'Prompt' })
+  }
+  const close = (key: () => void) => {
+    key()
+    return vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  }
+  fireEvent.change(await open(), { target: { value: 'Long text' } })
+  await close(() => fireEvent.keyDown(document.activeElement!, { key: 'Escape' }))
+  expect((await open()).value).toBe('Long text')
+  await close(() => fireEvent.click(screen.getByRole('button', { name: 'Cancel' })))
+  expect((await open()).value).toBe('')
+  await close(() => modalStore.closeModal())
 })
 
 test('while only a part of the prompts is shown, they keep their order', async () => {

@@ -1,9 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useState } from 'react'
 
 import { isValidSkillName } from '#shared/skills.ts'
 
-import { useCloseGuard, useSubmission } from '../../core/modal-host/index.ts'
+import { useCloseGuard, useDraft, useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { dataOf, rpc } from '../../core/rpc/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
@@ -29,7 +28,7 @@ const NO_DESCRIPTION = 'Description is required.'
 /** Creates a skill of the person's own. */
 export function CreateSkillModal({ onSuccess, onClose }: ModalProps<'createSkillModal'>) {
   const cache = useQueryClient()
-  const [texts, setTexts] = useState({ name: '', description: '', content: '' })
+  const { texts, change, discard } = useDraft('skill', { name: '', description: '', content: '' })
   const { isSubmitting, error, submit, clearError } = useSubmission()
   useCloseGuard(isSubmitting)
   const lacksDescription = error === NO_DESCRIPTION
@@ -38,7 +37,7 @@ export function CreateSkillModal({ onSuccess, onClose }: ModalProps<'createSkill
     value: texts[field],
     onChange: ({ target }: { target: { value: string } }) => {
       clearError()
-      setTexts(before => ({ ...before, [field]: target.value }))
+      change({ [field]: target.value })
     },
   })
   const create = () =>
@@ -51,6 +50,7 @@ export function CreateSkillModal({ onSuccess, onClose }: ModalProps<'createSkill
       dataOf(await rpc.skills.create({ name, description, content }))
       captureTelemetry('skill_created')
       void cache.invalidateQueries(catalogQuery)
+      discard()
       onSuccess()
     })
   return (
@@ -83,7 +83,14 @@ export function CreateSkillModal({ onSuccess, onClose }: ModalProps<'createSkill
         </FieldGroup>
       </DialogContentArea>
       <DialogFooter>
-        <Button variant="outline" disabled={isSubmitting} onClick={onClose}>
+        <Button
+          variant="outline"
+          disabled={isSubmitting}
+          onClick={() => {
+            discard()
+            onClose()
+          }}
+        >
           Cancel
         </Button>
         <ConfirmButton disabled={isSubmitting} onClick={() => void create()}>
