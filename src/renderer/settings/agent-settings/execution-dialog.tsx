@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { Plus, RotateCcw, Trash2, TriangleAlert } from 'lucide-react'
-import { Fragment, useId, useState, type ReactNode } from 'react'
+import { Fragment, useId, useRef, useState, type ReactNode } from 'react'
 
 import { getProvider } from '#shared/agent-catalog/index.ts'
 import type { ProviderCustomConfig, SettingWithMeta } from '#shared/settings.ts'
@@ -212,6 +212,7 @@ interface VariablesProps {
 function Variables({ id, variables, onChange }: VariablesProps) {
   const change = (index: number, changed: Partial<VariablesProps['variables'][number]>) =>
     onChange(variables.map((each, at) => (at === index ? { ...each, ...changed } : each)))
+  const addButton = useRef<HTMLButtonElement>(null)
   return (
     <div role="group" aria-labelledby={`${id}-label`} className="flex flex-col items-start gap-2">
       {variables.map(({ key, value }, index) => (
@@ -221,6 +222,8 @@ function Variables({ id, variables, onChange }: VariablesProps) {
             <Input
               aria-label="Name"
               placeholder="KEY"
+              // A row that was just added.
+              autoFocus={key === ''}
               spellCheck={false}
               className="flex-[2] font-mono text-small"
               aria-invalid={isInvalidName(key)}
@@ -238,7 +241,10 @@ function Variables({ id, variables, onChange }: VariablesProps) {
             <IconButton
               label="Remove"
               size="icon-sm"
-              onClick={() => onChange(variables.filter((_, at) => at !== index))}
+              onClick={() => {
+                onChange(variables.filter((_, at) => at !== index))
+                addButton.current?.focus()
+              }}
             >
               <Trash2 className="size-3.5" />
             </IconButton>
@@ -251,6 +257,7 @@ function Variables({ id, variables, onChange }: VariablesProps) {
         </Fragment>
       ))}
       <Button
+        ref={addButton}
         variant="ghost"
         size="sm"
         className="h-8"

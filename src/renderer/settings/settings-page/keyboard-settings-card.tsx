@@ -63,6 +63,8 @@ export function KeyboardSettingsCard() {
             <span
               className={cn(
                 'flex opacity-0 transition-opacity group-hover/field:opacity-100 focus-within:opacity-100',
+                // Below the text, their empty place would move the key to the right.
+                '@max-[720px]:order-last',
                 isListening && 'hidden',
               )}
             >
