@@ -214,7 +214,7 @@ test("a stranger's pull request runs nothing and gets no file before the person 
     '.gitignore': '.env\n',
     '.env': 'KEY=secret',
   })
-  repository.hook('post-checkout', 'sh ./set-up.sh')
+  for (const hook of ['post-checkout', 'pre-commit', 'post-merge']) repository.hook(hook, 'sh ./set-up.sh')
   repository.git('remote', 'add', 'origin', 'https://github.com/acme/shop.git')
   const remote = github.gitRepositories.get('acme/shop')!
   repository.git('push', '-q', remote.path, 'main')
@@ -257,6 +257,11 @@ test("a stranger's pull request runs nothing and gets no file before the person 
     await waitFor('the shell', () => existsSync(join(folder, id)))
   }
   await openShell('before')
+  // The project's own hooks would run the stranger's files.
+  for (const [request, ...args] of [['stageAllFiles'], ['commit', 'mine']]) {
+    const answer = await tolvan.invoke(`git.${request}`, projectId, workspaceId, ...args)
+    expect(answer, request).toMatchObject({ success: true })
+  }
   expect(existsSync(join(path, '.env'))).toBe(false)
   const trusted = () => readFileSync(join(home, '.claude.json'), 'utf8')
   expect(existsSync(join(home, '.claude.json')) && trusted()).not.toContain(path)

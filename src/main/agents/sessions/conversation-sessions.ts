@@ -146,7 +146,8 @@ export abstract class ConversationSessions implements IConversationProvider {
       ...agent,
       providerId,
       providerConfig,
-      autoApprove,
+      // Otherwise it would do what a stranger has written there, without asking.
+      autoApprove: autoApprove && !this.options.isHeldBack?.(),
       sessionId: conversationId,
       isWindows: this.isWindows,
       isPossible: this.isPossible,

@@ -52,13 +52,14 @@ afterEach(async () => {
   closeDatabase()
 })
 
-function makeProvider({ tmux = false } = {}) {
+function makeProvider({ tmux = false, isHeldBack }: { tmux?: boolean; isHeldBack?: () => boolean } = {}) {
   return new LocalConversationProvider(
     {
       projectId: 'p',
       taskId: 't',
       taskPath: join(folder, 'task'),
       tmux,
+      isHeldBack,
       ctx: new LocalExecutionContext(),
       taskEnvVars: { TASK: 'mine' },
     },
@@ -87,6 +88,18 @@ describe('agents on this machine', () => {
     expect(classified).toEqual([])
     window.send('pty:input.p:t:c', 'typed\n')
     await eventually(() => expect(output('c')).toContain('typed'))
+  })
+
+  test("ask for permissions in a stranger's folder until the person allows commands there", async () => {
+    agentDoes(WAIT)
+    let isHeldBack = true
+    const careful = makeProvider({ isHeldBack: () => isHeldBack })
+    await careful.startSession(testConversation('before', { autoApprove: true }))
+    isHeldBack = false
+    await careful.startSession(testConversation('after', { autoApprove: true }))
+    await eventually(() => expect(runs()).toHaveLength(2))
+    expect(runs().filter(run => run.includes('skip-permissions'))).toEqual([expect.stringContaining('[after]')])
+    await careful.destroyAll()
   })
 
   test('are classified by their output unless their hooks can work', async () => {

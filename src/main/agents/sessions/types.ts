@@ -36,7 +36,7 @@ export interface SessionOptions {
   taskEnvVars?: Record<string, string>
   /**
    * Whether the folder is a stranger's, and the person has not allowed the project's commands to run there, nor given it
-   * their files. Asked at each start of a program.
+   * their files. Agents then ask for each permission. Asked at each start of a program.
    */
   isHeldBack?: () => boolean
 }

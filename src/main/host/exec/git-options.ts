@@ -19,6 +19,18 @@ export const NO_HOOKS: readonly string[] = hooksIn('/dev/null')
 /** For a git that only reads. */
 export const READING_GIT_OPTIONS: readonly string[] = [...ALWAYS, ...NO_HOOKS]
 
+/** Where a context runs its commands, and what that means for git. */
+export interface ContextPlace {
+  root?: string
+  /** Git runs the hooks of this folder, by default those of the repository in the root. */
+  mainCheckout?: string
+  /**
+   * Whether git runs hooks at the moment. Even the project's own hooks run files of the folder, such as its tests, and
+   * these may be a stranger's.
+   */
+  runsHooks?: () => boolean
+}
+
 /**
  * The options for every git command of the program. They keep files that a stranger may have written from choosing
  * programs for git to run.
@@ -28,6 +40,7 @@ export const READING_GIT_OPTIONS: readonly string[] = [...ALWAYS, ...NO_HOOKS]
  */
 export class GitOptions {
   readonly #findHooks: (() => Promise<string>) | undefined
+  readonly #runsHooks: () => boolean
   #hooks: { options: Promise<string[]>; until: number } | undefined
 
   /**
@@ -35,10 +48,11 @@ export class GitOptions {
    * checkout, git finds its hooks by itself.
    */
   constructor(
-    mainCheckout: string | undefined,
+    { root, mainCheckout = root, runsHooks = () => true }: ContextPlace,
     run: (args: string[], options: { timeout: number }) => Promise<ExecResult>,
     resolve: (...paths: string[]) => string,
   ) {
+    this.#runsHooks = runsHooks
     if (!mainCheckout) return
     this.#findHooks = async () => {
       const question = ['-C', mainCheckout, ...NO_HIDDEN_REPOSITORY, 'rev-parse', '--git-path', 'hooks']
@@ -48,6 +62,7 @@ export class GitOptions {
   }
 
   async get(): Promise<string[]> {
+    if (!this.#runsHooks()) return [...READING_GIT_OPTIONS]
     if (!this.#findHooks) return ALWAYS
     if (!this.#hooks || performance.now() > this.#hooks.until) {
       const options = this.#findHooks().then(

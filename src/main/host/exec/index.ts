@@ -1,5 +1,5 @@
 export { GIT_EXECUTABLE } from './git-executable.ts'
-export { NO_HOOKS, READING_GIT_OPTIONS } from './git-options.ts'
+export { NO_HOOKS, READING_GIT_OPTIONS, type ContextPlace } from './git-options.ts'
 export { GitHubAuthExecutionContext } from './github-auth.ts'
 export { LocalExecutionContext } from './local.ts'
 export { resolveRemoteHome } from './remote-home.ts'

@@ -5,7 +5,7 @@ import type { Readable } from 'node:stream'
 import { getSystemErrorMessage } from 'node:util'
 
 import { GIT_EXECUTABLE } from './git-executable.ts'
-import { GitOptions } from './git-options.ts'
+import { GitOptions, type ContextPlace } from './git-options.ts'
 import { Lifetime } from './lifetime.ts'
 import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
 import { isShellLine, windowsCommandLine } from './windows-command-line.ts'
@@ -13,10 +13,7 @@ import { isBatchFile, startBatchFile } from './windows-program.ts'
 
 type Child = ChildProcessByStdio<null, Readable, Readable>
 
-interface Options {
-  root?: string
-  /** Git runs the hooks of this checkout. By default, it is the repository in the root. */
-  mainCheckout?: string
+interface Options extends ContextPlace {
   platform?: NodeJS.Platform
 }
 
@@ -30,10 +27,10 @@ export class LocalExecutionContext implements IExecutionContext {
   readonly #gitOptions: GitOptions
   readonly #platform: NodeJS.Platform
 
-  constructor({ root = '', mainCheckout = root, platform = process.platform }: Options = {}) {
-    this.root = root
+  constructor({ platform = process.platform, ...place }: Options = {}) {
+    this.root = place.root ?? ''
     this.#platform = platform
-    this.#gitOptions = new GitOptions(mainCheckout, (...args) => this.#exec('git', ...args), resolvePath)
+    this.#gitOptions = new GitOptions(place, (...args) => this.#exec('git', ...args), resolvePath)
   }
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {

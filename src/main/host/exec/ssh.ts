@@ -6,7 +6,7 @@ import {
   RemoteCommandTimeoutError,
   type SshClientProxy,
 } from '../ssh/index.ts'
-import { GitOptions } from './git-options.ts'
+import { GitOptions, type ContextPlace } from './git-options.ts'
 import { Lifetime } from './lifetime.ts'
 import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
 
@@ -18,11 +18,10 @@ export class SshExecutionContext implements IExecutionContext {
   readonly #lifetime = new Lifetime()
   readonly #gitOptions: GitOptions
 
-  /** Git runs the hooks of `mainCheckout`, by default those of the repository in the root. */
-  constructor(proxy: SshClientProxy, { root, mainCheckout = root }: { root?: string; mainCheckout?: string } = {}) {
+  constructor(proxy: SshClientProxy, place: ContextPlace = {}) {
     this.#proxy = proxy
-    this.root = root
-    this.#gitOptions = new GitOptions(mainCheckout, (...args) => this.#exec('git', ...args), posix.resolve)
+    this.root = place.root
+    this.#gitOptions = new GitOptions(place, (...args) => this.#exec('git', ...args), posix.resolve)
   }
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {

@@ -1,5 +1,5 @@
 import { GitHubAuthExecutionContext, LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
-import type { IExecutionContext } from '../../host/exec/index.ts'
+import type { ContextPlace, IExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem, type IFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
 import { GitService } from '../git/index.ts'
@@ -28,10 +28,9 @@ export function openMachine(type: WorkspaceType): IExecutionContext {
   return type.kind === 'local' ? new LocalExecutionContext() : new SshExecutionContext(type.proxy)
 }
 
-/** Git runs the hooks of `mainCheckout`, by default those of the folder's own repository. */
-export function openFolder(type: WorkspaceType, path: string, mainCheckout?: string): Folder {
+export function openFolder(type: WorkspaceType, path: string, hooks: Omit<ContextPlace, 'root'> = {}): Folder {
   const isLocal = type.kind === 'local'
-  const place = { root: path, mainCheckout }
+  const place = { root: path, ...hooks }
   const ctx = isLocal ? new LocalExecutionContext(place) : new SshExecutionContext(type.proxy, place)
   const authCtx = new GitHubAuthExecutionContext(ctx, getGitHubToken)
   const fs = isLocal ? new LocalFileSystem(path) : new SshFileSystem(type.proxy, path)
