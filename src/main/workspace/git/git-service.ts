@@ -46,7 +46,7 @@ import {
   type PullRequestSource,
 } from './pull-request-head.ts'
 import * as remotes from './remotes.ts'
-import { isStrangersBranch, readRemoteSettings } from './request-marks.ts'
+import { isStrangersBranch, markStrangersBranch, readRemoteSettings } from './request-marks.ts'
 import { asRevision, createGitRunner, unattended, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
 import { mergeChanges, readFullStatus } from './status.ts'
@@ -260,9 +260,13 @@ export class GitService {
     return this.#inTurn(headRefName, () => fetchPullRequestHead(this.#git, this.#authGit, request))
   }
 
-  /** Whether the branch has commits of a stranger, because it was made for their pull request or lies in their fork. */
+  /** Whether the branch has commits of a stranger, because it comes from their pull request or follows their fork. */
   isStrangersBranch(branch: BranchInfo): Promise<boolean> {
     return isStrangersBranch(this.#git, branch)
+  }
+
+  markStrangersBranch(branch: string): Promise<void> {
+    return markStrangersBranch(this.#git, branch)
   }
 
   /** The names of the remotes that were added only to open pull requests. */

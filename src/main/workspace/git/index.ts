@@ -1,6 +1,6 @@
 export type { Tips } from './branches.ts'
 export { resolveBaseRefFromRemoteDefault, type RepositoryDetection } from './detection.ts'
-export { failureText } from './failure.ts'
+export { failureText, whenRefused } from './failure.ts'
 export { fetchFrom, setUpstream } from './fetch-push-pull.ts'
 export { GitService } from './git-service.ts'
 export { fetchedRef, type PullRequestSource } from './pull-request-head.ts'

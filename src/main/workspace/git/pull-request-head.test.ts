@@ -102,6 +102,17 @@ test('a pull request gets a branch of its own, whatever its branch is called', a
   }
 })
 
+test('a stranger’s branch is not called like something that git or other programs look for', async () => {
+  repository.git('tag', 'v1')
+  for (const [number, name, expected] of [
+    [1, 'v1', 'v1-1'],
+    [2, 'origin/main', 'origin-main-2'],
+    [3, 'node_modules', 'node_modules-3'],
+  ] as const) {
+    expect(await review(number, propose(number, 'eve', name), name)).toBe(`${expected}: #${number} of a stranger`)
+  }
+})
+
 test('a fork is a stranger’s unless the person has it as a remote', async () => {
   repository.git('remote', 'add', 'Mine', 'git@github.com:Ada/App.git')
   repository.git('remote', 'add', 'upstream', 'https://example.com/app')
@@ -123,6 +134,12 @@ test('a fork is a stranger’s unless the person has it as a remote', async () =
   expect(await isStrangers('gone', 'x', 'patch-1', 'main')).toEqual([true, true, false, false])
   const remote = { name: 'upstream-app', url: '' }
   expect(await git.isStrangersBranch({ type: 'remote', branch: 'x', remote })).toBe(true)
+
+  // Branches that somebody makes from these.
+  repository.git('branch', '--track', 'mine', 'upstream-app/x')
+  repository.git('branch', '--no-track', 'more', 'x')
+  await git.markStrangersBranch('more')
+  expect(await isStrangers('mine', 'more')).toEqual([true, true])
 })
 
 test('a push goes to the branch of the pull request, whatever the local one is called', async () => {
@@ -140,7 +157,11 @@ test('a push goes to the branch of the pull request, whatever the local one is c
   expect(fork.git('branch', '--format=%(refname:short)')).toBe('patch-1')
 
   colleague.commit('theirs')
-  colleague.git('push', '-q', fork.path, '+HEAD:patch-1')
+  colleague.git('tag', 'main')
+  colleague.git('push', '-q', fork.path, '+HEAD:patch-1', 'tag', 'main')
   repository.commit('more')
   expect(await git.push('origin')).toEqual(fails('rejected'))
+  // Git would prefer the tag to the person's branch of that name.
+  expect(await git.fetch('mallory')).toMatchObject({ success: true })
+  expect(repository.git('tag')).toBe('')
 })

@@ -148,8 +148,7 @@ async function placeOnBranch(git: GitRunner, source: PullRequestSource, origin: 
       await update(git, { branch, commit: existing.commit, prNumber })
       return branch
     }
-    // Who checks out the project's own branch later would get the fork's.
-    if (isFork && (await readBranch(git, `refs/remotes/${source.remote}/${branch}`))) continue
+    if (isFork && (await isMisleading(git, branch, source.remote))) continue
     if (!(await create(git, branch, fetched))) continue
     await markBranch(git, branch, { request, isStrangers })
     if (remote) {
@@ -162,13 +161,27 @@ async function placeOnBranch(git: GitRunner, source: PullRequestSource, origin: 
   throw new Error(`There are other branches called ${names.map(name => `"${name}"`).join(' and ')}`)
 }
 
+/** Whether a stranger's branch of this name could be taken for something else. */
+async function isMisleading(git: GitRunner, branch: string, remote: string): Promise<boolean> {
+  // Programs of all worktrees beside it would find their packages in its folder.
+  if (branch.toLowerCase().split('/').includes('node_modules')) return true
+  // For "origin/main", git would return a local branch of that name, and not the remote's.
+  const remotes = await readRemoteSettings(git)
+  if (remotes.some(({ name }) => `${branch}/`.startsWith(`${name}/`))) return true
+  // Who checks out the project's own branch or tag later would get the fork's branch.
+  const own = [`refs/remotes/${remote}/${branch}`, `refs/tags/${branch}`]
+  return (await Promise.all(own.map(ref => readBranch(git, ref)))).some(Boolean)
+}
+
 /** Returns false if there is another branch that prevents this name, such as "feature/login" for "feature". */
 async function create(git: GitRunner, branch: string, start: string): Promise<boolean> {
   try {
     await git(['branch', '--no-track', '--', branch, start])
     return true
   } catch (error) {
-    if (includesAny(failureText(error), ['exists; cannot create', 'already exists'])) return false
+    // Git accepts no local branch "HEAD", while a remote can have one.
+    if (includesAny(failureText(error), ['exists; cannot create', 'already exists', 'not a valid branch name']))
+      return false
     throw error
   }
 }

@@ -11,7 +11,7 @@ import { readSetting, splitNul, type GitRunner } from './runner.ts'
 const ADDED = 'tolvan-added'
 /** On a branch: the address of the pull request for which it was made. */
 const REQUEST = 'tolvan-request'
-/** On a branch: its pull request comes from a stranger. */
+/** On a branch: it has commits of a stranger. */
 const STRANGER = 'tolvan-stranger'
 
 export interface RemoteSettings {
@@ -54,6 +54,8 @@ export async function addRemoteForRequest(git: GitRunner, url: string, known: Re
   // Marked first, so that an interruption can't leave a remote that seems to be the person's own.
   await set(ADDED, 'true')
   await set('fetch', `+refs/heads/*:refs/remotes/${name}/*`)
+  // Git prefers tags to branches, so a stranger's tag "main" would pass for the person's branch.
+  await set('tagOpt', '--no-tags')
   await set('url', url)
   return name
 }
@@ -77,6 +79,12 @@ export async function markBranch(git: GitRunner, branch: string, marks: BranchMa
   await set(REQUEST, marks.request)
 }
 
+/** For a branch that was made from a stranger's, so that later tasks on it, or from it, count as a stranger's too. */
+export async function markStrangersBranch(git: GitRunner, branch: string): Promise<void> {
+  if ((await readBranchMarks(git, branch)).isStrangers) return
+  await despiteOtherGits(() => git(['config', `branch.${branch}.${STRANGER}`, 'true']))
+}
+
 /** The local branches that were made for pull requests. */
 export async function listRequestBranches(git: GitRunner): Promise<Set<string>> {
   const wanted = ['config', '--null', '--name-only', '--get-regexp', `^branch\\..*\\.${REQUEST}$`]
@@ -84,8 +92,10 @@ export async function listRequestBranches(git: GitRunner): Promise<Set<string>> 
   return new Set(splitNul(stdout).map(key => key.slice('branch.'.length, -`.${REQUEST}`.length)))
 }
 
-/** Whether the branch has commits of a stranger, because it was made for their pull request or lies in their fork. */
+/** Whether the branch has commits of a stranger, because it comes from their pull request or follows their fork. */
 export async function isStrangersBranch(git: GitRunner, branch: BranchInfo): Promise<boolean> {
-  if (branch.type === 'local') return (await readBranchMarks(git, branch.branch)).isStrangers
-  return (await readSetting(git, `remote.${branch.remote.name}.${ADDED}`)) !== ''
+  const isLocal = branch.type === 'local'
+  if (isLocal && (await readBranchMarks(git, branch.branch)).isStrangers) return true
+  const remote = isLocal ? await readSetting(git, `branch.${branch.branch}.remote`) : branch.remote.name
+  return remote !== '' && (await readSetting(git, `remote.${remote}.${ADDED}`)) !== ''
 }

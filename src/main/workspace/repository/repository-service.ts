@@ -36,6 +36,7 @@ export class GitRepositoryService {
   readonly createBranch: GitService['createBranch'] = (...args) => this.#git.createBranch(...args)
   readonly createBranchAt: GitService['createBranchAt'] = (...args) => this.#git.createBranchAt(...args)
   readonly isStrangersBranch: GitService['isStrangersBranch'] = branch => this.#git.isStrangersBranch(branch)
+  readonly markStrangersBranch: GitService['markStrangersBranch'] = branch => this.#git.markStrangersBranch(branch)
   readonly getAddedRemotes: GitService['getAddedRemotes'] = () => this.#git.getAddedRemotes()
   readonly renameBranch: GitService['renameBranch'] = (...args) => this.#git.renameBranch(...args)
   readonly deleteBranch: GitService['deleteBranch'] = (...args) => this.#git.deleteBranch(...args)

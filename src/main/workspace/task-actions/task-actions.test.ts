@@ -202,7 +202,17 @@ test('pull requests are reviewed on their own branch or on a new one from there'
   expect(await tasks.createTask(newTask('none', { strategy: { ...strategy, prNumber: 8, headBranch: 'x' } }))).toEqual(
     fails({ type: 'pr-fetch-failed', error: { type: 'not_found', prNumber: 8 }, remote: 'origin' }),
   )
-  for (const id of ['review', 'better']) tasks.deleteTask(project.id, id)
+
+  // What begins on a stranger's branch is a stranger's too, also at second hand.
+  const fork = { ...strategy, isFork: true, headRepositoryUrl: colleague.path }
+  let task = await create('theirs', { strategy: { ...fork, taskBranch: 'theirs' } })
+  for (const id of ['next', 'last']) {
+    expect(task.isStrangers).toBe(true)
+    task = await create(id, { sourceBranch: { type: 'local', branch: task.taskBranch! } })
+  }
+  expect(task.isStrangers).toBe(true)
+
+  for (const id of ['review', 'better', 'theirs', 'next', 'last']) tasks.deleteTask(project.id, id)
   await removals()
   expect(branches()).toEqual(['main', 'patch-1'])
 })

@@ -59,11 +59,12 @@ export async function startSessions(
   workspace: TaskWorkspace,
   getPersistData: () => Promise<Omit<TaskPersistData, 'workspaceId'>>,
 ): Promise<ProvisionedTask> {
-  const { task, begin, logPrefix } = provisioning
+  const { task, project, begin, logPrefix } = provisioning
   try {
     const [env, persistData] = await Promise.all([
-      resolveTaskEnv(task, workspace, provisioning.project),
+      resolveTaskEnv(task, workspace, project),
       getPersistData(),
+      task.isStrangers && task.taskBranch && project.repository.markStrangersBranch(task.taskBranch),
     ])
     // Nothing is awaited after this check, so a cancelled task gets no sessions.
     begin('starting-sessions', 'Starting sessions…')
