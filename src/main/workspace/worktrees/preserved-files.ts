@@ -2,7 +2,7 @@ import { posix } from 'node:path'
 
 import { log } from '../../core/log/index.ts'
 import type { FileEntry } from '../../host/fs/index.ts'
-import { inBatches, splitNul, type GitRunner } from '../git/index.ts'
+import { inBatches, splitNul, whenRefused, type GitRunner } from '../git/index.ts'
 import type { Tools } from './file-lookup.ts'
 import { hashFiles, type OwnFile } from './own-files.ts'
 
@@ -91,6 +91,26 @@ export async function copyPreservedFiles(
       log.warn('Failed to copy a file to a worktree', { destination, error: String(error) })
     }
   }
+}
+
+/**
+ * Finds the files that git ignores in the first folder, but not in the second. The second one may be a stranger's, and
+ * the next commit there would take the person's keys along.
+ */
+export async function findRevealed(git: GitRunner, paths: string[], folders: [string, string]): Promise<string[]> {
+  const [here = [], there = []] = await Promise.all(folders.map(folder => findIgnored(git, folder, paths)))
+  return here.filter(path => !there.includes(path))
+}
+
+async function findIgnored(git: GitRunner, folder: string, paths: string[]): Promise<string[]> {
+  const found: string[] = []
+  for (const batch of inBatches(paths)) {
+    const question = ['-C', folder, '-c', 'core.quotePath=false', 'check-ignore', '--no-index', '--', ...batch]
+    // Git also fails when it ignores none of them.
+    const { stdout } = await git(question).catch(whenRefused({ stdout: '' }))
+    found.push(...stdout.split('\n').filter(line => line !== ''))
+  }
+  return found
 }
 
 /** `a/b/c` → `a/b/c`, `a/b`, `a` */

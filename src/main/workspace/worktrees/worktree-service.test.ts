@@ -577,6 +577,24 @@ describe('files that a new worktree gets', () => {
     expect(existsSync(folder)).toBe(true)
   })
 
+  test("wait in a stranger's worktree, and are left out where the next commit would publish them", async () => {
+    repository.git('checkout', '-q', '-b', 'theirs')
+    repository.commit('not ignored', { '.gitignore': '.env*\n!.env\n' })
+    repository.git('checkout', '-q', 'main')
+    repository.write({
+      '.tolvan.json': '{ "preservePatterns": [".env*", "notes"] }',
+      notes: '',
+      '.env': '',
+      '.env.z': '',
+    })
+    const tenant = { enter: () => {}, isStrangers: true }
+    const result = await worktrees.checkoutExistingBranch('theirs', tenant)
+    const folder = result.success ? result.data : ''
+    expect(readdirSync(folder)).not.toContain('.env.z')
+    expect(await worktrees.addPreservedFiles(folder)).toEqual(['.env'])
+    expect(readdirSync(folder).toSorted()).toEqual(['.env.z', '.git', '.gitignore', 'a.txt', 'docs', 'notes'])
+  })
+
   test('are never outside of the repository or the worktree, nor in other worktrees', async () => {
     const own = await openProject(repository, {
       id: '12345678',

@@ -8,7 +8,7 @@ import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
 import type { OwnFile } from './own-files.ts'
-import { copyPreservedFiles, findPreservedFiles } from './preserved-files.ts'
+import { copyPreservedFiles, findPreservedFiles, findRevealed } from './preserved-files.ts'
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
@@ -243,10 +243,18 @@ export class WorktreeService {
     return ok(folder)
   }
 
-  /** Copies the person's files into a worktree that was made for a stranger's branch. Existing files stay. */
-  async addPreservedFiles(worktreePath: string): Promise<void> {
+  /**
+   * Copies the person's files into a worktree that was made for a stranger's branch. Existing files stay. Returns the
+   * files that were left out, because git would not ignore them there.
+   */
+  async addPreservedFiles(worktreePath: string): Promise<string[]> {
     const { stdout: commit } = await this.#git(['-C', worktreePath, 'rev-parse', '--verify', 'HEAD'])
-    await this.#copyPreservedFiles(worktreePath, await this.#findPreservedFiles(commit.trim()), false)
+    const files = await this.#findPreservedFiles(commit.trim())
+    const paths = files.map(({ path }) => path)
+    const revealed = await findRevealed(this.#git, paths, [this.#options.repoPath, worktreePath])
+    const safe = files.filter(({ path }) => !revealed.includes(path))
+    await this.#copyPreservedFiles(worktreePath, safe, false)
+    return revealed
   }
 
   async #findPreservedFiles(commit: string): Promise<OwnFile[]> {

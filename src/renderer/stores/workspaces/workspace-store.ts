@@ -88,12 +88,16 @@ export class WorkspaceStore {
     this.tasks.remove(task)
   }
 
-  /** Copies the person's files to a stranger's folder and runs the set-up script there. */
-  async allowCommands(taskId: string): Promise<void> {
-    await rpc.tasks.allowCommandsInTask(taskId)
+  /**
+   * Copies the person's files to a stranger's folder and runs the set-up script there. Returns the files that were not
+   * copied, because the next commit would publish them.
+   */
+  async allowCommands(taskId: string): Promise<string[]> {
+    const leftOut = await rpc.tasks.allowCommandsInTask(taskId)
     runInAction(() => {
       this.isHeldBack = false
     })
+    return leftOut
   }
 
   /** The list of files is read only when a task is first shown, because a working copy can be very large. */

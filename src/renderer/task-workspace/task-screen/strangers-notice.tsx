@@ -2,7 +2,9 @@ import { Play } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import { useState } from 'react'
 
-import { toastFailure } from '../../core/toast/index.ts'
+import { nameSome } from '#shared/name-some.ts'
+
+import { toast, toastFailure } from '../../core/toast/index.ts'
 import { Button, NoticeLine, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 
@@ -14,7 +16,10 @@ export const StrangersNotice = observer(() => {
   const run = async () => {
     setIsRunning(true)
     try {
-      await workspace.allowCommands(taskId)
+      const leftOut = await workspace.allowCommands(taskId)
+      if (leftOut.length === 0) return
+      const description = `Here git would put them into the next commit: ${nameSome(leftOut)}`
+      toast({ title: 'Not all private files were copied', description, variant: 'destructive', isLasting: true })
     } catch (error) {
       toastFailure('Failed to set up the pull request', error)
     } finally {
@@ -23,7 +28,10 @@ export const StrangersNotice = observer(() => {
   }
   return (
     <NoticeLine>
-      <span>A stranger wrote this. So nothing runs here by itself, and your private files are not copied.</span>
+      <span>
+        A stranger wrote this. So no script or git hook runs here by itself, agents ask before they act, and your
+        private files are not copied.
+      </span>
       <Tooltip>
         <TooltipTrigger
           render={
