@@ -1,10 +1,10 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { createContext, Script, type Context } from 'node:vm'
 
 import picomatch from 'picomatch'
 
 import { attempt } from './list.ts'
+import { TimeLimit } from './time-limit.ts'
 import { TimeSlices } from './time-slices.ts'
 
 /** The time for all names that one pattern is compared with. Some 100,000 names take 20 ms. */
@@ -43,14 +43,11 @@ export async function globFolder(cwd: string, pattern: string, { dot = false } =
   return found
 }
 
-let context: Context | undefined
-const FILTER = new Script('paths.filter(path => path === pattern || expression.test(path))')
-
-/** Compares names with a pattern. Only code that `node:vm` runs can be stopped in the middle of a regular expression. */
+/** Compares names with a pattern. */
 class Matcher {
   readonly #pattern: string
   readonly #expression: RegExp
-  #restMs = MATCH_LIMIT_MS
+  readonly #limit = new TimeLimit(MATCH_LIMIT_MS)
 
   constructor(pattern: string, dot: boolean) {
     this.#pattern = pattern
@@ -59,13 +56,8 @@ class Matcher {
 
   filter(paths: string[]): string[] {
     if (paths.length === 0) return []
-    context ??= createContext({})
-    Object.assign(context, { paths, pattern: this.#pattern, expression: this.#expression })
-    const start = performance.now()
     try {
-      const matches = FILTER.runInContext(context, { timeout: Math.max(1, Math.ceil(this.#restMs)) }) as string[]
-      this.#restMs -= performance.now() - start
-      return matches
+      return this.#limit.run(() => paths.filter(path => path === this.#pattern || this.#expression.test(path)))
     } catch (error) {
       throw new Error(`The pattern "${this.#pattern}" takes too long`, { cause: error })
     }

@@ -68,6 +68,12 @@ test('a search passes over ignored folders, binary files and all that follows a 
   vi.unstubAllEnvs()
 })
 
+test("a stranger's rules for ignored folders do not stop a search", async () => {
+  await put(`${'a'.repeat(200)}/b`)
+  await writeFile(join(root, '.gitignore'), `${'*a'.repeat(12)}c\n`)
+  expect(await fs.search('text')).toMatchObject({ total: 1 })
+})
+
 test('text in a line longer than one block is found, also across the end of a block', async () => {
   await writeFile(join(root, 'long'), `first\n${'ä'.repeat(32_766)}needle${'x'.repeat(100_000)}needle\nlast needle`)
   const { matches } = await fs.search('Needle')

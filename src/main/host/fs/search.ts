@@ -7,6 +7,7 @@ import ignore from 'ignore'
 import { readTextFile } from './checks.ts'
 import { startGrepSieve } from './grep-sieve.ts'
 import { attempt, SEARCH_IGNORES } from './list.ts'
+import { TimeLimit } from './time-limit.ts'
 import { TimeSlices } from './time-slices.ts'
 import type { FileSearchResult, SearchMatch, SearchOptions } from './types.ts'
 
@@ -23,6 +24,8 @@ export const DEFAULT_MAX_RESULTS = 10_000
 const PREVIEW_LENGTH = 200
 /** A longer line means that the file holds data and not text. It would be too much for one string. */
 const LONGEST_LINE = 1 << 24
+/** The time for comparing all folders with the rules of `.gitignore`. */
+const RULES_LIMIT_MS = 500
 
 /** Searches the texts below a folder of this machine. */
 export async function searchFolder(
@@ -71,6 +74,8 @@ function fileFilter({ fileExtensions, filePattern = '' }: SearchOptions): (name:
   }
 }
 
+const isSearched = (folder: string) => !folder.startsWith('.') && !SEARCH_IGNORES.has(folder)
+
 /** Passes the paths of the files to search to `onFile`, depth first. */
 async function findTextFiles(
   root: string,
@@ -78,21 +83,32 @@ async function findTextFiles(
   slices: TimeSlices,
   onFile: (path: string) => void,
 ): Promise<void> {
-  const rules = ignore().add(await readTextFile(join(root, '.gitignore')).catch(() => ''))
-  const isWantedFolder = (name: string, path: string) =>
-    !name.startsWith('.') && !SEARCH_IGNORES.has(name) && !rules.ignores(path)
-
+  const leaveOutIgnored = await readIgnoreRules(root)
   const visit = async (prefix: string, dirents: Dirent[]): Promise<void> => {
+    const folders = dirents.filter(dirent => dirent.isDirectory() && isSearched(dirent.name))
+    const wanted = new Set(leaveOutIgnored(folders.map(({ name }) => prefix + name)))
     for (const dirent of dirents) {
       const path = prefix + dirent.name
       if (dirent.isFile() && isWantedFile(dirent.name)) onFile(path)
-      else if (dirent.isDirectory() && isWantedFolder(dirent.name, path))
+      else if (wanted.has(path))
         await visit(`${path}/`, attempt(() => readdirSync(join(root, path), { withFileTypes: true })) ?? [])
     }
     if (slices.isOver) await slices.pause()
   }
   // As in a listing, the first folder is read asynchronously.
   await visit('', await readdir(root, { withFileTypes: true }).catch(() => []))
+}
+
+/**
+ * Returns a function that leaves out ignored folders. The rules may be a stranger's and take too long. Then all folders
+ * are searched.
+ */
+async function readIgnoreRules(root: string): Promise<(folders: string[]) => string[]> {
+  const text = await readTextFile(join(root, '.gitignore')).catch(() => '')
+  const limit = new TimeLimit(RULES_LIMIT_MS)
+  const inTime = <T>(work: () => T) => attempt(() => limit.run(work))
+  const rules = inTime(() => ignore().add(text))
+  return folders => (folders.length > 0 && inTime(() => rules?.filter(folders))) || folders
 }
 
 const buffer = Buffer.allocUnsafe(1 << 16)
