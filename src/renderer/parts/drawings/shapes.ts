@@ -22,11 +22,25 @@ function readDrawing(url: string): string | undefined {
   if (parameters === undefined || content === undefined) return undefined
   try {
     if (!/;\s*base64\s*$/i.test(parameters)) return decodeURIComponent(content)
-    return new TextDecoder().decode(Uint8Array.from(atob(content), byte => byte.charCodeAt(0)))
+    const bytes = Uint8Array.from(atob(content), byte => byte.charCodeAt(0))
+    return new TextDecoder(findEncoding(bytes)).decode(bytes)
   } catch {
     // The browser can't read it either.
     return undefined
   }
+}
+
+/** Browsers also read drawings in UTF-16. Those begin with a mark, or with a "<" that has a second byte. */
+function findEncoding([first, second]: Uint8Array): string {
+  if (first === 0xfe || first === 0) return 'utf-16be'
+  return first === 0xff || second === 0 ? 'utf-16le' : 'utf-8'
+}
+
+/** What an element repeats or shows. Any prefix can stand for that of `xlink:href`. */
+function readAddresses(element: Element): string[] {
+  const addresses = [...element.attributes].filter(({ name }) => /(^|:)href$/.test(name))
+  // Browsers ignore these blanks.
+  return addresses.map(({ value }) => value.replaceAll(/[\t\n\r]/g, '').trim())
 }
 
 function countShapes(text: string): number {
@@ -38,15 +52,15 @@ function countShapes(text: string): number {
     if (known !== undefined) return known
     // The browser draws nothing for an element that repeats itself.
     counts.set(element, 0)
-    const address = element.getAttribute('href') ?? element.getAttribute('xlink:href') ?? ''
-    let sum = 1
-    if (element.localName === 'use') {
-      const repeated = byId.get(decodeURIComponent(address.slice(1)))
-      if (repeated) sum += count(repeated)
-    } else if (address.startsWith('data:')) {
+    const countAt = (address: string): number => {
+      if (element.localName === 'use') {
+        const repeated = byId.get(decodeURIComponent(address.slice(1)))
+        return repeated ? count(repeated) : 0
+      }
       const drawing = readDrawing(address)
-      if (drawing !== undefined) sum += countShapes(drawing)
+      return drawing === undefined ? 0 : countShapes(drawing)
     }
+    let sum = 1 + Math.max(0, ...readAddresses(element).map(countAt))
     for (const child of element.children) sum += count(child)
     counts.set(element, sum)
     return sum
