@@ -4,6 +4,8 @@ import { parseGitHubRepository } from './github-repository.ts'
 
 test.each([
   'git@github.com:acme/App.js',
+  // With keys that a company has certified.
+  'org-12345@github.com:acme/App.js',
   'git@GitHub.com:acme/App.js.git',
   'https://www.github.com/acme/App.js/pull/7/files?w=1#top',
   ' http://github.com/acme/App.js.GIT ',

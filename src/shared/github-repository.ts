@@ -8,7 +8,7 @@ export interface RepositoryRef {
 
 const FORMS = [
   // Where a network lets no SSH through, "ssh.github.com" accepts it at the port of web pages.
-  /^git@(?:ssh\.)?github\.com:([^\s/]+)\/([^\s/?#]+?)(?:\.git)?$/i,
+  /^[\w-]+@(?:ssh\.)?github\.com:([^\s/]+)\/([^\s/?#]+?)(?:\.git)?$/i,
   // Also matches the address of any page of the repository.
   /^(?:https?|ssh):\/\/(?:[^\s/]*@)?(?:www\.|ssh\.)?github\.com(?::\d+)?\/([^\s/]+)\/([^\s/?#]+?)(?:\.git)?(?:[/?#].*)?$/i,
   // The owner can't contain dots, because a remote can also be a folder such as "../app".

@@ -3,8 +3,8 @@ import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } 
 const CODE_HOST = 'github.com'
 const BASE_URL = `https://${CODE_HOST}/`
 
-/** The forms of an address on GitHub for which git can use the token. */
-const ON_GITHUB = /^(https:\/\/([^/@]*@)?|ssh:\/\/git@|git@)github\.com[:/]/i
+/** The forms of an address on GitHub for which git can use the token. "https://github.com:x@host/" is another host. */
+const ON_GITHUB = /^(https:\/\/([^/@]*@)?|ssh:\/\/git@|git@)github\.com[:/](?![^/]*@)/i
 
 /**
  * Gives git the person's GitHub token when it talks to GitHub, whichever context runs it. All other commands get
