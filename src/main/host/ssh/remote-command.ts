@@ -119,10 +119,13 @@ export async function runRemoteCommand(
         }
         interruption.signal.addEventListener('abort', stop)
         channel.stderr.setEncoding('utf8').on('data', (chunk: string) => {
+          // A host can go on sending after it was told to stop.
+          if (interruption.signal.aborted) return
           stderr += chunk
           checkLength(stderr)
         })
         channel.setEncoding('utf8').on('data', (chunk: string) => {
+          if (interruption.signal.aborted) return
           stdout += chunk
           if (!onStdout) {
             checkLength(stdout)
