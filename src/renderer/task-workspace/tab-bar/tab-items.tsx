@@ -81,7 +81,7 @@ export const FileTabItem = observer(({ tab, index }: TabItemProps<'file'>) => {
       label={
         <span className={cn('max-w-50 truncate pr-0.5', problem && 'text-status-error')}>{withVisibleMarks(name)}</span>
       }
-      tooltip={`${path}${problem ? ` — ${problem}` : isPreview ? ' (preview — double-click to rename)' : ' — double-click to rename'}`}
+      tooltip={`${withVisibleMarks(path)}${problem ? ` — ${problem}` : isPreview ? ' (preview — double-click to rename)' : ' — double-click to rename'}`}
       name={name}
       mark={isDirty && <UnsavedMark />}
       onDoubleClick={() => setIsEditing(true)}
@@ -145,7 +145,7 @@ export const DiffTabItem = observer(({ tab, index }: TabItemProps<'diff'>) => {
           <small className="text-caption text-foreground-passive">{suffix}</small>
         </>
       }
-      tooltip={`${path} ${suffix}${isPreview ? ' (preview — double-click to keep)' : ''}`}
+      tooltip={`${withVisibleMarks(path)} ${suffix}${isPreview ? ' (preview — double-click to keep)' : ''}`}
       name={`${name} ${suffix}`}
       mark={isDirty ? <UnsavedMark /> : status && <GitChangeStatusIcon status={status} />}
       onDoubleClick={() => tabManager.pinTab(tabId)}
