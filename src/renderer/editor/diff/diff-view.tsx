@@ -33,6 +33,9 @@ export const DiffView = observer(() => {
   )
 })
 
+/** The editor's text, and the fields of comments. After a commit, the focus can also end up on a button here. */
+const TYPED_IN = 'textarea, input, [contenteditable], [role=textbox]'
+
 /**
  * Tells the store whether the person is typing here. That only ends when another element gets the focus, but not
  * because of a dialog, which gives it back.
@@ -40,8 +43,8 @@ export const DiffView = observer(() => {
 function useKeyboardReport(place: RefObject<HTMLElement | null>, diffView: DiffViewStore): void {
   useEffect(() => {
     const report = (element: Element | null) => {
-      if (!element?.closest('[role=dialog], [role=alertdialog]'))
-        diffView.setHasKeyboard(place.current?.contains(element) ?? false)
+      if (element?.closest('[role=dialog], [role=alertdialog]')) return
+      diffView.setHasKeyboard(element?.matches(TYPED_IN) === true && place.current?.contains(element) === true)
     }
     const follow = ({ target }: FocusEvent) => report(target as Element)
     report(document.activeElement)
