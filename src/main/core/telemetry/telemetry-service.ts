@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 
 import { LIB_NAME } from '#shared/product.ts'
 
+import { withoutWaiting } from '../db/index.ts'
 import { env } from '../env/index.ts'
 import { KV } from '../kv/index.ts'
 import { fetchFeatureFlags, normalizeHost, type PostHogProject, sendEvent } from './posthog.ts'
@@ -90,7 +91,8 @@ export class TelemetryService {
     this.#send('app_started')
     this.checkAndReportDailyActiveUser()
     clearInterval(this.#heartbeat)
-    this.#heartbeat = setInterval(() => this.#store.set('lastHeartbeatTs', new Date().toISOString()), HEARTBEAT_MS)
+    const beat = () => this.#store.set('lastHeartbeatTs', new Date().toISOString())
+    this.#heartbeat = setInterval(() => withoutWaiting(beat), HEARTBEAT_MS)
     this.#heartbeat.unref()
   }
 
