@@ -60,6 +60,26 @@ test('a field that is disabled for a while gets the focus back, and one that the
   expect(later()).toBe(document.body)
 })
 
+test('if it stays disabled, the nearest element has the focus until then, or until a key is pressed', () => {
+  const button = $('#b button') as HTMLButtonElement
+  const disable = () => {
+    button.disabled = false
+    button.focus()
+    button.blur()
+    button.disabled = true
+    later()
+    expect(later()).toBe($('#b input'))
+    return button
+  }
+  disable().disabled = false
+  expect(later()).toBe(button)
+  disable()
+  dispatchEvent(new KeyboardEvent('keydown'))
+  button.disabled = false
+  expect(later()).toBe($('#b input'))
+  dispatchEvent(new Event('pointerdown'))
+})
+
 test('a view that replaces everything gets the focus once it has loaded, if the person uses the keyboard', () => {
   const load = (name: string) => {
     $('main button').focus()

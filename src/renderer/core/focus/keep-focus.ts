@@ -2,10 +2,12 @@ import { isReachable, reachableIn, rememberPlace } from './place.ts'
 
 /** Gives the code that removed the element time to focus another one itself, as menus, terminals and editors do. */
 const PATIENCE_MS = 150
+/** Most elements are disabled only while something is stored. Others stay so, such as a button that has done its job. */
+const DISABLED_MS = 1500
 
 const isNowhere = () => document.activeElement === null || document.activeElement === document.body
 
-/** The element that got the focus only because the focused one was gone. */
+/** The element that got the focus only because the focused one was gone, until a key is pressed. */
 let standIn: Element | undefined
 
 /** Whether something that has just loaded may take the focus, because the person has not put it anywhere. */
@@ -23,7 +25,11 @@ export function keepFocus(): void {
   /** Where the focus was before a click moved it. */
   let beforeClick: HTMLElement | undefined
   let isKeyboardUsed = false
-  addEventListener('keydown', () => (isKeyboardUsed = true), { capture: true })
+  const noteKey = () => {
+    isKeyboardUsed = true
+    standIn = undefined
+  }
+  addEventListener('keydown', noteKey, { capture: true })
   addEventListener('pointerdown', () => (isKeyboardUsed = false), { capture: true })
   /** For a new view, which has replaced everything. With the mouse, the person would only wonder about the frame. */
   const findInView = () => {
@@ -44,9 +50,11 @@ export function keepFocus(): void {
     // Somebody who clicks a button that then goes wants to continue where they were, such as in a terminal.
     const holder = isKeyboardUsed ? undefined : beforeClick
 
+    const end = performance.now() + DISABLED_MS
     const look = (wasDisabled: boolean) => {
-      if (!isNowhere()) return
-      if (target.matches(':disabled') && target.checkVisibility()) {
+      if (wasDisabled ? !isFocusFree() : !isNowhere()) return
+      const isDisabled = target.matches(':disabled') && target.checkVisibility()
+      if (isDisabled && (performance.now() < end || !isNowhere())) {
         setTimeout(look, PATIENCE_MS, true)
         return
       }
@@ -57,8 +65,8 @@ export function keepFocus(): void {
       const next = isBack ? target : holder && isReachable(holder) ? holder : findOther()
       standIn = next
       next?.focus()
-      // The view is still loading.
-      if (!next && isKeyboardUsed) setTimeout(look, PATIENCE_MS, wasDisabled)
+      // Without another element, the view is still loading.
+      if (isDisabled || (!next && isKeyboardUsed)) setTimeout(look, PATIENCE_MS, isDisabled || wasDisabled)
     }
     setTimeout(look, PATIENCE_MS, false)
   })
