@@ -93,8 +93,10 @@ test('an issue becomes a task, and what its agent changes is committed and pushe
   await page.keyboard.press('Control+n')
   const createTask = page.getByRole('dialog', { name: 'Create Task' })
   await createTask.getByRole('button', { name: 'From Issue' }).click()
-  await createTask.getByRole('option', { name: 'ENG-7' }).click()
-  await createTask.getByRole('textbox', { name: 'Prompt' }).fill('Keep them')
+  await createTask.getByRole('option', { name: 'ENG-7' }).waitFor()
+  await page.keyboard.press('Enter')
+  await createTask.getByRole('textbox', { name: 'Prompt' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('Keep them')
   await picture('issue')
   await createTask.getByRole('button', { name: 'Create', exact: true }).click()
 

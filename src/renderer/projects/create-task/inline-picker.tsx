@@ -39,6 +39,9 @@ interface InlinePickerProps<T> {
   disabled: boolean
 }
 
+/** Highlights the first row before anything is typed. The combobox supports this too, but its types only know `true`. */
+const HIGHLIGHT_FIRST = 'always' as unknown as boolean
+
 /** A searchable list inside a dialog. Picking the chosen item again deselects it. */
 export function InlinePicker<T extends object>({
   items,
@@ -117,7 +120,7 @@ export function InlinePicker<T extends object>({
       onItemHighlighted={enter.onItemHighlighted}
       inputValue={query}
       onInputValueChange={(text, { reason }) => reason === 'input-change' && change(text)}
-      autoHighlight
+      autoHighlight={HIGHLIGHT_FIRST}
       disabled={disabled}
     >
       <FieldBox className={cn('shrink-0', disabled && 'pointer-events-none opacity-50')}>
