@@ -24,8 +24,8 @@ export const DEFAULT_MAX_RESULTS = 10_000
 const PREVIEW_LENGTH = 200
 /** A longer line means that the file holds data and not text. It would be too much for one string. */
 const LONGEST_LINE = 1 << 24
-/** The time for comparing all folders with the rules of `.gitignore`. */
-const RULES_LIMIT_MS = 500
+/** Much longer than a step of the search takes, even on a busy machine. */
+const STEP_LIMIT_MS = 2000
 
 /** Searches the texts below a folder of this machine. */
 export async function searchFolder(
@@ -39,15 +39,17 @@ export async function searchFolder(
   const isWantedFile = fileFilter(options)
   const slices = new TimeSlices()
   const sieve = startGrepSieve(root, needle, options)
-  const files: string[] = []
-  await findTextFiles(root, isWantedFile, slices, path => {
-    files.push(path)
+  const files = new Set<string>()
+  const onFile = (path: string) => {
+    if (files.has(path)) return
+    files.add(path)
     sieve.add(path)
-  })
+  }
+  await findTextFiles({ root, isWantedFile, slices, onFile })
   const candidates = await sieve.finish()
 
   const matches: SearchMatch[] = []
-  for (const [index, filePath] of files.entries()) {
+  for (const [index, filePath] of [...files].entries()) {
     if (candidates && !candidates.has(filePath)) continue
     for (const { firstLine, lines } of readBlocks(join(root, filePath))) {
       if (slices.isOver) await slices.pause()
@@ -61,7 +63,7 @@ export async function searchFolder(
       }
     }
   }
-  return { matches, total: matches.length, truncated: false, filesSearched: files.length }
+  return { matches, total: matches.length, truncated: false, filesSearched: files.size }
 }
 
 function fileFilter({ fileExtensions, filePattern = '' }: SearchOptions): (name: string) => boolean {
@@ -74,41 +76,54 @@ function fileFilter({ fileExtensions, filePattern = '' }: SearchOptions): (name:
   }
 }
 
-const isSearched = (folder: string) => !folder.startsWith('.') && !SEARCH_IGNORES.has(folder)
+interface Walk {
+  root: string
+  isWantedFile: (name: string) => boolean
+  slices: TimeSlices
+  onFile: (path: string) => void
+}
 
-/** Passes the paths of the files to search to `onFile`, depth first. */
-async function findTextFiles(
-  root: string,
-  isWantedFile: (name: string) => boolean,
-  slices: TimeSlices,
-  onFile: (path: string) => void,
-): Promise<void> {
-  const leaveOutIgnored = await readIgnoreRules(root)
-  const visit = async (prefix: string, dirents: Dirent[]): Promise<void> => {
-    const folders = dirents.filter(dirent => dirent.isDirectory() && isSearched(dirent.name))
-    const wanted = new Set(leaveOutIgnored(folders.map(({ name }) => prefix + name)))
+/** Folders whose rules for ignored folders took too long. A stranger may have written them. */
+const slowRules = new Set<string>()
+
+/** Passes the paths of the files to search to `onFile`, depth first. A path may be passed twice. */
+async function findTextFiles(walk: Walk): Promise<void> {
+  const { root, slices } = walk
+  // As in a listing, the first folder is read asynchronously.
+  const first = await readdir(root, { withFileTypes: true }).catch(() => [])
+  const rules = slowRules.has(root) ? '' : await readTextFile(join(root, '.gitignore')).catch(() => '')
+  if (rules !== '') {
+    const steps = visitFolders(walk, first, rules)
+    try {
+      while (!new TimeLimit(STEP_LIMIT_MS).run(() => steps.next()).done) await slices.pause()
+      return
+    } catch {
+      slowRules.add(root)
+    }
+  }
+  for (const _ of visitFolders(walk, first, '')) await slices.pause()
+}
+
+/** Stops whenever others should run. */
+function* visitFolders(
+  { root, isWantedFile, slices, onFile }: Walk,
+  first: Dirent[],
+  rules: string,
+): Generator<undefined> {
+  const ignored = ignore().add(rules)
+  const isWantedFolder = (name: string, path: string) =>
+    !name.startsWith('.') && !SEARCH_IGNORES.has(name) && !ignored.ignores(path)
+
+  function* visit(prefix: string, dirents: Dirent[]): Generator<undefined> {
     for (const dirent of dirents) {
       const path = prefix + dirent.name
       if (dirent.isFile() && isWantedFile(dirent.name)) onFile(path)
-      else if (wanted.has(path))
-        await visit(`${path}/`, attempt(() => readdirSync(join(root, path), { withFileTypes: true })) ?? [])
+      else if (dirent.isDirectory() && isWantedFolder(dirent.name, path))
+        yield* visit(`${path}/`, attempt(() => readdirSync(join(root, path), { withFileTypes: true })) ?? [])
     }
-    if (slices.isOver) await slices.pause()
+    if (slices.isOver) yield
   }
-  // As in a listing, the first folder is read asynchronously.
-  await visit('', await readdir(root, { withFileTypes: true }).catch(() => []))
-}
-
-/**
- * Returns a function that leaves out ignored folders. The rules may be a stranger's and take too long. Then all folders
- * are searched.
- */
-async function readIgnoreRules(root: string): Promise<(folders: string[]) => string[]> {
-  const text = await readTextFile(join(root, '.gitignore')).catch(() => '')
-  const limit = new TimeLimit(RULES_LIMIT_MS)
-  const inTime = <T>(work: () => T) => attempt(() => limit.run(work))
-  const rules = inTime(() => ignore().add(text))
-  return folders => (folders.length > 0 && inTime(() => rules?.filter(folders))) || folders
+  yield* visit('', first)
 }
 
 const buffer = Buffer.allocUnsafe(1 << 16)
