@@ -11,6 +11,8 @@ test('requests take the proxy of the environment, except those to this machine a
   const { host, port } = new URL(proxy.url)
   const read = async (address: string) => (await httpRequest(address)).text()
 
+  adoptProxy({ HTTP_PROXY: host, NO_PROXY: '*' })
+  await expect(read('http://nowhere.invalid/')).rejects.toThrow('could not be found')
   // Many programs also accept a proxy without "http://".
   adoptProxy({ HTTP_PROXY: host, NO_PROXY: 'nowhere.invalid' })
   expect(await read('http://tracker.invalid/issues')).toBe('proxy')

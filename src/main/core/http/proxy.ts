@@ -11,7 +11,9 @@ export function adoptProxy(env = process.env): void {
     return address && !address.includes('://') ? `http://${address}` : address
   }
   const [http_proxy, https_proxy] = [readProxy('http_proxy'), readProxy('https_proxy')]
-  if (!http_proxy && !https_proxy) return
-  const no_proxy = [read('no_proxy'), ...THIS_MACHINE].filter(Boolean).join(',')
+  const exceptions = read('no_proxy')
+  // Node.js understands the "*" for all addresses only if nothing else is listed.
+  if ((!http_proxy && !https_proxy) || exceptions?.trim() === '*') return
+  const no_proxy = [exceptions, ...THIS_MACHINE].filter(Boolean).join(',')
   setGlobalProxyFromEnv({ http_proxy, https_proxy, no_proxy })
 }
