@@ -33,7 +33,7 @@ import { AgentSelector } from '../../settings/agent-selector/index.ts'
 import { getProjectStore } from '../../stores/app-state/index.ts'
 import { getInitialForm, isComplete, toCreateInput, toUpdateInput, type AutomationForm } from './automation-form.ts'
 import { ProjectTaskCombobox } from './project-task-combobox.tsx'
-import { findRunFault } from './run-faults.ts'
+import { findTaskFault } from './run-faults.ts'
 import { SchedulePicker } from './schedule-picker.tsx'
 import { COMMON_TIMEZONES, getOwnTimezone } from './time-zones.ts'
 import { useCreateAutomation, useHosts, useUpdateAutomation, useWebhooks } from './use-automations.ts'
@@ -57,7 +57,7 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
 
   const project = getProjectStore(projectId)?.data
   const connectionId = project?.type === 'ssh' ? (project.connectionId ?? undefined) : undefined
-  const taskFault = automation || taskId ? findRunFault(form) : undefined
+  const taskFault = automation || taskId ? findTaskFault(projectId, taskId) : undefined
   const host = connectionId && hosts.find(({ sshConnectionId }) => sshConnectionId === connectionId)
 
   const canSave = isComplete(form, !automation) && (automation !== undefined || taskFault === undefined)
@@ -88,25 +88,25 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
               onChange={event => change({ name: event.target.value })}
             />
           </Field>
-          {/* The projects of other computers are not known here. */}
-          {(!automation || project) && (
-            <Field>
-              <FieldTitle>Project / Task</FieldTitle>
+          <Field>
+            <FieldTitle>Project / Task</FieldTitle>
+            {/* The tasks of other computers are not known here. */}
+            {(!automation || project) && (
               <ProjectTaskCombobox
                 projectId={projectId}
                 taskId={taskId}
                 isProjectFixed={automation !== undefined}
                 onChange={(nextProjectId, nextTaskId) => change({ projectId: nextProjectId, taskId: nextTaskId })}
               />
-              {host && !automation ? (
-                <FieldDescription className="text-status-completed">Will run 24/7 on {host.name}</FieldDescription>
-              ) : (
-                <FieldDescription className={cn(taskFault && 'text-warning')}>
-                  {taskFault ?? 'Each run creates a new conversation in this task.'}
-                </FieldDescription>
-              )}
-            </Field>
-          )}
+            )}
+            {host && !automation ? (
+              <FieldDescription className="text-status-completed">Will run 24/7 on {host.name}</FieldDescription>
+            ) : (
+              <FieldDescription className={cn(taskFault && 'text-warning')}>
+                {taskFault ?? 'Each run creates a new conversation in this task.'}
+              </FieldDescription>
+            )}
+          </Field>
           <TriggerFields form={form} onChange={change} onGoToWebhooks={leaveFor(onGoToWebhooks)} />
           <Field>
             <FieldTitle>Agent</FieldTitle>

@@ -11,13 +11,14 @@ import { ItemRow } from '../item-list/index.ts'
 import { HostStatusBadge } from './host-status-badge.tsx'
 import { findRunFault } from './run-faults.ts'
 import { formatTime } from './time-zones.ts'
-import { useDeleteAutomation, useRunAutomationNow, useUpdateAutomation } from './use-automations.ts'
+import { useDeleteAutomation, useRunAutomationNow, useUpdateAutomation, useWebhooks } from './use-automations.ts'
 
 const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
 const Facts = observer((automation: Automation) => {
   const { triggerType, schedule, provider, enabled, hostId, nextRunAt } = automation
-  const fault = enabled && hostId === null ? findRunFault(automation) : undefined
+  const { data: webhooks } = useWebhooks()
+  const fault = enabled && hostId === null ? findRunFault(automation, webhooks) : undefined
   return (
     <>
       {triggerType === 'webhook' && <Webhook className="mr-1 inline size-3 align-[-2px]" />}

@@ -91,6 +91,9 @@ const save = async () => {
 
 test('an automation that cannot run says why', async () => {
   await screen.findByText('Its project is not on this computer.')
+  main.answers['automations.list'] = () => [{ ...automation, triggerType: 'webhook', webhookId: 'gone' }]
+  await queryClient.invalidateQueries()
+  await screen.findByText('Its webhook was deleted. Select another one.')
 })
 
 test('a schedule that was not touched is saved as it was, and chosen days are sorted', async () => {
