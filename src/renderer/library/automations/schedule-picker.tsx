@@ -125,7 +125,7 @@ export function SchedulePicker({ value, onChange }: SchedulePickerProps) {
             value={customCron}
             onChange={event => change({ customCron: event.target.value })}
           />
-          <p className="mt-2 text-small text-foreground-passive">
+          <p className="mt-2 text-small text-foreground-passive [&_code]:whitespace-nowrap">
             Format: <code>minute hour day month weekday</code> · <code>0 7 * * *</code> = daily at 7am ·{' '}
             <code>0 9 * * 1</code> = Mondays at 9am
           </p>
