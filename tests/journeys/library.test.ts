@@ -71,6 +71,10 @@ test('a skill from a repository is found, read, installed and given to an agent 
   await press('Enter')
   await dialog().getByText('Read the log.').waitFor()
   await press('Control+Enter')
+  await dialog().getByRole('button', { name: 'Codex' }).waitFor()
+  // The skill has left the list behind the dialog.
+  await tolvan.page.getByText('No skills match your search.').waitFor()
+  expect(await dialog().evaluate(element => element.contains(document.activeElement))).toBe(true)
   await focus(dialog().getByRole('button', { name: 'Codex' }))
   await press('Space')
   await check('skill')

@@ -64,7 +64,9 @@ export function useVirtualRows({ list, keys, activeKey, rowHeight, gap, overscan
   const control = useRef<typeof NAME | typeof BOX>(undefined)
   const isMoving = useRef(false)
   useLayoutEffect(() => {
-    const isLost = known === -1 && control.current !== undefined && isFree(document.activeElement)
+    const holder = document.activeElement
+    const isInDialog = holder !== null && holder.closest('[role=dialog][data-open]') !== null
+    const isLost = known === -1 && control.current !== undefined && isFree(holder) && !isInDialog
     const key = keys[stop]
     if (!(isMoving.current || isLost) || key === undefined) return
     const row = list.current?.querySelector(`[data-row="${CSS.escape(key)}"]`)

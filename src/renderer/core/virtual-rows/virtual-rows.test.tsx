@@ -78,3 +78,17 @@ test('when the focused row is removed, the one in its place gets the focus, unle
   rerender(<List names={['f']} />)
   expect(focused()).toBe('Menu')
 })
+
+test('a dialog keeps the focus while it is open, even if its row is removed', () => {
+  const { rerender } = render(<List names={['a', 'b']} />)
+  const dialog = screen.getByRole('menu')
+  dialog.role = 'dialog'
+  dialog.dataset.open = ''
+  screen.getByRole('button', { name: 'a' }).focus()
+  dialog.focus()
+  rerender(<List names={['b']} />)
+  expect(focused()).toBe('Menu')
+  delete dialog.dataset.open
+  rerender(<List names={['b']} />)
+  expect(focused()).toBe('b')
+})
