@@ -3,6 +3,7 @@ import { useRef, useState } from 'react'
 
 import type { McpAgentId } from '#shared/mcp.ts'
 
+import { useDraft } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   Button,
@@ -31,11 +32,14 @@ import { useMcpProviders } from './use-mcps.ts'
 
 /** Adds an MCP server, or changes one. */
 export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClose }: ModalProps<'mcpServerModal'>) {
-  const [form, setForm] = useState(() => getInitialState(mode))
+  const {
+    draft: form,
+    change,
+    discard,
+  } = useDraft(mode.type === 'add-custom' ? 'mcp-server' : undefined, getInitialState(mode))
   const [isSaving, setSaving] = useState(false)
   const isRunning = useRef(false)
   const providers = useMcpProviders()
-  const change = (values: Partial<ServerForm>) => setForm(before => ({ ...before, ...values }))
 
   const { name, transport } = form
   const isEdit = mode.type === 'edit'
@@ -57,6 +61,7 @@ export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClos
     const server = toServer(form)
     try {
       await onSave(server)
+      discard()
       onSuccess(server)
     } catch {
       // `onSave` has shown why. The dialog stays open with everything that was typed.

@@ -15,8 +15,8 @@ import {
 } from '../../core/ui/index.ts'
 
 export function PromptModal({ entry, onSuccess, onClose }: ModalProps<'promptModal'>) {
-  const { texts, change, discard } = useDraft(entry ? undefined : 'prompt', { title: '', prompt: '', ...entry })
-  const [title, prompt] = [texts.title.trim(), texts.prompt.trim()]
+  const { draft, change, discard } = useDraft(entry ? undefined : 'prompt', { title: '', prompt: '', ...entry })
+  const [title, prompt] = [draft.title.trim(), draft.prompt.trim()]
   return (
     <>
       <DialogHeader>
@@ -29,7 +29,7 @@ export function PromptModal({ entry, onSuccess, onClose }: ModalProps<'promptMod
             <Input
               data-autofocus
               placeholder="Security review"
-              value={texts.title}
+              value={draft.title}
               onChange={event => change({ title: event.target.value })}
             />
           </Field>
@@ -38,7 +38,7 @@ export function PromptModal({ entry, onSuccess, onClose }: ModalProps<'promptMod
             <Textarea
               placeholder="Write the prompt agents should receive."
               className="max-h-[50vh] min-h-30 resize-y"
-              value={texts.prompt}
+              value={draft.prompt}
               onChange={event => change({ prompt: event.target.value })}
             />
           </Field>

@@ -28,13 +28,13 @@ const NO_DESCRIPTION = 'Description is required.'
 /** Creates a skill of the person's own. */
 export function CreateSkillModal({ onSuccess, onClose }: ModalProps<'createSkillModal'>) {
   const cache = useQueryClient()
-  const { texts, change, discard } = useDraft('skill', { name: '', description: '', content: '' })
+  const { draft, change, discard } = useDraft('skill', { name: '', description: '', content: '' })
   const { isSubmitting, error, submit, clearError } = useSubmission()
   useCloseGuard(isSubmitting)
   const lacksDescription = error === NO_DESCRIPTION
 
-  const bind = (field: keyof typeof texts) => ({
-    value: texts[field],
+  const bind = (field: keyof typeof draft) => ({
+    value: draft[field],
     onChange: ({ target }: { target: { value: string } }) => {
       clearError()
       change({ [field]: target.value })
@@ -42,7 +42,7 @@ export function CreateSkillModal({ onSuccess, onClose }: ModalProps<'createSkill
   })
   const create = () =>
     submit(async () => {
-      const [name, description, content] = [texts.name.trim(), texts.description.trim(), texts.content.trim()]
+      const [name, description, content] = [draft.name.trim(), draft.description.trim(), draft.content.trim()]
       if (!isValidSkillName(name)) {
         throw new Error('The name must have 1 to 64 lowercase letters, numbers and single hyphens.')
       }
