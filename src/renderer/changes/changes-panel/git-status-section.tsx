@@ -48,7 +48,7 @@ type GitActions = ReturnType<typeof useGitActions>
 
 function SyncButtons({ aheadCount, behindCount, ...git }: GitActions) {
   const pullLabel = behindCount === 0 ? 'Nothing to pull' : 'Pull changes'
-  const pushLabel = aheadCount === 0 ? 'Nothing to push' : 'Push changes'
+  const pushLabel = aheadCount === 0 ? 'Nothing to push' : `Push changes (${aheadCount})`
   return (
     <>
       <StatusButton

@@ -1,4 +1,4 @@
-export { InitialConversationField, useInitialConversationState } from './initial-conversation.tsx'
+export { AgentNeeded, InitialConversationField, useInitialConversationState } from './initial-conversation.tsx'
 export { promptDraft } from './prompt-draft.ts'
 export { useEffectiveProvider } from './provider-selection.ts'
 export { SkipPermissionsSwitch, useAgentAutoApproveDefaults } from './skip-permissions.tsx'

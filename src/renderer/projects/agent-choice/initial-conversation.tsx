@@ -9,6 +9,7 @@ import { DEFAULT_AGENT_ID } from '#shared/settings.ts'
 import { useAppSettingsKey } from '../../core/settings/index.ts'
 import {
   Button,
+  cn,
   FieldBox,
   FieldLegend,
   FieldSet,
@@ -65,7 +66,9 @@ export const InitialConversationField = observer(
           <FieldLegend variant="label">Initial Conversation</FieldLegend>
           <FieldBox>
             <AgentSelector value={provider} onChange={state.setProvider} connectionId={connectionId} />
-            {provider === null && <AgentNeeded connectionId={connectionId} />}
+            {provider === null && (
+              <AgentNeeded purpose="A prompt" connectionId={connectionId} className="border-b px-2 py-1.5" />
+            )}
             <Textarea
               ref={promptRef}
               aria-label="Prompt"
@@ -90,16 +93,23 @@ export const InitialConversationField = observer(
   },
 )
 
+interface AgentNeededProps {
+  /** What needs an agent, at the start of a sentence. */
+  purpose: string
+  connectionId?: string
+  className?: string
+}
+
 /** Says that there is no agent, and offers to install the default one. */
-const AgentNeeded = observer(({ connectionId }: { connectionId?: string }) => {
+export const AgentNeeded = observer(({ purpose, connectionId, className }: AgentNeededProps) => {
   const { value: setting } = useAppSettingsKey('defaultAgent')
   const { installAgent, installingAgents } = useAgentAvailability({ connectionId })
   const agent = isValidProviderId(setting) ? setting : DEFAULT_AGENT_ID
   const isInstalling = installingAgents.has(agent)
   return (
-    <div role="status" className="flex items-center gap-2 border-b px-2 py-1.5 text-small text-foreground-muted">
+    <div role="status" className={cn('flex items-center gap-2 text-small text-foreground-muted', className)}>
       <span className="min-w-0 flex-1">
-        A prompt needs an agent, and none is installed {connectionId ? 'on this host' : 'yet'}.
+        {purpose} needs an agent, and none is installed {connectionId ? 'on this host' : 'yet'}.
       </span>
       <Button variant="outline" size="xs" disabled={isInstalling} onClick={() => void installAgent(agent)}>
         {isInstalling && <Spinner size="sm" />}

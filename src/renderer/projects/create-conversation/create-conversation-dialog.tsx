@@ -21,7 +21,12 @@ import { getTaskStore } from '../../stores/app-state/index.ts'
 import { nextDefaultConversationTitle } from '../../stores/conversations/index.ts'
 import { asProvisioned } from '../../stores/tasks/index.ts'
 import { getConversationsPaneSize } from '../../stores/terminals/index.ts'
-import { SkipPermissionsSwitch, useAgentAutoApproveDefaults, useEffectiveProvider } from '../agent-choice/index.ts'
+import {
+  AgentNeeded,
+  SkipPermissionsSwitch,
+  useAgentAutoApproveDefaults,
+  useEffectiveProvider,
+} from '../agent-choice/index.ts'
 
 /** Starts another agent in a live task. The caller then shows it. */
 export const CreateConversationModal = observer(
@@ -68,6 +73,7 @@ export const CreateConversationModal = observer(
               onChange={setProviderOverride}
               connectionId={connectionId}
             />
+            {providerId === null && <AgentNeeded purpose="A conversation" connectionId={connectionId} />}
           </Field>
           <SkipPermissionsSwitch provider={providerId} />
           {!isEveryday && (
