@@ -24,5 +24,5 @@ export function windowsCommandLine(args: string[]): string {
 export function batchFileLine(file: string, args: string[]): string {
   const escape = (text: string) => text.replace(/[()\][%!^"`<>&|;, *?]/g, '^$&')
   const words = args.map(arg => escape(escape(quoteWindowsArg(arg.replace(/\r?\n/g, ' ')))))
-  return [escape(file), ...words].join(' ')
+  return [/^[\w:\\.-]+$/.test(file) ? file : `"${file}"`, ...words].join(' ')
 }

@@ -19,5 +19,5 @@ test('on Windows a batch file is run by cmd.exe, since Node.js refuses to start 
     '--version',
     'a&b',
   ])
-  expect(stdout).toBe(`${String.raw`/d /s /c "C:\my^ tools\agent.CMD --version a^^^&b"`}\n`)
+  expect(stdout).toBe(`${String.raw`/d /s /c ""C:\my tools\agent.CMD" --version a^^^&b"`}\n`)
 })
