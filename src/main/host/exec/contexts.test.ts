@@ -32,8 +32,8 @@ afterAll(async () => {
 const sh = (script: string) => ['-c', script]
 
 describe.each([
-  ['this machine', (folder?: string) => new LocalExecutionContext({ root: folder })],
-  ['an SSH host', (folder?: string) => new SshExecutionContext(proxy, { root: folder })],
+  ['this machine', (folder?: string, place = {}) => new LocalExecutionContext({ root: folder, ...place })],
+  ['an SSH host', (folder?: string, place = {}) => new SshExecutionContext(proxy, { root: folder, ...place })],
 ])('on %s', (place, create) => {
   const isLocal = place === 'this machine'
   const context: IExecutionContext = create(root)
@@ -48,6 +48,17 @@ describe.each([
       'stdout',
       expect.stringMatching(/^git version/),
     )
+  })
+
+  test('git runs hooks only while it may', async () => {
+    const repository = TestRepository.create(join(root, isLocal ? 'hooks here' : 'hooks there'))
+    repository.hook('post-commit', 'git log -1 --format=%s >> ran')
+    let runsHooks = false
+    const git = create(repository.path, { runsHooks: () => runsHooks })
+    await git.exec('git', ['commit', '-q', '--allow-empty', '-m', 'without'])
+    runsHooks = true
+    await git.exec('git', ['commit', '-q', '--allow-empty', '-m', 'with'])
+    expect(repository.read('ran')).toBe('with\n')
   })
 
   test('a folder that is missing is named', async () => {
