@@ -1,8 +1,8 @@
-import { appendFile, readFile } from 'node:fs/promises'
+import { appendFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { makeFolders, orMissing } from '../../host/fs/index.ts'
+import { makeFolders, orMissing, readTextFile } from '../../host/fs/index.ts'
 import { inTurn } from './in-turn.ts'
 
 /** Where git keeps such a file for a worktree on this machine. Some files are shared by all worktrees. */
@@ -15,7 +15,7 @@ export async function gitPath(ctx: IExecutionContext, worktree: string, name: st
 export async function excludeFromGit(ctx: IExecutionContext, worktree: string, paths: string[]): Promise<void> {
   const exclude = await gitPath(ctx, worktree, 'info/exclude')
   await inTurn(exclude, async () => {
-    const text = (await orMissing(readFile(exclude, 'utf8'))) ?? ''
+    const text = (await orMissing(readTextFile(exclude))) ?? ''
     const known = text.split(/\r?\n/)
     const missing = paths.map(path => `/${escapeGitPattern(path)}`).filter(pattern => !known.includes(pattern))
     if (missing.length === 0) return
