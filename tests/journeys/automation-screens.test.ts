@@ -90,6 +90,12 @@ test('with the keyboard alone, a person sets up an automation for each weekday a
     timezone: await page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone),
   })
 
+  await tabTo('New automation')
+  await press('Enter')
+  expect(await dialog.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('')
+  await press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+
   await tabTo('Standup')
   await tabTo('Run automation now')
   await press('Enter')

@@ -1,5 +1,5 @@
 import type { AgentProviderId } from '#shared/agent-catalog/index.ts'
-import type { Automation, CreateAutomationInput } from '#shared/automations.ts'
+import type { Automation } from '#shared/automations.ts'
 import type { IssueProviderType } from '#shared/issues.ts'
 import type { McpCatalogEntry, McpServer } from '#shared/mcp.ts'
 import type { PromptLibraryPrompt } from '#shared/prompts.ts'
@@ -76,9 +76,6 @@ interface Modals {
   /** Creates an automation, or changes one. */
   automationModal: Modal<{
     automation?: Automation
-    /** What was typed for a new automation before. */
-    typed?: CreateAutomationInput
-    onType?: (typed: CreateAutomationInput) => void
     onViewHistory: () => void
     onGoToWebhooks: () => void
   }>

@@ -4,7 +4,7 @@ import { useState } from 'react'
 
 import type { AutomationTrigger } from '#shared/automations.ts'
 
-import { useSubmission } from '../../core/modal-host/index.ts'
+import { useDraft, useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   Button,
@@ -41,19 +41,13 @@ import { WebhookField } from './webhook-field.tsx'
 
 /** Creates an automation, or changes one. */
 export const AutomationModal = observer((props: ModalProps<'automationModal'>) => {
-  const { automation, typed, onType, onViewHistory, onGoToWebhooks, onSuccess, onClose } = props
-  const [form, setForm] = useState<AutomationForm>(() => ({ ...getInitialForm(automation), ...typed }))
+  const { automation, onViewHistory, onGoToWebhooks, onSuccess, onClose } = props
+  const { draft: form, change, discard } = useDraft(automation ? undefined : 'automation', getInitialForm(automation))
   const { mutateAsync: create } = useCreateAutomation()
   const { mutateAsync: update } = useUpdateAutomation()
   const { isSubmitting, error, submit } = useSubmission()
   const { data: hosts = [] } = useHosts()
   const { projectId, taskId, triggerType, webhookId } = form
-
-  function change(values: Partial<AutomationForm>): void {
-    const changed = { ...form, ...values }
-    setForm(changed)
-    onType?.(changed)
-  }
 
   const project = getProjectStore(projectId)?.data
   const connectionId = project?.type === 'ssh' ? (project.connectionId ?? undefined) : undefined
@@ -65,6 +59,7 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
     submit(async () => {
       if (automation) await update(toUpdateInput(form, automation.id))
       else await create(toCreateInput(form, host ? host.id : null))
+      discard()
       onSuccess()
     })
   const leaveFor = (go: () => void) => () => {
@@ -174,7 +169,14 @@ export const AutomationModal = observer((props: ModalProps<'automationModal'>) =
             <CircleAlert className="mt-0.5 size-3.5 shrink-0" /> {error}
           </p>
         )}
-        <Button variant="outline" disabled={isSubmitting} onClick={onClose}>
+        <Button
+          variant="outline"
+          disabled={isSubmitting}
+          onClick={() => {
+            discard()
+            onClose()
+          }}
+        >
           Cancel
         </Button>
         <ConfirmButton disabled={isSubmitting || !canSave} onClick={() => void save()}>

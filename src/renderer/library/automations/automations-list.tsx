@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 
-import type { Automation, CreateAutomationInput } from '#shared/automations.ts'
+import type { Automation } from '#shared/automations.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { Button, EmptyState } from '../../core/ui/index.ts'
@@ -28,20 +28,9 @@ export function AutomationsListPanel({ onViewHistory, onGoToWebhooks }: Automati
   const [search, setSearch] = useState('')
   const [status, setStatus] = useState<Status>('all')
   const [isSorted, setSorted] = useState(false)
-  /** A new automation that was closed comes back as it was. */
-  const typed = useRef<CreateAutomationInput>(undefined)
 
-  const create = () =>
-    showModal('automationModal', {
-      typed: typed.current,
-      onType: form => (typed.current = form),
-      onViewHistory,
-      onGoToWebhooks,
-    })
-  const edit = (automation: Automation) => {
-    typed.current = undefined
-    showModal('automationModal', { automation, onViewHistory, onGoToWebhooks })
-  }
+  const create = () => showModal('automationModal', { onViewHistory, onGoToWebhooks })
+  const edit = (automation: Automation) => showModal('automationModal', { automation, onViewHistory, onGoToWebhooks })
 
   const wanted = search.trim().toLowerCase()
   const matching = automations.filter(

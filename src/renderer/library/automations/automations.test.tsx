@@ -127,10 +127,10 @@ test('a refused change stays in the dialog with the reason', async () => {
   expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Schedule' }).value).toBe('0 9 * *')
 })
 
-test('a new automation that was closed comes back, until another one is edited', async () => {
+test('a new automation that was closed by mistake comes back, unless it was cancelled', async () => {
   const name = async () => (await screen.findByRole<HTMLInputElement>('textbox', { name: 'Name' })).value
-  const reopen = async (label: string) => {
-    await press('Cancel')
+  const reopen = async (label: string, close = () => press('Close')) => {
+    await close()
     await isClosed()
     await press(label)
     return name()
@@ -140,7 +140,8 @@ test('a new automation that was closed comes back, until another one is edited',
   type('Name', 'Nightly')
   expect(await reopen('New automation')).toBe('Nightly')
   expect(await reopen('Standup')).toBe('Standup')
-  expect(await reopen('New automation')).toBe('')
+  expect(await reopen('New automation')).toBe('Nightly')
+  expect(await reopen('New automation', () => press('Cancel'))).toBe('')
 })
 
 test('a switch that could not be operated says why, and can be tried again', async () => {
