@@ -68,8 +68,11 @@ export class TolvanAccountService {
     await this.#refreshProfile(user.userId)
   }
 
-  /** Resolves when the person has finished on the sign-in page. A later sign-in cancels an earlier one. */
-  async signIn(provider = 'github'): Promise<{ user: AccountUser }> {
+  /**
+   * Resolves when the person has finished on the sign-in page. A later sign-in cancels an earlier one. Without a
+   * provider it is the same as last time, since another one could lead to another account.
+   */
+  async signIn(provider = readProfile()?.provider ?? 'github'): Promise<{ user: AccountUser }> {
     this.#signingIn?.abort()
     const attempt = new AbortController()
     this.#signingIn = attempt
@@ -84,7 +87,7 @@ export class TolvanAccountService {
     // First ends the former session, so that nobody is ever signed in with the profile of somebody else.
     this.#forgetClient()
     this.#tokens.end()
-    storeProfile({ hasAccount: true, ...user, lastValidated: new Date().toISOString() })
+    storeProfile({ hasAccount: true, ...user, provider, lastValidated: new Date().toISOString() })
     await this.#tokens.start({ accessToken, refreshToken })
 
     if (answer.provider_token) {

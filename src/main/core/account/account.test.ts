@@ -186,6 +186,12 @@ test('a channel hears of inserted rows until the person signs out', async () => 
   expect((await client.from('automations').select()).error?.message).toContain('Signed out')
 })
 
+test('who signs in again gets to the same provider', async () => {
+  for (const provider of [undefined, 'google', undefined]) await service.signIn(provider)
+  const asked = requestsTo('/auth/v1/authorize').map(({ path }) => new URL(path, accounts.url).searchParams)
+  expect(asked.map(query => query.get('provider'))).toEqual(['github', 'google', 'google'])
+})
+
 test('the newest sign-in counts', async () => {
   const waiting: string[] = []
   vi.mocked(shell.openExternal).mockImplementation(address => Promise.resolve(void waiting.push(address)))

@@ -8,6 +8,8 @@ export interface AccountProfile extends AccountUser {
   /** When the service has last accepted the session. All times are in ISO 8601. */
   lastValidated: string
   onboardingCompletedAt?: string | null
+  /** With what the person has signed in, such as "google". Earlier versions did not note it. */
+  provider?: string
 }
 
 const notes = new KV<{ profile: AccountProfile }>('account')
