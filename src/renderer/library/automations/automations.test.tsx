@@ -172,14 +172,16 @@ test('a list that could not be loaded is not shown as empty', async () => {
   main.answers['automations.list'] = away
   await press('Automations')
   await screen.findByText('Failed to load automations')
-  main.answers['account.getSession'] = () => ({
-    user: null,
-    isSignedIn: false,
-    hasAccount: true,
-    onboardingCompleted: true,
-  })
+
+  const session = { user: null, isSignedIn: false, hasAccount: true, onboardingCompleted: true }
+  main.answers['account.getSession'] = () => session
   await account.signIn.checkSession()
-  await screen.findByRole('button', { name: 'Sign In' })
+  main.answers['account.signIn'] = () => {
+    main.answers['automations.list'] = () => [automation]
+    return { success: true, user: { userId: 'a', username: 'ada', avatarUrl: '', email: '' } }
+  }
+  await press('Sign In')
+  await screen.findByText('Standup')
 })
 
 test('a webhook needs a name, and its address is hidden at first', async () => {

@@ -24,7 +24,7 @@ export const LoadFailure = observer(({ label, error, onRetry }: LoadFailureProps
       label={label}
       description={`Sign in again to reconnect your ${PRODUCT_NAME} account.`}
       action={
-        <Button variant="outline" size="sm" onClick={() => void account.loginAndTell().then(onRetry)}>
+        <Button variant="outline" size="sm" onClick={() => void account.loginAndTell()}>
           Sign In
         </Button>
       }

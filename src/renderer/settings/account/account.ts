@@ -44,9 +44,9 @@ class Account {
   /** Resolves when the person has finished in the browser. A later call cancels an earlier one, which returns false. */
   async login(provider?: 'github' | 'google'): Promise<boolean> {
     const succeeded = await this.signIn.signIn(() => rpc.account.signIn(provider))
-    // Both can come with the account.
+    // The account can bring a connection to GitHub, and lists such as the automations belong to it.
     githubConnection.readAgain()
-    void queryClient.invalidateQueries({ queryKey: ['feature-flags'] })
+    void queryClient.invalidateQueries()
     return succeeded
   }
 
