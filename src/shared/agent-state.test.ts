@@ -82,3 +82,16 @@ test.each([
 ])('%s', (steps, shown) => {
   expect(tell(steps)).toBe(shown)
 })
+
+test('a question from an earlier run of the program can have been answered elsewhere', () => {
+  const question = stateAfterReport(IDLE, REPORTS.asks)
+  const now = (report: keyof typeof REPORTS) =>
+    stateAfterReport(question, { ...REPORTS[report], source: 'classifier' }, false)
+  expect(now('asks')).toBe(question)
+  expect(now('signed in')).toBe(question)
+  expect([now('idle'), now('done'), now('fails')].map(({ status }) => status)).toEqual([
+    'completed',
+    'completed',
+    'error',
+  ])
+})

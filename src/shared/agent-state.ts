@@ -93,15 +93,21 @@ export function stateAfter(state: AgentState, happening: AgentHappening): AgentS
   }
 }
 
-/** Returns the state that an agent's report leads to, or `state` itself if nothing changes. */
+/**
+ * Returns the state that an agent's report leads to, or `state` itself if nothing changes. `hasHookSpoken` is false if
+ * no hook of the agent has reported since the program started. A question is then from an earlier run, and somebody may
+ * have answered it elsewhere, such as in tmux.
+ */
 export function stateAfterReport(
   state: AgentState,
   { type, source, providerId, payload }: Pick<AgentEvent, 'type' | 'source' | 'providerId' | 'payload'>,
+  hasHookSpoken = true,
 ): AgentState {
   const { status, mayWork } = state
   const { notificationType } = payload
   const isGuess = source === 'classifier'
-  const hadGuess = status === 'awaiting-input' && state.isGuess
+  const isAnswered = !hasHookSpoken && !isAttentionNotification(notificationType)
+  const hadGuess = status === 'awaiting-input' && (state.isGuess || isAnswered)
   const mayBeAtWork = status === 'working' || hadGuess || mayWork
   // Hooks know better. And an agent that has nothing to do can neither finish nor fail.
   if (isGuess && (status === 'awaiting-input' ? !hadGuess : type !== 'notification' && !mayBeAtWork)) return state

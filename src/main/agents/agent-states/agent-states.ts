@@ -42,8 +42,8 @@ export class AgentStates {
   }
 
   /** Applies what an agent reports. Returns how the person's attention is called for it, if at all. */
-  report(event: AgentEvent): AgentCall | undefined {
-    return this.#change(event.conversationId, state => stateAfterReport(state, event))
+  report(event: AgentEvent, hasHookSpoken?: boolean): AgentCall | undefined {
+    return this.#change(event.conversationId, state => stateAfterReport(state, event, hasHookSpoken))
   }
 
   note(conversationId: string, happening: AgentHappening): void {

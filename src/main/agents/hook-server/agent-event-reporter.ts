@@ -22,7 +22,7 @@ export class AgentEventReporter {
 
   async report(event: AgentEvent): Promise<void> {
     if (event.source === 'hook') this.#lastHooks.set(event.ptyId, performance.now())
-    const call = this.#states.report(event)
+    const call = this.#states.report(event, this.#lastHooks.has(event.ptyId))
     const { shell, events } = this.#surroundings
     const appFocused = await Promise.race([shell.isFocused(), delay(FOCUS_ANSWER_MS, false)])
     if (call && !appFocused) void maybeShowNotification(event, call, this.#surroundings)
