@@ -103,7 +103,7 @@ export class CommitStore {
     const message = this.description === '' ? this.subject : `${this.subject}\n\n${this.description}`
     if (what === 'all') {
       this.#changesView.suppressNextAutoExpand('staged')
-      const staging = await this.#git.stageAllFiles()
+      const staging = await this.#git.stageAllFiles({ isCommitNext: true })
       if (!staging.success) return staging
     }
     return this.#git.commit(message)

@@ -141,8 +141,9 @@ export class GitStore {
     return this.#showAtOnce(status => afterStaging(status, isAmong(paths)), request, 'Failed to stage changes')
   }
 
-  stageAllFiles(): Answer {
-    return this.#stageAll('Failed to stage changes')
+  /** Says which unsolved files were left out, unless a commit comes next, which fails because of them and says so. */
+  stageAllFiles({ isCommitNext = false } = {}): Answer {
+    return this.#stageAll('Failed to stage changes', isCommitNext ? undefined : tellUnsolved)
   }
 
   unstageFiles(paths: string[]): Answer {
@@ -212,8 +213,8 @@ export class GitStore {
     return this.#finish(await rpc.git.resetToCommit(this.#projectId, this.#workspaceId, hash), 'Failed to restore')
   }
 
-  #stageAll(failure?: string): Answer {
-    const request = () => rpc.git.stageAllFiles(this.#projectId, this.#workspaceId).then(tellUnsolved)
+  #stageAll(failure?: string, tell?: typeof tellUnsolved): Answer {
+    const request = () => rpc.git.stageAllFiles(this.#projectId, this.#workspaceId).then(tell)
     // Git may leave out the others.
     const isStaged = ({ status, fileCount }: FileChange) => status !== 'conflicted' && fileCount === undefined
     return this.#showAtOnce(status => afterStaging(status, isStaged), request, failure)
