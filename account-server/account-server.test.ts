@@ -16,7 +16,8 @@ import { type AccountServer, startAccountServer } from './index.ts'
 let folder: string
 let server: AccountServer
 const warn = vi.fn()
-const start = () => startAccountServer({ file: join(folder, 'account.db'), createServer, warn })
+const keepConnection = vi.fn()
+const start = () => startAccountServer({ file: join(folder, 'account.db'), createServer, warn, keepConnection })
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'tolvan-account-'))
@@ -202,6 +203,8 @@ test('what is posted to a webhook reaches the programs of its account', async ()
 
 test('whoever does not have the key gets nowhere, even with a token', async () => {
   const mira = await signIn('Mira')
+  expect(keepConnection).toHaveBeenCalled()
+  keepConnection.mockClear()
   const headers = { Authorization: `Bearer ${mira.access_token}` }
   for (const path of [
     'rest/v1/profiles',
@@ -222,6 +225,7 @@ test('whoever does not have the key gets nowhere, even with a token', async () =
     expect(answer.statusCode).toBe(401)
   }
   expect((await fetch(`${server.url}/auth/v1/`)).ok).toBe(true)
+  expect(keepConnection).not.toHaveBeenCalled()
   // The page is for everybody, but only the program with the key makes an account of the name.
   expect((await askForCode('Eve', 'verifier')).code).toBeTruthy()
   const database = new DatabaseSync(join(folder, 'account.db'), { readOnly: true })

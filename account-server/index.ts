@@ -12,7 +12,7 @@ interface AccountServerOptions {
   /** Creates the server on which the service then listens. */
   createServer: (answer: RequestListener) => Server
   warn: (message: string, details?: unknown) => void
-  /** Called for the connections that stay open, of programs that have the key. */
+  /** Called for each connection of a program that has the key. */
   keepConnection?: (socket: Duplex) => void
 }
 

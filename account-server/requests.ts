@@ -52,8 +52,7 @@ export class AccountRequests {
     // The client may have disconnected already.
     socket.on('error', () => socket.destroy())
     const address = readAddress(request)
-    if (address?.pathname === '/realtime/v1/websocket' && this.#isKey(address.searchParams.get('apikey'))) {
-      this.#options.keepConnection?.(socket)
+    if (address?.pathname === '/realtime/v1/websocket' && this.#admits(address.searchParams.get('apikey'), socket)) {
       this.#realtime.accept(request, socket, head)
     } else socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n')
   }
@@ -62,8 +61,10 @@ export class AccountRequests {
     this.#realtime.dispose()
   }
 
-  #isKey(given: string | string[] | null | undefined): boolean {
-    return isSame(String(given ?? ''), this.#options.key)
+  #admits(key: string | string[] | null | undefined, socket: Duplex): boolean {
+    if (!isSame(String(key ?? ''), this.#options.key)) return false
+    this.#options.keepConnection?.(socket)
+    return true
   }
 
   async #route(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -77,7 +78,7 @@ export class AccountRequests {
     if (route === 'GET /auth/v1/') return send(response, 200, { name: PRODUCT_NAME })
     if (pathname === '/auth/v1/authorize') return answerSignInPage(request, response, query, this.#accounts)
     if (route === `POST /functions/v1/webhook/${last}`) return this.#receiveWebhook(last, request, response)
-    if (!this.#isKey(request.headers.apikey)) throw new Refusal(401, 'no_api_key', 'Invalid API key')
+    if (!this.#admits(request.headers.apikey, request.socket)) throw new Refusal(401, 'no_api_key', 'Invalid API key')
 
     if (route === 'POST /auth/v1/token') {
       const { auth_code, code_verifier, refresh_token } = (await readJson(request)) as Record<string, unknown>
