@@ -29,7 +29,7 @@ export async function describeLosses(projectId: string): Promise<string | undefi
   const [file, ...others] = new Set(await rpc.editorBuffer.listUnsavedFiles(projectId))
   const more = others.length === 0 ? '' : ` and ${others.length} other ${others.length === 1 ? 'file' : 'files'}`
   const lines = [
-    ...describeAgentsAtWork(projectId, getTaskManagerStore(projectId)?.tasks.keys() ?? []),
+    ...describeAgentsAtWork(getTaskManagerStore(projectId)?.tasks.keys() ?? []),
     ...(file === undefined ? [] : [`Text that was typed in ${file}${more} and not saved will be lost.`]),
   ]
   return lines.join('\n') || undefined

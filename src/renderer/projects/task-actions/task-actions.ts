@@ -31,7 +31,7 @@ export function askToArchiveTasks(projectId: string, taskIds: string[], onArchiv
     for (const taskId of taskIds) archiveTask(projectId, taskId)
     onArchive()
   }
-  const [warning] = describeAgentsAtWork(projectId, taskIds)
+  const [warning] = describeAgentsAtWork(taskIds)
   if (warning === undefined) {
     archive()
     return

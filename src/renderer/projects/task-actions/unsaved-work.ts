@@ -26,7 +26,7 @@ export async function describeUnsavedWork(projectId: string, taskIds: string[]):
   }
   const more = losses.length - MAX_NAMED
   const lines = [
-    ...describeAgentsAtWork(projectId, taskIds),
+    ...describeAgentsAtWork(taskIds),
     ...(losses.length > 0 ? ['Work would be lost, such as:', ...losses.slice(0, MAX_NAMED)] : []),
     ...(more > 0 ? [`and more in ${more} other tasks`] : []),
   ]

@@ -49,6 +49,11 @@ class AgentStates {
     return mostUrgentStatus(this.#of(taskId).map(shownStatus))
   }
 
+  /** The number of the task's agents that are in the middle of something. They may run in tmux while it is not live. */
+  atWork(taskId: string): number {
+    return this.#of(taskId).filter(({ status }) => status === 'working' || status === 'awaiting-input').length
+  }
+
   /** Whether an agent of the task has done something that the person has not looked at yet. */
   hasNews(taskId: string): boolean {
     return this.#of(taskId).some(({ seen }) => !seen)

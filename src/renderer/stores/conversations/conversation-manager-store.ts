@@ -35,12 +35,6 @@ export class ConversationManagerStore {
     })
   }
 
-  /** The number of agents that are in the middle of something. */
-  get atWork(): number {
-    const isAtWork = ({ status }: ConversationStore) => status === 'working' || status === 'awaiting-input'
-    return [...this.conversations.values()].filter(isAtWork).length
-  }
-
   /** Loads the list once. After a failure, the next call tries again. */
   load(): Promise<void> {
     this.#loading ??= rpc.conversations.getConversationsForTask(this.projectId, this.taskId).then(

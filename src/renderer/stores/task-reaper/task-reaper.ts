@@ -4,7 +4,7 @@ import type { AppSettings } from '#shared/settings.ts'
 import { log } from '../../core/log/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
-import type { ConversationStore } from '../conversations/index.ts'
+import { agentStates, type ConversationStore } from '../conversations/index.ts'
 import type { ProjectManagerStore } from '../projects/index.ts'
 import { registeredTaskData, type ProvisionedTask, type TaskStore } from '../tasks/index.ts'
 import { selectTasksToReap } from './select-tasks.ts'
@@ -77,7 +77,7 @@ function isUsed(task: TaskStore, live: ProvisionedTask): boolean {
   const { taskId, conversations, devServers, draftComments, taskView } = live
   return (
     navigation.shownTask?.taskId === taskId ||
-    conversations.atWork > 0 ||
+    agentStates.atWork(taskId) > 0 ||
     conversations.creating.size > 0 ||
     [...conversations.conversations.values()].some(isResultAtRisk) ||
     devServers.urls.length > 0 ||
