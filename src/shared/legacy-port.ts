@@ -41,6 +41,8 @@ interface SourcePreview {
   available: boolean
   projects: number
   tasks: number
+  /** Why the file could not be read. It then seems to have nothing. */
+  problem?: string
 }
 
 export interface LegacyPortPreview {

@@ -245,7 +245,9 @@ describe('the first generation', () => {
     const repair = damage()
     allowLogged(/failed to read preview counts/)
     // The other source is shown as it is, or the person would give it up.
-    expect(port.getPreview().sources.v1Beta).toEqual({ available: true, projects: 1, tasks: 1 })
+    const { v0, v1Beta } = port.getPreview().sources
+    expect(v1Beta).toEqual({ available: true, projects: 1, tasks: 1 })
+    expect(v0.projects > 0 || v0.problem).toBeTruthy()
     expectLogged(/aborted|import failed/)
     expect(await port.runImport({ sources: ['v0', 'v1-beta'] })).toEqual({
       success: false,

@@ -13,6 +13,7 @@ import { readAppProjectInfos, readLegacyProjects } from './project-infos.ts'
 interface Source {
   projects: ProjectInfo[]
   tasks: number
+  problem?: string
 }
 
 /** Tells what the older databases contain, as far as they can be read. */
@@ -27,29 +28,31 @@ export function createLegacyPortPreview(userDataPath: string): LegacyPortPreview
     const projects = readAppProjectInfos(beta)
     return { projects, tasks: projects.reduce((sum, { taskCount }) => sum + taskCount, 0) }
   })
-  const count = ({ projects, tasks }: Source) => ({ projects: projects.length, tasks })
+  const count = ({ projects, ...source }: Source) => ({ projects: projects.length, ...source })
   return {
     sources: {
       v0: { available: existsSync(legacyPath), ...count(v0) },
       v1Beta: { available: existsSync(betaPath), ...count(v1Beta) },
     },
     conflicts: findProjectConflicts(v0.projects, v1Beta.projects),
-    ...count(v0),
+    projects: v0.projects.length,
+    tasks: v0.tasks,
   }
 }
 
 /** A file that is missing or damaged has nothing, but hides nothing of the other one. */
 function readSource(path: string, read: (database: DatabaseSync) => Source): Source {
+  const nothing = { projects: [], tasks: 0 }
+  if (!existsSync(path)) return nothing
   let database: DatabaseSync | undefined
   try {
-    if (existsSync(path)) {
-      database = openLegacyReadOnly(path)
-      return read(database)
-    }
+    database = openLegacyReadOnly(path)
+    return read(database)
   } catch (error) {
-    log.warn('legacy-port controller: failed to read preview counts', { error: errorMessage(error) })
+    const problem = errorMessage(error)
+    log.warn('legacy-port controller: failed to read preview counts', { error: problem })
+    return { ...nothing, problem }
   } finally {
     database?.close()
   }
-  return { projects: [], tasks: 0 }
 }

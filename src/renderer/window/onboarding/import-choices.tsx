@@ -39,11 +39,11 @@ export function ImportSourceSelector({ sources: { v0, v1Beta }, selected, onTogg
   ] as const
   return (
     <div className="grid grid-cols-2 gap-2">
-      {cards.map(({ id, projects, tasks }) => (
-        <Option key={id} isChosen={selected.includes(id)} onClick={() => onToggle(id)}>
+      {cards.map(({ id, projects, tasks, problem }) => (
+        <Option key={id} isChosen={selected.includes(id)} title={problem} onClick={() => onToggle(id)}>
           <span className="flex-1">
             <span className="block text-body font-medium text-foreground">{id}</span>
-            {formatCount(projects, 'project')} · {formatCount(tasks, 'task')}
+            {problem ? 'Could not be read' : `${formatCount(projects, 'project')} · ${formatCount(tasks, 'task')}`}
           </span>
           <span
             aria-hidden

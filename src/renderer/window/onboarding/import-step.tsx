@@ -64,13 +64,19 @@ export function ImportStep({ onComplete }: StepProps) {
 
   const [single, second] = available
   if (preview && single && !second) {
-    const { projects, tasks } = preview.sources[single === 'v0' ? 'v0' : 'v1Beta']
+    const { projects, tasks, problem: fault } = preview.sources[single === 'v0' ? 'v0' : 'v1Beta']
     const found = `${formatCount(projects, 'project')} and ${formatCount(tasks, 'task')}`
     return (
       <ShortStepPage
         top={top}
         title={`Import your Tolvan ${single} data`}
-        text={`Found ${found} from your previous Tolvan installation`}
+        text={
+          fault ? (
+            <span className="wrap-anywhere">{fault}</span>
+          ) : (
+            `Found ${found} from your previous Tolvan installation`
+          )
+        }
         footer={footer}
       />
     )

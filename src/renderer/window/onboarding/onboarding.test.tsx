@@ -195,6 +195,22 @@ describe('the import', () => {
     expect(onComplete).toHaveBeenCalledOnce()
   })
 
+  test.each([
+    [true, 'Could not be read'],
+    [false, 'tolvan.db cannot be read'],
+  ])('does not call a damaged file empty (beside another source: %s)', async (available, text) => {
+    const nothing = { projects: 0, tasks: 0 }
+    const v0 = { available: true, ...nothing, problem: 'tolvan.db cannot be read' }
+    await show(['import'], ADA, {
+      'legacyPort.getPreview': () => ({
+        ...nothing,
+        conflicts: [],
+        sources: { v0, v1Beta: { available, ...nothing } },
+      }),
+    })
+    expect(screen.getByText(text)).toBeTruthy()
+  })
+
   test('can be left out', async () => {
     const v0 = { available: false, projects: 0, tasks: 0 }
     const { main, onComplete } = await show(['import'], ADA, {
