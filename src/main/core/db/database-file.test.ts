@@ -101,14 +101,22 @@ describe('a damaged database', () => {
   }
   afterEach(closeDatabase)
 
-  test.each(['other content', 'a damaged page'])('with %s is kept with its logs, and an empty one begins', damage => {
+  test.each([
+    ['other content', undefined],
+    // The first page keeps its header.
+    ['a damaged list of tables', 'sqlite_master'],
+    ['a damaged table', 'projects'],
+  ])('with %s is kept with its logs, and an empty one begins', (_, table) => {
     start()
+    const root =
+      sqlite()
+        .prepare('SELECT rootpage FROM sqlite_master WHERE name = ?')
+        .get(table ?? '')?.rootpage ?? 1
     closeDatabase()
-    if (damage === 'other content') writeFileSync(current(), 'notes of a person'.repeat(500))
+    if (table === undefined) writeFileSync(current(), 'notes of a person'.repeat(500))
     else {
-      // The first page keeps its header, but not the list of tables.
       const file = openSync(current(), 'r+')
-      writeSync(file, Buffer.alloc(3996, 7), 0, 3996, 100)
+      writeSync(file, Buffer.alloc(3996, 7), 0, 3996, (Number(root) - 1) * 4096 + (root === 1 ? 100 : 0))
       closeSync(file)
     }
     const damaged = readFileSync(current())

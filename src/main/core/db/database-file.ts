@@ -87,6 +87,20 @@ export function isDatabaseDamaged(error: unknown): boolean {
   return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(code) || isDatabaseDamaged(error.cause)
 }
 
+/**
+ * Throws if a table is damaged. Opening the database does not show that, but the window could not start without the
+ * table's rows.
+ */
+export function readAllTables(database: DatabaseSync): void {
+  const tables = database.prepare(
+    "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'search_index%'",
+  )
+  for (const { name } of tables.all()) {
+    // Without the last part, SQLite would only read an index.
+    database.exec(`SELECT count(*) FROM "${String(name)}" NOT INDEXED`)
+  }
+}
+
 interface Replacement {
   /** Where the damaged file will be kept. */
   keptPath: string

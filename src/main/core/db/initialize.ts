@@ -3,7 +3,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { errorMessage } from '#shared/error-message.ts'
 
 import { closeDatabase, openDatabase } from './connection.ts'
-import { resolveDatabasePath } from './database-file.ts'
+import { readAllTables, resolveDatabasePath } from './database-file.ts'
 import { ensureSearchIndex, refuseNewerDatabase, runBundledMigrations } from './migrations.ts'
 
 interface Options {
@@ -19,6 +19,7 @@ export function initializeDatabase({ userDataPath, migrationsPath }: Options): D
   try {
     const database = openDatabase(path)
     refuseNewerDatabase(migrationsPath)
+    readAllTables(database)
     runBundledMigrations(migrationsPath)
     ensureSearchIndex()
     return database
