@@ -19,7 +19,11 @@ export const FileNotice = observer(({ path }: { path: string }) => {
       : isGone && 'This file is no longer there. Saving writes it again.')
   if (!text) return null
   return (
-    <div role="status" className="flex shrink-0 items-center gap-3 border-b px-4 py-2 text-small text-foreground-muted">
+    // The buttons of some kinds of files lie over the right corner, such as "Open in browser".
+    <div
+      role="status"
+      className="flex shrink-0 items-center gap-3 border-b py-2 pr-40 pl-4 text-small text-foreground-muted"
+    >
       <p className="min-w-0 flex-1">{text}</p>
       {hasConflict && (
         <Button variant="outline" size="xs" onClick={() => void editorView.saveFile(path)}>
