@@ -50,6 +50,8 @@ interface Run {
    * The run before was lost with its connection. While that is down nothing is started, since the reconnect does it.
    */
   isReturning?: boolean
+  /** The person has started it after the agent had ended. */
+  isOnDemand?: boolean
 }
 
 /** What the agents of a task have in common, wherever they run: how they are started, watched and brought back. */
@@ -70,7 +72,7 @@ export abstract class ConversationSessions implements IConversationProvider {
       onEnd: ended => this.#report(ended),
       nextRun: ended => this.#nextRun(ended),
       runOnDemand: ({ run, info: { exitCode }, ranMs, size }) => ({
-        run: { ...run, size, agent: runOnDemand(run.agent, { exitCode, ranMs }), isReturning: false },
+        run: { ...run, size, agent: runOnDemand(run.agent, { exitCode, ranMs }), isReturning: false, isOnDemand: true },
         name: 'The agent',
       }),
       onRespawnFailed: (sessionId, { conversation }, error) =>
@@ -158,6 +160,8 @@ export abstract class ConversationSessions implements IConversationProvider {
     const tmuxSessionName = tmux ? makeTmuxSessionName(sessionId) : undefined
     const isJoined = tmuxSessionName !== undefined && (await hasTmuxSession(ctx, tmuxSessionName))
     if (signal.aborted) return undefined
+    // What the person typed before that did not reach the agent.
+    if (run.isOnDemand && !isJoined) this.support.states.note(conversationId, 'exited')
 
     const start = { sessionId, conversation, providerId, size, ...command, providerVars, tmuxSessionName, isJoined }
     const { session, reportsItself } = await this.spawn(start)

@@ -147,12 +147,15 @@ describe('agents on this machine', () => {
     expect(latest()).toMatch(/\[\?1049l.*has ended/s)
     expect(latest()).toMatch(/\[\?1003l.*has ended/s)
 
+    const note = vi.spyOn(support.states, 'note')
     expect(support.registry.type('p:t:c', 'text')).toBe(false)
     writeFileSync(join(folder, 'task/ready'), '')
     support.registry.type('p:t:c', '\r')
     await eventually(() => expect(runs()[3]).toContain('[--resume][c]'))
     await eventually(() => expect(support.registry.get('p:t:c')).toBeDefined())
     expect(runs()).toHaveLength(4)
+    // The text did not reach it, so it is not at work.
+    expect(note.mock.calls[0]).toEqual(['c', 'exited'])
 
     await provider.detachAll()
     expect(latest()).toBe('')
