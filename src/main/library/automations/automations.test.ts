@@ -56,6 +56,14 @@ test('the next run is computed in the time zone of the schedule', async () => {
   ])
 })
 
+test('a time that summer time skips or repeats has one run', () => {
+  const night = () => automations.previewSchedule('30 2 * * *', 'Europe/Berlin', 2)
+  turnTo('2030-03-30T12:00:00Z')
+  expect(night()).toEqual(['2030-03-31T01:00:00.000Z', '2030-04-01T00:30:00.000Z'])
+  turnTo('2030-10-26T12:00:00Z')
+  expect(night()).toEqual(['2030-10-27T00:30:00.000Z', '2030-10-28T01:30:00.000Z'])
+})
+
 test.each(['', 'daily', '61 * * * *', '0 0 7 * * *', '2031-01-01T07:00:00', '0 0 30 2 *'])(
   'nothing is stored with the schedule "%s"',
   async schedule => {
