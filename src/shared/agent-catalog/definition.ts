@@ -43,7 +43,7 @@ export interface AgentRecord {
   alt: string
   invertInDark?: boolean
   terminalOnly: boolean
-  /** The agent reports its state through hooks, so its output is not searched for it. */
+  /** The agent can call a program of ours to report its state. Its output is searched for it too. */
   supportsHooks?: boolean
   /** False excludes the agent from the search for installed programs. */
   detectable?: boolean

@@ -151,7 +151,7 @@ test('permissions and symbolic links of the files stay', async () => {
 
 test('an agent that is missing, or cannot report, gets no file', async () => {
   vi.stubEnv('PATH', '/usr/bin:/bin')
-  for (const agent of ['claude', 'gemini', 'constructor']) expect(await writer.writeForProvider(agent)).toBe(false)
+  for (const agent of ['claude', 'gemini', 'constructor']) await writer.writeForProvider(agent)
   expect(await new LocalFileSystem(folder).list('', { includeHidden: true })).toMatchObject({ total: 0 })
 })
 
@@ -160,9 +160,8 @@ test('a file of the repository is not changed', async () => {
   git('init', '-q')
   put(CODEX, 'model = "o"\n')
   git('add', '.')
-  expect(await writer.writeForProvider('codex')).toBe(false)
+  await writer.writeForProvider('codex')
   expect(read(CODEX)).toBe('model = "o"\n')
-  expect(await writer.writeForProvider('pi')).toBe(true)
 })
 
 describe('.gitignore', () => {

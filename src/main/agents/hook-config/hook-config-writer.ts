@@ -10,20 +10,16 @@ import { withClaudeHooks } from './claude-hooks.ts'
 import { withCodexNotify } from './codex-notify.ts'
 import { withGitIgnoreEntries } from './git-ignore.ts'
 
-interface HookWriter {
-  /** Returns the file's new text. */
-  change: (text: string) => string | Promise<string>
-  /** Its reports may not arrive, since curl can be missing, or the agent's version may ignore the file. */
-  isUnsure?: true
-}
-
 type HookedAgent = AgentsWith<'hookFile'>
 
-const HOOK_WRITERS: Readonly<Record<HookedAgent, HookWriter>> = {
-  claude: { change: withClaudeHooks, isUnsure: true },
-  codex: { change: withCodexNotify, isUnsure: true },
-  pi: { change: () => piTolvanExtension },
-  opencode: { change: () => openCodePlugin },
+/** Returns the new text of a file. */
+type Change = (text: string) => string | Promise<string>
+
+const HOOK_WRITERS: Readonly<Record<HookedAgent, Change>> = {
+  claude: withClaudeHooks,
+  codex: withCodexNotify,
+  pi: () => piTolvanExtension,
+  opencode: () => openCodePlugin,
 }
 const isHooked = (providerId: string): providerId is HookedAgent => Object.hasOwn(HOOK_WRITERS, providerId)
 
@@ -55,44 +51,38 @@ export class HookConfigWriter {
   }
 
   /**
-   * Returns whether the agent is certain to report. If not, its output has to be classified. Throws when a file cannot
-   * be read, parsed or written.
+   * Its reports may not arrive all the same, since curl can be missing, or the agent's version may ignore the file.
+   * Throws when a file cannot be read, parsed or written.
    */
-  async writeForProvider(
-    providerId: string,
-    { writeGitIgnoreEntries = true }: HookConfigOptions = {},
-  ): Promise<boolean> {
-    if (!isHooked(providerId)) return false
+  async writeForProvider(providerId: string, { writeGitIgnoreEntries = true }: HookConfigOptions = {}): Promise<void> {
+    if (!isHooked(providerId)) return
     const { cli, hookFile } = AGENTS[providerId]
-    if (!(await resolveCommandPath(cli, this.#ctx))) return false
-    const { change, isUnsure } = HOOK_WRITERS[providerId]
-    const isCurrent = await this.#update(hookFile, change, {
+    if (!(await resolveCommandPath(cli, this.#ctx))) return
+    await this.#update(hookFile, HOOK_WRITERS[providerId], {
       keepTracked: true,
       // Runs first: an ignored file never counts as unsaved work, whatever the agent writes into it later.
       prepare: async () => writeGitIgnoreEntries && this.ensureGitIgnoreEntries([hookFile]),
     })
-    return isCurrent && !isUnsure
   }
 
   async ensureGitIgnoreEntries(entries: string[]): Promise<void> {
     await this.#update(GITIGNORE_PATH, text => withGitIgnoreEntries(text, entries))
   }
 
-  /** Returns false when a tracked file would have to change, but `keepTracked` is set. */
+  /** With `keepTracked`, a file that git tracks stays as it is. */
   async #update(
     path: string,
-    change: HookWriter['change'],
+    change: Change,
     { keepTracked = false, prepare }: { keepTracked?: boolean; prepare?: () => Promise<unknown> } = {},
-  ): Promise<boolean> {
+  ): Promise<void> {
     const root = await this.#files.realPath('')
     // Other tasks may work in the same folder.
-    return inTurn(join(root, path), async () => {
+    await inTurn(join(root, path), async () => {
       const old = await this.#read(path)
       const text = await change(old)
-      if (text !== old && keepTracked && (await isTracked(this.#ctx, root, path))) return false
+      if (text !== old && keepTracked && (await isTracked(this.#ctx, root, path))) return
       await prepare?.()
       if (text !== old) await this.#writeOwnFiles([path], () => this.#files.write(path, text))
-      return true
     })
   }
 

@@ -32,14 +32,6 @@ export interface AgentStart {
   /** The person's variables for this agent. */
   providerVars?: Record<string, string>
   tmuxSessionName?: string
-  /** The agent is already running inside tmux. */
-  isJoined: boolean
-}
-
-export interface SpawnedAgent {
-  session: IPtySession
-  /** The agent's hooks report its state, so its output is not classified. */
-  reportsItself: boolean
 }
 
 interface Run {
@@ -83,7 +75,7 @@ export abstract class ConversationSessions implements IConversationProvider {
 
   /** Prepares the folder for the agent, before the agent is started. */
   protected abstract prepare(providerId: string): Promise<void>
-  protected abstract spawn(start: AgentStart): Promise<SpawnedAgent>
+  protected abstract spawn(start: AgentStart): Promise<IPtySession>
   /** Whether the machine can start a command of this length. */
   protected readonly isPossible: AgentCommandOptions['isPossible']
   /** Whether the agents run on Windows. */
@@ -158,17 +150,16 @@ export abstract class ConversationSessions implements IConversationProvider {
 
     const { tmux, ctx } = this.options
     const tmuxSessionName = tmux ? makeTmuxSessionName(sessionId) : undefined
+    /** Whether the agent is already running inside tmux. */
     const isJoined = tmuxSessionName !== undefined && (await hasTmuxSession(ctx, tmuxSessionName))
     if (signal.aborted) return undefined
     // What the person typed before that did not reach the agent.
     if (run.isOnDemand && !isJoined) this.support.states.note(conversationId, 'exited')
 
-    const start = { sessionId, conversation, providerId, size, ...command, providerVars, tmuxSessionName, isJoined }
-    const { session, reportsItself } = await this.spawn(start)
+    const start = { sessionId, conversation, providerId, size, ...command, providerVars, tmuxSessionName }
+    const session = await this.spawn(start)
     const isResumed = agent.isResuming && !isJoined
-    if (!reportsItself) {
-      this.support.classifyOutput({ pty: session, providerId, isResumed, ...this.#identity(conversation) })
-    }
+    this.support.classifyOutput({ pty: session, providerId, isResumed, ...this.#identity(conversation) })
     if (!isJoined) this.#noteStart(conversation, agent)
     if (typedPrompt && !isJoined) pasteInitialPrompt(session, typedPrompt)
     telemetryService.capture('agent_run_started', this.#properties(conversation))

@@ -85,7 +85,6 @@ describe('agents on this machine', () => {
     await provider.startSession(testConversation('c'), undefined, true)
     await eventually(() => expect(output('c')).toContain(prompt))
     expect(runs()).toEqual([`[claude-conv-c][${folder}/task/sub][mine][--session-id][c][${prompt}]`])
-    expect(classified).toEqual([])
     window.send('pty:input.p:t:c', 'typed\n')
     await eventually(() => expect(output('c')).toContain('typed'))
   })
@@ -102,7 +101,7 @@ describe('agents on this machine', () => {
     await careful.destroyAll()
   })
 
-  test('are classified by their output unless their hooks can work', async () => {
+  test('are classified by their output, since their hooks may not work', async () => {
     expectLogged(/LocalConversationProvider: failed to prepare hook config/)
     agentDoes(WAIT)
     agentDoes(WAIT, 'gemini')
@@ -115,7 +114,7 @@ describe('agents on this machine', () => {
     hookServer = { port: 4711, token: 'first' }
     const other = makeProvider()
     await other.startSession(testConversation('unwritten'))
-    expect(classified).toEqual(['none', 'deaf', 'unwritten'])
+    expect(classified).toEqual(['hooks', 'none', 'deaf', 'unwritten'])
     await other.destroyAll()
   })
 
@@ -247,10 +246,7 @@ describe('agents on this machine', () => {
     await provider.detachAll()
     provider = makeProvider({ tmux: true })
     await provider.startSession(testConversation('a'), undefined, true)
-    expect(classified).toEqual([])
-    hookServer.token = 'after a restart'
     await provider.startSession(testConversation('b'), { cols: 200, rows: 30 }, true)
-    expect(classified).toEqual(['b'])
     await eventually(() => expect(output('b').match(/ -v\]/g)?.length).toBeGreaterThan(1))
     expect(runs()).toHaveLength(2)
 

@@ -1,27 +1,19 @@
 import { resolve } from 'node:path'
 
-import { getProvider, makePtyId } from '#shared/agent-catalog/index.ts'
+import { makePtyId } from '#shared/agent-catalog/index.ts'
 
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
-import { spawnLocalPty } from '../pty/index.ts'
+import { spawnLocalPty, type IPtySession } from '../pty/index.ts'
 import { agentSupport, type AgentSupport } from './agent-support.ts'
-import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
+import { ConversationSessions, type AgentStart } from './conversation-sessions.ts'
 import { buildAgentEnv } from './session-env.ts'
 import { logLocalPtySpawnWarnings, resolveLocalPtySpawn } from './spawn.ts'
 import { findShellSetup, withPossibleTmux, type ConversationProviderOptions } from './types.ts'
 import { fitsIntoWindowsLine } from './windows-spawn.ts'
 
-/**
- * The hook token that each agent inside tmux was started with. Such an agent can outlive the hook server, and then
- * reports to nobody.
- */
-const tokensInTmux = new Map<string, string>()
-
 export class LocalConversationProvider extends ConversationSessions {
   readonly #hookConfigWriter: ReturnType<AgentSupport['hookConfigWriter']>
-  /** Agents whose hooks are in place. */
-  readonly #hooked = new Set<string>()
 
   constructor(options: ConversationProviderOptions, support = agentSupport) {
     super('Local', withPossibleTmux(options), support)
@@ -46,11 +38,8 @@ export class LocalConversationProvider extends ConversationSessions {
     const { taskPath } = this.options
     try {
       const { writeAgentConfigToGitIgnore: writeGitIgnoreEntries } = appSettingsService.get('localProject')
-      const isWritten = await this.#hookConfigWriter.writeForProvider(providerId, { writeGitIgnoreEntries })
-      if (isWritten) this.#hooked.add(providerId)
-      else this.#hooked.delete(providerId)
+      await this.#hookConfigWriter.writeForProvider(providerId, { writeGitIgnoreEntries })
     } catch (error) {
-      this.#hooked.delete(providerId)
       const context = { providerId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to prepare hook config', context)
     }
@@ -78,8 +67,8 @@ export class LocalConversationProvider extends ConversationSessions {
     }
   }
 
-  protected override async spawn(start: AgentStart): Promise<SpawnedAgent> {
-    const { sessionId, conversation, providerId, size, command, args, providerVars, tmuxSessionName, isJoined } = start
+  protected override async spawn(start: AgentStart): Promise<IPtySession> {
+    const { sessionId, conversation, providerId, size, command, args, providerVars, tmuxSessionName } = start
     const { taskPath, tmux, taskEnvVars } = this.options
     const { warnings, ...program } = resolveLocalPtySpawn({
       intent: {
@@ -95,15 +84,9 @@ export class LocalConversationProvider extends ConversationSessions {
     const context = { conversationId: conversation.id, sessionId }
     logLocalPtySpawnWarnings('LocalConversationProvider', warnings, context)
 
-    const hookServer = this.support.hookServer()
-    const hook = { ...hookServer, ptyId: makePtyId(providerId, conversation.id) }
+    const hook = { ...this.support.hookServer(), ptyId: makePtyId(providerId, conversation.id) }
     const env = { ...buildAgentEnv({ providerVars, hook }), ...tmuxServer(tmux), ...taskEnvVars, ...program.env }
-    const session = spawnLocalPty({ id: sessionId, ...program, ...size, env })
-    if (!isJoined) tokensInTmux.set(sessionId, hookServer.token)
-
-    const knowsServer = hookServer.port > 0 && (!isJoined || tokensInTmux.get(sessionId) === hookServer.token)
-    const hasHooks = getProvider(providerId)?.supportsHooks === true && this.#hooked.has(providerId)
-    return { session, reportsItself: knowsServer && hasHooks }
+    return spawnLocalPty({ id: sessionId, ...program, ...size, env })
   }
 }
 

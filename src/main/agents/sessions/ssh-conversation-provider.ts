@@ -2,9 +2,9 @@ import type { Conversation } from '#shared/conversations.ts'
 
 import { log } from '../../core/log/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
-import type { TerminalSize } from '../pty/index.ts'
+import type { IPtySession, TerminalSize } from '../pty/index.ts'
 import { sshAgentSupport, type SshAgentSupport } from './agent-support.ts'
-import { ConversationSessions, type AgentStart, type SpawnedAgent } from './conversation-sessions.ts'
+import { ConversationSessions, type AgentStart } from './conversation-sessions.ts'
 import { openSsh2Pty } from './ssh-session.ts'
 import { findShellSetup, type ConversationProviderOptions, type SshHost } from './types.ts'
 
@@ -45,7 +45,7 @@ export class SshConversationProvider extends ConversationSessions {
     await this.#support.trustRemoteFolder(providerId, folder, this.options.ctx, this.#proxy)
   }
 
-  protected override async spawn(start: AgentStart): Promise<SpawnedAgent> {
+  protected override async spawn(start: AgentStart): Promise<IPtySession> {
     const { sessionId, conversation, size, command, args, providerVars, tmuxSessionName } = start
     const { taskPath, taskEnvVars } = this.options
     const cwd = conversation.cwd ? `${taskPath}/${conversation.cwd}` : taskPath
@@ -60,7 +60,7 @@ export class SshConversationProvider extends ConversationSessions {
       log.error('SshConversationProvider: failed to open SSH channel', { sessionId, error: message })
       throw new Error(`The agent could not be started on the host: ${message}`)
     }
-    return { session: opened.data, reportsItself: false }
+    return opened.data
   }
 
   protected override isConnected(): boolean {

@@ -40,7 +40,7 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
     hookServer: () => ({ port: 0, token: '' }),
     trustLocalFolder: async () => {},
     trustRemoteFolder: async () => {},
-    hookConfigWriter: () => ({ writeForProvider: async () => true }),
+    hookConfigWriter: () => ({ writeForProvider: async () => {} }),
     classifyOutput: () => {},
     whenReconnected: () => () => {},
   }
