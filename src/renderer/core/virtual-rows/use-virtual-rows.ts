@@ -63,17 +63,24 @@ export function useVirtualRows({ list, keys, activeKey, rowHeight, gap, overscan
    */
   const control = useRef<typeof NAME | typeof BOX>(undefined)
   const isMoving = useRef(false)
+  const [, noteClosedDialog] = useState({})
   useLayoutEffect(() => {
-    const holder = document.activeElement
-    const isInDialog = holder !== null && holder.closest('[role=dialog][data-open]') !== null
-    const isLost = known === -1 && control.current !== undefined && isFree(holder) && !isInDialog
+    const isLost = known === -1 && control.current !== undefined && isFree(document.activeElement)
     const key = keys[stop]
-    if (!(isMoving.current || isLost) || key === undefined) return
+    if (!(isMoving.current || isLost) || key === undefined) return undefined
+    const dialog = document.activeElement?.closest('[role=dialog][data-open]')
+    if (dialog) {
+      // The person may go on there. Once it closes, the effect runs again.
+      const observer = new MutationObserver(() => noteClosedDialog({}))
+      observer.observe(dialog, { attributeFilter: ['data-open'] })
+      return () => observer.disconnect()
+    }
     const row = list.current?.querySelector(`[data-row="${CSS.escape(key)}"]`)
     const target = row?.querySelector<HTMLElement>(control.current ?? NAME)
-    if (!target) return
+    if (!target) return undefined
     isMoving.current = false
     target.focus({ preventScroll: true })
+    return undefined
   })
   const focusRow = (index: number) => {
     const key = keys[index]

@@ -79,7 +79,7 @@ test('when the focused row is removed, the one in its place gets the focus, unle
   expect(focused()).toBe('Menu')
 })
 
-test('a dialog keeps the focus while it is open, even if its row is removed', () => {
+test('a dialog keeps the focus while it is open, even if its row is removed', async () => {
   const { rerender } = render(<List names={['a', 'b']} />)
   const dialog = screen.getByRole('menu')
   dialog.role = 'dialog'
@@ -89,6 +89,5 @@ test('a dialog keeps the focus while it is open, even if its row is removed', ()
   rerender(<List names={['b']} />)
   expect(focused()).toBe('Menu')
   delete dialog.dataset.open
-  rerender(<List names={['b']} />)
-  expect(focused()).toBe('b')
+  await vi.waitFor(() => expect(focused()).toBe('b'))
 })
