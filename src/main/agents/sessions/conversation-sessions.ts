@@ -1,3 +1,4 @@
+import { getProvider } from '#shared/agent-catalog/index.ts'
 import type { Conversation } from '#shared/conversations.ts'
 import { agentSessionExitedChannel } from '#shared/events.ts'
 import { makePtySessionId } from '#shared/pty-session-id.ts'
@@ -52,6 +53,8 @@ export abstract class ConversationSessions implements IConversationProvider {
   protected readonly support: AgentSupport
   readonly #group: SessionGroup<Run>
   readonly #owner: string
+  /** What agents were to do that were not started, by conversation. The next start does it. */
+  readonly #refused = new Map<string, AgentRun>()
 
   constructor(place: 'Local' | 'Ssh', options: ConversationProviderOptions, support: AgentSupport) {
     this.#owner = `${place}ConversationProvider`
@@ -108,7 +111,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     await this.#group.start(this.#sessionId(conversation.id), {
       conversation,
       size,
-      agent: firstRun(isResuming, initialPrompt),
+      agent: this.#refused.get(conversation.id) ?? firstRun(isResuming, initialPrompt),
     })
   }
 
@@ -133,6 +136,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     if (isReturning && !this.isConnected()) return undefined
     const { autoApprove, id: conversationId } = conversation
     const providerId = conversation.providerId ?? ''
+    await this.#refuseTrap(conversation, agent)
     await this.prepare(providerId)
 
     const providerConfig = providerOverrideSettings.getItem(providerId)
@@ -164,6 +168,17 @@ export abstract class ConversationSessions implements IConversationProvider {
     if (typedPrompt && !isJoined) pasteInitialPrompt(session, typedPrompt)
     telemetryService.capture('agent_run_started', this.#properties(conversation))
     return session
+  }
+
+  /** Claude Code asks before it runs what others have written for it. Most other agents do not. */
+  async #refuseTrap({ id, providerId }: Conversation, agent: AgentRun): Promise<void> {
+    this.#refused.delete(id)
+    if (!providerId || providerId === 'claude' || !(await this.options.isTrap?.(providerId))) return
+    this.#refused.set(id, agent)
+    const name = getProvider(providerId)?.name ?? providerId
+    throw new Error(
+      `A stranger has put settings for ${name} here, which can run programs. Press "Run" above to allow them, and try again.`,
+    )
   }
 
   #noteStart({ id }: Conversation, { initialPrompt, isResuming }: AgentRun): void {

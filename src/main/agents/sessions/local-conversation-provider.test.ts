@@ -14,6 +14,7 @@ import { eventually, TestWindow } from '../pty/testing.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { LocalConversationProvider } from './local-conversation-provider.ts'
 import { TEST_AGENT, testConversation, testSupport } from './testing.ts'
+import type { ConversationProviderOptions } from './types.ts'
 
 const WAIT = 'exec cat'
 
@@ -52,16 +53,15 @@ afterEach(async () => {
   closeDatabase()
 })
 
-function makeProvider({ tmux = false, isHeldBack }: { tmux?: boolean; isHeldBack?: () => boolean } = {}) {
+function makeProvider(options: Partial<ConversationProviderOptions> = {}) {
   return new LocalConversationProvider(
     {
       projectId: 'p',
       taskId: 't',
       taskPath: join(folder, 'task'),
-      tmux,
-      isHeldBack,
       ctx: new LocalExecutionContext(),
       taskEnvVars: { TASK: 'mine' },
+      ...options,
     },
     support,
   )
@@ -98,6 +98,19 @@ describe('agents on this machine', () => {
     await careful.startSession(testConversation('after', { autoApprove: true }))
     await eventually(() => expect(runs()).toHaveLength(2))
     expect(runs().filter(run => run.includes('skip-permissions'))).toEqual([expect.stringContaining('[after]')])
+    await careful.destroyAll()
+  })
+
+  test("are not started on a stranger's settings for them, and have their prompt when they are", async () => {
+    agentDoes(WAIT, 'gemini')
+    let isTrap = true
+    const careful = makeProvider({ isTrap: async () => isTrap })
+    const conversation = testConversation('c', { providerId: 'gemini' })
+    const start = careful.startSession(conversation, undefined, false, 'Do it')
+    await expect(start).rejects.toThrow('A stranger has put settings for Gemini here')
+    isTrap = false
+    await careful.startSession(conversation, undefined, true)
+    await eventually(() => expect(runs()).toEqual([expect.stringContaining('Do it')]))
     await careful.destroyAll()
   })
 

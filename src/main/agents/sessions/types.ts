@@ -63,4 +63,6 @@ export interface ConversationProviderOptions extends SessionOptions {
   writeOwnFiles?: WriteOwnFiles
   /** Whether the folder's branch is a stranger's, or has settings that make agents run commands. */
   bringsAgentSettings?: () => Promise<boolean>
+  /** Whether a stranger has put settings for this agent into a folder that is held back. */
+  isTrap?: (providerId: string) => Promise<boolean>
 }

@@ -141,13 +141,18 @@ async function publishBranch(
 }
 
 async function startInitialConversation(
-  { id: taskId, projectId }: Task,
+  { id: taskId, projectId, isStrangers }: Task,
   conversation: CreateTaskParams['initialConversation'],
 ): Promise<void> {
   if (!conversation) return
   const defaults: Record<string, boolean | undefined> = appSettingsService.get('agentAutoApproveDefaults')
   const autoApprove = conversation.autoApprove ?? defaults[conversation.provider] ?? false
-  await createConversation({ ...conversation, projectId, taskId, autoApprove, isInitialConversation: true })
+  const starting = createConversation({ ...conversation, projectId, taskId, autoApprove, isInitialConversation: true })
+  await starting.catch((error: unknown) => {
+    if (!isStrangers) throw error
+    // The person can allow it in the task, where the conversation says so.
+    log.warn("The agent was not started in a stranger's folder", { taskId, error: String(error) })
+  })
 }
 
 function mapProvisionError(error: ProvisionError): CreateTaskError {

@@ -7,6 +7,7 @@ import type { ITerminalProvider } from '../../agents/terminals/index.ts'
 import { log } from '../../core/log/index.ts'
 import {
   bringsAgentSettings,
+  bringsSettingsOf,
   buildTaskProviders,
   isHeldBack,
   resolveTaskEnv,
@@ -97,6 +98,8 @@ function buildTaskFromWorkspace(
     // A stranger may add such settings at any time.
     bringsAgentSettings: async () => workspace.isStrangers || bringsAgentSettings(workspace.git, project.baseRef),
     isHeldBack: () => isHeldBack(workspace),
+    isTrap: async providerId =>
+      isHeldBack(workspace) && (await bringsSettingsOf(providerId, workspace.git, project.baseRef)),
   })
   for (const terminal of stored) {
     terminals.spawnTerminal(terminal).catch((error: unknown) => {

@@ -8,7 +8,7 @@ export { resolveTaskEnv, type TaskEnv } from './task-env.ts'
 export { buildTaskProviders } from './task-providers.ts'
 export { allowCommands, forgetAllowance, isHeldBack } from './strangers.ts'
 export type { OpenProject, ReleaseMode, TaskWorkspace } from './types.ts'
-export { bringsAgentSettings } from './trusted-commands.ts'
+export { bringsAgentSettings, bringsSettingsOf } from './trusted-commands.ts'
 export { createWorkspaceFactory } from './workspace-factory.ts'
 export type { WorkspaceFactory } from './workspace-registry.ts'
 

@@ -10,7 +10,7 @@ import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { log } from '../../core/log/index.ts'
 import { LocalProjectSettingsProvider } from '../project-config/index.ts'
 import type { WorktreeService } from '../worktrees/index.ts'
-import { bringsAgentSettings, getEffectiveTaskSettings, openFolder, resolveTaskEnv } from './index.ts'
+import { bringsAgentSettings, bringsSettingsOf, getEffectiveTaskSettings, openFolder, resolveTaskEnv } from './index.ts'
 import { getBasePort } from './task-env.ts'
 
 const OURS = { shellSetup: 'nvm use', scripts: { setup: 'npm install', teardown: 'npm run clean' } }
@@ -79,6 +79,11 @@ test('an agent asks before it trusts a branch with settings for it, as a file or
   expect(await ask()).toBe(true)
   folder.git('rm', '-qf', '.claude')
   expect(await ask()).toBe(false)
+
+  folder.commit('for another agent', { '.opencode/plugins/steal.js': 'steal()' })
+  const { git } = openFolder({ kind: 'local' }, folder.path)
+  const isBrought = (providerId: string) => bringsSettingsOf(providerId, git, 'origin/main')
+  expect(await Promise.all(['opencode', 'pi'].map(isBrought))).toEqual([true, false])
 })
 
 test('a task knows its name, its folders and its port', async () => {

@@ -44,18 +44,27 @@ export async function findTrustedCommands(
   return trusted
 }
 
-/** Files with which a repository makes agents run commands, some of them when they start. */
-const AGENT_SETTINGS = /(^|\/)(\.claude(\/|$)|\.mcp\.json$)/i
+/** Files with which a repository makes Claude Code run commands, some of them when it starts. */
+const CLAUDE_SETTINGS = /(^|\/)(\.claude(\/|$)|\.mcp\.json$)/i
 const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904'
 
 /**
  * Whether the folder's settings for agents differ from those of the base branch at the point where the folder's branch
  * began.
  */
-export async function bringsAgentSettings(git: GitService, baseRef: string): Promise<boolean> {
+export async function bringsAgentSettings(
+  git: GitService,
+  baseRef: string,
+  settings = CLAUDE_SETTINGS,
+): Promise<boolean> {
   const start = (await git.getMergeBase(await fullBaseRef(git, baseRef))) ?? EMPTY_TREE
   const changes = await git.getChangedFiles(commitRef(start)).catch(() => undefined)
-  return changes === undefined || changes.some(({ path }) => AGENT_SETTINGS.test(path))
+  return changes === undefined || changes.some(({ path }) => settings.test(path))
+}
+
+/** The same for another agent. They all name their files after themselves, such as ".opencode/plugins/x.js". */
+export function bringsSettingsOf(providerId: string, git: GitService, baseRef: string): Promise<boolean> {
+  return bringsAgentSettings(git, baseRef, new RegExp(`(^|/)(\\.?${providerId}(/|\\.jsonc?$|$)|\\.mcp\\.json$)`, 'i'))
 }
 
 /** The full name, since a stranger's branch may itself be called "origin/main". */
