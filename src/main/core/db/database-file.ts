@@ -59,10 +59,15 @@ export function copySqliteDatabase(sourcePath: string, destinationPath: string):
 /** Copies the open database to a file beside its own, which has this additional ending. Returns the copy's path. */
 export function copyOpenDatabase(ending: string): string {
   const copy = `${sqlite().location()}${ending}`
-  rmSync(copy, { force: true })
+  removeDatabaseCopy(copy)
   copySqliteDatabase(sqlite().location()!, copy)
   flush(copy)
   return copy
+}
+
+/** Also removes the journal of a copy that was interrupted. SQLite would apply it to the next file of this name. */
+export function removeDatabaseCopy(copy: string): void {
+  for (const part of ['', '-journal']) rmSync(copy + part, { force: true })
 }
 
 /** The secrets of the previous generation cannot be read here: they were encrypted with another key. */

@@ -7,6 +7,7 @@ export {
   isDatabaseDamaged,
   planReplacement,
   PREVIOUS_DB_FILENAME,
+  removeDatabaseCopy,
 } from './database-file.ts'
 export { initializeDatabase } from './initialize.ts'
 export { runBundledMigrations, withForeignKeysDisabled } from './migrations.ts'

@@ -1,6 +1,6 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 
-import { copyOpenDatabase, fileTime, sqlite } from '../../core/db/index.ts'
+import { copyOpenDatabase, fileTime, removeDatabaseCopy, sqlite } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { portNotes } from './port-notes.ts'
 
@@ -17,7 +17,7 @@ export function keepOrRemoveCopy(): void {
   const copy = database + UNFINISHED
   if (!existsSync(copy)) return
   if (portNotes.get('status') === null) {
-    rmSync(copy)
+    removeDatabaseCopy(copy)
     return
   }
   const kept = `${database}${ENDING}-${fileTime()}`

@@ -60,12 +60,19 @@ async function read(name: string) {
     projects: one('SELECT count(*) FROM projects'),
     tasks: one('SELECT count(*) FROM tasks'),
     conversations: one('SELECT count(*) FROM conversations'),
-    copies: readdirSync(join(root, name)).filter(file => /import|legacy-port/.test(file)).length,
+    copies: readdirSync(join(root, name)).filter(file => /import|legacy-port/.test(file)),
   }
 }
 
-const NOTHING = { integrity: 'ok', status: undefined, projects: 1, tasks: 0, conversations: 0, copies: 0 }
-const ALL = { integrity: 'ok', status: '"completed"', projects: 201, tasks: 5000, conversations: 20_000, copies: 1 }
+const NOTHING = { integrity: 'ok', status: undefined, projects: 1, tasks: 0, conversations: 0, copies: [] }
+const ALL = {
+  integrity: 'ok',
+  status: '"completed"',
+  projects: 201,
+  tasks: 5000,
+  conversations: 20_000,
+  copies: [expect.stringMatching(/^tolvan4\.db\.before-import-[^.]*\.\d+Z$/)],
+}
 
 test('a killed import has done all or nothing, and can be tried again', async () => {
   const first = foldersAt('0')
