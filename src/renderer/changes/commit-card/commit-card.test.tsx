@@ -13,11 +13,16 @@ vi.mock('../../parts/task-context/index.ts', () => ({ useProvisionedTask: () => 
 
 afterEach(cleanup)
 
-test('the shortcut does what the button says, even if the branch was published in the meantime', () => {
+function openChanges() {
   const git = observable({ unstagedFileChanges: [], stagedFileChanges: [], isBranchPublished: false })
   const pr = observable({ pullRequests: [] }) as unknown as PrStore
   const diffView = new DiffViewStore(git as unknown as GitStore, pr, NOTHING_TYPED)
   task.taskView = { diffView }
+  return { git, diffView }
+}
+
+test('the shortcut does what the button says, even if the branch was published in the meantime', () => {
+  const { git, diffView } = openChanges()
   const run = vi.spyOn(diffView.commit, 'run').mockResolvedValue()
   render(<CommitCard />)
   act(() => runInAction(() => void (git.isBranchPublished = true)))
@@ -28,4 +33,20 @@ test('the shortcut does what the button says, even if the branch was published i
   confirm()
   expect(screen.getByRole('button', { name: 'Commit' })).toBeDefined()
   expect(run.mock.calls).toEqual([['commit', 'staged']])
+})
+
+test('the message gets the focus, except from a terminal that is still loading', () => {
+  openChanges()
+  const place = document.createElement('div')
+  document.body.append(place)
+  place.tabIndex = -1
+  for (const slot of ['terminal-place', 'tab']) {
+    place.dataset.slot = slot
+    place.focus()
+    render(<CommitCard />)
+    const hasFocus = document.activeElement === screen.getByRole('textbox', { name: 'Commit message' })
+    expect(hasFocus).toBe(slot === 'tab')
+    cleanup()
+  }
+  place.remove()
 })

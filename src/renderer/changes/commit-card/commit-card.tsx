@@ -7,8 +7,12 @@ import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { CommitAction } from '../../stores/diff-view/index.ts'
 import { CommitStatusRow } from './commit-status-row.tsx'
 
-/** Includes the code editor and the terminal, which receive keys through fields of their own. */
-const TYPED_IN = 'input, textarea, select, [contenteditable], [role=textbox], [role=dialog] *'
+/**
+ * Includes the code editor and the terminal, which receive keys through fields of their own. Until a terminal has
+ * loaded, its place has the focus.
+ */
+const TYPED_IN =
+  'input, textarea, select, [contenteditable], [role=textbox], [role=dialog] *, [data-slot=terminal-place]'
 
 /** The form for a commit message. With `autoStage`, all changes are staged first. */
 export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean }) => {

@@ -33,6 +33,7 @@ export const ConversationsPanel = observer(() => {
   return (
     <div
       ref={containerRef}
+      data-slot="terminal-place"
       tabIndex={-1}
       className="flex size-full flex-col outline-none"
       onFocus={() => isActive && taskView.setFocusedRegion('main')}

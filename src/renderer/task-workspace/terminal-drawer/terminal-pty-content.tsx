@@ -36,7 +36,7 @@ export const TerminalPtyContent = observer((props: TerminalPtyContentProps) => {
     onCloseFocus: () => paneRef.current?.focus(),
   })
   return (
-    <div ref={containerRef} tabIndex={-1} className="relative size-full outline-none">
+    <div ref={containerRef} data-slot="terminal-place" tabIndex={-1} className="relative size-full outline-none">
       <TerminalSearchOverlay {...search} />
       <PaneSizingProvider paneId={paneId} sessionIds={allSessionIds}>
         {allSessionIds.length === 0 && emptyState}
