@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { GuestView } from '../../src/shell/page/index.ts'
 import { driveWindow, type DrivenWindow } from '../support/drive-window.ts'
 import { openShell, removeFolder, type OpenShell } from '../support/open-shell.ts'
+import { PATIENCE_MS } from '../support/wait-for.ts'
 
 declare const createGuestView: (url: string) => GuestView
 declare const view: GuestView
@@ -121,9 +122,10 @@ test('keys that are pressed in an embedded page neither close our window nor loa
     ['c', false],
     ['w', false],
   ]
-  await expect.poll(() => seen(embedded)).toEqual(left)
+  const patiently = { timeout: PATIENCE_MS }
+  await expect.poll(() => seen(embedded), patiently).toEqual(left)
   // Of the embedded page's keys, only real presses arrive that it leaves unused.
-  await expect.poll(async () => (await seen(open.page)).map(([key]) => key)).toEqual(['j', 'w', 'k'])
+  await expect.poll(async () => (await seen(open.page)).map(([key]) => key), patiently).toEqual(['j', 'w', 'k'])
   await open.page.keyboard.press('Control+r')
   await open.page.waitForFunction(() => heard.filter(([name]) => name === 'navigated').length === 2)
 })

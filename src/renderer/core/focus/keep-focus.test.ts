@@ -40,6 +40,14 @@ test('when a focused row is removed, the next one gets the focus, and after the 
   expect(later()).toBe($('#message'))
 })
 
+test('the name of a row is followed by the name of the next one, whatever else is there', () => {
+  for (const button of document.querySelectorAll('li button')) button.toggleAttribute('data-row-name')
+  $('#c button').insertAdjacentHTML('beforebegin', '<button>Expand</button>')
+  $('#b button').focus()
+  remove('#b')
+  expect(later()).toBe($('#c [data-row-name]'))
+})
+
 test('when the row is removed by its menu, the next one gets the focus too', () => {
   $('#a button').focus()
   $('#item').focus()

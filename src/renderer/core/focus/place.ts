@@ -20,7 +20,9 @@ export function rememberPlace(element: Element): () => HTMLElement | undefined {
   }
   /** In a row of a list, this finds the same part of the next row. */
   const isAlike = (other: Element) =>
-    other.tagName === element.tagName && other.getAttribute('role') === element.getAttribute('role')
+    other.tagName === element.tagName &&
+    other.getAttribute('role') === element.getAttribute('role') &&
+    other.hasAttribute('data-row-name') === element.hasAttribute('data-row-name')
 
   return () => {
     for (const { parent, index } of path) {
