@@ -11,10 +11,10 @@ import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
 import { endWatching } from '../../host/file-watches/index.ts'
-import { LocalFileSystem, SshFileSystem, type FileWatcher, type IFileSystem } from '../../host/fs/index.ts'
+import type { FileWatcher, IFileSystem } from '../../host/fs/index.ts'
 import { SshClientProxy } from '../../host/ssh/index.ts'
 import { taskManager } from '../../workspace/tasks/index.ts'
-import { workspaceRegistry, type TaskWorkspace } from '../../workspace/workspaces/index.ts'
+import { openFolder, workspaceRegistry, type Folder, type TaskWorkspace } from '../../workspace/workspaces/index.ts'
 import { filesController as files } from './index.ts'
 
 const pageGone = vi.hoisted(() => [] as (() => void)[])
@@ -25,7 +25,7 @@ vi.mock(import('../../core/events/index.ts'), async original => ({
 
 let root = ''
 /** The open workspaces by their ids. A task's workspace has the task's id. */
-const open = new Map<string, { path: string; fs: IFileSystem }>()
+const open = new Map<string, { path: string } & Pick<Folder, 'fs' | 'git'>>()
 const sent = vi.spyOn(events, 'emit')
 const sentOn = (name: string) =>
   (sent.mock.calls as [EventDescriptor<unknown>, unknown][]).flatMap(([event, data]) =>
@@ -43,9 +43,10 @@ beforeEach(async () => {
   for (const id of ['t1', 't2']) {
     const path = join(root, id)
     await mkdir(path)
-    open.set(id, { path, fs: new LocalFileSystem(path) })
+    open.set(id, { path, ...openFolder({ kind: 'local' }, path) })
   }
-  open.set('remote', { path: '/srv', fs: new SshFileSystem(new SshClientProxy(), '/srv') })
+  const host = { kind: 'ssh', proxy: new SshClientProxy(), connectionId: 'host' } as const
+  open.set('remote', { path: '/srv', ...openFolder(host, '/srv') })
 })
 afterEach(() => rm(root, { recursive: true }))
 
@@ -175,7 +176,7 @@ test('a workspace has one watcher, as long as somebody wants it and the workspac
       { projectId: 'p', workspaceId: 't1', events: [{ type: 'create', entryType: 'file', path: 'new' }] },
     ]),
   )
-  open.set('t1', { path: join(root, 't1'), fs: new LocalFileSystem(join(root, 't1')) })
+  open.set('t1', { path: join(root, 't1'), ...openFolder({ kind: 'local' }, join(root, 't1')) })
   await files.watchSetPaths('p', 't1', [''])
   expect(close).toHaveBeenCalledOnce()
   await writeFile(join(root, 't1/newer'), '')
