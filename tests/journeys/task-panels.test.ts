@@ -57,12 +57,10 @@ test("a person's own shells are in a drawer below the agents", async () => {
   const { page } = tolvan
   await page.keyboard.press('Control+Shift+T')
   const drawer = page.getByRole('region', { name: 'Terminal drawer' })
-  await drawer.getByRole('button', { name: 'Terminal 1' }).waitFor()
-  await drawer.locator('[data-slot=terminal-pane]').waitFor()
-  await waitFor('the shell to take keys', async () => {
-    await page.keyboard.press('a')
-    return (await drawer.locator('.xterm-rows').textContent())?.includes('a')
-  })
+  // Nobody waits for a terminal to load.
+  await drawer.locator('[data-slot=terminal-place]:focus-within').waitFor()
+  await page.keyboard.type('echo $((6 * 7))!\n')
+  await drawer.locator('.xterm-rows').getByText('42!').waitFor()
   await page.keyboard.press('Control+Shift+T')
   await drawer.getByRole('button', { name: 'Terminal 2' }).waitFor()
   await drawer.getByRole('button', { name: 'Terminal 2' }).dblclick()

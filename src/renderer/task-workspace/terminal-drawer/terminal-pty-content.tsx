@@ -6,6 +6,7 @@ import type { PtySession } from '../../stores/pty/index.ts'
 import { PaneSizingProvider } from '../../stores/terminals/index.ts'
 import { PtyPane, useTerminalFocus } from '../terminal-pane/index.ts'
 import { TerminalSearchOverlay, useTerminalSearch } from '../terminal-search/index.ts'
+import { useEarlyKeys } from './use-early-keys.ts'
 
 interface TerminalPtyContentProps {
   activeSession: PtySession | undefined
@@ -30,6 +31,7 @@ export const TerminalPtyContent = observer((props: TerminalPtyContentProps) => {
   const { activeSession, allSessionIds, paneId, autoFocus, remoteConnectionId, emptyState } = props
   const pty = activeSession?.status === 'ready' ? activeSession.pty : null
   const { containerRef, paneRef } = useTerminalFocus(autoFocus, activeSession?.sessionId, pty)
+  useEarlyKeys(containerRef, activeSession?.sessionId, pty)
   const search = useTerminalSearch({
     terminal: pty?.terminal,
     containerRef,
