@@ -238,7 +238,8 @@ test('runs and their ends are recorded later if the account cannot be reached', 
 
 test('an automation works on an SSH host, which it connects to, and says when the host is away', async () => {
   expectLogged(/runAutomation: run failed/)
-  allowLogged(/SshConnectionManager/)
+  // The agents of earlier runs are started again when the host is back, and it may go away just then.
+  allowLogged(/SshConnectionManager/, /SshConversationProvider/)
   const sshd = await startSshd()
   onTestFinished(() => sshd.close())
   const there = makeProject(root, 'there', {}, saveConnection(sshd))

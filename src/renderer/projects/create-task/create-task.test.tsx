@@ -120,7 +120,7 @@ test('an issue can be picked by keyboard, and names the task', async () => {
   fireEvent.click(button('From Issue'))
   const search = await screen.findByRole('combobox', { name: 'Search jira…' })
   await screen.findByText('About A-2')
-  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) fireEvent.keyDown(search, { key })
+  for (const key of ['ArrowDown', 'Enter']) fireEvent.keyDown(search, { key })
   await screen.findByText('Jira issue')
   await vi.waitFor(() => expect(nameField().value).toBe('about-a-2'))
   fireEvent.click(button(/A-2/))
