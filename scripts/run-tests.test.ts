@@ -51,6 +51,13 @@ test.each([
   { what: 'a hook that fails once', lines: `beforeAll(() => failOnce('x')); test('a', () => {})`, code: 0, passed: 1 },
   { what: 'a hook that always fails', lines: `beforeAll(fail); test('a', () => {})`, code: 1, failed: 1 },
   { what: 'a test that fails again', lines: `test('a', fail); test('b', () => {})`, code: 1, passed: 1, failed: 1 },
+  {
+    what: 'a test that builds on the one before it, which failed once',
+    lines: `let isReady = false
+      test('a', () => { failOnce('x'); isReady = true }); test('b', () => { if (!isReady) fail() })`,
+    code: 0,
+    passed: 2,
+  },
   { what: 'a file that does not load', lines: `test('a', () => {}); failOnce('x')`, code: 1, failed: 1 },
   {
     what: 'an error outside of all tests',

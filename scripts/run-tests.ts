@@ -31,9 +31,12 @@ function failuresOf(module: TestModule): Failure[] {
     const missing = tests.filter(test => test.options.mode === 'run' && test.result().state !== 'passed')
     return [{ name: file, tests: missing, alone }]
   }
-  return tests
-    .filter(test => test.result().state === 'failed')
-    .map(test => ({ name: `${file} > ${test.fullName}`, tests: [test], alone: [...alone, test.id] }))
+  return tests.flatMap((test, index) => {
+    if (test.result().state !== 'failed') return []
+    // The steps of a journey build on those before them.
+    const ids = tests.slice(0, index + 1).map(({ id }) => id)
+    return [{ name: `${file} > ${test.fullName}`, tests: [test], alone: [...alone, ...ids] }]
+  })
 }
 
 function passesAlone({ name, alone }: Failure): boolean {

@@ -73,10 +73,10 @@ test('files are staged and committed, and a commit that fails keeps its message'
 test('a huge new folder and a clone are left out unless they are meant, and only what is named is discarded', async () => {
   const { page } = tolvan
   const changed = page.getByRole('region', { name: 'Changed' })
+  work.write({ 'mine.txt': '' })
   mkdirSync(join(work.path, 'node_modules'))
   for (let file = 0; file < 12_000; file++) writeFileSync(join(work.path, `node_modules/${file}`), '')
   TestRepository.create(join(work.path, 'library')).commit('theirs')
-  work.write({ 'mine.txt': '' })
   await changed.getByText('12,000 files').waitFor()
   await page.getByText('library is a repository of its own').waitFor()
   await picture('huge-folder')
