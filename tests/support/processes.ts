@@ -1,11 +1,20 @@
 import { execFileSync } from 'node:child_process'
 
-/** The running processes whose command line contains all these texts, such as their folder. */
+/**
+ * The running processes whose command line contains all these texts, such as their folder. A process that starts a
+ * program first makes a copy of itself, which has its command line until the program begins. Such copies are left out.
+ */
 export function processesOf(...texts: string[]): number[] {
-  return execFileSync('ps', ['-A', '-ww', '-o', 'pid=,stat=,args='], { encoding: 'utf8', maxBuffer: 1 << 26 })
+  const columns = 'pid=,ppid=,stat=,args='
+  const running = execFileSync('ps', ['-A', '-ww', '-o', columns], { encoding: 'utf8', maxBuffer: 1 << 26 })
     .split('\n')
-    .map(line => line.trim().split(/\s+/, 2).concat(line))
-    .filter(([, state, line]) => texts.every(text => line?.includes(text)) && !state?.startsWith('Z'))
-    .map(([pid]) => Number(pid))
+    .flatMap(line => {
+      const [, pid, parent, state, command = ''] = /^ *(\d+) +(\d+) +(\S+) (.*)/.exec(line) ?? []
+      return state && !state.startsWith('Z') ? { pid: Number(pid), parent: Number(parent), command } : []
+    })
+  const commands = new Map(running.map(({ pid, command }) => [pid, command]))
+  return running
+    .filter(({ parent, command }) => texts.every(text => command.includes(text)) && commands.get(parent) !== command)
+    .map(({ pid }) => pid)
     .filter(pid => pid !== process.pid)
 }
