@@ -1,18 +1,17 @@
 // `npm run check`: runs all checks side by side, and prints the output of those that fail.
 import { spawn } from 'node:child_process'
 
-const KNIP = 'knip --no-config-hints --suppressions-location knip-exceptions.json'
-
 const CHECKS = [
   'tsc -b',
   'oxlint',
   'oxfmt --check',
   'node scripts/check-imports.ts',
   'node scripts/check-classes.ts',
+  'node scripts/check-requests.ts',
   // Finds what the program does not use, even if tests do.
-  `${KNIP} --production --check-suppressions`,
+  'knip --no-config-hints --production',
   // Finds unused support code of the tests.
-  KNIP,
+  'knip --no-config-hints',
 ]
 
 function run(command: string): Promise<void> {

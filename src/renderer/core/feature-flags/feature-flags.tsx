@@ -18,7 +18,7 @@ const flagsQuery = queryOptions({
   refetchInterval: ({ state }) => (state.data?.isFinal ? false : ASK_AGAIN_MS),
 })
 
-export const FeatureFlagContext = createContext<Readonly<Record<string, boolean>>>({})
+const FeatureFlagContext = createContext<Readonly<Record<string, boolean>>>({})
 
 /** Wraps the whole window. */
 export function FeatureFlagProvider({ children }: { children: ReactNode }) {
@@ -26,11 +26,7 @@ export function FeatureFlagProvider({ children }: { children: ReactNode }) {
   return <FeatureFlagContext value={data?.flags ?? {}}>{children}</FeatureFlagContext>
 }
 
-export function useFeatureFlags(): Readonly<Record<string, boolean>> {
-  return useContext(FeatureFlagContext)
-}
-
 /** Returns false for an unknown flag, and for all flags while they are loading. */
 export function useFeatureFlag(flag: string): boolean {
-  return useFeatureFlags()[flag] ?? false
+  return useContext(FeatureFlagContext)[flag] ?? false
 }

@@ -1,1 +1,1 @@
-export { FeatureFlagContext, FeatureFlagProvider, useFeatureFlag, useFeatureFlags } from './feature-flags.tsx'
+export { FeatureFlagProvider, useFeatureFlag } from './feature-flags.tsx'
