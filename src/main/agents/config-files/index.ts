@@ -1,6 +1,7 @@
+export { ConfigText } from './config-text.ts'
 export { escapeGitPattern, excludeFromGit, gitPath } from './exclude-from-git.ts'
 export { inTurn } from './in-turn.ts'
 export { isTracked } from './is-tracked.ts'
-export { isJsonObject, updateJson } from './json-text.ts'
 export { readText } from './read-text.ts'
 export { replaceFile } from './replace-file.ts'
+export { isJsonObject } from './values.ts'

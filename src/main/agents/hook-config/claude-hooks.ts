@@ -1,4 +1,4 @@
-import { isJsonObject, updateJson } from '../config-files/index.ts'
+import { ConfigText, isJsonObject } from '../config-files/index.ts'
 import { makeCurlCommand, PRINT_TOKEN } from './curl-command.ts'
 
 /** Claude Code's hooks, and the type of event that each reports. */
@@ -20,14 +20,13 @@ export function buildHookEntries(existing: unknown, command: string): unknown[] 
   return [...entries.filter(entry => !JSON.stringify(entry).includes(TOLVAN_MARKER)), own]
 }
 
-/** Claude Code's settings with Tolvan's hooks among the person's. */
+/** Claude Code's settings with Tolvan's hooks among the person's. Throws for a text that is no JSON object. */
 export function withClaudeHooks(text: string): string {
-  const settings: unknown = text.trim() ? JSON.parse(text) : null
-  if (settings !== null && !isJsonObject(settings)) throw new Error('The settings are not a JSON object')
-  const hooks = isJsonObject(settings?.hooks) ? settings.hooks : {}
+  const settings = new ConfigText(text, 'json')
+  const hooks = isJsonObject(settings.value.hooks) ? settings.value.hooks : {}
   const entries = Object.entries(HOOK_EVENT_MAP).map(([hook, eventType]) => [
     hook,
     buildHookEntries(hooks[hook], makeClaudeHookCommand(eventType)),
   ])
-  return updateJson(text, { ...settings, hooks: { ...hooks, ...Object.fromEntries(entries) } })
+  return settings.withValue({ ...settings.value, hooks: { ...hooks, ...Object.fromEntries(entries) } })
 }

@@ -58,7 +58,8 @@ interface Surroundings {
 
 async function run([command = '', ...args]: string[], { env = variables(), input = '' }: Surroundings = {}) {
   const child = spawn(command, args, { cwd: folder, env, stdio: ['pipe', 'ignore', 'pipe'] })
-  child.stdin.end(input)
+  // Some of the programs end without reading their input.
+  child.stdin.on('error', () => {}).end(input)
   let errors = ''
   child.stderr.setEncoding('utf8').on('data', text => (errors += text))
   const [status] = await once(child, 'close')

@@ -4,7 +4,7 @@ import type { AppSettings } from '#shared/settings.ts'
 
 import { log } from '../../core/log/index.ts'
 import { type IExecutionContext, resolveRemoteHome } from '../../host/exec/index.ts'
-import { inTurn, updateJson } from '../config-files/index.ts'
+import { inTurn } from '../config-files/index.ts'
 import { type ConfigFile, localConfig, remoteConfig, type RemoteFiles } from './config-file.ts'
 import { forgetMark, isOwnMark, rememberMark, type MarkedFolder } from './own-marks.ts'
 import { isTrusted, parseConfig, withoutTrustedProject, withTrustedProject } from './trusted-projects.ts'
@@ -120,14 +120,16 @@ async function change(place: Place, attempt: Change): Promise<void> {
 async function trust(place: Place, file: ConfigFile): Promise<boolean> {
   const text = await file.read()
   const config = parseConfig(text)
-  const trusting = config && withTrustedProject(config, place.folder)
+  if (!config) return true
+  const trusting = withTrustedProject(config.value, place.folder)
   if (!trusting) return true
-  if (isTrusted(config, place.folder)) return replace(file, text, trusting)
+  const changed = config.withValue(trusting)
+  if (isTrusted(config.value, place.folder)) return replace(file, text, changed)
   // Stored first, so that no mark of ours can pass for the person's.
   rememberMark(place)
   let isDone = false
   try {
-    isDone = await replace(file, text, trusting)
+    isDone = await replace(file, text, changed)
   } finally {
     if (!isDone) forgetMark(place)
   }
@@ -138,12 +140,12 @@ async function distrust(place: Place, file: ConfigFile): Promise<boolean> {
   const text = await file.read()
   const config = parseConfig(text)
   if (!config) return true
-  const asking = withoutTrustedProject(config, place.folder)
-  if (asking && !(await replace(file, text, asking))) return false
+  const asking = withoutTrustedProject(config.value, place.folder)
+  if (asking && !(await replace(file, text, config.withValue(asking)))) return false
   forgetMark(place)
   return true
 }
 
-function replace(file: ConfigFile, text: string | undefined, config: Record<string, unknown>): Promise<boolean> {
-  return file.replace(updateJson(text ?? '', config), async () => (await file.read()) === text)
+function replace(file: ConfigFile, text: string | undefined, changed: string): Promise<boolean> {
+  return file.replace(changed, async () => (await file.read()) === text)
 }

@@ -1,21 +1,19 @@
 import { log } from '../../core/log/index.ts'
-import { isJsonObject } from '../config-files/index.ts'
+import { ConfigText, isJsonObject } from '../config-files/index.ts'
 
 type Config = Record<string, unknown>
 
 const TRUST = { hasTrustDialogAccepted: true, hasCompletedProjectOnboarding: true }
 
 /** Returns undefined for a configuration that is not valid, which must not be overwritten. */
-export function parseConfig(text: string | undefined): Config | undefined {
-  if (!text?.trim()) return {}
+export function parseConfig(text: string | undefined): ConfigText | undefined {
   try {
-    const config: unknown = JSON.parse(text)
-    if (isJsonObject(config)) return config
-    log.warn('ClaudeTrustService: refusing to overwrite non-object Claude config root')
+    return new ConfigText(text ?? '', 'json')
   } catch (error) {
-    log.warn('ClaudeTrustService: refusing to overwrite corrupt Claude config', { error: String(error) })
+    const reason = error instanceof TypeError ? 'non-object Claude config root' : 'corrupt Claude config'
+    log.warn(`ClaudeTrustService: refusing to overwrite ${reason}`)
+    return undefined
   }
-  return undefined
 }
 
 function projectIn({ projects }: Config, folder: string): Config {

@@ -71,7 +71,7 @@ test('a server joins what is in the files of the chosen agents', async () => {
   put('.claude.json', '{"z":1,"mcpServers":{},"a":2}')
   expect(await mcp.saveServer(http({ providers: ['claude', 'gemini', 'codex'] }))).toEqual(saved)
   const entry = { type: 'http', url: 'https://docs.test/mcp' }
-  expect(read('.claude.json')).toBe(JSON.stringify({ z: 1, mcpServers: { docs: entry }, a: 2 }, null, 2))
+  expect(read('.claude.json')).toBe(JSON.stringify({ z: 1, mcpServers: { docs: entry }, a: 2 }))
   expect(json('.gemini/settings.json')).toEqual({ mcpServers: { docs: { httpUrl: entry.url, headers: { Accept } } } })
   expect(existsSync(join(home, '.codex'))).toBe(false)
   expect(await installed()).toEqual([http({ providers: ['claude', 'gemini'] })])
@@ -137,6 +137,32 @@ describe("the person's own settings", () => {
     expect(servers).toHaveProperty('tools')
     expect(after).toEqual(before)
     expect(read('.codex/config.toml')).toContain('f = 1.0\n')
+  })
+
+  test.each([
+    ['claude', '.claude.json', '{\n    "starts": 1.0,   "mcpServers": {},\n    "projects": { "/a": {"x":[]} }\n}'],
+    ['gemini', '.gemini/settings.json', '{\n\t// My theme\n\t"theme": "dark", // best\n}\n'],
+    ['opencode', '.config/opencode/opencode.json', '{ "mcp": { "mine": {"type":"local"} /* slow */ } }'],
+    [
+      'codex',
+      '.codex/config.toml',
+      '# Mine\nmodel = "o" # best\n\n[mcp_servers]\n\n[tui]\n# dark\ntheme = "x"\n\n# end',
+    ],
+    ['codex', '.codex/config.toml', '# Mine\n[mcp_servers.mine] # slow\ncommand = "x"\nenv = { A = "1" }\n'],
+  ] as const)('of %s in %s are byte for byte the same after a server came and went', async (agent, file, before) => {
+    put(file, before)
+    await mcp.saveServer(program({ providers: [agent] }))
+    expect(await installed()).toContainEqual(program({ providers: [agent] }))
+    await mcp.saveServer(program({ command: 'other', args: undefined, providers: [agent] }))
+    await mcp.removeServer('tools')
+    expect(read(file)).toBe(before)
+  })
+
+  test('lose their comments where only a new text can hold the server', async () => {
+    put('.codex/config.toml', '# Mine\nf = 1.0\nmcp_servers.tools.command = "old"\n')
+    await mcp.saveServer(program({ providers: ['codex'] }))
+    const { command, args, env } = program()
+    expect(parse(read('.codex/config.toml'))).toEqual({ f: 1, mcp_servers: { tools: { command, args, env } } })
   })
 
   test('survive in a file that cannot be read, and its agent is named', async () => {
