@@ -117,6 +117,13 @@ test.each<[string, ConfigSyntax, string, (value: any) => any, (text: string) => 
     v => ({ ...v, notify: undefined }),
     () => toml,
   ],
+  [
+    'a value takes the place of a table',
+    'toml',
+    'a = 1\n\n[b]\nc = 1\n[d]\n',
+    v => ({ ...v, b: 'x' }),
+    () => 'a = 1\nb = "x"\n[d]\n',
+  ],
   ['a key without a table comes first', 'toml', toml, v => ({ ...v, a: [{ b: 1n }] }), t => `a = [ { b = 1 } ]\n${t}`],
 ])('%s', (_, syntax, text, change, expected) => {
   const config = new ConfigText(text, syntax)

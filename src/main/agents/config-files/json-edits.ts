@@ -61,12 +61,13 @@ class JsonEditor {
   /** Removes items, and adds others at the end, in the layout of the last one. */
   #changeItems(open: number, found: JsonItems, removed: JsonItem[], printAdded: (space: string) => string[]): void {
     const { items, blank, close } = found
-    const last = items.findLast(item => !removed.includes(item))
+    const isRemoved = new Set(removed)
+    const last = items.findLast(item => !isRemoved.has(item))
     const { space, closing } = this.#layout(open, found, last)
     const added = printAdded(space)
     const hasFinalComma = items.at(-1)?.comma !== undefined
 
-    for (const item of removed) this.#remove(item)
+    for (const [i, item] of items.entries()) if (isRemoved.has(item)) this.#remove(item, isRemoved.has(items[i + 1]!))
     if (last) {
       const needsComma = hasFinalComma || added.length > 0
       if (needsComma && last.comma === undefined) this.edits.push({ start: last.end, end: last.end, text: ',' })
@@ -79,19 +80,21 @@ class JsonEditor {
   }
 
   /** The blanks before each new item, and those that are missing before the closing bracket. */
-  #layout(open: number, { items, blank, close, isAfterLineComment }: JsonItems, last = items.at(-1)) {
+  #layout(open: number, { items, blank, close, hasLineComments }: JsonItems, last = items.at(-1)) {
     const space = last ? this.#text.slice(last.blank, last.start) : ''
-    const needsLine = last ? isAfterLineComment : !this.#isOneLine
+    // New items must not become a part of a comment.
+    const needsLine = last ? hasLineComments : !this.#isOneLine
     if (!needsLine || space.includes('\n')) return { space, closing: '' }
     const outer = this.#lineBreak + indentationAt(this.#text, open)
     const isClosed = this.#text.slice(blank, close).includes('\n')
     return { space: outer + this.#indent, closing: isClosed ? '' : outer }
   }
 
-  #remove(item: JsonItem): void {
+  #remove(item: JsonItem, isNextRemoved: boolean): void {
     const end = item.comma === undefined ? item.end : item.comma + 1
     // What follows on this line must not become a part of the comment before.
-    const keepsLine = item.isAfterLineComment && !/^[ \t]*[\r\n]/.test(this.#text.slice(end, end + 100))
+    const isLineEnd = !isNextRemoved && /^[ \t]*[\r\n]/.test(this.#text.slice(end, end + 100))
+    const keepsLine = item.isAfterLineComment && !isLineEnd
     this.#cut(keepsLine ? item.start : item.blank, item.end)
     if (item.comma !== undefined) this.#cut(item.comma, end)
   }

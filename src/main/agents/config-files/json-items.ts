@@ -20,9 +20,10 @@ export interface JsonItems {
   close: number
   /** Where the blanks before the closing bracket begin. */
   blank: number
-  isAfterLineComment: boolean
   /** Whether there are comments between the items. */
   hasComments: boolean
+  /** Whether one of them ends with its line. */
+  hasLineComments: boolean
 }
 
 /**
@@ -32,11 +33,13 @@ export interface JsonItems {
 export function findItems(text: string, open: number): JsonItems {
   const items: JsonItem[] = []
   let hasComments = false
+  let hasLineComments = false
   for (let from = open + 1; ;) {
     const { at: start, blank, isAfterLineComment } = nextToken(text, from)
     hasComments ||= blank > from
+    hasLineComments ||= isAfterLineComment
     const first = text[start]
-    if (first === '}' || first === ']') return { items, close: start, blank, isAfterLineComment, hasComments }
+    if (first === '}' || first === ']') return { items, close: start, blank, hasComments, hasLineComments }
     if (first === ',') {
       items.at(-1)!.comma = start
       from = start + 1

@@ -5,11 +5,11 @@ export interface TextEdit {
   text: string
 }
 
-/** The edits must not overlap. Those with the same start are applied in their order. */
+/** The edits must not overlap. What is inserted where a removed part begins comes before it. */
 export function applyEdits(text: string, edits: TextEdit[]): string {
   let done = 0
   const parts: string[] = []
-  for (const edit of edits.toSorted((a, b) => a.start - b.start)) {
+  for (const edit of edits.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
     parts.push(text.slice(done, edit.start), edit.text)
     done = edit.end
   }

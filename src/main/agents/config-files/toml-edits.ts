@@ -14,11 +14,13 @@ const PRINTING = { numbersAsFloat: true }
 export function editToml(text: string, old: JsonObject, value: JsonObject): TextEdit[] {
   const editor = new TomlEditor(text)
   editor.changeTable([], old, value)
-  return editor.edits
+  // Lines that join the last table come before new tables.
+  return [...editor.edits, ...editor.newTables]
 }
 
 class TomlEditor {
   readonly edits: TextEdit[] = []
+  readonly newTables: TextEdit[] = []
   readonly #text: string
   readonly #lineBreak: string
   readonly #statements: TomlStatement[]
@@ -63,7 +65,8 @@ class TomlEditor {
     } else {
       const document = path.reduceRight<unknown>((inner, each) => ({ [each]: inner }), value)
       const lines = stringify(document, PRINTING).trimEnd().replaceAll('\n', this.#lineBreak)
-      this.#insert(this.#text.trimEnd().length, this.#lineBreak.repeat(2) + lines)
+      const end = this.#text.trimEnd().length
+      this.newTables.push({ start: end, end, text: this.#lineBreak.repeat(2) + lines })
     }
   }
 
