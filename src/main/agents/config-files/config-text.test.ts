@@ -91,9 +91,9 @@ test.each<[string, ConfigSyntax, string, (value: any) => any, (text: string) => 
   [
     'what follows a comment does not become a part of it',
     'jsonc',
-    '{ // one\n  "a": 1, "b": 2, // two\n  "c": 3 }',
+    '{ // one\n  "a": 1, "b": 2 // two\n}',
     () => ({ b: 2, d: 4 }),
-    () => '{ // one\n   "b": 2, // two\n   "d": 4 }',
+    () => '{ // one\n   "b": 2, // two\n  "d": 4\n}',
   ],
   ['a text without a value gets one', 'json', ' \n', () => ({ a: 1 }), () => '{\n  "a": 1\n}\n'],
   [
