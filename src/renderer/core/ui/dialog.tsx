@@ -59,7 +59,8 @@ export function DialogContent({ ref, className, ...props }: PartProps<typeof Bas
   }
   const returnFocus = () => {
     const holder = document.activeElement ?? document.body
-    if (holder !== document.body && !holder.closest('[role=dialog]')) return false
+    // While this dialog fades out, the person may already type in the one below it.
+    if (holder !== document.body && !popup.current?.contains(holder)) return false
     // The dialog may have removed the element, such as a button for files that are gone.
     return opener.current?.element.isConnected ? true : (opener.current?.findNearest() ?? true)
   }

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 
 import { type KeyboardBindings } from '../shortcuts/bindings.ts'
 import { KeyboardBindingsContext } from '../shortcuts/index.ts'
-import { Combobox, ComboboxInput, ConfirmButton, Input, SplitButton, Switch } from './index.ts'
+import { Combobox, ComboboxInput, ConfirmButton, Dialog, DialogContent, Input, SplitButton, Switch } from './index.ts'
 
 afterEach(cleanup)
 
@@ -70,6 +70,38 @@ test('Escape keeps the item that was chosen from a list', () => {
   field.focus()
   fireEvent.keyDown(field, { key: 'Escape' })
   expect([field.value, change.mock.calls]).toEqual(['main', []])
+})
+
+test('a dialog returns the focus, unless the person types in the one below while it fades out', async () => {
+  const dialogs = (isAboveOpen: boolean) => (
+    <Dialog open>
+      <DialogContent>
+        <Input aria-label="Opener" />
+        <Input aria-label="Path" />
+        <Dialog open={isAboveOpen}>
+          <DialogContent data-testid="above">
+            <Input aria-label="Host" />
+          </DialogContent>
+        </Dialog>
+      </DialogContent>
+    </Dialog>
+  )
+  const { rerender } = render(dialogs(false))
+  const field = (name: string) => screen.getByLabelText(name)
+  const hasFocus = (name: string) => vi.waitFor(() => expect(document.activeElement).toBe(field(name)))
+  await hasFocus('Opener')
+  for (const next of ['Opener', 'Path']) {
+    field('Opener').focus()
+    rerender(dialogs(true))
+    await hasFocus('Host')
+    const above = screen.getByTestId('above')
+    // With this function, which is missing here, it stays for at least one frame.
+    above.getAnimations = () => []
+    rerender(dialogs(false))
+    if (next === 'Path') field(next).focus()
+    await vi.waitFor(() => expect(above.isConnected).toBe(false))
+    await hasFocus(next)
+  }
 })
 
 test('Space and Enter toggle a switch, but not together with Ctrl, Alt or ⌘', () => {
