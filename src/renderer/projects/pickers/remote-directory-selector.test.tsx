@@ -42,6 +42,13 @@ test('the list begins at home, knows "~", and always shows the folders of the pa
   await shows('/home/ada/app', 'src')
   expect(field.value).toBe('/home/ada/app/')
 
+  // A whole path that is pasted opens the list.
+  act(() => void fireEvent.keyDown(field, { key: 'Escape' }))
+  act(() => void fireEvent.input(field, { target: { value: '/srv/d' }, inputType: 'insertFromPaste' }))
+  await shows('/srv', 'data')
+  type('~/app/')
+  await shows('/home/ada/app', 'src')
+
   const { release } = main.hold('ssh.listFiles')
   type('/srv/')
   await vi.waitFor(() => expect(main.asked('ssh.listFiles')).toContainEqual([{ connectionId: 'box', path: '/srv' }]))

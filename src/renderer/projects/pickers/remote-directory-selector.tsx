@@ -76,14 +76,15 @@ export function RemoteDirectorySelector({
           // Ignore other changes, which would set the text to the name of the chosen folder.
           if (reason !== 'input-change') return
           onChange(path)
-          follow(path)
+          follow(path, !isOpen)
         }}
         onItemHighlighted={entry => (highlighted.current = entry)}
         open={isOpen}
         onOpenChange={(open, { reason }) => {
           // Keep the list open, which then shows the contents of the chosen folder.
           if (reason === 'item-press') return
-          if (open && !isOpen) list(value)
+          // Typing has already asked for the right folder, and `value` is still the text before it.
+          if (open && !isOpen && reason !== 'input-change') list(value)
           setOpen(open)
         }}
         disabled={!connectionId}

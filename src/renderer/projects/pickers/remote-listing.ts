@@ -49,11 +49,11 @@ export function useRemoteListing(connectionId: string | undefined) {
   )
   useEffect(() => () => clearTimeout(timer.current), [])
 
-  /** Lists the folder in which the person types a name. */
+  /** Lists the folder in which the person types a name. With `anew`, also if it is the one that was listed last. */
   const follow = useCallback(
-    (typed: string) => {
+    (typed: string, anew = false) => {
       const folder = typed.slice(0, typed.lastIndexOf('/')) || (typed.startsWith('/') ? '/' : HOME)
-      if (folder !== asked.current) list(folder, TYPING_MS)
+      if (anew || folder !== asked.current) list(folder, TYPING_MS)
     },
     [list],
   )
