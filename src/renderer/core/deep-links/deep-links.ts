@@ -7,7 +7,6 @@ import { showModal } from '../modal-host/index.ts'
 import { modalRegistry } from '../modals/index.ts'
 import { navigation, type ViewId } from '../navigation/index.ts'
 import { events, rpc } from '../rpc/index.ts'
-import { views } from '../views/index.ts'
 
 /** The views that need no parameters. */
 const VALID_VIEWS: readonly ViewId[] = ['home', 'library', 'automations', 'skills', 'mcp', 'settings']
@@ -24,9 +23,7 @@ const VALID_SETTINGS_TABS = [
 ] as const
 
 const MODALS: Record<string, () => void> = {
-  'new-project': () => {
-    if ('addProjectModal' in modalRegistry) showModal('addProjectModal', { strategy: 'local', mode: 'new' })
-  },
+  'new-project': () => showModal('addProjectModal', { strategy: 'local', mode: 'new' }),
   consulting: () => {
     if ('consultingModal' in modalRegistry) showModal('consultingModal', {})
   },
@@ -43,11 +40,10 @@ export function handleDeepLink(link: string): void {
       return
     case 'view': {
       const viewId = VALID_VIEWS.find(id => id === target)
-      if (viewId && viewId in views) navigation.navigate(viewId)
+      if (viewId) navigation.navigate(viewId)
       return
     }
     case 'settings': {
-      if (!('settings' in views)) return
       const tab = VALID_SETTINGS_TABS.find(id => id === target)
       navigation.navigate('settings', tab && { tab })
       return

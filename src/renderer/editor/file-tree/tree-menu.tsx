@@ -3,12 +3,10 @@ import { observer } from 'mobx-react-lite'
 import { getAppById, getResolvedLabel } from '#shared/open-in-apps.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
-import { modalRegistry } from '../../core/modals/index.ts'
 import { PLATFORM } from '../../core/platform/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { ContextMenuItem, ContextMenuSeparator } from '../../core/ui/index.ts'
-import { taskParts } from '../../parts/task-context/index.ts'
 import type { FileNode } from '../../stores/files/index.ts'
 import { openFileInBrowser } from '../../task-workspace/file-actions/index.ts'
 import { folderOf, type FileTreeView } from './file-tree-view.ts'
@@ -92,7 +90,7 @@ const NodeMenu = observer(({ view, node }: { view: FileTreeView; node: FileNode 
       )}
       <ContextMenuItem onClick={() => void view.duplicate(node)}>Duplicate</ContextMenuItem>
       <CopyToProject view={view} paths={[path]} label="Copy to project" />
-      {isLocal && type === 'file' && taskParts.sidebar.browser && (
+      {isLocal && type === 'file' && (
         <ContextMenuItem onClick={() => void openFileInBrowser(task, path)}>Open in browser</ContextMenuItem>
       )}
       <ContextMenuSeparator />
@@ -109,7 +107,7 @@ const NodeMenu = observer(({ view, node }: { view: FileTreeView; node: FileNode 
 /** Files on an SSH host can't be copied to a local project. */
 function CopyToProject({ view, paths, label }: SeveralMenuProps & { label: string }) {
   const { projectId, workspaceId, workspace } = view.task
-  if (!modalRegistry.copyToProjectModal || workspace.sshConnectionId !== undefined) return null
+  if (workspace.sshConnectionId !== undefined) return null
   const open = () => showModal('copyToProjectModal', { sourcePaths: [...paths], projectId, workspaceId })
   return <ContextMenuItem onClick={open}>{label}</ContextMenuItem>
 }

@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite'
 
 import { Button } from '../../core/ui/index.ts'
 import { FileNotice, TooLargeNotice } from '../../parts/files/index.ts'
-import { useProvisionedTask, taskParts } from '../../parts/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { buildMonacoModelPath, toDiskUri } from '../../stores/model-addresses/index.ts'
 import { modelStates } from '../../stores/models/index.ts'
 import type { FileTabStore } from '../../stores/tabs/index.ts'
@@ -35,7 +35,7 @@ const ImageFile = observer(({ file: { path, content, isLoading } }: { file: File
 
 function BinaryNotice({ path }: { path: string }) {
   const task = useProvisionedTask()
-  const hasBrowser = taskParts.sidebar.browser && task.workspace.sshConnectionId === undefined
+  const hasBrowser = task.workspace.sshConnectionId === undefined
   return (
     <FileNotice icon={FileQuestion} path={path}>
       <p>{path.slice(path.lastIndexOf('.') + 1).toUpperCase()} file</p>

@@ -1,8 +1,6 @@
 import { createContext, use, useMemo, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { PanelImperativeHandle } from 'react-resizable-panels'
 
-import { workspaceParts } from './workspace-parts.ts'
-
 interface WorkspaceLayoutService {
   leftPanelRef: RefObject<PanelImperativeHandle | null>
   isLeftOpen: boolean
@@ -19,7 +17,7 @@ const WorkspaceLayoutContext = createContext<WorkspaceLayoutService | null>(null
 
 function useWorkspaceLayoutService(): WorkspaceLayoutService {
   const leftPanelRef = useRef<PanelImperativeHandle>(null)
-  const [isLeftOpen, setIsLeftOpen] = useState(workspaceParts.LeftSidebar !== undefined)
+  const [isLeftOpen, setIsLeftOpen] = useState(true)
   return useMemo(() => {
     const followLeftPanel = () => {
       const panel = leftPanelRef.current

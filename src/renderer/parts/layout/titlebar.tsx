@@ -6,7 +6,6 @@ import { navigationHistory } from '../../core/navigation/index.ts'
 import { cn, IconButton } from '../../core/ui/index.ts'
 import { applyHistoryEntry } from '../../stores/app-state/index.ts'
 import { useWorkspaceLayoutContext } from './layout-context.tsx'
-import { workspaceParts } from './workspace-parts.ts'
 
 /** The buttons for back and forward through views and tabs of tasks. */
 export const NavButtons = observer(() => {
@@ -44,7 +43,7 @@ export function Titlebar({ leftSlot, rightSlot }: { leftSlot?: ReactNode; rightS
         isLeftOpen ? 'pl-2' : 'pl-11',
       )}
     >
-      {!isLeftOpen && workspaceParts.LeftSidebar && (
+      {!isLeftOpen && (
         <>
           <IconButton label="Expand sidebar" className="[app-region:no-drag]" onClick={toggleLeft}>
             <PanelLeft />

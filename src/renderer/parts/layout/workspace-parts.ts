@@ -1,4 +1,4 @@
 import type { ComponentType } from 'react'
 
-/** The parts around the views. A `register.ts` beside each part's code adds it here. */
-export const workspaceParts: { LeftSidebar?: ComponentType } = {}
+/** The parts around the views. A `register.ts` beside each part's code adds it here before the window starts. */
+export const workspaceParts = {} as { LeftSidebar: ComponentType }

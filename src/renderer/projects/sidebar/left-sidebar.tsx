@@ -17,7 +17,7 @@ import { modalRegistry } from '../../core/modals/index.ts'
 import { navigation, type ViewId } from '../../core/navigation/index.ts'
 import { useAriaShortcut, type ShortcutKey } from '../../core/shortcuts/index.ts'
 import { Button, cn, IconButton, ShortcutHint } from '../../core/ui/index.ts'
-import { preloadView, views } from '../../core/views/index.ts'
+import { preloadView } from '../../core/views/index.ts'
 import { NavButtons, useWorkspaceLayoutContext } from '../../parts/layout/index.ts'
 import { MakerPortrait } from '../../settings/help/index.ts'
 import { updateStore } from '../../stores/updates/index.ts'
@@ -89,14 +89,12 @@ function SidebarSpace() {
 function SidebarMenu() {
   return (
     <div className="shrink-0 px-2">
-      {'addProjectModal' in modalRegistry && (
-        <MenuEntry
-          icon={FolderPlus}
-          label="Add Project"
-          shortcut="newProject"
-          onClick={() => showModal('addProjectModal', {})}
-        />
-      )}
+      <MenuEntry
+        icon={FolderPlus}
+        label="Add Project"
+        shortcut="newProject"
+        onClick={() => showModal('addProjectModal', {})}
+      />
       <ViewEntry icon={Workflow} label="Automations" view="automations" />
       <ViewEntry icon={Library} label="Library" view="library" isAlso={['skills', 'mcp']} />
       <ViewEntry icon={Settings} label="Settings" view="settings" shortcut="settings" />
@@ -134,9 +132,8 @@ interface ViewEntryProps extends Omit<MenuEntryProps, 'isActive' | 'onClick'> {
   isAlso?: ViewId[]
 }
 
-/** A menu entry for a view. Hidden if the view is not registered. */
+/** A menu entry for a view. */
 const ViewEntry = observer(({ view, isAlso = [], ...entry }: ViewEntryProps) => {
-  if (!(view in views)) return null
   const isActive = [view, ...isAlso].includes(navigation.currentViewId)
   return <MenuEntry isActive={isActive} onClick={() => navigation.navigate(view)} {...entry} />
 })

@@ -3,7 +3,6 @@ import { ExternalLink, Link2 } from 'lucide-react'
 import type { Issue, IssueProviderType } from '#shared/issues.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
-import { modalRegistry } from '../../core/modals/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import {
   Badge,
@@ -163,11 +162,9 @@ export function ConnectIssueIntegrationPlaceholder() {
         Connect with one of our issue integrations to link your issues to your tasks and use them as context in your
         conversations.
       </p>
-      {modalRegistry.integrationsModal && (
-        <Button variant="outline" size="sm" onClick={() => showModal('integrationsModal', {})}>
-          Configure integrations
-        </Button>
-      )}
+      <Button variant="outline" size="sm" onClick={() => showModal('integrationsModal', {})}>
+        Configure integrations
+      </Button>
     </div>
   )
 }

@@ -17,7 +17,7 @@ import {
   TooltipTrigger,
 } from '../../core/ui/index.ts'
 import { usePromptLibrary } from '../../library/prompt-library/index.ts'
-import { useProvisionedTask, taskParts } from '../../parts/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { buildTaskContextActions, type TaskContextAction } from '../../projects/context-actions/index.ts'
 import { ProviderLogo } from '../../settings/integrations/index.ts'
 import { getRegisteredTaskData } from '../../stores/app-state/index.ts'
@@ -144,7 +144,7 @@ export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) =>
           </>
         )}
       </div>
-      {taskParts.TerminalDrawer && <DrawerButton />}
+      <DrawerButton />
     </div>
   )
 })

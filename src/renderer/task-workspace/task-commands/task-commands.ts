@@ -1,7 +1,5 @@
 import type { Command, CommandProvider } from '../../core/commands/index.ts'
-import { modalRegistry } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
-import { taskParts } from '../../parts/task-context/index.ts'
 import { setTaskPinned } from '../../projects/task-actions/index.ts'
 import { appState, getTaskManagerStore, getTaskStore } from '../../stores/app-state/index.ts'
 import type { TaskSidebarTab } from '../../stores/task-view/index.ts'
@@ -25,7 +23,6 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
           description: 'Create a new conversation in the current task',
           shortcutKey: 'newConversation',
           group: 'Conversations',
-          enabled: 'createConversationModal' in modalRegistry,
           execute: () => startNewConversation(projectId, taskId),
         },
         ...viewCommands(live),
@@ -57,7 +54,6 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
     taskView.setSidebarCollapsed(false)
     requestAnimationFrame(() => focusSidebarList())
   }
-  const hasDrawer = taskParts.TerminalDrawer !== undefined
   return [
     {
       id: 'task.sidebarChanges',
@@ -65,7 +61,6 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
       description: 'Open the Changes panel in the right sidebar',
       shortcutKey: 'sidebarChanges',
       group: 'View',
-      enabled: taskParts.sidebar.changes !== undefined,
       execute: show('changes'),
     },
     {
@@ -82,7 +77,6 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
       description: 'Open the Files panel in the right sidebar',
       shortcutKey: 'sidebarFiles',
       group: 'View',
-      enabled: taskParts.sidebar.files !== undefined,
       execute: show('files'),
     },
     {
@@ -90,7 +84,6 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
       label: 'View Terminals',
       description: 'Open the terminal drawer',
       group: 'View',
-      enabled: hasDrawer,
       execute: () => taskView.toggleTerminalDrawer(true),
     },
     {
@@ -99,7 +92,6 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
       description: 'Show or hide the terminal drawer',
       shortcutKey: 'toggleTerminalDrawer',
       group: 'Panel',
-      enabled: hasDrawer,
       execute: () => taskView.toggleTerminalDrawer(),
     },
     {
@@ -119,7 +111,6 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
       description: 'Create a new terminal session',
       shortcutKey: 'newTerminal',
       group: 'Terminals',
-      enabled: hasDrawer,
       execute: taskView.openNewTerminal,
     },
   ]

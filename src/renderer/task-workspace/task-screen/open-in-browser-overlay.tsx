@@ -2,7 +2,7 @@ import { Globe } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { Button } from '../../core/ui/index.ts'
-import { useProvisionedTask, taskParts } from '../../parts/task-context/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { openFileInBrowser } from '../file-actions/index.ts'
 
 const BROWSER_VIEWABLE_KINDS = ['html', 'svg', 'json', 'csv']
@@ -13,7 +13,7 @@ export const OpenInBrowserOverlay = observer(() => {
   const { workspace, taskView } = task
   const file = taskView.tabManager.activeFileEntry
   const isViewable = file !== undefined && BROWSER_VIEWABLE_KINDS.includes(file.fileKind)
-  if (!isViewable || !taskParts.sidebar.browser || workspace.sshConnectionId !== undefined) return null
+  if (!isViewable || workspace.sshConnectionId !== undefined) return null
   return (
     <Button
       variant="outline"

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite'
 
 import { ResizablePanel, ResizablePanelGroup } from '../../core/ui/index.ts'
-import { PanelDivider, Titlebar } from '../../parts/layout/index.ts'
+import { PanelDivider } from '../../parts/layout/index.ts'
 import { useProvisionedTask, taskParts } from '../../parts/task-context/index.ts'
 import { getRegisteredTaskData } from '../../stores/app-state/index.ts'
 import { KeepAlive } from './keep-alive.tsx'
@@ -13,7 +13,7 @@ import { useClosablePanel } from './use-closable-panel.ts'
 /** The screen of a live task: the main area with its tabs, the terminal drawer below it, and the right sidebar. */
 export const ReadyTaskMainPanel = observer(() => {
   const { projectId, taskId, taskView } = useProvisionedTask()
-  const { Titlebar: TaskTitlebar = Titlebar } = taskParts
+  const { Titlebar } = taskParts
   const sidebar = useClosablePanel({
     sizeKey: 'tolvan:task-sidebar-width',
     isOpen: !taskView.isSidebarCollapsed,
@@ -27,7 +27,7 @@ export const ReadyTaskMainPanel = observer(() => {
       <ResizablePanel id="task-main-area">
         <div className="flex h-full flex-col">
           <h1 className="sr-only">{getRegisteredTaskData(projectId, taskId)?.name}</h1>
-          <TaskTitlebar />
+          <Titlebar />
           <StrangersNotice />
           <TaskMainColumn />
         </div>
@@ -54,7 +54,6 @@ const TaskMainColumn = observer(() => {
     minSize: '15%',
     tooSmall: '(height < 640px)',
   })
-  if (!TerminalDrawer) return <MainContent />
   return (
     <ResizablePanelGroup id="task-main-vertical" orientation="vertical" className="min-h-0 flex-1">
       <ResizablePanel id="task-main-content" minSize="30%">

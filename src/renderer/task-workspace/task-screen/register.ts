@@ -9,8 +9,8 @@ import { TaskViewWrapperWithProviders } from './task-view-wrapper.tsx'
  */
 async function loadScreen() {
   const { Titlebar, main } = taskParts
-  if (main.agents) preload(main.agents)?.catch(() => {})
-  const [screen] = await Promise.all([import('./task-main-panel.tsx'), Titlebar && preload(Titlebar)])
+  preload(main.agents)?.catch(() => {})
+  const [screen] = await Promise.all([import('./task-main-panel.tsx'), preload(Titlebar)])
   return screen
 }
 

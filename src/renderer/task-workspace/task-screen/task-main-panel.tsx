@@ -1,7 +1,6 @@
 import { observer } from 'mobx-react-lite'
 
 import { EmptyState, Spinner } from '../../core/ui/index.ts'
-import { Titlebar } from '../../parts/layout/index.ts'
 import { useTaskViewContext, taskParts } from '../../parts/task-context/index.ts'
 import { getProjectStore, getTaskStore, taskViewKind } from '../../stores/app-state/index.ts'
 import { unmountedMountErrorMessage } from '../../stores/projects/index.ts'
@@ -30,10 +29,10 @@ export const TaskMainPanel = observer(() => {
   const kind = taskViewKind(task, projectId)
   if (kind === 'missing') return null
   if (kind === 'ready') return <ReadyTaskMainPanel key={taskId} />
-  const { Titlebar: TaskTitlebar = Titlebar } = taskParts
+  const { Titlebar } = taskParts
   return (
     <>
-      <TaskTitlebar />
+      <Titlebar />
       <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-2 p-6 text-center">
         {kind === 'idle' && registeredTaskData(task)?.archivedAt ? (
           <EmptyState label="This task is archived" description="Restore it to go on with it." />

@@ -41,7 +41,7 @@ export const TaskSidebar = observer(() => {
             <PanelRight />
           </IconButton>
           <ToggleGroup size="sm" value={[taskView.sidebarTab]} onValueChange={choose}>
-            {TABS.filter(({ value }) => taskParts.sidebar[value]).map(({ value, label, icon: Icon, shortcut }) => (
+            {TABS.map(({ value, label, icon: Icon, shortcut }) => (
               <Tooltip key={value}>
                 <TooltipTrigger
                   render={
@@ -62,13 +62,11 @@ export const TaskSidebar = observer(() => {
           {TABS.map(({ value }) => {
             const Part = taskParts.sidebar[value]
             return (
-              Part && (
-                <KeepAlive key={value} isShown={taskView.sidebarTab === value}>
-                  <div className="absolute inset-0">
-                    <Part />
-                  </div>
-                </KeepAlive>
-              )
+              <KeepAlive key={value} isShown={taskView.sidebarTab === value}>
+                <div className="absolute inset-0">
+                  <Part />
+                </div>
+              </KeepAlive>
             )
           })}
         </div>

@@ -2,7 +2,6 @@ import { runInAction } from 'mobx'
 import { expect, test, vi } from 'vitest'
 
 import { commandRegistry, type CommandProvider } from '../../core/commands/index.ts'
-import { createModal, modalRegistry } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { views } from '../../core/views/index.ts'
 import { getProjectManagerStore } from '../../stores/app-state/index.ts'
@@ -13,18 +12,15 @@ vi.stubGlobal('tolvan', { invoke: () => Promise.resolve(null) })
 const Nothing = () => null
 const ids = () => commandRegistry.activeCommands.map(({ id }) => id.replace('app.', '')).join(' ')
 
-test('commands belong to the shown view, and exist only if what they open exists', () => {
+test('commands belong to the shown view', () => {
   const provide = vi.fn(({ taskId }: { taskId: string }): CommandProvider => ({
     scopeId: 'task',
     getCommands: () => [{ id: taskId, label: taskId, description: '', group: 'Task', execute: () => {} }],
   }))
   views.task = { MainPanel: Nothing, commandProvider: provide }
   setupCommands()
-  expect(ids()).toBe('navigateBack navigateForward')
+  expect(ids()).toBe('settings newProject cloneProject createRepository navigateBack navigateForward')
 
-  views.settings = { MainPanel: Nothing }
-  modalRegistry.addProjectModal = createModal(Nothing)
-  modalRegistry.taskModal = createModal(Nothing)
   navigation.navigate('task', { projectId: 'p', taskId: 't1' })
   expect(ids()).toBe('t1 settings newProject cloneProject createRepository newTask navigateBack navigateForward')
   navigation.navigate('task', { projectId: 'p', taskId: 't1' })

@@ -2,12 +2,11 @@ import { compareStructural, reaction } from 'mobx'
 
 import { commandRegistry, type Command, type CommandProvider } from '../../core/commands/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
-import { modalRegistry } from '../../core/modals/index.ts'
 import { navigation, navigationHistory } from '../../core/navigation/index.ts'
 import { views } from '../../core/views/index.ts'
 import { applyHistoryEntry, getProjectManagerStore } from '../../stores/app-state/index.ts'
 
-/** The commands that are always available. A command that opens a view exists only once that view is registered. */
+/** The commands that are always available. */
 export function createAppCommandProvider(): CommandProvider {
   const settings: Command = {
     id: 'app.settings',
@@ -74,9 +73,10 @@ export function createAppCommandProvider(): CommandProvider {
       const { projectId } = navigation.place
       const hasProjects = getProjectManagerStore().projects.size > 0
       return [
-        ...('settings' in views ? [settings] : []),
-        ...('addProjectModal' in modalRegistry ? [newProject, ...(hasProjects ? [] : firstSteps)] : []),
-        ...(projectId && 'taskModal' in modalRegistry ? [newTask(projectId)] : []),
+        settings,
+        newProject,
+        ...(hasProjects ? [] : firstSteps),
+        ...(projectId ? [newTask(projectId)] : []),
         back(navigationHistory.canGoBack),
         forward(navigationHistory.canGoForward),
       ]

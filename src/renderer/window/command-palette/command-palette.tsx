@@ -5,11 +5,11 @@ import { FolderOpen, GitBranch, MessageCircle, Search, Zap, type LucideIcon } fr
 import { observer } from 'mobx-react-lite'
 import { memo, useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
 
-import type { SearchKind, SearchResult } from '#shared/search.ts'
+import type { SearchResult } from '#shared/search.ts'
 
 import { commandRegistry } from '../../core/commands/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
-import { navigation, type ViewId } from '../../core/navigation/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { useHotkeys } from '../../core/shortcuts/index.ts'
 import {
@@ -21,7 +21,6 @@ import {
   useEnterPick,
   withVisibleMarks,
 } from '../../core/ui/index.ts'
-import { views } from '../../core/views/index.ts'
 import { getProjectManagerStore, getTaskView } from '../../stores/app-state/index.ts'
 import { applyContextAffinity, bestFirst, matching, rrf } from './ranking.ts'
 
@@ -40,9 +39,6 @@ const KIND_ICON: Record<Item['kind'], LucideIcon> = {
   project: FolderOpen,
   conversation: MessageCircle,
 }
-
-/** The view in which a result is shown. */
-const VIEW_OF_KIND: Record<SearchKind, ViewId> = { task: 'task', project: 'project', conversation: 'task' }
 
 /** Opens a search result. Returns false when the result lacks the ids that this needs. */
 function openResult({ kind, id, projectId, taskId }: SearchResult): boolean {
@@ -82,6 +78,8 @@ interface Found {
   isOld: boolean
 }
 
+const NO_RESULTS: SearchResult[] = []
+
 /** Searches the index for the text. */
 function useResults(query: string, context: { projectId?: string; taskId?: string }): Found {
   const { data, isPending, isPlaceholderData } = useQuery({
@@ -89,8 +87,7 @@ function useResults(query: string, context: { projectId?: string; taskId?: strin
     queryFn: () => rpc.search.commandPalette({ query, context }),
     placeholderData: keepPreviousData,
   })
-  const results = useMemo(() => (data ?? []).filter(({ kind }) => VIEW_OF_KIND[kind] in views), [data])
-  return { results, isOld: isPending || isPlaceholderData }
+  return { results: data ?? NO_RESULTS, isOld: isPending || isPlaceholderData }
 }
 
 const GROUPS: [Item['kind'], string][] = [

@@ -3,7 +3,7 @@ import { useId } from 'react'
 
 import { GitHubMark } from '../../core/images/index.ts'
 import { useShowModal } from '../../core/modal-host/index.ts'
-import { modalRegistry, type ModalArgs } from '../../core/modals/index.ts'
+import type { ModalArgs } from '../../core/modals/index.ts'
 import { useWorkMode, type WorkMode } from '../../core/settings/index.ts'
 import { cn } from '../../core/ui/index.ts'
 import { Titlebar } from '../../parts/layout/index.ts'
@@ -120,16 +120,12 @@ export function HomeMainPanel() {
         <Logo />
         <div className={cn('contents', isLoading && 'invisible')}>
           <h1 className="text-title font-medium">{tagline}</h1>
-          {'addProjectModal' in modalRegistry && (
-            <>
-              <p className="mt-1 text-foreground-muted">{description}</p>
-              <div className="mt-8 grid w-full max-w-130 auto-cols-fr grid-flow-col gap-2">
-                {actions.map(({ modalArgs, ...action }) => (
-                  <HomeProjectAction key={action.label} {...action} onClick={() => openAddProject(modalArgs)} />
-                ))}
-              </div>
-            </>
-          )}
+          <p className="mt-1 text-foreground-muted">{description}</p>
+          <div className="mt-8 grid w-full max-w-130 auto-cols-fr grid-flow-col gap-2">
+            {actions.map(({ modalArgs, ...action }) => (
+              <HomeProjectAction key={action.label} {...action} onClick={() => openAddProject(modalArgs)} />
+            ))}
+          </div>
         </div>
       </div>
     </div>

@@ -15,7 +15,6 @@ import {
 import { commandRegistry } from '../../core/commands/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { events } from '../../core/rpc/index.ts'
-import { views } from '../../core/views/index.ts'
 import { getTaskView } from '../../stores/app-state/index.ts'
 import { updateStore } from '../../stores/updates/index.ts'
 import { firstScreen } from '../onboarding/index.ts'
@@ -41,15 +40,12 @@ async function activateConversation(
 
 /** Shows the settings' tab with the version, which says how the check goes. */
 function checkForUpdates(): void {
-  if ('settings' in views) {
-    firstScreen.openWorkspace()
-    navigation.navigate('settings', { tab: 'general' })
-  }
+  firstScreen.openWorkspace()
+  navigation.navigate('settings', { tab: 'general' })
   void updateStore.check()
 }
 
 function openSettings(): void {
-  if (!('settings' in views)) return
   firstScreen.openWorkspace()
   if (navigation.currentViewId !== 'settings') navigation.navigate('settings')
 }
@@ -65,7 +61,6 @@ export function AppMenuEvents() {
       events.on(menuRedoChannel, () => events.emit(appRedoChannel)),
       events.on(menuCloseTabChannel, () => void commandRegistry.dispatch('tabClose')),
       events.on(notificationFocusTaskChannel, ({ conversationId, ...task }) => {
-        if (!('task' in views)) return
         navigation.navigate('task', task)
         if (conversationId) activateConversation(task, conversationId, gone.signal).catch(() => {})
       }),
