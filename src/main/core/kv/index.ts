@@ -1,1 +1,1 @@
-export { KV } from './kv.ts'
+export { clearValuesOfImportedData, KV } from './kv.ts'

@@ -1,12 +1,20 @@
 import { all, db, first, run } from '../db/index.ts'
 import { log } from '../log/index.ts'
 
+interface Options {
+  /** The values describe data that an import replaces, and are deleted with it. Without this, they survive an import. */
+  isImported?: boolean
+}
+
+const imported = new Set<Pick<KV, 'clearOrThrow'>>()
+
 /** JSON values that one service keeps under keys of its own, such as `new KV<{ lastSync: number }>('pr')`. */
 export class KV<Values extends object = Record<string, unknown>> {
   readonly #namespace: string
 
-  constructor(namespace: string) {
+  constructor(namespace: string, { isImported = false }: Options = {}) {
     this.#namespace = namespace
+    if (isImported) imported.add(this)
   }
 
   get<K extends keyof Values & string>(key: K): Values[K] | null {
@@ -45,9 +53,13 @@ export class KV<Values extends object = Record<string, unknown>> {
     }
   }
 
+  clearOrThrow(): void {
+    run(db.deleteFrom('kv').where('key', '>=', this.#rowKey('')).where('key', '<', this.#end))
+  }
+
   clear(): void {
     try {
-      run(db.deleteFrom('kv').where('key', '>=', this.#rowKey('')).where('key', '<', this.#end))
+      this.clearOrThrow()
     } catch (error) {
       log.error('Failed to clear KV', { namespace: this.#namespace, error })
     }
@@ -70,6 +82,11 @@ export class KV<Values extends object = Record<string, unknown>> {
   get #end(): string {
     return `${this.#namespace};`
   }
+}
+
+/** Call this before an import, for every `KV` with `isImported`. */
+export function clearValuesOfImportedData(): void {
+  for (const kv of imported) kv.clearOrThrow()
 }
 
 function parse(text: string): unknown {

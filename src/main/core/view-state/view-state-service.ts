@@ -2,7 +2,7 @@ import { BackgroundWrites } from '../background-writes/index.ts'
 import { sqlite } from '../db/index.ts'
 import { KV } from '../kv/index.ts'
 
-const snapshots = new KV('view-state')
+const snapshots = new KV('view-state', { isImported: true })
 const writes = new BackgroundWrites<unknown>((key, snapshot) => snapshots.setOrThrow(key, snapshot))
 
 /** Begins the keys of what a person typed and has not used yet, such as a commit message. */

@@ -9,7 +9,7 @@ const BUFFER_STALE_MS = 604_800_000
 const bufferId = (projectId: string, workspaceId: string, filePath: string) => `${projectId}:${workspaceId}:${filePath}`
 
 /** A hash of the file's content on which each unsaved text is based. Only the window reads it. */
-const typedOver = new KV<Record<string, string>>('editor-buffer-base')
+const typedOver = new KV<Record<string, string>>('editor-buffer-base', { isImported: true })
 
 export interface EditorBuffer {
   filePath: string

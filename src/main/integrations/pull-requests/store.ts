@@ -25,7 +25,7 @@ interface IncrementalSyncCursor {
 /** How far each repository has been read. Without a `fullsync` entry it has never been read. */
 export const syncCursors = new KV<
   Record<`fullsync:${string}`, FullSyncCursor> & Record<`incrementalsync:${string}`, IncrementalSyncCursor>
->('pr')
+>('pr', { isImported: true })
 
 export function forgetCursors(repositoryUrl: string): void {
   syncCursors.del(`fullsync:${repositoryUrl}`)

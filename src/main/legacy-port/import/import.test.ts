@@ -5,6 +5,8 @@ import { DatabaseSync } from 'node:sqlite'
 
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 
+// Loads all services, so that the import knows whose values it replaces.
+import '../../router.ts'
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { damageTable, makeLegacyDatabase, makePreviousDatabase } from '../../../../tests/support/older-databases.ts'
 import { closeDatabase, initializeDatabase, sqlite } from '../../core/db/index.ts'
@@ -37,12 +39,20 @@ function fillCurrent(): void {
     INSERT INTO task_machines VALUES ('gone', 'now', 'host:/x', 'm-1', 'release');
     INSERT INTO app_secrets VALUES ('tolvan-account-refresh-token', 'a'), ('tolvan-jira-token', 'b'), ('ssh:c:password', 'c');
     INSERT INTO kv (key, value) VALUES ('account:profile', '{}'), ('telemetry:enabled', '"false"'), ('jira:creds', '{}'),
-      ('view-state:x', '1'), ('prompt-library:prompts', '["now"]'), ('pr:fullsync:x', '{}')`)
+      ('view-state:x', '1'), ('prompt-library:prompts', '["now"]'), ('pr:fullsync:x', '{}'),
+      ('editor-buffer-base:x', '""'), ('any-service:x', '1')`)
   appSettingsService.update('interface', { ...appSettingsService.get('interface'), workMode: 'everyday' })
   appSettingsService.update('theme', 'vodark')
 }
 
-const KEPT_VALUES = ['account:profile', 'fts_version', 'jira:creds', 'legacyPort:status', 'telemetry:enabled']
+const KEPT_VALUES = [
+  'account:profile',
+  'any-service:x',
+  'fts_version',
+  'jira:creds',
+  'legacyPort:status',
+  'telemetry:enabled',
+]
 
 test('whoever starts afresh keeps the sign-in, connected services, the work mode and a copy of the data', async () => {
   fillCurrent()

@@ -1,23 +1,10 @@
 import { sqlite } from '../../core/db/index.ts'
+import { clearValuesOfImportedData } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
 import { quoteIdentifier } from '../sources/index.ts'
 
-/** The sign-in, the connected services and the refusal of analytics. The secrets of SSH connections go with those. */
+/** The sign-in and the connected services. The secrets of SSH connections go with those. */
 const KEPT_SECRETS = 'tolvan-*'
-const KEPT_VALUES = [
-  'account:profile',
-  'account:server',
-  'supabase-auth:refreshToken',
-  'github:tokenSource',
-  'gitlab:connection',
-  'forgejo:connection',
-  'jira:creds',
-  'telemetry:enabled',
-  // Runs that the account still shows as under way.
-  'automation-runs:*',
-  // Describes the search index, which is emptied but stays.
-  'fts_version',
-]
 
 /** What is still to be ended or removed on machines and in folders. */
 const KEPT_TABLES = ['task_machines', 'task_removals', 'session_removals', 'trusted_folders']
@@ -25,12 +12,9 @@ const KEPT_TABLES = ['task_machines', 'task_removals', 'session_removals', 'trus
 /** Deletes the person's data, but not what belongs to the account and this computer. */
 export function clearDestinationDataPreservingSignIn(): void {
   for (const table of listUserTables()) {
-    if (KEPT_TABLES.includes(table)) continue
-    const kept = table === 'app_secrets' ? [KEPT_SECRETS] : table === 'kv' ? KEPT_VALUES : []
-    const condition = kept.map(() => 'key NOT GLOB ?').join(' AND ') || 'true'
-    sqlite()
-      .prepare(`DELETE FROM ${quoteIdentifier(table)} WHERE ${condition}`)
-      .run(...kept)
+    if (table === 'kv') clearValuesOfImportedData()
+    else if (table === 'app_secrets') sqlite().prepare('DELETE FROM app_secrets WHERE key NOT GLOB ?').run(KEPT_SECRETS)
+    else if (!KEPT_TABLES.includes(table)) sqlite().exec(`DELETE FROM ${quoteIdentifier(table)}`)
   }
 }
 

@@ -5,7 +5,7 @@ import { transaction } from '../../core/db/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { appSettingsService, validate } from '../../core/settings/index.ts'
 
-const library = new KV<{ prompts: PromptLibraryPrompt[]; seedVersion: number }>('prompt-library')
+const library = new KV<{ prompts: PromptLibraryPrompt[]; seedVersion: number }>('prompt-library', { isImported: true })
 
 /** Increase it when prompts are added to the default ones. */
 const SEED_VERSION = 1
