@@ -29,6 +29,10 @@ export default defineConfig({
     target: 'node26',
     minify: false,
     sourcemap: true,
-    rolldownOptions: { output: { entryFileNames: '[name].mjs', chunkFileNames: '[name].mjs' } },
+    rolldownOptions: {
+      // On a busy machine each build would warn that it took long.
+      checks: { bundlerTimings: false },
+      output: { entryFileNames: '[name].mjs', chunkFileNames: '[name].mjs' },
+    },
   },
 })
