@@ -1,3 +1,5 @@
+import type { Failure } from './result.ts'
+
 /** "core" are the tools that this program itself needs. */
 export type DependencyCategory = 'core' | 'agent'
 
@@ -16,9 +18,9 @@ export interface DependencyState {
 }
 
 export type InstallCommandError =
-  | { type: 'pty-open-failed'; message: string }
-  | { type: 'permission-denied' | 'command-failed'; exitCode?: number; output: string; message: string }
+  | Failure<'pty-open-failed'>
+  | (Failure<'permission-denied' | 'command-failed'> & { exitCode?: number; output: string })
 
 export type DependencyInstallError =
-  | { type: 'unknown-dependency' | 'no-install-command' | 'not-detected-after-install'; id: string }
+  | (Failure<'unknown-dependency' | 'no-install-command' | 'not-detected-after-install'> & { id: string })
   | InstallCommandError

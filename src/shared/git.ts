@@ -1,3 +1,5 @@
+import type { Failure } from './result.ts'
+
 export interface GitRemote {
   name: string
   /** Empty when the address is unknown. */
@@ -219,30 +221,30 @@ export interface LogOptions {
   head?: ObjectRef
 }
 
-export type CommitError =
-  | { type: 'empty_message' | 'nothing_to_commit' | 'cancelled' }
-  /** The message of a hook, or of git itself, that refused the commit. */
-  | { type: 'hook_failed' | 'error'; message: string }
-  | { type: 'no_identity' | 'not_signed'; message: string }
+export type CommitError = Failure<
+  | 'empty_message'
+  | 'nothing_to_commit'
+  | 'cancelled'
+  | 'no_identity'
+  | 'not_signed'
   /** Git commits nothing while a file is in conflict. */
-  | { type: 'conflict'; message: string }
+  | 'conflict'
+  /** A hook, or git itself, refused the commit. */
+  | 'hook_failed'
+  | 'error'
+>
 
-export type SoftResetError = { type: 'initial_commit' | 'already_pushed' } | { type: 'error'; message: string }
+export type SoftResetError = Failure<'initial_commit' | 'already_pushed' | 'error'>
 
-export type FetchError =
-  | { type: 'no_remote' }
-  | { type: 'remote_not_found' | 'auth_failed' | 'network_error' | 'error'; message: string }
+export type FetchError = Failure<'no_remote' | 'remote_not_found' | 'auth_failed' | 'network_error' | 'error'>
 
-export interface PushError {
-  type: 'rejected' | 'hook_rejected' | 'no_remote' | 'auth_failed' | 'network_error' | 'error'
-  message: string
-}
+export type PushError = Failure<'rejected' | 'hook_rejected' | 'no_remote' | 'auth_failed' | 'network_error' | 'error'>
 
 export type PullError =
-  | { type: 'conflict'; conflictedFiles: string[]; message: string }
-  | { type: 'no_upstream' | 'diverged' | 'auth_failed' | 'network_error' | 'error'; message: string }
+  | (Failure<'conflict'> & { conflictedFiles: string[] })
+  | Failure<'no_upstream' | 'diverged' | 'auth_failed' | 'network_error' | 'error'>
 
-export type FetchPrError = { type: 'not_found'; prNumber: number } | { type: 'error'; message: string }
+export type FetchPrError = (Failure<'not_found'> & { prNumber: number }) | Failure<'error'>
 
 export interface HeadState {
   /** The branch that `HEAD` points to. Missing when HEAD is detached. */
@@ -280,15 +282,15 @@ export interface RemoteState {
 }
 
 export type CreateBranchError =
-  | { type: 'already_exists' | 'invalid_name'; name: string }
-  | { type: 'invalid_base'; from: string }
-  | { type: 'error'; message: string }
+  | (Failure<'already_exists' | 'invalid_name'> & { name: string })
+  | (Failure<'invalid_base'> & { from: string })
+  | Failure<'error'>
 
 export type RenameBranchError =
-  | { type: 'already_exists'; name: string }
-  /** The branch was renamed locally, but not on the remote. */
-  | { type: 'remote_push_failed' | 'error'; message: string }
+  | (Failure<'already_exists'> & { name: string })
+  /** With "remote_push_failed", the branch was renamed locally, but not on the remote. */
+  | Failure<'remote_push_failed' | 'error'>
 
 export type DeleteBranchError =
-  | { type: 'unmerged' | 'not_found' | 'is_current'; branch: string }
-  | { type: 'error'; message: string }
+  | (Failure<'unmerged' | 'not_found' | 'is_current'> & { branch: string })
+  | Failure<'error'>

@@ -1,5 +1,7 @@
 import { z } from 'zod'
 
+import type { Failure } from './result.ts'
+
 /** The file in a project's top folder that holds its settings; a task's worktree may have its own. */
 export const PROJECT_CONFIG_FILE = '.tolvan.json'
 
@@ -46,4 +48,4 @@ export const projectSettingsSchema = z.object({
 
 export type ProjectSettings = z.infer<typeof projectSettingsSchema>
 
-export type UpdateProjectSettingsError = { type: 'invalid-settings' | 'invalid-worktree-directory' | 'error' }
+export type UpdateProjectSettingsError = Failure<'invalid-settings' | 'invalid-worktree-directory' | 'error'>

@@ -1,3 +1,5 @@
+import type { Failure } from './result.ts'
+
 interface ProjectRecord {
   id: string
   name: string
@@ -39,9 +41,9 @@ export interface ProjectPathStatus {
 }
 
 export type OpenProjectError =
-  | { type: 'error'; message: string }
-  | { type: 'path-not-found'; path: string }
-  | { type: 'ssh-disconnected'; connectionId: string | null }
+  | Failure<'error'>
+  | (Failure<'path-not-found'> & { path: string })
+  | (Failure<'ssh-disconnected'> & { connectionId: string | null })
 
 export interface NewProject {
   id?: string

@@ -1,3 +1,5 @@
+import type { Failure } from './result.ts'
+
 export interface PullRequestUser {
   userId: string
   userName: string
@@ -144,20 +146,9 @@ export interface RequestRule {
   ownRepositories: string[]
 }
 
-/** Why a request to the namespace `pullRequests` failed. */
-export interface PullRequestFailure<Type extends string> {
-  type: Type
-  message: string
-}
-export interface RemoteNotReady {
-  type: 'remote_not_ready'
-  status: Exclude<ProjectRemoteInfo['status'], 'ready'>
-}
+export type RemoteNotReady = Failure<'remote_not_ready'> & { status: Exclude<ProjectRemoteInfo['status'], 'ready'> }
 /** The given address does not belong to a GitHub repository. */
-export interface InvalidRepository {
-  type: 'invalid_repository'
-  input: string
-}
+export type InvalidRepository = Failure<'invalid_repository'> & { input: string }
 
 /** The parts of a task that decide which pull requests belong to it. */
 interface TaskOnBranch {

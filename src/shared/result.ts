@@ -3,6 +3,13 @@ export type Err<E> = { success: false; error: E }
 /** The result of most requests. A failure that the caller must handle is a value with a `type`. */
 export type Result<T, E> = Ok<T> | Err<E>
 
+/** Why a request failed. Callers decide by its type, and the window shows the message as it is. */
+export interface Failure<Type extends string = string> {
+  type: Type
+  /** Whole sentences for the person. */
+  message: string
+}
+
 export function ok(): Ok<undefined>
 export function ok<T>(data: T): Ok<T>
 export function ok<T>(data?: T): Ok<T | undefined> {

@@ -3,16 +3,21 @@ type Leaf = string | number | boolean | null | undefined | void
 type Handler = (...args: any[]) => unknown
 
 /**
- * `T` after its transfer between the processes. Everything that would be lost (functions, dates, buffers) becomes
+ * `T` after its transfer between the processes. Everything that would be lost (functions, dates, errors, buffers) becomes
  * `never`.
  */
 export type Plain<T> = unknown extends T
   ? T
   : T extends Leaf
     ? T
-    : T extends Handler | Date | RegExp | Error | Map<unknown, unknown> | Set<unknown> | ArrayBuffer | ArrayBufferView
+    : T extends Handler | Date | RegExp | Map<unknown, unknown> | Set<unknown> | ArrayBuffer | ArrayBufferView
       ? never
-      : { [K in keyof T]: Plain<T[K]> }
+      : T extends Error
+        ? // A `Failure` with a name has all members of an error.
+          'type' extends keyof T
+          ? { [K in keyof T]: Plain<T[K]> }
+          : never
+        : { [K in keyof T]: Plain<T[K]> }
 
 type PlainHandlers<T> = {
   [K in keyof T]: T[K] extends (...args: infer A) => infer R

@@ -2,6 +2,7 @@ import type { BranchInfo, CreateBranchError, FetchPrError, PushError } from './g
 import type { Issue } from './issues.ts'
 import type { LifecycleError } from './lifecycle.ts'
 import type { PullRequest } from './pull-requests.ts'
+import type { Failure } from './result.ts'
 import type { DevServer } from './terminals.ts'
 
 export interface Task {
@@ -115,14 +116,11 @@ export interface CreateTaskParams {
 }
 
 export type CreateTaskError =
-  | { type: 'project-not-found' }
-  | { type: 'initial-commit-required'; branch: string }
-  | { type: 'branch-create-failed'; branch: string; error: CreateBranchError }
-  | { type: 'pr-fetch-failed'; error: FetchPrError; remote: string }
-  | { type: 'branch-not-found'; branch: string }
-  | { type: 'worktree-setup-failed'; branch: string; message: string }
-  | { type: 'provision-timeout'; timeoutMs: number; step: ProvisionStep | null }
-  | { type: 'provision-failed'; message: string }
+  | Failure<'project-not-found' | 'provision-failed'>
+  | (Failure<'initial-commit-required' | 'branch-not-found' | 'worktree-setup-failed'> & { branch: string })
+  | (Failure<'branch-create-failed'> & { branch: string; error: CreateBranchError })
+  | (Failure<'pr-fetch-failed'> & { error: FetchPrError; remote: string })
+  | (Failure<'provision-timeout'> & { timeoutMs: number; step: ProvisionStep | null })
 
 /** A problem that did not keep the task from being created. */
 export interface CreateTaskWarning {

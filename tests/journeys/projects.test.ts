@@ -46,7 +46,7 @@ test('a project follows what is done to its repository elsewhere, outlives a res
 
   await tolvan.invoke('projects.deleteProject', id)
   expect(await tolvan.invoke('projects.getProjects')).toEqual([])
-  await expect(tolvan.invoke('repository.getRemotes', id)).rejects.toThrow('Project not found')
+  await expect(tolvan.invoke('repository.getRemotes', id)).rejects.toThrow('The project is not open.')
 })
 
 test('a task shows what its agent, a terminal or another program does in its folder', async () => {

@@ -147,7 +147,7 @@ test('changes are shown before git has answered, and a refusal restores them and
 
   repository.hook('pre-commit', 'echo "Not on a Friday" >&2; exit 1')
   expect(await git.commit('done')).toMatchObject({ success: false, error: { type: 'hook_failed' } })
-  expect(told).toEqual([['Failed to commit changes: hook_failed', expect.stringContaining('Not on a Friday')]])
+  expect(told).toEqual([['Failed to commit changes', expect.stringContaining('Not on a Friday')]])
 })
 
 test('a renamed file is unstaged under both its names', async () => {

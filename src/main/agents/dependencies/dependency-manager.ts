@@ -67,17 +67,23 @@ export class DependencyManager {
 
   async install(id: string): Promise<Result<DependencyState, DependencyInstallError>> {
     const descriptor = getDependencyDescriptor(id)
-    if (!descriptor) return err({ type: 'unknown-dependency', id })
+    if (!descriptor)
+      return err({ type: 'unknown-dependency', id, message: `There is no agent or tool called "${id}".` })
     // Nearly all SSH hosts run Linux.
     const installCommand = descriptor.getInstallCommand?.(this.#options.connectionId ? 'linux' : process.platform)
-    if (!installCommand) return err({ type: 'no-install-command', id })
+    if (!installCommand) {
+      const message = `${descriptor.name} cannot be installed from here. Its website says how to do it.`
+      return err({ type: 'no-install-command', id, message })
+    }
 
     log.info(`[DependencyManager] Installing ${id}: ${installCommand}`)
     const { runInstall = runLocalInstall } = this.#options
     const outcome = await runInstall(installCommand)
     if (!outcome.success) return outcome
     const state = await this.probe(id)
-    return state.status === 'available' ? ok(state) : err({ type: 'not-detected-after-install', id })
+    if (state.status === 'available') return ok(state)
+    const message = `${descriptor.name} was not found after the installation.`
+    return err({ type: 'not-detected-after-install', id, message })
   }
 
   async #find(commands: string[]): Promise<string | null> {

@@ -85,6 +85,11 @@ function describeFailure(exitCode: number | undefined, rawOutput: string): Insta
   const isRefused = /\bEACCES\b/.test(output) || /permission denied|not have the permissions/i.test(output)
   // Without an exit code the installer was killed, so its output does not tell the reason.
   return exitCode !== undefined && isRefused
-    ? { type: 'permission-denied', exitCode, output, message: 'User does not have sufficient permissions.' }
-    : { type: 'command-failed', exitCode, output, message: 'Install command failed.' }
+    ? { type: 'permission-denied', exitCode, output, message: 'You do not have the permission to install it.' }
+    : {
+        type: 'command-failed',
+        exitCode,
+        output,
+        message: ['The installation failed.', output].filter(Boolean).join('\n'),
+      }
 }

@@ -1,4 +1,4 @@
-import { failureText } from '../../workspace/git/index.ts'
+import { explain } from '../../workspace/git/index.ts'
 import { readRateLimit } from './rate-limit.ts'
 
 interface Failure {
@@ -27,7 +27,7 @@ export function githubMessage(error: unknown): string {
   // An HTML page, which the client would use as the message.
   if (typeof data === 'string') return `GitHub answered with status ${response?.status}`
   const fault = errors?.[0] ?? data?.errors?.[0]
-  return fault?.message ?? [data?.message ?? failureText(error), fault && explain(fault)].filter(Boolean).join(': ')
+  return fault?.message ?? [data?.message ?? explain(error), fault && describeFault(fault)].filter(Boolean).join(': ')
 }
 
 const FAULTS: Record<string, string> = {
@@ -38,6 +38,6 @@ const FAULTS: Record<string, string> = {
 }
 
 /** Such as "head is not valid". */
-function explain({ field, resource, code = '' }: Fault): string {
+function describeFault({ field, resource, code = '' }: Fault): string {
   return `${field ?? resource} ${FAULTS[code] ?? 'is not accepted'}`
 }

@@ -161,7 +161,7 @@ test('an address is never an option of git, and its password is never shown', as
   expect(existsSync(join(root, 'ran'))).toBe(false)
   const address = `${github.url.replace('//', '//ada:secret@')}/nothing.git`
   const failed = await requests.cloneRepository(address, join(root, 'b'))
-  expect(failed).toMatchObject({ success: false, error: expect.stringContaining('fatal:') })
+  expect(failed).toMatchObject({ success: false, error: expect.stringContaining('nothing.git') })
   expect(JSON.stringify(failed) + logged()).not.toContain('secret')
 })
 

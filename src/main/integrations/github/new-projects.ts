@@ -7,7 +7,7 @@ import { endProgramsNamed } from '../../agents/sessions/index.ts'
 import { onPageGone } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
-import { createGitRunner, failureText } from '../../workspace/git/index.ts'
+import { createGitRunner, explain } from '../../workspace/git/index.ts'
 import { openFolder, reachMachine } from '../../workspace/workspaces/index.ts'
 import { githubMessage } from './github-message.ts'
 import { findNameFault } from './repository-names.ts'
@@ -80,7 +80,7 @@ export async function initializeNewProject({
   await git(['commit', '-m', 'Initial commit'])
   // Pushes the branch whatever its name is. It becomes the default branch.
   await git(['push', '-u', 'origin', 'HEAD']).catch((error: unknown) => {
-    log.warn('Failed to push the first commit:', failureText(error))
+    log.warn('Failed to push the first commit:', explain(error))
     throw new Error('Failed to push to remote repository')
   })
 }

@@ -3,14 +3,13 @@ import type {
   InvalidRepository,
   MergePullRequestOptions,
   PullRequest,
-  PullRequestFailure,
   PullRequestFile,
   PullRequestFilterOptions,
   PullRequestListOptions,
   RemoteNotReady,
   TaskPullRequests,
 } from '#shared/pull-requests.ts'
-import { err, ok, type Result } from '#shared/result.ts'
+import { err, ok, type Failure, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
 import { log } from '../../core/log/index.ts'
@@ -26,7 +25,7 @@ export const pullRequestController = createRPCController({
   async listPullRequests(
     projectId: string,
     options?: PullRequestListOptions,
-  ): Promise<Result<{ prs: PullRequest[]; totalCount: number }, PullRequestFailure<'list_failed'>>> {
+  ): Promise<Result<{ prs: PullRequest[]; totalCount: number }, Failure<'list_failed'>>> {
     return attempt('list_failed', 'Failed to list pull requests:', async () => {
       const prs = prQueryService.listPullRequests(projectId, options)
       return ok({ prs, totalCount: prs.length })
@@ -35,7 +34,7 @@ export const pullRequestController = createRPCController({
 
   async getFilterOptions(
     projectId: string,
-  ): Promise<Result<PullRequestFilterOptions, PullRequestFailure<'filter_options_failed'>>> {
+  ): Promise<Result<PullRequestFilterOptions, Failure<'filter_options_failed'>>> {
     return attempt('filter_options_failed', 'Failed to get PR filter options:', async () =>
       ok(prQueryService.getFilterOptions(projectId)),
     )
@@ -44,9 +43,7 @@ export const pullRequestController = createRPCController({
   async getPullRequestsForTask(
     projectId: string,
     taskId: string,
-  ): Promise<
-    Result<{ prs: PullRequest[]; taskBranch: string | null }, PullRequestFailure<'task_pull_requests_failed'>>
-  > {
+  ): Promise<Result<{ prs: PullRequest[]; taskBranch: string | null }, Failure<'task_pull_requests_failed'>>> {
     return attempt('task_pull_requests_failed', 'Failed to get pull requests for task:', async () => {
       const remote = await prQueryService.getProjectRemoteInfo(projectId)
       const task = findTask(taskId)
@@ -59,7 +56,7 @@ export const pullRequestController = createRPCController({
   /** For all tasks of a project in one request, since each request runs git to find the remote. */
   async getPullRequestsForTasks(
     projectId: string,
-  ): Promise<Result<TaskPullRequests, PullRequestFailure<'task_pull_requests_failed'>>> {
+  ): Promise<Result<TaskPullRequests, Failure<'task_pull_requests_failed'>>> {
     return attempt('task_pull_requests_failed', 'Failed to get pull requests for tasks:', async () => {
       const remote = await prQueryService.getProjectRemoteInfo(projectId)
       const rule = await prQueryService.getRequestRule(projectId)
@@ -73,22 +70,20 @@ export const pullRequestController = createRPCController({
 
   async forceFullSyncPullRequests(
     projectId: string,
-  ): Promise<Result<undefined, RemoteNotReady | PullRequestFailure<'sync_failed'>>> {
+  ): Promise<Result<undefined, RemoteNotReady | Failure<'sync_failed'>>> {
     return attempt('sync_failed', 'Failed to force full sync:', () =>
       startSync(projectId, url => prSyncEngine.forceFullSync(url)),
     )
   },
 
-  async syncPullRequests(
-    projectId: string,
-  ): Promise<Result<undefined, RemoteNotReady | PullRequestFailure<'sync_failed'>>> {
+  async syncPullRequests(projectId: string): Promise<Result<undefined, RemoteNotReady | Failure<'sync_failed'>>> {
     return attempt('sync_failed', 'Failed to trigger sync:', () => startSync(projectId, url => prSyncEngine.sync(url)))
   },
 
   async refreshPullRequest(
     repositoryUrl: string,
     number: number,
-  ): Promise<Result<{ pr: PullRequest | null }, PullRequestFailure<'refresh_failed'>>> {
+  ): Promise<Result<{ pr: PullRequest | null }, Failure<'refresh_failed'>>> {
     return attempt('refresh_failed', 'Failed to refresh pull request:', async () =>
       ok({ pr: await prSyncEngine.syncSingle(repositoryUrl, number) }),
     )
@@ -97,7 +92,7 @@ export const pullRequestController = createRPCController({
   async syncChecks(
     pullRequestUrl: string,
     headRefOid: string,
-  ): Promise<Result<{ hasRunning: boolean }, PullRequestFailure<'checks_failed'>>> {
+  ): Promise<Result<{ hasRunning: boolean }, Failure<'checks_failed'>>> {
     return attempt('checks_failed', 'Failed to sync checks:', async () =>
       ok({ hasRunning: await prSyncEngine.syncChecks(pullRequestUrl, headRefOid) }),
     )
@@ -110,7 +105,7 @@ export const pullRequestController = createRPCController({
 
   async createPullRequest(
     params: CreatePullRequestParams,
-  ): Promise<Result<{ url: string; number: number }, InvalidRepository | PullRequestFailure<'create_failed'>>> {
+  ): Promise<Result<{ url: string; number: number }, InvalidRepository | Failure<'create_failed'>>> {
     return attempt('create_failed', 'Failed to create pull request:', async () => {
       try {
         const result = await createPullRequest(params)
@@ -130,7 +125,7 @@ export const pullRequestController = createRPCController({
     repositoryUrl: string,
     number: number,
     options: MergePullRequestOptions,
-  ): Promise<Result<{ sha: string | null; merged: boolean }, InvalidRepository | PullRequestFailure<'merge_failed'>>> {
+  ): Promise<Result<{ sha: string | null; merged: boolean }, InvalidRepository | Failure<'merge_failed'>>> {
     return attempt('merge_failed', 'Failed to merge pull request:', () =>
       change(repositoryUrl, number, () => mergePullRequest(repositoryUrl, number, options)),
     )
@@ -139,7 +134,7 @@ export const pullRequestController = createRPCController({
   async markReadyForReview(
     repositoryUrl: string,
     number: number,
-  ): Promise<Result<undefined, InvalidRepository | PullRequestFailure<'mark_ready_failed'>>> {
+  ): Promise<Result<undefined, InvalidRepository | Failure<'mark_ready_failed'>>> {
     return attempt('mark_ready_failed', 'Failed to mark pull request ready for review:', () =>
       change(repositoryUrl, number, () => markReadyForReview(repositoryUrl, number)),
     )
@@ -148,19 +143,25 @@ export const pullRequestController = createRPCController({
   async getPullRequestFiles(
     repositoryUrl: string,
     number: number,
-  ): Promise<Result<{ files: PullRequestFile[] }, InvalidRepository | PullRequestFailure<'files_failed'>>> {
+  ): Promise<Result<{ files: PullRequestFile[] }, InvalidRepository | Failure<'files_failed'>>> {
     return attempt('files_failed', 'Failed to get pull request files:', () =>
       getPullRequestFiles(repositoryUrl, number),
     )
   },
 })
 
+const NOT_READY: Record<RemoteNotReady['status'], string> = {
+  no_remote: 'The project is not open or has no remote.',
+  unsupported_remote: 'The remote of the project is not on GitHub.',
+}
+
 async function startSync(
   projectId: string,
   start: (repositoryUrl: string) => void,
 ): Promise<Result<undefined, RemoteNotReady>> {
   const remote = await prQueryService.getProjectRemoteInfo(projectId)
-  if (remote.status !== 'ready') return err({ type: 'remote_not_ready', status: remote.status })
+  if (remote.status !== 'ready')
+    return err({ type: 'remote_not_ready', status: remote.status, message: NOT_READY[remote.status] })
   start(remote.repositoryUrl)
   return ok()
 }
@@ -181,7 +182,7 @@ async function attempt<Type extends string, Answer>(
   type: Type,
   failure: string,
   work: () => Promise<Answer>,
-): Promise<Answer | { success: false; error: PullRequestFailure<Type> }> {
+): Promise<Answer | { success: false; error: Failure<Type> }> {
   try {
     return await work()
   } catch (error) {

@@ -54,6 +54,9 @@ async function onRepository<T>(
   work: (client: GitHubClient, repository: RepositoryRef) => Promise<T>,
 ): Promise<Result<T, InvalidRepository>> {
   const repository = parseGitHubRepository(repositoryUrl)
-  if (!repository) return err({ type: 'invalid_repository', input: repositoryUrl })
+  if (!repository) {
+    const message = `This is not the address of a GitHub repository: "${repositoryUrl}"`
+    return err({ type: 'invalid_repository', input: repositoryUrl, message })
+  }
   return ok(await work(await getGitHubClient(), repository))
 }

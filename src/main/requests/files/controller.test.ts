@@ -59,18 +59,21 @@ test('requests reach the files of an open workspace and say what failed', async 
   expect(await files.statFile('p', 't1', 'missing')).toEqual({ success: true, data: { entry: null } })
   expect(await files.readFile('p', 't1', 'missing')).toEqual({
     success: false,
-    error: { type: 'fs_error', message: 'FileSystemError: File not found: missing' },
+    error: { type: 'fs_error', message: 'File not found: missing' },
   })
   expect(await files.removeFile('p', 't1', 'missing')).toEqual({
     success: true,
     data: { success: false, error: 'File not found: missing' },
   })
-  const notFound = { success: false, error: { type: 'not_found', entity: 'filesystem' } }
+  const notFound = {
+    success: false,
+    error: { type: 'not_found', entity: 'filesystem', message: 'The task is not live.' },
+  }
   expect(await files.readFile('p', 'closed', 'a')).toEqual(notFound)
   expect(await files.watchSetPaths('p', 'closed', [''])).toEqual(notFound)
   expect(await files.saveAttachment('p', 'remote', '/a.png')).toEqual({
     success: false,
-    error: { type: 'fs_error', message: 'saveAttachment not supported by this filesystem' },
+    error: { type: 'fs_error', message: 'This is not possible with files on an SSH host.' },
   })
 })
 
@@ -104,7 +107,7 @@ test('a refused write is announced', async () => {
   const message = `Failed to create directory: ${join(root, 't1/file')}`
   expect(await files.writeFile('p', 't1', 'file/below', '')).toEqual({
     success: false,
-    error: { type: 'fs_error', message: `FileSystemError: ${message}` },
+    error: { type: 'fs_error', message },
   })
   expect(sentOn('plan:event')).toEqual([{ type: 'write_blocked', root: 'p', relPath: 'file/below', message }])
 })
@@ -136,11 +139,14 @@ test('files are copied or linked into a project on this machine only', async () 
   expect(await files.copyToProject('p', 't1', ['in'], 'local', false, 'closed')).toMatchObject({
     error: { type: 'not_found' },
   })
-  const refusal = { success: false, error: { type: 'fs_error', message: 'Destination is not a local project' } }
+  const refusal = {
+    success: false,
+    error: { type: 'fs_error', message: 'Files can only be copied to projects on this machine.' },
+  }
   expect(await files.copyToProject('p', 't1', ['in'], 'ssh', false)).toEqual(refusal)
   expect(await files.copyToProject('p', 't1', ['in'], 'local', false, 'remote')).toEqual(refusal)
   expect(await files.copyToProject('p', 'remote', ['in'], 'local', false)).toMatchObject({
-    error: { message: 'Error: Files on an SSH host cannot be copied to another project' },
+    error: { message: 'Files on an SSH host cannot be copied to another project' },
   })
 })
 

@@ -1,5 +1,8 @@
+import { getSystemErrorMessage } from 'node:util'
+
+import { errorMessage } from '#shared/error-message.ts'
 import { planEventChannel } from '#shared/events.ts'
-import { err, ok, type Err, type Result } from '#shared/result.ts'
+import { err, ok, type Err, type Failure, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
 import { all, db } from '../../core/db/index.ts'
@@ -15,10 +18,10 @@ import {
   type SearchOptions,
 } from '../../host/fs/index.ts'
 import { taskManager } from '../../workspace/tasks/index.ts'
-import { resolveWorkspace } from '../../workspace/workspaces/index.ts'
+import { NOT_LIVE, resolveWorkspace } from '../../workspace/workspaces/index.ts'
 import { copyInto, localProjectPath } from './copy-to-project.ts'
 
-type FilesError = { type: 'not_found'; entity: 'filesystem'; detail?: string } | { type: 'fs_error'; message: string }
+type FilesError = (Failure<'not_found'> & { entity: 'filesystem' }) | Failure<'fs_error'>
 
 export interface ProjectWorkspaceInfo {
   workspaceId: string
@@ -27,7 +30,7 @@ export interface ProjectWorkspaceInfo {
   taskName: string
 }
 
-const notFound = (): Err<FilesError> => err({ type: 'not_found', entity: 'filesystem' })
+const notFound = (): Err<FilesError> => err({ ...NOT_LIVE, entity: 'filesystem' })
 const fsError = (message: string): Err<FilesError> => err({ type: 'fs_error', message })
 
 /** Runs `work` with the files of an open workspace. */
@@ -40,7 +43,7 @@ async function withFiles<T>(
   try {
     return ok(await work(workspace.fs))
   } catch (error) {
-    return fsError(error instanceof UnsupportedOperation ? error.message : String(error))
+    return fsError(describe(error))
   }
 }
 
@@ -52,14 +55,20 @@ function request<Args extends unknown[], T>(
     withFiles(workspaceId, fs => run({ fs, projectId }, ...args))
 }
 
-class UnsupportedOperation extends Error {}
+/** The system's own errors begin with a code and name the call: "EACCES: permission denied, mkdir '/work/a'". */
+function describe(error: unknown): string {
+  const { errno, path = '' } = error as NodeJS.ErrnoException
+  if (errno === undefined) return errorMessage(error)
+  const reason = getSystemErrorMessage(errno)
+  return [reason.charAt(0).toUpperCase() + reason.slice(1), path].filter(Boolean).join(': ')
+}
 
-/** Throws if the file system does not have this optional operation. */
+/** Throws if the file system does not have this optional operation. Only those of SSH hosts lack some. */
 function having<K extends keyof IFileSystem>(
   fs: IFileSystem,
   operation: K,
 ): IFileSystem & Required<Pick<IFileSystem, K>> {
-  if (!fs[operation]) throw new UnsupportedOperation(`${operation} not supported by this filesystem`)
+  if (!fs[operation]) throw new Error('This is not possible with files on an SSH host.')
   return fs as IFileSystem & Required<Pick<IFileSystem, K>>
 }
 
@@ -156,7 +165,7 @@ export const filesController = createRPCController({
   ): Promise<Result<{ url: string }, FilesError>> {
     const workspace = resolveWorkspace(workspaceId)
     if (!workspace) return notFound()
-    if (isOnHost(workspace.fs)) return fsError('Files of an SSH host cannot be opened in the browser')
+    if (isOnHost(workspace.fs)) return fsError('Files of an SSH host cannot be opened in the browser.')
     return ok({ url: await filePageServer.getAddress(workspace.path, filePath) })
   },
 
@@ -189,7 +198,7 @@ export const filesController = createRPCController({
     if (workspace === null) return notFound()
     // A task of a local project may work on a machine of its own.
     if (project === undefined || (workspace && isOnHost(workspace.fs)))
-      return fsError('Destination is not a local project')
+      return fsError('Files can only be copied to projects on this machine.')
     return withFiles(srcWorkspaceId, async fs => {
       await copyInto(workspace?.path ?? project, fs, srcPaths, asSymlink)
       return {}

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi, type Mock } fr
 import { gitRefChangedChannel, type GitRefChange } from '#shared/events.ts'
 import type { FileChange } from '#shared/git.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { openRepository, TestRepository } from '../../../../tests/support/repositories.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
@@ -45,7 +46,10 @@ async function occupy({ path }: TestRepository): Promise<void> {
 
 test('requests for a working copy without a live task fail', async () => {
   for (const handler of Object.values(gitController) as ((...args: unknown[]) => Promise<unknown>)[]) {
-    expect(await handler('p', 'gone', 'x', 'y')).toEqual({ success: false, error: { type: 'not_found' } })
+    expect(await handler('p', 'gone', 'x', 'y')).toEqual({
+      success: false,
+      error: { type: 'not_found', message: 'The task is not live.' },
+    })
   }
   expect(capture).not.toHaveBeenCalled()
 })
@@ -122,6 +126,11 @@ test('commits are pushed and pulled, and a refusal gives its reason', async () =
   event('vcs_pull', { success: false, error_type: 'conflict', conflicts: true })
 
   expect(await gitController.resetToCommit('p', 'w', 'nothing')).toMatchObject({ error: { type: 'error' } })
+  // Neither the command nor the name of an error's class says anything to the person.
+  expectLogged(/gitCtrl.getCommitFiles failed/)
+  expect(await gitController.getCommitFiles('p', 'w', 'nothing')).toMatchObject({
+    error: { type: 'git_error', message: expect.stringMatching(/^(?!.*(Error:|Command failed|fatal:)).*nothing/s) },
+  })
   expect(await gitController.resetToCommit('p', 'w', 'origin/main')).toMatchObject({ success: true })
   expect(await gitController.push('p', 'w')).toMatchObject({ success: true })
   event('vcs_push', { success: true })
@@ -192,8 +201,8 @@ test('a project’s repository serves its branches, also those of pull requests'
 
 test('a project that is not open has no repository', async () => {
   const { getBranches, getRemotes, fetch, addRemote } = repositoryController
-  for (const read of [getBranches, getRemotes]) await expect(read('gone')).rejects.toThrow('Project not found')
+  for (const read of [getBranches, getRemotes]) await expect(read('gone')).rejects.toThrow('The project is not open.')
   for (const change of [fetch('gone'), addRemote('gone', 'x', 'y')]) {
-    expect(await change).toEqual({ success: false, error: { type: 'not_found' } })
+    expect(await change).toEqual({ success: false, error: { type: 'not_found', message: 'The project is not open.' } })
   }
 })

@@ -1,16 +1,18 @@
 import { gitRefChangedChannel } from '#shared/events.ts'
 import type { FetchError, FetchPrError, RenameBranchError } from '#shared/git.ts'
-import { err, ok, type Result } from '#shared/result.ts'
+import { err, ok, type Failure, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
-import type { PullRequestSource } from '../../workspace/git/index.ts'
+import { explain, type PullRequestSource } from '../../workspace/git/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import type { GitRepositoryService } from '../../workspace/repository/index.ts'
 import { resolveWorkspace } from '../../workspace/workspaces/index.ts'
 
-type NotFound = { type: 'not_found' }
+type NotFound = Failure<'not_found'>
+
+const NOT_OPEN: NotFound = { type: 'not_found', message: 'The project is not open.' }
 
 /** The window's requests for a project's repository as a whole. */
 export const repositoryController = createRPCController({
@@ -27,14 +29,14 @@ export const repositoryController = createRPCController({
     name: string,
     url: string,
     isKnown = false,
-  ): Promise<Result<undefined, NotFound | { type: 'git_error'; message: string }>> {
+  ): Promise<Result<undefined, NotFound | Failure<'git_error'>>> {
     const project = projectManager.getProject(projectId)
-    if (!project) return err({ type: 'not_found' })
+    if (!project) return err(NOT_OPEN)
     try {
       await (isKnown ? project.repository.setRemoteUrl(name, url) : project.repository.addRemote(name, url))
       return ok()
     } catch (error) {
-      return err({ type: 'git_error', message: String(error) })
+      return err({ type: 'git_error', message: explain(error) })
     }
   },
 
@@ -44,12 +46,12 @@ export const repositoryController = createRPCController({
     newBranch: string,
   ): Promise<Result<{ remotePushed: boolean }, NotFound | RenameBranchError>> {
     const project = projectManager.getProject(projectId)
-    return project ? project.repository.renameBranch(oldBranch, newBranch) : err({ type: 'not_found' })
+    return project ? project.repository.renameBranch(oldBranch, newBranch) : err(NOT_OPEN)
   },
 
   async fetch(projectId: string, workspaceId?: string): Promise<Result<undefined, NotFound | FetchError>> {
     const project = projectManager.getProject(projectId)
-    if (!project) return err({ type: 'not_found' })
+    if (!project) return err(NOT_OPEN)
     const workspace = workspaceId === undefined ? null : resolveWorkspace(workspaceId)
     const result = await (workspace?.fetchService ?? project).fetch()
     telemetryService.capture('vcs_fetch', {
@@ -69,7 +71,7 @@ export const repositoryController = createRPCController({
     workspaceId: string | undefined,
     source: Omit<PullRequestSource, 'remote'>,
   ): Promise<Result<undefined, NotFound | FetchPrError>> {
-    if (!projectManager.getProject(projectId)) return err({ type: 'not_found' })
+    if (!projectManager.getProject(projectId)) return err(NOT_OPEN)
     return resolveRepository(projectId, workspaceId).fetchPullRequest(source)
   },
 
@@ -82,7 +84,7 @@ export const repositoryController = createRPCController({
     isFork: boolean,
   ): Promise<Result<{ localBranch: string }, NotFound | FetchPrError>> {
     const project = projectManager.getProject(projectId)
-    if (!project) return err({ type: 'not_found' })
+    if (!project) return err(NOT_OPEN)
     const result = await project.repository.fetchPrForReview(prNumber, headRefName, headRepositoryUrl, isFork)
     return result.success ? ok({ localBranch: result.data.localBranch }) : result
   },
@@ -91,7 +93,7 @@ export const repositoryController = createRPCController({
 /** A task on a machine of its own has its own repository; the others share the project's. */
 function resolveRepository(projectId: string, workspaceId?: string): GitRepositoryService {
   const project = projectManager.getProject(projectId)
-  if (!project) throw new Error('Project not found')
+  if (!project) throw new Error(NOT_OPEN.message)
   const workspace = workspaceId === undefined ? null : resolveWorkspace(workspaceId)
   return workspace?.repository ?? project.repository
 }

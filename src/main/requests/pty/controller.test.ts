@@ -86,5 +86,5 @@ test.each([
   ['p:remote:c', { type: 'upload_failed', message: expect.stringContaining('/missing') }],
 ])('files dropped on %s are refused', async (sessionId, error) => {
   if (error.type === 'upload_failed') expectLogged(/pty:uploadFiles failed/)
-  expect(await pty.uploadFiles({ sessionId, localPaths: ['/missing'] })).toEqual({ success: false, error })
+  expect(await pty.uploadFiles({ sessionId, localPaths: ['/missing'] })).toMatchObject({ success: false, error })
 })

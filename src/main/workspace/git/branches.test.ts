@@ -79,12 +79,12 @@ test('a branch starts from the newest state of the remote, or from one here', as
   expect(await git.createBranch('task/b', 'main', false)).toEqual(done)
   expect(repository.git('rev-parse', 'task/b')).toBe(repository.git('rev-parse', 'main'))
 
-  expect(await git.createBranch('main', 'main', true, 'nowhere')).toEqual(
+  expect(await git.createBranch('main', 'main', true, 'nowhere')).toMatchObject(
     fails({ type: 'already_exists', name: 'main' }),
   )
-  expect(await git.createBranch('x', 'none', false)).toEqual(fails({ type: 'invalid_base', from: 'none' }))
+  expect(await git.createBranch('x', 'none', false)).toMatchObject(fails({ type: 'invalid_base', from: 'none' }))
   for (const name of ['a..b', '--force']) {
-    expect(await git.createBranch(name, 'main', false)).toEqual(fails({ type: 'invalid_name', name }))
+    expect(await git.createBranch(name, 'main', false)).toMatchObject(fails({ type: 'invalid_name', name }))
   }
 })
 
@@ -93,7 +93,7 @@ test('a branch is renamed on the remote too, but never at the cost of others’ 
   const published = () => remote.git('for-each-ref', '--format=%(refname:short)').split('\n')
   repository.git('push', '-q', '-u', 'origin', 'HEAD:refs/heads/old')
   repository.git('checkout', '-q', '-b', 'old', 'origin/old')
-  expect(await git.renameBranch('old', 'main')).toEqual(fails({ type: 'already_exists', name: 'main' }))
+  expect(await git.renameBranch('old', 'main')).toMatchObject(fails({ type: 'already_exists', name: 'main' }))
   expect(await git.renameBranch('old', 'new')).toEqual({ success: true, data: { remotePushed: true } })
   expect(published()).toEqual(['main', 'new'])
   expect(repository.git('rev-parse', '--abbrev-ref', 'new@{upstream}')).toBe('origin/new')
@@ -139,12 +139,12 @@ test('a branch that is in use, unmerged or missing is not deleted', async () => 
   repository.git('branch', 'side')
   repository.git('worktree', 'add', '-q', '../tree', 'side')
   for (const branch of ['main', 'side']) {
-    expect(await git.deleteBranch(branch)).toEqual(fails({ type: 'is_current', branch }))
+    expect(await git.deleteBranch(branch)).toMatchObject(fails({ type: 'is_current', branch }))
   }
   repository.git('checkout', '-q', 'origin/main')
-  expect(await git.deleteBranch('main', false)).toEqual(fails({ type: 'unmerged', branch: 'main' }))
+  expect(await git.deleteBranch('main', false)).toMatchObject(fails({ type: 'unmerged', branch: 'main' }))
   expect(await git.deleteBranch('main')).toEqual(done)
-  expect(await git.deleteBranch('main')).toEqual(fails({ type: 'not_found', branch: 'main' }))
+  expect(await git.deleteBranch('main')).toMatchObject(fails({ type: 'not_found', branch: 'main' }))
 })
 
 test('the remote is asked once for its default branch, when the clone does not know it', async () => {

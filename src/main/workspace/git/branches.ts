@@ -9,10 +9,10 @@ import {
   type HeadState,
   type RenameBranchError,
 } from '#shared/git.ts'
-import { err, ok, type Result } from '#shared/result.ts'
+import { err, ok, type Failure, type Result } from '#shared/result.ts'
 
 import { ExecError } from '../../host/exec/index.ts'
-import { failureText, includesAny, whenRefused } from './failure.ts'
+import { explain, failureText, includesAny, whenRefused } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
@@ -172,16 +172,21 @@ export async function createBranchAt(
     await git(['branch', '--no-track', '--', name, start])
     return ok()
   } catch (error) {
-    const message = failureText(error)
-    if (message.includes('already exists')) return err({ type: 'already_exists', name })
-    if (includesAny(message, ['not a valid object name', 'Not a valid object name', 'invalid reference'])) {
-      return err({ type: 'invalid_base', from })
+    const said = failureText(error)
+    if (said.includes('already exists')) return err(branchExists(name))
+    if (includesAny(said, ['not a valid object name', 'Not a valid object name', 'invalid reference'])) {
+      return err({ type: 'invalid_base', from, message: `There is no branch "${from}" to start from.` })
     }
-    if (includesAny(message, ['not a valid branch name', 'invalid branch name'])) {
-      return err({ type: 'invalid_name', name })
+    if (includesAny(said, ['not a valid branch name', 'invalid branch name'])) {
+      return err({ type: 'invalid_name', name, message: `A branch cannot be called "${name}".` })
     }
-    return err({ type: 'error', message })
+    return err({ type: 'error', message: explain(error) })
   }
+}
+
+/** The error for a new branch whose name is taken. */
+export function branchExists(name: string): Failure<'already_exists'> & { name: string } {
+  return { type: 'already_exists', name, message: `There is already a branch "${name}". Choose another name.` }
 }
 
 /** Renames a branch, and its copy on the remote if it has one. `onRenamed` is called before the remote is contacted. */
@@ -199,12 +204,12 @@ export async function renameBranch(
     upstream = await readSetting(git, `branch.${oldBranch}.merge`)
     await git(['branch', '-m', '--', oldBranch, newBranch])
   } catch (error) {
-    const message = failureText(error)
-    if (message.includes('already exists')) return err({ type: 'already_exists', name: newBranch })
+    const said = failureText(error)
+    if (said.includes('already exists')) return err(branchExists(newBranch))
     // Git could not update `HEAD`, for example on a full disk. Without this the branch's folder would be on a missing
     // branch.
-    if (message.includes('HEAD is not updated')) await git(['branch', '-m', '--', newBranch, oldBranch])
-    if (!/branch is renamed, but/i.test(message)) return err({ type: 'error', message })
+    if (said.includes('HEAD is not updated')) await git(['branch', '-m', '--', newBranch, oldBranch])
+    if (!/branch is renamed, but/i.test(said)) return err({ type: 'error', message: explain(error) })
     // Only the branch's settings still have the old name, since another git was writing them.
     const rename = ['config', '--rename-section', `branch.${oldBranch}`, `branch.${newBranch}`]
     await despiteOtherGits(() => git(rename)).catch(() => undefined)
@@ -215,7 +220,8 @@ export async function renameBranch(
   try {
     await authGit(['push', '-u', '--', remote, `${LOCAL}${newBranch}:${LOCAL}${newBranch}`])
   } catch (error) {
-    return err({ type: 'remote_push_failed', message: failureText(error) })
+    const sentence = 'The branch was renamed here, but not on the remote.'
+    return err({ type: 'remote_push_failed', message: explain(error, sentence) })
   }
   // The old remote branch is deleted last, and only if it is this branch's own and has no commits that the new one
   // lacks.
@@ -249,10 +255,15 @@ export async function deleteBranch(
     await git(['branch', force ? '-D' : '-d', '--', branch])
     return ok()
   } catch (error) {
-    const message = failureText(error)
-    if (message.includes('not fully merged')) return err({ type: 'unmerged', branch })
-    if (includesAny(message, ['not found', 'did not match any branch'])) return err({ type: 'not_found', branch })
-    if (includesAny(message, ['checked out', 'used by worktree at'])) return err({ type: 'is_current', branch })
-    return err({ type: 'error', message })
+    const said = failureText(error)
+    const fail = (type: 'unmerged' | 'not_found' | 'is_current', message: string) => err({ type, branch, message })
+    if (said.includes('not fully merged')) return fail('unmerged', `"${branch}" has commits that no other branch has.`)
+    if (includesAny(said, ['not found', 'did not match any branch'])) {
+      return fail('not_found', `There is no branch "${branch}".`)
+    }
+    if (includesAny(said, ['checked out', 'used by worktree at'])) {
+      return fail('is_current', `"${branch}" is checked out in a folder.`)
+    }
+    return err({ type: 'error', message: explain(error) })
   }
 }

@@ -3,7 +3,7 @@ import { nameSome } from '#shared/name-some.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { ExecError } from '../../host/exec/index.ts'
-import { failureText, includesAny } from './failure.ts'
+import { explain, failureText, includesAny } from './failure.ts'
 import { readLog } from './history.ts'
 import { asRevision, type GitRunner } from './runner.ts'
 import { readUnsolved } from './staging.ts'
@@ -18,16 +18,18 @@ export async function commit(
   message: string,
   signal?: AbortSignal,
 ): Promise<Result<{ hash: string }, CommitError>> {
-  if (message.trim() === '') return err({ type: 'empty_message' })
+  if (message.trim() === '') return err({ type: 'empty_message', message: 'The commit needs a message.' })
   try {
     await git(['commit', '-m', message], { signal })
   } catch (error) {
-    if (signal?.aborted) return err({ type: 'cancelled' })
+    if (signal?.aborted) return err({ type: 'cancelled', message: 'The commit was cancelled.' })
     const stdout = error instanceof ExecError ? error.stdout : ''
     const said = stdout + failureText(error)
     // Git's message depends on what else has changed.
     const nothingStaged = ['nothing to commit', 'no changes added to commit', 'nothing added to commit']
-    if (includesAny(said, nothingStaged)) return err({ type: 'nothing_to_commit' })
+    if (includesAny(said, nothingStaged)) {
+      return err({ type: 'nothing_to_commit', message: 'No changes are staged, so there is nothing to commit.' })
+    }
     const unsolved = await readUnsolved(git).catch(() => [])
     if (unsolved.length > 0) {
       const rest =
@@ -42,15 +44,15 @@ export async function commit(
       return err({ type: 'no_identity', message: NO_IDENTITY })
     }
     if (includesAny(reason, ['failed to sign the data', 'failed to write commit object'])) {
-      return err({ type: 'not_signed', message: `The commit could not be signed.\n${reason}` })
+      return err({ type: 'not_signed', message: explain(error, 'The commit could not be signed.') })
     }
-    return err({ type: 'hook_failed', message: reason })
+    return err({ type: 'hook_failed', message: explain(error) })
   }
   try {
     const { stdout } = await git(['rev-parse', 'HEAD'])
     return ok({ hash: stdout.trim() })
   } catch (error) {
-    return err({ type: 'error', message: failureText(error) })
+    return err({ type: 'error', message: explain(error) })
   }
 }
 
@@ -60,15 +62,17 @@ export async function softReset(git: GitRunner): Promise<Result<{ subject: strin
     () => true,
     () => false,
   )
-  if (!hasParent) return err({ type: 'initial_commit' })
+  if (!hasParent) return err({ type: 'initial_commit', message: 'The first commit cannot be undone.' })
   const { commits } = await readLog(git, { maxCount: 1 })
   const [latest] = commits
-  if (!latest || latest.isPushed) return err({ type: 'already_pushed' })
+  if (!latest || latest.isPushed) {
+    return err({ type: 'already_pushed', message: 'The commit is already on the remote, so it cannot be undone.' })
+  }
   try {
     await git(['reset', '--soft', 'HEAD~1'])
     return ok({ subject: latest.subject, body: latest.body })
   } catch (error) {
-    return err({ type: 'error', message: failureText(error) })
+    return err({ type: 'error', message: explain(error) })
   }
 }
 
@@ -81,6 +85,6 @@ export async function resetToCommit(
     await git(['reset', '--hard', asRevision(hash), '--'])
     return ok()
   } catch (error) {
-    return err({ type: 'error', message: failureText(error) })
+    return err({ type: 'error', message: explain(error) })
   }
 }

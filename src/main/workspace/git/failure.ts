@@ -1,11 +1,33 @@
 import { errorMessage } from '#shared/error-message.ts'
+import type { Failure } from '#shared/result.ts'
 
 import { ExecError } from '../../host/exec/index.ts'
 
-/** The message of a failed command: git's own words if it printed any. */
+/** What a failed command printed, by which callers recognise the reason. See `explain` for what people read. */
 export function failureText(error: unknown): string {
   const said = error instanceof ExecError && (error.stderr.trim() || error.stdout.trim())
   return said || errorMessage(error)
+}
+
+/** Git's advice for the command line, and its reports about branches that it did fetch or push. */
+const ASIDES = /^(?:hint:|From |To |Cloning into | [ *+t=-] +(?:\[|[\da-f]+\.\.).* -> ).*\n?/gm
+
+/** Returns the reason of a failure for the person: a sentence, if there is one, and git's own words. */
+export function explain(error: unknown, sentence = ''): string {
+  const said = error instanceof ExecError ? wordsOf(error) : errorMessage(error)
+  return [sentence, said].filter(Boolean).join('\n') || 'Git has failed.'
+}
+
+function wordsOf(error: ExecError): string {
+  if (error.killed) return 'Git took too long or printed too much, so it was stopped.'
+  const said = failureText(error)
+    .replace(ASIDES, '')
+    .replace(/^(?:fatal|error): /gm, '')
+    .trim()
+  // Without output, the error's message is only the command.
+  return typeof error.code === 'number' && !error.stderr.trim() && !error.stdout.trim()
+    ? 'Git has failed and did not say why.'
+    : said
 }
 
 /**
@@ -38,9 +60,12 @@ const NETWORK_TEXTS = [
 ]
 
 /** Recognises the errors that every command with a remote can have. */
-export function networkFailure(message: string): 'auth_failed' | 'network_error' | undefined {
-  if (includesAny(message, AUTH_TEXTS)) return 'auth_failed'
-  return includesAny(message, NETWORK_TEXTS) ? 'network_error' : undefined
+export function networkFailure(error: unknown): Failure<'auth_failed' | 'network_error'> | undefined {
+  const said = failureText(error)
+  // Git can also mean a file on this machine.
+  if (includesAny(said, AUTH_TEXTS)) return { type: 'auth_failed', message: explain(error, 'Access was denied.') }
+  if (!includesAny(said, NETWORK_TEXTS)) return undefined
+  return { type: 'network_error', message: explain(error, 'The remote cannot be reached.') }
 }
 
 export function includesAny(text: string, parts: readonly string[]): boolean {

@@ -48,7 +48,7 @@ test('a failed fetch gives its reason', async () => {
       : runner(args, options)
   expect(await fetchRemote(runner, olderGit)).toEqual(done)
 
-  const message = 'Remote "nowhere" not found'
+  const message = 'There is no remote called "nowhere".'
   expect(await git.fetch(' nowhere ')).toEqual(fails('remote_not_found', { message }))
   const addresses = {
     remote_not_found: '../gone',
@@ -64,7 +64,7 @@ test('a failed fetch gives its reason', async () => {
   const tooLong = () => Promise.reject(new ExecError('Command failed', { killed: true }))
   expect(await fetchRemote(runner, tooLong)).toEqual(fails('network_error'))
   repository.git('remote', 'remove', 'origin')
-  expect(await git.fetch()).toEqual(fails('no_remote', {}))
+  expect(await git.fetch()).toEqual(fails('no_remote'))
 })
 
 test('a fetch in the background never asks for a password', async () => {
@@ -148,7 +148,9 @@ test('a failed pull says what the person has to do', async () => {
   for (const one of [repository, colleague]) one.commit('both', { 'für später.md': one.path })
   colleague.git('push', '-q')
   const conflictedFiles = ['für später.md']
-  expect(await git.pull()).toEqual(fails('conflict', { conflictedFiles, message: expect.stringMatching(/./) }))
+  expect(await git.pull()).toEqual(
+    fails('conflict', { conflictedFiles, message: expect.stringMatching(/^für später.md is in .* then commit\.$/) }),
+  )
   repository.git('merge', '--abort')
   repository.git('checkout', '-q', '-b', 'alone')
   expect(await git.pull()).toEqual(fails('no_upstream'))

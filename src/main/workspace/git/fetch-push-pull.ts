@@ -1,8 +1,9 @@
 import { DEFAULT_REMOTE_NAME, type FetchError, type PullError, type PushError } from '#shared/git.ts'
+import { nameSome } from '#shared/name-some.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { ExecError, type ExecResult } from '../../host/exec/index.ts'
-import { failureText, includesAny, networkFailure } from './failure.ts'
+import { explain, failureText, includesAny, networkFailure } from './failure.ts'
 import { findBarred, findReplaced } from './in-the-way.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
@@ -10,6 +11,13 @@ import { readBranchMarks } from './request-marks.ts'
 import { readSetting, splitNul, type GitRunner } from './runner.ts'
 
 type Output = { output: string }
+
+const BEHIND =
+  'The remote has commits that are not here yet. Pull first. If there are new ones here too, run "git pull --rebase" ' +
+  'in a terminal.'
+const DIVERGED =
+  'There are new commits both here and on the remote. Run "git pull --rebase" in a terminal, or ' +
+  '"git pull --no-rebase" to merge them, and then push.'
 
 /** Others wait for a fetch, so a remote that never answers must not block it for ever. */
 const FETCH_LIMIT_MS = 5 * 60_000
@@ -37,20 +45,23 @@ export async function fetchRemote(
 ): Promise<Result<undefined, FetchError>> {
   const remote = remoteName?.trim()
   const remotes = await readRemotes(git)
-  if (remotes.length === 0) return err({ type: 'no_remote' })
+  if (remotes.length === 0) return err({ type: 'no_remote', message: 'The repository has no remote.' })
   if (remote && !remotes.some(({ name }) => name === remote)) {
-    return err({ type: 'remote_not_found', message: `Remote "${remote}" not found` })
+    return err({ type: 'remote_not_found', message: `There is no remote called "${remote}".` })
   }
   try {
     await fetchFrom(authGit, ...(remote ? [remote] : []))
     return ok()
   } catch (error) {
     if (error instanceof ExecError && error.killed) {
-      return err({ type: 'network_error', message: 'The remote took longer than 5 minutes' })
+      return err({ type: 'network_error', message: 'The remote took longer than 5 minutes.' })
     }
-    const message = failureText(error)
-    const isUnknown = includesAny(message, ['does not appear to be a git repository', 'not found'])
-    return err({ type: networkFailure(message) ?? (isUnknown ? 'remote_not_found' : 'error'), message })
+    const failure = networkFailure(error)
+    if (failure) return err(failure)
+    const isUnknown = includesAny(failureText(error), ['does not appear to be a git repository', 'not found'])
+    return isUnknown
+      ? err({ type: 'remote_not_found', message: explain(error, 'The remote has no such repository.') })
+      : err({ type: 'error', message: explain(error) })
   }
 }
 
@@ -83,7 +94,8 @@ export async function push(
     const remote = remotes.find(name => name && name !== '.') ?? DEFAULT_REMOTE_NAME
     return ok(report(await pushWithUpstream(git, authGit, remote, branch)))
   } catch (error) {
-    return err({ type: 'error', message: failureText(error) })
+    const result = pushFailure(error)
+    return result.success ? result : err({ type: 'error', message: result.error.message })
   }
 }
 
@@ -138,15 +150,19 @@ function report({ stdout, stderr }: ExecResult): Output {
 }
 
 function pushFailure(error: unknown): Result<Output, PushError> {
-  const message = failureText(error)
-  const fail = (type: PushError['type']) => err({ type, message })
-  if (message.includes('Everything up-to-date')) return ok({ output: 'Everything up-to-date' })
-  if (includesAny(message, ['[rejected]', 'Updates were rejected', 'non-fast-forward'])) return fail('rejected')
-  const failure = networkFailure(message)
-  if (failure) return fail(failure)
-  if (includesAny(message, ['hook declined', 'pre-receive hook'])) return fail('hook_rejected')
+  const said = failureText(error)
+  const fail = (type: PushError['type'], message: string) => err({ type, message })
+  if (said.includes('Everything up-to-date')) return ok({ output: 'Everything up-to-date' })
+  if (includesAny(said, ['[rejected]', 'Updates were rejected', 'non-fast-forward'])) return fail('rejected', BEHIND)
+  const failure = networkFailure(error)
+  if (failure) return err(failure)
+  if (includesAny(said, ['hook declined', 'pre-receive hook'])) {
+    return fail('hook_rejected', explain(error, 'The remote refused the commits.'))
+  }
   const withoutRemote = ['No configured push destination', 'no remote', 'does not appear to be a git repository']
-  return fail(includesAny(message, withoutRemote) ? 'no_remote' : 'error')
+  return includesAny(said, withoutRemote)
+    ? fail('no_remote', explain(error, 'There is no remote repository to push to.'))
+    : fail('error', explain(error))
 }
 
 export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<Output, PullError>> {
@@ -166,17 +182,26 @@ export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<O
     const { stdout } = await despiteOtherGits(() => authGit(['pull']))
     return ok({ output: stdout.trim() })
   } catch (error) {
-    const message = failureText(error)
+    const said = failureText(error)
     if (error instanceof ExecError && (error.stdout + error.stderr).includes('CONFLICT')) {
-      return err({ type: 'conflict', conflictedFiles: await readConflictedFiles(git), message })
+      const conflictedFiles = await readConflictedFiles(git)
+      return err({ type: 'conflict', conflictedFiles, message: describeConflict(conflictedFiles, said) })
     }
     const withoutUpstream = ['no tracking information', 'has no upstream branch', 'no upstream configured']
-    if (includesAny(message, withoutUpstream)) return err({ type: 'no_upstream', message })
-    if (includesAny(message, ['Need to specify how to reconcile', 'You have divergent branches'])) {
-      return err({ type: 'diverged', message })
+    if (includesAny(said, withoutUpstream)) {
+      return err({ type: 'no_upstream', message: 'The branch does not follow one on a remote. Publish it first.' })
     }
-    return err({ type: networkFailure(message) ?? 'error', message })
+    if (includesAny(said, ['Need to specify how to reconcile', 'You have divergent branches'])) {
+      return err({ type: 'diverged', message: DIVERGED })
+    }
+    return err(networkFailure(error) ?? { type: 'error', message: explain(error) })
   }
+}
+
+function describeConflict(files: string[], said: string): string {
+  const [are, them] = files.length === 1 ? ['is', 'it'] : ['are', 'them']
+  const next = said.includes('rebase --continue') ? 'run "git rebase --continue" in a terminal' : 'commit'
+  return `${nameSome(files)} ${are} in conflict with the new commits. Solve and stage ${them}, and then ${next}.`
 }
 
 /**

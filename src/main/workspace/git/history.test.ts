@@ -85,15 +85,15 @@ test('changed files are listed under their present names, whatever they are comp
 
 test('a failed commit gives its reason', async () => {
   const { repository, git } = open()
-  expect(await commit(git, ' \n')).toEqual({ success: false, error: { type: 'empty_message' } })
+  expect(await commit(git, ' \n')).toMatchObject({ error: { type: 'empty_message' } })
   const nothing = { success: false, error: { type: 'nothing_to_commit' } }
-  expect(await commit(git, 'nothing')).toEqual(nothing)
+  expect(await commit(git, 'nothing')).toMatchObject(nothing)
   repository.commit('first', { 'a.txt': 'a\n' })
-  expect(await commit(git, 'nothing')).toEqual(nothing)
+  expect(await commit(git, 'nothing')).toMatchObject(nothing)
   repository.write({ 'b.txt': 'b\n' })
-  expect(await commit(git, 'only untracked')).toEqual(nothing)
+  expect(await commit(git, 'only untracked')).toMatchObject(nothing)
   repository.write({ 'a.txt': 'b\n' })
-  expect(await commit(git, 'only unstaged')).toEqual(nothing)
+  expect(await commit(git, 'only unstaged')).toMatchObject(nothing)
 
   repository.git('add', '-A')
   repository.hook('pre-commit', 'echo "lint: 2 errors"; exit 1')
@@ -106,7 +106,7 @@ test('a failed commit gives its reason', async () => {
   const endless = commit(git, 'endless', cancel.signal)
   await waitFor('the hook', () => existsSync(join(repository.path, '../hook-runs')))
   cancel.abort()
-  expect(await endless).toEqual({ success: false, error: { type: 'cancelled' } })
+  expect(await endless).toMatchObject({ error: { type: 'cancelled' } })
   repository.hook('pre-commit', '')
 
   repository.git('config', 'commit.gpgsign', 'true')
@@ -128,9 +128,9 @@ test('the last commit is undone unless it was pushed', async () => {
   expect(await softReset(git)).toEqual({ success: true, data: { subject: 'ours too', body: '' } })
   expect(repository.git('diff', '--cached', '--name-only')).toBe('ours.txt')
   expect(await softReset(git)).toMatchObject({ success: true })
-  expect(await softReset(git)).toEqual({ success: false, error: { type: 'initial_commit' } })
+  expect(await softReset(git)).toMatchObject({ error: { type: 'initial_commit' } })
   repository.git('reset', '-q', '--hard', 'origin/main')
-  expect(await softReset(git)).toEqual({ success: false, error: { type: 'already_pushed' } })
+  expect(await softReset(git)).toMatchObject({ error: { type: 'already_pushed' } })
 
   const first = repository.git('rev-parse', 'HEAD~1')
   expect(await resetToCommit(git, first)).toEqual({ success: true, data: undefined })

@@ -1,6 +1,7 @@
 export type { Tips } from './branches.ts'
+export { branchExists } from './branches.ts'
 export { resolveBaseRefFromRemoteDefault, type RepositoryDetection } from './detection.ts'
-export { failureText, whenRefused } from './failure.ts'
+export { explain, whenRefused } from './failure.ts'
 export { fetchFrom, setUpstream } from './fetch-push-pull.ts'
 export { GitService } from './git-service.ts'
 export { fetchedRef, type PullRequestSource } from './pull-request-head.ts'

@@ -70,7 +70,7 @@ test('the branch of a pull request follows it as long as nobody has worked there
   colleague.commit('more')
   propose(7, 'acme', 'topic')
   expect(await review(7, APP, 'topic')).toBe('topic: mine')
-  expect(await git.fetchPrForReview(8, 'none', APP, false)).toEqual({
+  expect(await git.fetchPrForReview(8, 'none', APP, false)).toMatchObject({
     success: false,
     error: { type: 'not_found', prNumber: 8 },
   })

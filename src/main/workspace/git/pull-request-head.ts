@@ -1,7 +1,7 @@
 import type { FetchPrError } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
-import { failureText, includesAny, whenRefused } from './failure.ts'
+import { explain, failureText, includesAny, whenRefused } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import {
@@ -73,9 +73,10 @@ async function attempt<T>(prNumber: number, work: () => Promise<T>): Promise<Res
   try {
     return ok(await work())
   } catch (error) {
-    const message = failureText(error)
-    const isUnknown = includesAny(message, ['not found', "couldn't find remote ref", 'unknown revision'])
-    return err(isUnknown ? { type: 'not_found', prNumber } : { type: 'error', message })
+    const isUnknown = includesAny(failureText(error), ['not found', "couldn't find remote ref", 'unknown revision'])
+    return isUnknown
+      ? err({ type: 'not_found', prNumber, message: `The remote does not know pull request #${prNumber}.` })
+      : err({ type: 'error', message: explain(error) })
   }
 }
 

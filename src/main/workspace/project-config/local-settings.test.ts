@@ -68,7 +68,7 @@ test('an existing file that cannot be read is an error, and does not lead to the
   mkdirSync(file())
   await expect(settings.get()).rejects.toThrow('is a directory')
   await expect(settings.getWorktreeDirectory()).rejects.toThrow('is a directory')
-  expect(await settings.update({})).toEqual({ success: false, error: { type: 'error' } })
+  expect(await settings.update({})).toMatchObject({ success: false, error: { type: 'error' } })
 })
 
 test('a device in the place of the file is an error, and its bytes are not read', async () => {
@@ -93,7 +93,7 @@ test('on a full disk the old settings stay', async () => {
     const settings = new LocalProjectSettingsProvider(${JSON.stringify(project)}, 'main', () => '')
     console.log(JSON.stringify(await settings.update({ shellSetup: 'x'.repeat(10_000) })))`
   const { stdout } = await promisify(execFile)('bash', ['-c', line, process.execPath, script])
-  expect(JSON.parse(stdout)).toEqual({ success: false, error: { type: 'error' } })
+  expect(JSON.parse(stdout)).toMatchObject({ success: false, error: { type: 'error' } })
   expect(saved()).toEqual({ scripts: { setup: 'npm ci' } })
 })
 
@@ -126,7 +126,7 @@ test('a worktree directory is created when it is saved, and written as its real 
     [{ worktreeDirectory: '/proc/missing/x' }, 'invalid-worktree-directory'],
     [{ tmux: 'yes' }, 'invalid-settings'],
   ] as const) {
-    expect(await settings.update(change)).toEqual({ success: false, error: { type } })
+    expect(await settings.update(change)).toMatchObject({ success: false, error: { type } })
   }
   expect(saved()).toEqual(before)
   vi.unstubAllEnvs()

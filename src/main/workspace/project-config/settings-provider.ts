@@ -53,7 +53,7 @@ export abstract class SettingsFileProvider implements ProjectSettingsProvider {
 
   async update(settings: unknown): Promise<Result<undefined, UpdateProjectSettingsError>> {
     const checked = projectSettingsSchema.safeParse(settings)
-    if (!checked.success) return err({ type: 'invalid-settings' })
+    if (!checked.success) return err({ type: 'invalid-settings', message: 'These settings are not valid.' })
     const directory = await this.validateWorktreeDirectory(checked.data.worktreeDirectory)
     if (!directory.success) return directory
     try {
@@ -62,7 +62,7 @@ export abstract class SettingsFileProvider implements ProjectSettingsProvider {
       return ok()
     } catch (error) {
       log.warn(`Failed to write ${this.#source}`, error)
-      return err({ type: 'error' })
+      return err({ type: 'error', message: 'The settings file could not be written.' })
     }
   }
 

@@ -42,7 +42,7 @@ test("a worktree directory is one of the host's, and an unusable one never stops
 
   const homeless = new SshExecutionContext(proxy, { root: join(root, 'gone') })
   const invalid = { success: false, error: { type: 'invalid-worktree-directory' } }
-  expect(await open(homeless).update({ worktreeDirectory: '~/wt' })).toEqual(invalid)
+  expect(await open(homeless).update({ worktreeDirectory: '~/wt' })).toMatchObject(invalid)
   writeFileSync(join(root, 'taken'), '')
   writeFileSync(file, '{ "worktreeDirectory": "../taken/wt" }')
   expect(await settings.getWorktreeDirectory()).toBe(join(project, '.tolvan/worktrees'))

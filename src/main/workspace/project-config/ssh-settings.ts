@@ -1,7 +1,7 @@
 import { posix } from 'node:path'
 
 import { PROJECT_CONFIG_FILE } from '#shared/project-settings.ts'
-import { err, ok, type Result } from '#shared/result.ts'
+import { ok, type Result } from '#shared/result.ts'
 
 import { log } from '../../core/log/index.ts'
 import { resolveRemoteHome, type IExecutionContext } from '../../host/exec/index.ts'
@@ -13,6 +13,7 @@ import {
   normalizeWorktreeDirectory,
   resolveAndValidateWorktreeDirectory,
   type DirectoryRules,
+  invalidDirectory,
   type InvalidWorktreeDirectory,
 } from './worktree-directory.ts'
 
@@ -47,10 +48,7 @@ export class SshProjectSettingsProvider extends SettingsFileProvider {
 
   /** Read once, and then kept for as long as the project is open. */
   getHomeDirectory(): Promise<Result<string, InvalidWorktreeDirectory>> {
-    return (this.#home ??= resolveRemoteHome(this.#ctx).then(
-      home => ok(home),
-      () => err({ type: 'invalid-worktree-directory' }),
-    ))
+    return (this.#home ??= resolveRemoteHome(this.#ctx).then(home => ok(home), invalidDirectory))
   }
 
   async getWorktreeDirectory(): Promise<string> {

@@ -1,8 +1,8 @@
 import type { posix } from 'node:path'
 
-import { err, ok, type Err, type Result } from '#shared/result.ts'
+import { err, ok, type Err, type Failure, type Result } from '#shared/result.ts'
 
-export type InvalidWorktreeDirectory = { type: 'invalid-worktree-directory' }
+export type InvalidWorktreeDirectory = Failure<'invalid-worktree-directory'>
 
 export interface DirectoryRules {
   projectPath: string
@@ -17,7 +17,8 @@ export interface DirectoryMaker {
   realPath(path: string): Promise<string>
 }
 
-const invalid = (): Err<InvalidWorktreeDirectory> => err({ type: 'invalid-worktree-directory' })
+export const invalidDirectory = (): Err<InvalidWorktreeDirectory> =>
+  err({ type: 'invalid-worktree-directory', message: 'The worktree directory cannot be used.' })
 
 export async function normalizeWorktreeDirectory(
   input: string,
@@ -29,9 +30,9 @@ export async function normalizeWorktreeDirectory(
   }
   try {
     const home = (await getHomeDirectory()).trim()
-    return path.isAbsolute(home) ? ok(path.join(home, directory.slice(2))) : invalid()
+    return path.isAbsolute(home) ? ok(path.join(home, directory.slice(2))) : invalidDirectory()
   } catch {
-    return invalid()
+    return invalidDirectory()
   }
 }
 
@@ -54,6 +55,6 @@ export async function canonicalizeWorktreeDirectory(
     await fs.mkdir(directory, { recursive: true })
     return ok(await fs.realPath(directory))
   } catch {
-    return invalid()
+    return invalidDirectory()
   }
 }

@@ -1,7 +1,7 @@
 import type { BootstrapStatus } from '#shared/lifecycle.ts'
 import type { ProjectSettings, UpdateProjectSettingsError } from '#shared/project-settings.ts'
 import type { OpenProjectError } from '#shared/projects.ts'
-import { err, ok, type Result } from '#shared/result.ts'
+import { err, ok, type Failure, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
 import { db, first, run } from '../../core/db/index.ts'
@@ -55,9 +55,11 @@ export const projectController = createRPCController({
   async updateProjectSettings(
     projectId: string,
     settings: ProjectSettings,
-  ): Promise<Result<undefined, UpdateProjectSettingsError | { type: 'project-not-found' }>> {
+  ): Promise<Result<undefined, UpdateProjectSettingsError | Failure<'project-not-found'>>> {
     const project = projectManager.getProject(projectId)
-    return project ? project.settings.update(settings) : err({ type: 'project-not-found' })
+    return project
+      ? project.settings.update(settings)
+      : err({ type: 'project-not-found', message: 'The project is not open.' })
   },
   updateProjectMeta,
   addProjectTag,
@@ -91,18 +93,25 @@ export const projectController = createRPCController({
   async openProject(projectId: string): Promise<Result<undefined, OpenProjectError>> {
     const project = getProjectById(projectId)
     if (project?.type === 'local' && !(await isFolder(project.path))) {
-      return err({ type: 'path-not-found', path: project.path })
+      return err(noProjectAt(project.path))
     }
     // The project may have been deleted while its folder was being looked for.
     if (!project || !getProjectById(projectId))
-      return err({ type: 'error', message: `Project not found: ${projectId}` })
+      return err({ type: 'error', message: 'The project is no longer there.' })
     const result = await projectManager.openProject(project)
     if (result.success) return ok()
     if (project.type === 'ssh' && (await isMissingOnHost(project).catch(() => false))) {
-      return err({ type: 'path-not-found', path: project.path })
+      return err(noProjectAt(project.path))
     }
     // The connection is what the person can repair.
-    if (project.type === 'ssh') return err({ type: 'ssh-disconnected', connectionId: project.connectionId })
+    if (project.type === 'ssh') {
+      const message = 'The host of the project cannot be reached.'
+      return err({ type: 'ssh-disconnected', connectionId: project.connectionId, message })
+    }
     return err({ type: 'error', message: result.error.message })
   },
 })
+
+function noProjectAt(path: string): OpenProjectError {
+  return { type: 'path-not-found', path, message: `No project found at ${path}` }
+}

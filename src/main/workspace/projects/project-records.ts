@@ -1,5 +1,5 @@
 import type { LocalProject, Project, ProjectMeta, SshProject } from '#shared/projects.ts'
-import { err, ok, type Result } from '#shared/result.ts'
+import { err, ok, type Failure, type Result } from '#shared/result.ts'
 
 import { all, db, first, NOW, type Row } from '../../core/db/index.ts'
 import { isSameFolder } from '../../host/fs/index.ts'
@@ -55,7 +55,7 @@ export function getProjectMeta(projectId: string): ProjectMeta | null {
 export function updateProjectMeta(
   projectId: string,
   { name, description, logo }: { name?: string; description?: string | null; logo?: string | null },
-): Result<undefined, { type: 'project-not-found' }> {
+): Result<undefined, Failure<'project-not-found'>> {
   const row = first(
     db
       .updateTable('projects')
@@ -63,7 +63,7 @@ export function updateProjectMeta(
       .where('id', '=', projectId)
       .returningAll(),
   )
-  if (!row) return err({ type: 'project-not-found' })
+  if (!row) return err({ type: 'project-not-found', message: 'The project is no longer there.' })
   projectEvents._emit('project:updated', mapProjectRowToProject(row))
   return ok()
 }

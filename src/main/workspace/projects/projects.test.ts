@@ -175,7 +175,7 @@ test('a project reports a missing folder, and opens when the folder is back', as
   const settings = await projects.getProjectSettings(id)
   expect(await projects.updateProjectSettings(id, { ...settings, tmux: true })).toMatchObject({ success: true })
   expect(await projects.getProjectSettings(id)).toMatchObject({ tmux: true })
-  expect(await projects.openProject('gone')).toMatchObject({ error: { message: 'Project not found: gone' } })
+  expect(await projects.openProject('gone')).toMatchObject({ error: { message: 'The project is no longer there.' } })
 })
 
 test('a project’s name, picture and tags can change', async () => {

@@ -2,7 +2,7 @@ import type { FetchError } from '#shared/git.ts'
 import { err, type Result } from '#shared/result.ts'
 
 import { log } from '../../core/log/index.ts'
-import type { GitService } from '../git/index.ts'
+import { explain, type GitService } from '../git/index.ts'
 import { isGitHubSshRemoteUrl, isSshRemoteUrl } from './remotes.ts'
 
 /** Often enough to see new commits soon, but seldom enough not to disturb the person or the remote. */
@@ -56,7 +56,7 @@ export class GitFetchService {
       .fetch(undefined, { isAsked, signal: this.#end.signal })
       .catch((error: unknown) => {
         log.warn('GitFetchService: fetch threw unexpectedly', { error: String(error) })
-        return err({ type: 'error' as const, message: String(error) })
+        return err({ type: 'error' as const, message: explain(error) })
       })
       .finally(() => {
         this.#inFlight = undefined

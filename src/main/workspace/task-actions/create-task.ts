@@ -11,7 +11,7 @@ import { telemetryService } from '../../core/telemetry/index.ts'
 import { createConversation } from '../conversations/index.ts'
 import { withTimeout } from '../lifecycle/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
-import { deleteTask, findTask, storeTask, taskManager, taskRemovals } from '../tasks/index.ts'
+import { deleteTask, findTask, formatProvisionTaskError, storeTask, taskManager, taskRemovals } from '../tasks/index.ts'
 import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
 import { recordLinkedIssue } from './task-changes.ts'
 
@@ -35,7 +35,7 @@ export function cancelCreation(taskId: string): void {
 
 export async function createTask(params: CreateTaskParams): Promise<Creation> {
   const project = projectManager.getProject(params.projectId)
-  if (!project) return err({ type: 'project-not-found' })
+  if (!project) return err({ type: 'project-not-found', message: 'The project is not open.' })
   expected.add(params.id)
   try {
     const plan = await planBranch(project, params)
@@ -60,14 +60,15 @@ async function createPlannedTask(
   const live = await taskManager.provisionTask(project, task, [], async () => {
     if (!newBranch) return
     branch = await makeBranch(project, newBranch)
-    if (!branch.success) throw new Error(`Its branch could not be made (${branch.error.type})`)
+    if (!branch.success) throw new Error(branch.error.message)
     if (!findTask(task.id)) throw new Error(DELETED.message)
     // Runs in parallel, so that nobody has to wait for a remote before the work begins.
     publishing = publishBranch(project, newBranch)
   })
   if (newBranch && branch && !branch.success) {
     forgetTask(task, branch.error)
-    return err({ type: 'branch-create-failed', branch: newBranch.name, error: branch.error })
+    const { error } = branch
+    return err({ type: 'branch-create-failed', branch: newBranch.name, error, message: error.message })
   }
   if (!live.success) return err(mapProvisionError(live.error))
   if (!findTask(task.id)) return err(DELETED)
@@ -156,8 +157,10 @@ async function startInitialConversation(
 }
 
 function mapProvisionError(error: ProvisionError): CreateTaskError {
-  if (error.type === 'timeout') return { type: 'provision-timeout', timeoutMs: error.timeout, step: error.step }
-  return error.type === 'error' ? { type: 'provision-failed', message: error.message } : error
+  const message = formatProvisionTaskError(error)
+  if (error.type === 'timeout')
+    return { type: 'provision-timeout', timeoutMs: error.timeout, step: error.step, message }
+  return error.type === 'error' ? { type: 'provision-failed', message } : { ...error, message }
 }
 
 /** For the optional analytics. */

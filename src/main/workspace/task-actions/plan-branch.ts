@@ -6,6 +6,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 import type { CreateTaskError, CreateTaskParams } from '#shared/tasks.ts'
 
 import { appSettingsService } from '../../core/settings/index.ts'
+import { branchExists } from '../git/index.ts'
 import type { ProjectProvider } from '../projects/index.ts'
 import { taskRemovals } from '../tasks/index.ts'
 
@@ -51,13 +52,16 @@ export async function planBranch(
       planNewBranch(project, { name, from: sourceBranch, isStrangers, isPublished: strategy.pushBranch }),
     ])
     if (!isUnborn) return plan
-    return err({ type: 'initial-commit-required', branch: currentBranch ?? sourceBranch.branch })
+    const message = 'The repository has no commits yet. Make a first one, so that tasks can have branches.'
+    return err({ type: 'initial-commit-required', branch: currentBranch ?? sourceBranch.branch, message })
   }
 
   const { prNumber, headBranch, headRepositoryUrl, isFork, taskBranch, pushBranch = false } = strategy
   const remote = await repository.getConfiguredRemote()
   const fetched = await repository.fetchPrForReview(prNumber, headBranch, headRepositoryUrl, isFork, remote)
-  if (!fetched.success) return err({ type: 'pr-fetch-failed', error: fetched.error, remote })
+  if (!fetched.success) {
+    return err({ type: 'pr-fetch-failed', error: fetched.error, remote, message: fetched.error.message })
+  }
   const { localBranch, commit, isStrangers } = fetched.data
   const from = { type: 'local', branch: localBranch } as const
   if (taskBranch !== undefined) {
@@ -92,7 +96,10 @@ async function planNewBranch(
     repository.hasBranch(name),
     isPublished ? repository.getConfiguredRemote() : undefined,
   ])
-  if (isTaken) return err({ type: 'branch-create-failed', branch: name, error: { type: 'already_exists', name } })
+  if (isTaken) {
+    const error = branchExists(name)
+    return err({ type: 'branch-create-failed', branch: name, error, message: error.message })
+  }
   return ok({ sourceBranch: from, taskBranch: name, newBranch: { ...branch, publishTo }, isStrangers })
 }
 

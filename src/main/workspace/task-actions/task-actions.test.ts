@@ -131,7 +131,9 @@ test('a task whose branch cannot be created leaves nothing behind, and does not 
     expect(await tasks.createTask(newTask('fix', params))).toMatchObject(fails(error))
   }
   repository.git('checkout', '-q', '--orphan', 'empty')
-  expect(await tasks.createTask(newTask('fix'))).toEqual(fails({ type: 'initial-commit-required', branch: 'empty' }))
+  expect(await tasks.createTask(newTask('fix'))).toMatchObject(
+    fails({ type: 'initial-commit-required', branch: 'empty' }),
+  )
   expect(tasks.getTasks()).toEqual([])
   expect(branches()).toEqual(['eng-12-fix', 'main'])
 
@@ -199,9 +201,9 @@ test('pull requests are reviewed on their own branch or on a new one from there'
   expect(lookup).toHaveBeenLastCalledWith(project.id, 7)
   expect(existsSync(join(await tasks.getTaskPath('better'), 'b.txt'))).toBe(true)
 
-  expect(await tasks.createTask(newTask('none', { strategy: { ...strategy, prNumber: 8, headBranch: 'x' } }))).toEqual(
-    fails({ type: 'pr-fetch-failed', error: { type: 'not_found', prNumber: 8 }, remote: 'origin' }),
-  )
+  expect(
+    await tasks.createTask(newTask('none', { strategy: { ...strategy, prNumber: 8, headBranch: 'x' } })),
+  ).toMatchObject(fails({ type: 'pr-fetch-failed', error: { type: 'not_found', prNumber: 8 }, remote: 'origin' }))
 
   // What begins on a stranger's branch is a stranger's too, also at second hand.
   const fork = { ...strategy, isFork: true, headRepositoryUrl: colleague.path }

@@ -1,3 +1,5 @@
+import type { Failure } from '#shared/result.ts'
+
 import type { TaskWorkspace } from './types.ts'
 import { WorkspaceRegistry } from './workspace-registry.ts'
 
@@ -13,6 +15,9 @@ export { createWorkspaceFactory } from './workspace-factory.ts'
 export type { WorkspaceFactory } from './workspace-registry.ts'
 
 export const workspaceRegistry = new WorkspaceRegistry()
+
+/** The answer to requests for a folder in which no live task works. */
+export const NOT_LIVE: Failure<'not_found'> = { type: 'not_found', message: 'The task is not live.' }
 
 /** Returns null for a folder in which no live task works. */
 export function resolveWorkspace(workspaceId: string): TaskWorkspace | null {

@@ -1,3 +1,3 @@
-export { dataOf, failureDetails, failureText } from './answers.ts'
+export { dataOf, failureText } from './answers.ts'
 export { events, rpc } from './client.ts'
 export { LatestRequests } from './latest-requests.ts'

@@ -86,7 +86,10 @@ async function create(): Promise<CreateTaskParams> {
 
 test('the prompt is kept until a task with it has been created', async () => {
   expectLogged(/Failed to create a task/)
-  process.answers['tasks.createTask'] = () => ({ success: false, error: { type: 'project-not-found' } })
+  process.answers['tasks.createTask'] = () => ({
+    success: false,
+    error: { type: 'project-not-found', message: 'The project is not open.' },
+  })
   await open()
   await vi.waitFor(() => expect(nameField().value).toBe('calm-river'))
   fireEvent.change(nameField(), { target: { value: '-Fix Login-' } })

@@ -75,7 +75,7 @@ test('only changed fields are saved, and nothing before the data has loaded', as
 test('a failed save is retried', async () => {
   show()
   await load()
-  answer = () => ({ success: false, error: { type: 'project-not-found' } })
+  answer = () => ({ success: false, error: { type: 'project-not-found', message: 'The project is not open.' } })
   type('Name', 'beacon')
   await act(async () => {})
   expect(appState.projects.projects.get('p')?.name).toBe('lantern')

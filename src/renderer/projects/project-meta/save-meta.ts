@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx'
 
-import { rpc } from '../../core/rpc/index.ts'
+import { dataOf, rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { getProjectStore } from '../../stores/app-state/index.ts'
 
@@ -13,8 +13,7 @@ interface MetaChange {
 /** Saves a change and updates the sidebar and the title bar. Shows an error and returns false if it fails. */
 export async function saveMeta(projectId: string, change: MetaChange): Promise<boolean> {
   try {
-    const result = await rpc.projects.updateProjectMeta(projectId, change)
-    if (!result.success) throw new Error('The project is no longer there.')
+    dataOf(await rpc.projects.updateProjectMeta(projectId, change))
   } catch (error) {
     toastFailure('Failed to save the project', error)
     return false

@@ -89,7 +89,7 @@ const PendingProjectStatus = observer(({ project }: { project: ProjectStore }) =
             role="alert"
             className="max-h-60 overflow-y-auto rounded-control bg-destructive-soft px-3 py-2 text-small wrap-anywhere whitespace-pre-wrap text-destructive"
           >
-            {(failure.type === 'error' && failure.message) || 'An error occurred'}
+            {failure.message || 'An error occurred'}
           </p>
           <div className="flex gap-2">
             <Button variant="outline" onClick={dismiss}>

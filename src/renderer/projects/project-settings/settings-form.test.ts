@@ -22,7 +22,8 @@ beforeEach(async () => {
     },
     async write(next) {
       meanwhile()
-      if (next.worktreeDirectory === '/nowhere') return err({ type: 'invalid-worktree-directory' })
+      if (next.worktreeDirectory === '/nowhere')
+        return err({ type: 'invalid-worktree-directory', message: 'No such place' })
       file = settings(next)
       return ok()
     },
@@ -63,7 +64,7 @@ test('text that is typed during a save stays, and is saved next time', async () 
 test('a failed save shows the error and keeps the typed text', async () => {
   form.change('worktreeDirectory', '/nowhere')
   expect(await form.save()).toBe(false)
-  expect(form.saveError).toEqual({ message: 'Invalid worktree directory', field: 'worktreeDirectory' })
+  expect(form.saveError).toEqual({ message: 'No such place', field: 'worktreeDirectory' })
   form.change('worktreeDirectory', '')
   expect([form.saveError, form.isDirty]).toEqual([undefined, false])
   form.change('provisionCommand', './up.sh')

@@ -1,24 +1,15 @@
 import { compareStructural, makeAutoObservable, observableRef, runInAction } from 'mobx'
 
 import { errorMessage } from '#shared/error-message.ts'
-import type { ProjectSettings, UpdateProjectSettingsError } from '#shared/project-settings.ts'
-import type { Result } from '#shared/result.ts'
+import type { ProjectSettings } from '#shared/project-settings.ts'
+import type { Failure, Result } from '#shared/result.ts'
 
 import { formToSettings, settingsToForm, type FormValues } from './form-values.ts'
-
-type SaveError = { type: UpdateProjectSettingsError['type'] | 'project-not-found' }
-
-const FAILURES: Record<SaveError['type'], string> = {
-  'invalid-worktree-directory': 'Invalid worktree directory',
-  'invalid-settings': 'These settings are not valid.',
-  'project-not-found': 'The project is not open.',
-  error: 'The settings file could not be written.',
-}
 
 export interface SettingsFile {
   /** Rejects if the file can't be read. */
   read(): Promise<ProjectSettings>
-  write(settings: ProjectSettings): Promise<Result<undefined, SaveError>>
+  write(settings: ProjectSettings): Promise<Result<undefined, Failure>>
 }
 
 /**
@@ -103,10 +94,10 @@ export class SettingsForm {
       const current = settingsToForm(await this.#readAgain())
       const result = await this.#file.write(formToSettings({ ...current, ...sent }))
       if (!result.success) {
-        const { type } = result.error
+        const { type, message } = result.error
         const field = type === 'invalid-worktree-directory' ? 'worktreeDirectory' : undefined
         runInAction(() => {
-          this.saveError = { message: FAILURES[type], field }
+          this.saveError = { message, field }
         })
         return false
       }

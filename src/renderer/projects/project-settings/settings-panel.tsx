@@ -17,7 +17,9 @@ function findForm(projectId: string): SettingsForm {
     read: () => rpc.projects.getValidSettings(projectId),
     async write(settings) {
       const store = getProjectSettingsStore(projectId)
-      return store ? store.save(settings) : { success: false, error: { type: 'project-not-found' } }
+      return store
+        ? store.save(settings)
+        : { success: false, error: { type: 'project-not-found', message: 'The project is not open.' } }
     },
   })
 }

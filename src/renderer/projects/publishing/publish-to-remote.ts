@@ -23,8 +23,6 @@ interface Target {
   repository: RepositoryStore | undefined
 }
 
-const reason = (error: { type: string; message?: string }) => (error.message ? `: ${error.message}` : '')
-
 /** Adds the first remote to a project and pushes the branch to it. Rejects with a message for the person. */
 export async function publishToRemote(
   { projectId, workspaceId, branchName, repository }: Target,
@@ -35,11 +33,11 @@ export async function publishToRemote(
   const name = repository?.configuredRemote.name ?? DEFAULT_REMOTE_NAME
   if (progress.remoteUrl !== url) {
     const added = await rpc.repository.addRemote(projectId, name, url, progress.remoteUrl !== undefined)
-    if (!added.success) throw new Error(`Failed to add remote${reason(added.error)}`)
+    if (!added.success) throw new Error(`Failed to add remote: ${added.error.message}`)
     progress.remoteUrl = url
   }
   const fetched = await rpc.repository.fetch(projectId)
-  if (!fetched.success) throw new Error(`Failed to fetch remote${reason(fetched.error)}`)
+  if (!fetched.success) throw new Error(`Failed to fetch remote: ${fetched.error.message}`)
   const published = await rpc.git.publishBranch(projectId, workspaceId, branchName, name)
   repository?.refresh()
   if (published.success) return
@@ -48,7 +46,7 @@ export async function publishToRemote(
       'Remote already has commits. Linking succeeded, but integrating histories must be resolved manually.',
     )
   }
-  throw new Error(`Failed to publish branch${reason(published.error)}`)
+  throw new Error(`Failed to publish branch: ${published.error.message}`)
 }
 
 async function createRepository(request: NewRemote & { kind: 'create' }, progress: Progress): Promise<string> {

@@ -13,7 +13,10 @@ connectMainProcess({
   'projects.getProjects': () => [testProject('p')],
   'projects.openProject': () => ({ success: false, error: { type: 'error', message: 'No' } }),
   'tasks.getTasks': () => ['a', 'b', 'c'].map(id => testTask(id)),
-  'tasks.createTask': () => ({ success: false, error: { type: 'project-not-found' } }),
+  'tasks.createTask': () => ({
+    success: false,
+    error: { type: 'project-not-found', message: 'The project is not open.' },
+  }),
   'tasks.getUnsavedWork': id => {
     if (id === 'new') throw new Error('Task not found: new')
     return works[id]

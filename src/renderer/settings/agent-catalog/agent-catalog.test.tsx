@@ -3,7 +3,7 @@ import { afterEach, expect, test } from 'vitest'
 
 import { LISTED_AGENT_IDS } from '#shared/agent-catalog/index.ts'
 
-import { agentConfig, AgentLogo, getAgentInstallErrorMessage } from './index.ts'
+import { agentConfig, AgentLogo } from './index.ts'
 
 afterEach(cleanup)
 
@@ -17,16 +17,4 @@ test('an SVG logo is recognised by its text', () => {
   render(<AgentLogo logo="data:image/png,x" alt="Photographed" />)
   expect(screen.getByRole('img', { name: 'Drawn' }).querySelector('path')).not.toBeNull()
   expect(screen.getByRole('img', { name: 'Photographed' }).tagName).toBe('IMG')
-})
-
-test('a failed installation returns the reason', () => {
-  const failed = (output: string) =>
-    getAgentInstallErrorMessage({ type: 'command-failed', message: 'Install command failed.', output })
-  expect([failed(''), failed('npm: not found')]).toEqual([
-    'Install command failed.',
-    'Install command failed. npm: not found',
-  ])
-  expect(getAgentInstallErrorMessage({ type: 'no-install-command', id: 'pi' })).toBe(
-    'No install command is available for pi.',
-  )
 })

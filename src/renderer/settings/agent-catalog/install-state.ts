@@ -1,5 +1,4 @@
 import type { AgentProviderId } from '#shared/agent-catalog/index.ts'
-import type { DependencyInstallError } from '#shared/dependencies.ts'
 
 import { agentConfig } from './agent-config.ts'
 
@@ -27,21 +26,5 @@ export function getAgentInstallActionState({
     disabled: isInstalling,
     installing: isInstalling,
     label: `Install ${agentConfig[agentId].name}`,
-  }
-}
-
-/** Returns the message that is shown when an agent could not be installed. */
-export function getAgentInstallErrorMessage(error: DependencyInstallError): string {
-  switch (error.type) {
-    case 'command-failed':
-      return error.output ? `${error.message} ${error.output}` : error.message
-    case 'unknown-dependency':
-      return `Unknown dependency: ${error.id}`
-    case 'no-install-command':
-      return `No install command is available for ${error.id}.`
-    case 'not-detected-after-install':
-      return 'The agent was not detected after installation.'
-    default:
-      return error.message
   }
 }

@@ -3,7 +3,7 @@ import type { DependencyState } from '#shared/dependencies.ts'
 
 import { dependencies } from '../../core/dependencies/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
-import { agentConfig, getAgentInstallErrorMessage } from '../agent-catalog/index.ts'
+import { agentConfig } from '../agent-catalog/index.ts'
 
 export interface AgentOption {
   value: AgentProviderId
@@ -74,8 +74,7 @@ export function useAgentAvailability({
         if (result.success) {
           toast({ title: 'Agent installed', description: `${agentConfig[agentId].name} is ready.` })
         } else {
-          const description = getAgentInstallErrorMessage(result.error)
-          toast({ title: 'Install failed', description, variant: 'destructive' })
+          toastFailure('Install failed', result.error.message)
         }
       } catch (error) {
         toastFailure('Install failed', error)

@@ -78,22 +78,18 @@ test('a failed request changes nothing', async () => {
   expect(git.fullStatus.data).toBe(status)
 
   // The status can't be read either.
-  const failure = { success: false, error: { type: 'git_error', message: 'SshConnectionError: no line' } }
+  const failure = { success: false, error: { type: 'git_error', message: 'no line' } }
   answers['git.stageFiles'] = answers['git.getFullStatus'] = () => Promise.resolve(failure)
   await Promise.all([git.stageFiles(['both']), git.stageFiles(['other'])])
   await vi.waitFor(() => expect(git.error).toBe('no line'))
   expect(git.fullStatus.data).toBe(status)
-  expect(await git.publishBranch()).toMatchObject({ error: { message: 'No branch checked out' } })
+  expect(await git.publishBranch()).toMatchObject({ error: { message: 'No branch is checked out.' } })
 })
 
 test('when the status cannot be read, the last one stays and the error is set', async () => {
   const git = await openStore()
-  for (const [error, said] of [
-    [{ type: 'git_error', message: 'ExecError: Command failed: git diff -z\nfatal: bad index' }, 'fatal: bad index'],
-    [{ type: 'not_found' }, 'The task is not live'],
-  ]) {
-    answers['git.getFullStatus'] = () => Promise.resolve({ success: false, error })
-    await git.fullStatus.load()
-    expect([git.error, git.hasData]).toEqual([said, true])
-  }
+  const error = { type: 'git_error', message: 'The index is damaged.' }
+  answers['git.getFullStatus'] = () => Promise.resolve({ success: false, error })
+  await git.fullStatus.load()
+  expect([git.error, git.hasData]).toEqual([error.message, true])
 })

@@ -8,11 +8,11 @@ import {
 } from '#shared/events.ts'
 import { isInsideGitFolder, type FileChange, type FullGitStatus } from '#shared/git.ts'
 import { nameSome } from '#shared/name-some.ts'
-import { err, ok, type Result } from '#shared/result.ts'
+import { err, ok, type Failure, type Result } from '#shared/result.ts'
 
 import { Resource, whileVisible } from '../../core/resource/index.ts'
-import { events, failureDetails, failureText, rpc } from '../../core/rpc/index.ts'
-import { toast } from '../../core/toast/index.ts'
+import { events, failureText, rpc } from '../../core/rpc/index.ts'
+import { toast, toastFailure } from '../../core/toast/index.ts'
 import type { RepositoryStore } from '../repository/index.ts'
 import { afterCommit, afterDiscarding, afterStaging, afterUnstaging, mergeChanges, sumOf } from './status-changes.ts'
 
@@ -27,12 +27,7 @@ const POLL_INTERVAL_MS = 5000
 const WATCH_LABEL = 'git-store-status'
 
 /** Errors in the result have already been shown to the person. */
-interface GitError {
-  type: string
-  message?: string
-}
-
-type Answer = Promise<Result<undefined, GitError>>
+type Answer = Promise<Result<undefined, Failure>>
 
 /** The git status of one workspace, and the git commands that the person can run there. */
 export class GitStore {
@@ -198,7 +193,7 @@ export class GitStore {
 
   async publishBranch(): Answer {
     const { branchName } = this
-    if (branchName === null) return err({ type: 'git_error', message: 'No branch checked out' })
+    if (branchName === null) return err({ type: 'git_error', message: 'No branch is checked out.' })
     const remote = (await this.#repository.findConfiguredRemote()).name
     const result = await rpc.git.publishBranch(this.#projectId, this.#workspaceId, branchName, remote)
     return this.#finish(result, 'Failed to publish branch')
@@ -251,7 +246,7 @@ export class GitStore {
   /** Shows the effect of a request before git has answered, and undoes it if the request fails. */
   async #showAtOnce(
     change: (status: FullGitStatus) => FullGitStatus,
-    send: () => Promise<Result<unknown, GitError>>,
+    send: () => Promise<Result<unknown, Failure>>,
     failure?: string,
   ): Answer {
     const { data } = this.fullStatus
@@ -270,7 +265,7 @@ export class GitStore {
     }
   }
 
-  #finish(result: Result<unknown, GitError>, failure?: string): Result<undefined, GitError> {
+  #finish(result: Result<unknown, Failure>, failure?: string): Result<undefined, Failure> {
     // A failed command can also leave changes behind, such as those of a hook or an unfinished merge.
     this.fullStatus.invalidate()
     this.#repository.refresh()
@@ -305,17 +300,15 @@ export class GitStore {
 }
 
 /** Shows the error if `failure` is given. Otherwise the caller has to. */
-function report(result: Result<unknown, GitError>, failure?: string): Result<undefined, GitError> {
+function report(result: Result<unknown, Failure>, failure?: string): Result<undefined, Failure> {
   if (result.success) return ok()
-  const { error } = result
-  const description = failureDetails(error)
-  if (failure !== undefined && error.type !== 'cancelled')
-    toast({ title: `${failure}: ${error.type}`, description, variant: 'destructive' })
+  const { type, message } = result.error
+  if (failure !== undefined && type !== 'cancelled') toastFailure(failure, message)
   return result
 }
 
 /** Says which files were not staged, because they still hold conflict marks. */
-function tellUnsolved<T extends Result<{ unsolved: string[] }, GitError>>(result: T): T {
+function tellUnsolved<T extends Result<{ unsolved: string[] }, Failure>>(result: T): T {
   const unsolved = result.success ? result.data.unsolved : []
   if (unsolved.length > 0) {
     const description = `${nameSome(unsolved)} still ${unsolved.length === 1 ? 'has' : 'have'} conflict marks.`

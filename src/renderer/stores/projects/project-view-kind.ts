@@ -23,7 +23,5 @@ export function projectViewKind(project: ProjectStore | undefined): ProjectViewK
 
 /** Returns the message that is shown when a project could not be opened. */
 export function unmountedMountErrorMessage(project: ProjectStore | undefined): string {
-  const failure = project?.state === 'unmounted' ? project.failure : undefined
-  if (failure?.type === 'path-not-found') return `No project found at ${failure.path}`
-  return failure?.type === 'error' ? failure.message : 'Failed to open project'
+  return (project?.state === 'unmounted' && project.failure?.message) || 'Failed to open project'
 }

@@ -10,7 +10,7 @@ import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing
 import { ProjectManagerStore, projectViewKind, unmountedMountErrorMessage } from './index.ts'
 
 const onHost = (id: string, connectionId: string): SshProject => ({ ...testProject(id), type: 'ssh', connectionId })
-const AWAY = err({ type: 'ssh-disconnected', connectionId: 'host' } as const)
+const AWAY = err({ type: 'ssh-disconnected', connectionId: 'host', message: 'The host is away' } as const)
 const LOCAL = { type: 'local' } as const
 const TELEMETRY_OFF = {
   enabled: false,
@@ -69,7 +69,7 @@ test('the list does not wait for a host, and its projects open when it is connec
   release()
   await becomes('a', 'ready')
   await becomes('h', 'ssh_disconnected')
-  expect(unmountedMountErrorMessage(manager.projects.get('h'))).toBe('Failed to open project')
+  expect(unmountedMountErrorMessage(manager.projects.get('h'))).toBe('The host is away')
   main.answers['projects.openProject'] = () => ok()
   for (const [type, connectionId] of [
     ['connecting', 'host'],
@@ -145,7 +145,9 @@ test('tasks are listed before their project is open, and provisioned with it', a
 test('a project that cannot be opened has an error message', async () => {
   expectLogged(/Failed to open a project/)
   main.answers['projects.openProject'] = id =>
-    id === 'a' ? { success: false, error: { type: 'path-not-found', path: '/work/a' } } : Promise.reject(new Error('x'))
+    id === 'a'
+      ? { success: false, error: { type: 'path-not-found', path: '/work/a', message: 'No project found at /work/a' } }
+      : Promise.reject(new Error('x'))
   await manager.load()
   await becomes('a', 'path_not_found')
   await becomes('h', 'mount_error')

@@ -49,11 +49,6 @@ test('a failed merge returns the reason', async () => {
   expect(await merge('url null')).toEqual({ success: false, error: 'Could not determine PR number' })
   expect(await merge('gone')).toEqual({ success: false, error: 'Pull request not found' })
   expect(await captured()).toMatchObject({ properties: { ...about, success: false, error_type: 'pr_not_found' } })
-  for (const [error, message] of [
-    [{ type: 'merge_failed', message: 'Head has moved' }, 'Head has moved'],
-    [{ type: 'invalid_repository', input: 'x' }, 'Invalid GitHub repository URL: "x"'],
-  ]) {
-    invoke.mockResolvedValueOnce({ success: false, error })
-    expect(await merge('url #7')).toEqual({ success: false, error: message })
-  }
+  invoke.mockResolvedValueOnce({ success: false, error: { type: 'merge_failed', message: 'Head has moved' } })
+  expect(await merge('url #7')).toEqual({ success: false, error: 'Head has moved' })
 })

@@ -7,11 +7,10 @@ import type { CreateTaskParams, CreateTaskWarning, Task } from '#shared/tasks.ts
 
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
-import { toast, toastFailure } from '../../core/toast/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
 import { viewStateCache } from '../../core/view-state/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
 import type { SavedTaskView } from '../task-view/index.ts'
-import { formatCreateTaskError, formatCreateTaskWarning } from './creation-messages.ts'
 import type { TypedForTask } from './provisioned-task.ts'
 import { TaskPullRequestsStore } from './task-pull-requests.ts'
 import { createUnprovisionedTask, createUnregisteredTask, registeredTaskData, type TaskStore } from './task-store.ts'
@@ -30,8 +29,8 @@ interface LifeRequest {
   done: Promise<void>
 }
 
-function showWarning(warning: CreateTaskWarning): void {
-  toast({ title: formatCreateTaskWarning(warning), variant: 'destructive' })
+function showWarning({ branch, remote, error }: CreateTaskWarning): void {
+  toastFailure(`Failed to publish branch "${branch}" to "${remote}"`, error.message)
 }
 
 /** The tasks of a project. They are listed even while the project is closed, but live only while it is open. */
@@ -82,7 +81,7 @@ export class TaskManagerStore {
     const task = this.#addPlaceholder(request)
     try {
       const result = await rpc.tasks.createTask(request)
-      if (!result.success) throw new Error(formatCreateTaskError(result.error))
+      if (!result.success) throw new Error(result.error.message)
       const { warning } = result.data
       runInAction(() => task.transitionToUnprovisioned(result.data.task, { phase: 'provision' }))
       if (warning) showWarning(warning)

@@ -9,7 +9,6 @@ import { testPullRequest, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { toastManager } from '../../core/toast/toast.ts'
 import { ProjectSettingsStore } from '../project-settings/index.ts'
-import { formatCreateTaskError } from './creation-messages.ts'
 import { taskErrorMessage, TaskManagerStore } from './index.ts'
 
 const URL = 'https://github.com/acme/app'
@@ -132,12 +131,15 @@ test('the answer to an older request is ignored', async () => {
 })
 
 test('a new task is listed at once, and shows why it could not be created', async () => {
-  main.answers['tasks.createTask'] = () => ({ success: false, error: { type: 'project-not-found' } })
+  main.answers['tasks.createTask'] = () => ({
+    success: false,
+    error: { type: 'project-not-found', message: 'The project is not open.' },
+  })
   const failing = manager.createTask(request('new'))
   expect(phase('new')).toBe('creating')
-  await expect(failing).rejects.toThrow('Project not found.')
+  await expect(failing).rejects.toThrow('The project is not open.')
   expect(phase('new')).toBe('create-error')
-  expect(taskErrorMessage(manager.tasks.get('new'))).toBe('Project not found.')
+  expect(taskErrorMessage(manager.tasks.get('new'))).toBe('The project is not open.')
   await manager.deleteTask('new')
   expect(main.asked('tasks.deleteTask')).toEqual([['p', 'new']])
 
@@ -146,12 +148,14 @@ test('a new task is listed at once, and shows why it could not be created', asyn
     type: 'branch-publish-failed',
     branch: 'x',
     remote: 'origin',
-    error: { type: 'rejected', message: '' },
+    error: { type: 'rejected', message: 'Pull first.' },
   } as const
   main.answers['tasks.createTask'] = ({ id }) => ({ success: true, data: { task: stored(id), warning } })
   await manager.createTask(request('new'))
   expect(phase('new')).toBe('provisioned')
-  expect(toasts.mock.calls).toMatchObject([[{ title: 'Failed to publish branch "x" to "origin": rejected' }]])
+  expect(toasts.mock.calls).toMatchObject([
+    [{ title: 'Failed to publish branch "x" to "origin"', description: 'Pull first.' }],
+  ])
 })
 
 test('deleting a task while it is being created is not an error', async () => {
@@ -232,25 +236,4 @@ test('a task opens even if its saved view cannot be read', async () => {
   main.answers['viewState.get'] = () => Promise.reject(new Error('damaged'))
   await manager.provisionTask('a')
   expect(phase('a')).toBe('provisioned')
-})
-
-test.each([
-  [
-    { type: 'provision-timeout', timeoutMs: 600_000, step: null },
-    'Task setup timed out after 600s before any step started.',
-  ],
-  [
-    { type: 'provision-timeout', timeoutMs: 600_000, step: 'starting-sessions' },
-    'Task setup timed out after 600s while starting sessions.',
-  ],
-  [
-    { type: 'branch-create-failed', branch: 'x', error: { type: 'already_exists', name: 'tolvan/x' } },
-    'Branch "tolvan/x" already exists. Try a different task name.',
-  ],
-  [
-    { type: 'pr-fetch-failed', remote: 'up', error: { type: 'not_found', prNumber: 7 } },
-    'PR #7 was not found on remote "up".',
-  ],
-] as const)('%j is said as %s', (error, text) => {
-  expect(formatCreateTaskError(error)).toBe(text)
 })
