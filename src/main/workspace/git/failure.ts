@@ -10,24 +10,24 @@ export function failureText(error: unknown): string {
 }
 
 /** Git's advice for the command line, and its reports about branches that it did fetch or push. */
-const ASIDES = /^(?:hint:|From |To |Cloning into | [ *+t=-] +(?:\[|[\da-f]+\.\.).* -> ).*\n?/gm
+const ASIDES = /^(?:hint:.*|(?:From|To) \S+|Cloning into .*| [ *+t=-] +(?:\[|[\da-f]+\.\.).* -> .*)$\n?/gm
 
 /** Returns the reason of a failure for the person: a sentence, if there is one, and git's own words. */
 export function explain(error: unknown, sentence = ''): string {
   const said = error instanceof ExecError ? wordsOf(error) : errorMessage(error)
-  return [sentence, said].filter(Boolean).join('\n') || 'Git has failed.'
+  return [sentence, said].filter(Boolean).join('\n')
 }
 
 function wordsOf(error: ExecError): string {
   if (error.killed) return 'Git took too long or printed too much, so it was stopped.'
-  const said = failureText(error)
-    .replace(ASIDES, '')
-    .replace(/^(?:fatal|error): /gm, '')
-    .trim()
-  // Without output, the error's message is only the command.
-  return typeof error.code === 'number' && !error.stderr.trim() && !error.stdout.trim()
-    ? 'Git has failed and did not say why.'
-    : said
+  // Without output, the message of an error with an exit status is only the command.
+  const isSilent = typeof error.code === 'number' && !(error.stderr + error.stdout).trim()
+  const said = isSilent
+    ? ''
+    : failureText(error)
+        .replace(ASIDES, '')
+        .replace(/^(?:fatal|error): /gm, '')
+  return said.trim() || 'Git has failed and did not say why.'
 }
 
 /**

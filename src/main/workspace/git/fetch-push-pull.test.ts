@@ -9,6 +9,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { openRepository } from '../../../../tests/support/repositories.ts'
 import { ExecError, LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
+import { explain } from './failure.ts'
 import { fetchRemote } from './fetch-push-pull.ts'
 import { GitService } from './git-service.ts'
 import { createGitRunner, type GitRunner } from './runner.ts'
@@ -98,6 +99,23 @@ test('fetches and a pull at the same time do not get in each other’s way', asy
     expect(results.filter(({ success }) => !success)).toEqual([])
     expect(repository.head).toBe(colleague.head)
   }
+})
+
+test.each([
+  [{ code: 1 }, 'Git has failed and did not say why.'],
+  [{ killed: true, stdout: 'half a li' }, 'Git took too long or printed too much, so it was stopped.'],
+  [
+    {
+      stderr: 'From ../remote\n   1f2e3d4..5a6b7c8  main -> origin/main\nerror: a.txt is in the way\nhint: Move it.\n',
+    },
+    'a.txt is in the way',
+  ],
+  [
+    { stderr: "fatal: dubious ownership in '/a'\nTo add an exception, call:\n\n\tgit config x" },
+    "dubious ownership in '/a'\nTo add an exception, call:\n\n\tgit config x",
+  ],
+])('what git said with %j is told without its asides', (output, told) => {
+  expect(explain(new ExecError('Command failed: git pull', output))).toBe(told)
 })
 
 test('a refused push gives the remote’s reason', async () => {
