@@ -120,13 +120,11 @@ test('keys that an embedded page leaves unused work as elsewhere, but the page c
   const isDrawerOpen = async () => (await page.locator('#task-terminal-drawer').boundingBox())!.height > 0
   const wasOpen = await isDrawerOpen()
   await page.locator('[data-slot=browser-page]').click()
-  const palette = page.getByRole('combobox', { name: 'Search' })
-  await waitFor('the palette', async () => {
-    await page.keyboard.press('Control+k')
-    return palette.isVisible()
-  })
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Search' }).waitFor()
   await page.keyboard.press('Escape')
-  expect(keys).toContain('k0')
+  // The embedded page sends its report at the same time as the window opens the palette.
+  await waitFor('the report of the key', () => keys.includes('k0'))
   expect(await isDrawerOpen()).toBe(wasOpen)
 })
 
