@@ -159,10 +159,11 @@ function pushFailure(error: unknown): Result<Output, PushError> {
   if (includesAny(said, ['hook declined', 'pre-receive hook'])) {
     return fail('hook_rejected', explain(error, 'The remote refused the commits.'))
   }
-  const withoutRemote = ['No configured push destination', 'no remote', 'does not appear to be a git repository']
-  return includesAny(said, withoutRemote)
-    ? fail('no_remote', explain(error, 'There is no remote repository to push to.'))
-    : fail('error', explain(error))
+  if (includesAny(said, ['No configured push destination', 'no remote'])) {
+    return fail('no_remote', 'The repository has no remote to push to.')
+  }
+  const isMissing = said.includes('does not appear to be a git repository')
+  return fail(isMissing ? 'no_remote' : 'error', explain(error))
 }
 
 export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<Output, PullError>> {
