@@ -40,6 +40,14 @@ test('when a focused row is removed, the next one gets the focus, and after the 
   expect(later()).toBe($('#message'))
 })
 
+test('the next row gets the focus too if rows before it are removed a moment later', () => {
+  $('ul').insertAdjacentHTML('beforeend', '<li><button>d</button></li>')
+  $('#b button').focus()
+  remove('#b')
+  remove('#a')
+  expect(later()).toBe($('#c button'))
+})
+
 test('the name of a row is followed by the name of the next one, whatever else is there', () => {
   for (const button of document.querySelectorAll('li button')) button.toggleAttribute('data-row-name')
   $('#c button').insertAdjacentHTML('beforebegin', '<button>Expand</button>')

@@ -14,9 +14,10 @@ export function isReachable(element: Element): boolean {
  * such as the next row of a list, or else what comes after or before it in the same part of the window.
  */
 export function rememberPlace(element: Element): () => HTMLElement | undefined {
-  const path: { parent: Element; index: number }[] = []
+  const path: { parent: Element; before: Element[] }[] = []
   for (let at = element; !at.matches(PART) && at.parentElement; at = at.parentElement) {
-    path.push({ parent: at.parentElement, index: [...at.parentElement.children].indexOf(at) })
+    const children = [...at.parentElement.children]
+    path.push({ parent: at.parentElement, before: children.slice(0, children.indexOf(at)) })
   }
   /** In a row of a list, this finds the same part of the next row. */
   const isAlike = (other: Element) =>
@@ -25,9 +26,11 @@ export function rememberPlace(element: Element): () => HTMLElement | undefined {
     other.hasAttribute('data-row-name') === element.hasAttribute('data-row-name')
 
   return () => {
-    for (const { parent, index } of path) {
+    for (const { parent, before } of path) {
       if (!parent.isConnected || parent === document.body) continue
       const children = [...parent.children]
+      // Other rows can go a moment later, for example when several tasks are archived.
+      const index = before.filter(child => child.parentElement === parent).length
       for (const child of [...children.slice(index), ...children.slice(0, index).toReversed()]) {
         const inside = reachableIn(child)
         const found = inside.find(isAlike) ?? inside[0]
