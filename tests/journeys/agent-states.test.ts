@@ -90,7 +90,7 @@ test('each row says what its agent does, whatever happens', async () => {
       return `${name}: ${MARKS[does] ?? 'a time'}${isNew ? ', new' : ''}`
     })
     await expect
-      .poll(() => readRows(NAMES), { timeout: 20_000, message: `SEED=${SEED}: ${past.join(', ')}` })
+      .poll(() => readRows(NAMES), { timeout: PATIENCE_MS, message: `SEED=${SEED}: ${past.join(', ')}` })
       .toEqual(expected)
   }
 
