@@ -4,11 +4,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 import { startAccountServer } from '../../account-server/index.ts'
+import { createBrowser, locationOf } from './cookie-browser.ts'
 import { startHttpService, type ServiceReply, type ServiceRequest } from './http-service.ts'
 
 /** Does what a person does in the browser: enters a name and is sent back to the program. */
 export async function signInAt(address: string, name = 'Ada'): Promise<void> {
-  await fetch(address, { method: 'POST', body: new URLSearchParams({ name }) })
+  const visit = createBrowser()
+  const page = locationOf(await visit(address))
+  await visit(locationOf(await visit(page, { name })))
 }
 
 type Disturbance = ServiceReply | 'cut' | 'as usual'

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { type Accounts, signInAt, startAccounts } from '../../../../tests/support/accounts.ts'
+import { createBrowser, locationOf } from '../../../../tests/support/cookie-browser.ts'
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { initializeDatabase } from '../db/index.ts'
 import { MIGRATIONS } from '../db/testing.ts'
@@ -197,10 +198,11 @@ test('the newest sign-in counts', async () => {
   vi.mocked(shell.openExternal).mockImplementation(address => Promise.resolve(void waiting.push(address)))
   const first = service.signIn()
   await vi.waitFor(() => expect(waiting).toHaveLength(1))
+  const page = locationOf(await createBrowser()(waiting[0]!))
   const second = service.signIn()
   await expect(first).rejects.toThrow('cancelled')
   await vi.waitFor(() => expect(waiting).toHaveLength(2))
-  await vi.waitFor(async () => expect((await fetch(waiting[0]!)).status).toBe(410))
+  await vi.waitFor(async () => expect((await fetch(page)).status).toBe(410))
   await signInAt(waiting[1]!, 'Grace')
   expect((await second).user.username).toBe('Grace')
 })

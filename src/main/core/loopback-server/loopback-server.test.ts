@@ -1,6 +1,11 @@
+import { execFile } from 'node:child_process'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { promisify } from 'node:util'
+
 import { expect, onTestFinished, test, vi } from 'vitest'
 
 import { LoopbackServer } from './loopback-server.ts'
+import { isFromOtherUser } from './other-users.ts'
 
 test('an answer that fails is reported, and does not stop the server', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -31,3 +36,21 @@ test('a server that is closed while it opens is closed', async () => {
   await opening
   expect(server.port).toBe(0)
 })
+
+// Only root can start a program as somebody else.
+test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+  'the requests of other users are told apart, over IPv6 as well',
+  async () => {
+    const answer = async ({ socket }: IncomingMessage, response: ServerResponse) =>
+      void response.end(String(await isFromOtherUser(socket)))
+    const server = new LoopbackServer({ name: 'Test', answer })
+    onTestFinished(() => server.dispose())
+    await server.open()
+    const ask = async (host: string, uid: number) => {
+      const options = ['--noproxy', '*', '-s', `http://${host}:${server.port}/`]
+      return (await promisify(execFile)('curl', options, { uid, cwd: '/' })).stdout
+    }
+    expect(await Promise.all([ask('127.0.0.1', 0), ask('127.0.0.1', 65_534)])).toEqual(['false', 'true'])
+    expect(await ask('[::ffff:127.0.0.1]', 65_534)).toBe('true')
+  },
+)

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
+import { createBrowser, locationOf } from '../../../../tests/support/cookie-browser.ts'
 import { startHttpService, type ServiceReply } from '../../../../tests/support/http-service.ts'
 import { shell } from '../shell/index.ts'
 import { executeOAuthFlow, type OAuthFlowOptions } from './oauth-flow.ts'
@@ -15,10 +16,10 @@ beforeEach(async () => {
 })
 afterEach(() => void openExternal.mockReset())
 
-/** Starts a sign-in and returns what the browser was told to open. */
+/** Starts a sign-in, and returns the page to which the program has led the browser. */
 async function begin(options: Partial<OAuthFlowOptions> = {}) {
-  const opened = new Promise<URL>(resolve => {
-    openExternal.mockImplementation(address => Promise.resolve(resolve(new URL(address))))
+  const opened = new Promise<string>(resolve => {
+    openExternal.mockImplementation(address => Promise.resolve(resolve(address)))
   })
   const flow = executeOAuthFlow({
     authorizeUrl: `${provider.url}/authorize`,
@@ -26,10 +27,12 @@ async function begin(options: Partial<OAuthFlowOptions> = {}) {
     ...options,
   })
   flow.catch(() => {})
-  const address = await opened
+  const entrance = await opened
+  const browse = createBrowser()
+  const address = new URL(locationOf(await browse(entrance)))
   const callback = address.searchParams.get(options.redirectParamName ?? 'redirect_uri') ?? ''
-  const visit = (query: string) => fetch(`${callback}?${query}`, { redirect: 'manual' })
-  return { flow, address, callback, visit, state: address.searchParams.get('state') }
+  const visit = (query: string) => browse(`${callback}?${query}`)
+  return { flow, entrance, browse, address, callback, visit, state: address.searchParams.get('state') }
 }
 
 const answer = (reply: ServiceReply) => provider.answer('/token', () => reply)
@@ -53,6 +56,24 @@ test('the code is exchanged with the verifier of the challenge that the page got
   expect(rest).toEqual({ state, code: 'c1' })
   const challenge = createHash('sha256').update(code_verifier!).digest('base64url')
   expect(address.searchParams.get('code_challenge')).toBe(challenge)
+})
+
+test('only the browser that the program has opened can finish the sign-in', async () => {
+  answer({ body: { accessToken: 'secret' } })
+  const { flow, entrance, browse, address, callback, visit, state } = await begin()
+  expect(entrance).not.toContain(state)
+  const theirs = await fetch(`${callback}?state=${state}&code=theirs`)
+  expect([theirs.status, await theirs.text()]).toEqual([403, expect.stringContaining('cookies')])
+  // The person loads the page again.
+  expect(locationOf(await browse(entrance))).toBe(address.href)
+  await visit(`state=${state}&code=own`)
+  expect(await flow).toEqual({ accessToken: 'secret' })
+  expect(provider.requests).toMatchObject([{ body: { code: 'own' } }])
+
+  const other = await begin()
+  const second = await fetch(other.entrance)
+  expect([second.status, await second.text()]).toEqual([410, expect.stringContaining('another user')])
+  await expect(other.flow).rejects.toThrow('The sign-in page was opened twice')
 })
 
 test.each([
@@ -100,6 +121,6 @@ test('nobody is waited for after a cancel, the time-out, or without a browser', 
   const end = new AbortController()
   const flow = executeOAuthFlow({ ...options, signal: end.signal })
   flow.catch(() => {})
-  await vi.waitFor(() => expect(inWindow).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('code_challenge=')))
+  await vi.waitFor(() => expect(inWindow).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('/sign-in/')))
   end.abort()
 })

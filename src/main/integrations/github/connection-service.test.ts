@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 
 import type { GitHubDeviceCode } from '#shared/github.ts'
 
+import { createBrowser, locationOf } from '../../../../tests/support/cookie-browser.ts'
 import { startGitHubServer, type GitHubServer } from '../../../../tests/support/github-server.ts'
 import { startHttpService, type ServiceReply } from '../../../../tests/support/http-service.ts'
 import { expectLogged } from '../../../../tests/support/logs.ts'
@@ -221,9 +222,10 @@ describe('the sign-in on a page', () => {
     onTestFinished(pages.close)
     pages.answer('/auth/github/exchange', answer)
     vi.spyOn(shell, 'openExternal').mockImplementation(async address => {
-      const { searchParams, pathname } = new URL(address)
+      const visit = createBrowser()
+      const { searchParams, pathname } = new URL(locationOf(await visit(address)))
       expect(pathname).toBe('/auth/github')
-      await fetch(`${searchParams.get('redirect_uri')}?code=c1&state=${searchParams.get('state')}`)
+      await visit(`${searchParams.get('redirect_uri')}?code=c1&state=${searchParams.get('state')}`)
     })
     return pages
   }
