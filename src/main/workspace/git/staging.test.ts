@@ -74,6 +74,25 @@ test('conflict marks are only staged with a file that is staged by itself', asyn
   expect(await commit(git, 'merge')).toMatchObject({ success: true })
 })
 
+test('a file with conflict marks is left out whatever its name, and no other file is', async () => {
+  const { repository, git, status } = open()
+  const names = ['[ab].txt', 'app/[ab]*\\?.txt', '日.txt']
+  const write = (text: string) => repository.commit(text, Object.fromEntries(names.map(name => [name, text])))
+  write('first')
+  repository.git('switch', '-q', '-c', 'other')
+  write('theirs')
+  repository.git('switch', '-q', 'main')
+  write('ours')
+  repository.tryGit('merge', 'other')
+  repository.write({ 'a.txt': '', 'app/a.txt': '', 'app/aX\\Y.txt': '' })
+  const unsolved = names.map(name => `UU ${name}`)
+  expect(await stageFiles(git, ['app/'])).toEqual([names[1]])
+  const all = ['A  app/a.txt', 'A  app/aX\\Y.txt', ...unsolved]
+  expect(status().toSorted()).toEqual(['?? a.txt', ...all])
+  expect(await stageAllFiles(git)).toEqual({ count: 1, unsolved: names })
+  expect(status().toSorted()).toEqual(['A  a.txt', ...all])
+})
+
 test('a folder with changes of all kinds is discarded as a whole', async () => {
   const { repository, git, status, read } = open()
   repository.commit('first', { 'src/a.txt': 'a\n', 'src/b.txt': 'b\n', 'src2/a.txt': 'a\n' })

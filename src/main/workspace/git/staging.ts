@@ -18,7 +18,7 @@ export async function stageFiles(git: GitRunner, paths: string[]): Promise<strin
   for (const folder of paths.filter(isFolder)) {
     const { status, ownRepositories } = await readChanges(git, [folder])
     const marked = await findMarked(git, pathsOf(status, isConflicted))
-    await stageAllBut(git, [...ownRepositories, ...marked], folder)
+    await stageAllBut(git, { folders: ownRepositories, files: marked }, folder)
     unsolved.push(...marked)
   }
   return unsolved
@@ -35,16 +35,31 @@ export async function stageAllFiles(git: GitRunner): Promise<{ count: number; un
   if (folders.includes(TOP_FOLDER)) return { count: 0, unsolved: [] }
   const unsolved = await findMarked(git, pathsOf(status, isConflicted))
   const others = ownRepositories.filter(path => !folders.some(folder => isInside(path, folder)))
-  await stageAllBut(git, [...folders, ...others, ...unsolved])
+  await stageAllBut(git, { folders: [...folders, ...others], files: unsolved })
   return { count: changes.length - folders.length - unsolved.length, unsolved }
 }
 
 /** Names what to leave out, not what to stage: a file that is deleted meanwhile would make git refuse all others. */
-async function stageAllBut(git: GitRunner, leftOut: string[], folder = TOP_FOLDER): Promise<void> {
+async function stageAllBut(
+  git: GitRunner,
+  leftOut: { folders: string[]; files: string[] },
+  folder = TOP_FOLDER,
+): Promise<void> {
   const only = folder === TOP_FOLDER ? [] : [`:(top,literal)${folder}`]
-  const exceptions = leftOut.map(path => `:(exclude,top,literal)${path.replace(/\/$/, '')}`)
+  const exceptions = [
+    ...leftOut.folders.map(path => `:(exclude,top,literal)${path.replace(/\/$/, '')}`),
+    ...leftOut.files.map(path => `:(exclude,top,glob)${asPattern(path)}`),
+  ]
   if (inBatches(exceptions).length > 1) throw new Error('Too many files would have to be left out. Stage some by name.')
   await git(['add', '-A', '--', ...only, ...exceptions])
+}
+
+/**
+ * A pattern that matches only this file. An unsolved file has up to three entries in the index, and for an exact path git
+ * 2.45 and newer leaves out only the first one. A path without any escaped character counts as exact.
+ */
+function asPattern(path: string): string {
+  return path.replaceAll(/^[^*?[\\]|[*?[\\]/gu, found => `\\${found}`)
 }
 
 /** Finds the files that git does not commit before somebody has solved their conflict. */
