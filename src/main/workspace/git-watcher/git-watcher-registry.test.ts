@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -68,8 +69,33 @@ test('a change that may affect everything is reported without names', () => {
   const kinds = (...files: string[]) => readRefChanges(new Set(files), '')
   expect(kinds('packed-refs')).toEqual([{ kind: 'local-refs' }, { kind: 'remote-refs' }])
   expect(kinds('refs/remotes/origin')).toEqual([{ kind: 'remote-refs' }])
+  expect(kinds('reftable/tables.list')).toEqual([{ kind: 'local-refs' }, { kind: 'remote-refs' }])
   expect(kinds('FETCH_HEAD', 'index', 'worktrees/x/HEAD')).toEqual([])
 })
+
+const version = execFileSync('git', ['version'], { encoding: 'utf8' })
+// Older versions of git have no such repositories, and 3.0 makes them by default.
+test.runIf(/ (2\.(4[5-9]|[5-9]\d)|[3-9])\./.test(version))(
+  'changes are reported in a repository whose references are in tables',
+  async () => {
+    const tables = TestRepository.create(join(folder, 'tables'), '--ref-format=reftable')
+    tables.commit('first')
+    tables.git('worktree', 'add', '-q', '-b', 'task', '../worktree')
+    const worktree = tables.beside('worktree')
+    await open(tables.path)
+    live('a', 'main copy', '')
+    live('b', 'task copy', 'worktrees/worktree')
+    const refs = ['local-refs', 'remote-refs']
+    await heard(
+      () => worktree.git('commit', '-q', '--allow-empty', '-m', 'second'),
+      'head task copy',
+      'head main copy',
+      ...refs,
+    )
+    await heard(() => worktree.git('switch', '-q', '--detach'), 'head task copy')
+    await heard(() => tables.git('branch', 'other'), 'head main copy', ...refs)
+  },
+)
 
 test('changes of a working copy are reported as long as one task is live in it', async () => {
   repository.git('worktree', 'add', '-q', '-b', 'task', '../worktree')

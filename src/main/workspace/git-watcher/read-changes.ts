@@ -6,14 +6,21 @@ import { branchRef, remoteRef, type ObjectRef } from '#shared/git.ts'
  * folders.
  */
 export function isTelling(folder: string): boolean {
-  return /^(refs(\/.*)?|logs|worktrees(\/[^/]+(\/logs)?)?)$/.test(folder)
+  return /^(refs(\/.*)?|logs|reftable|worktrees(\/[^/]+(\/(logs|reftable))?)?)$/.test(folder)
 }
+
+/**
+ * In repositories with this file, git keeps all references and their logs in the files that it lists. Worktrees have such
+ * a list too, for their `HEAD`.
+ */
+const REFTABLE = 'reftable/tables.list'
 
 /** Returns what the changed files tell about branches and remotes. `gitDir` belongs to the project's folder. */
 export function readRefChanges(files: ReadonlySet<string>, gitDir: string): Omit<GitRefChange, 'projectId'>[] {
   const local = namesBelow('refs/heads/', files)
   const remote = namesBelow('refs/remotes/', files)
-  const isPacked = files.has('packed-refs')
+  // These files hold many references, so they do not tell which ones have changed.
+  const isPacked = ['packed-refs', REFTABLE, inGitDir(gitDir, REFTABLE)].some(name => files.has(name))
   const changes: Omit<GitRefChange, 'projectId'>[] = []
   if (isPacked || local.length > 0 || files.has(inGitDir(gitDir, 'HEAD'))) {
     changes.push({ kind: 'local-refs', ...listed(local.map(branch => branchRef({ type: 'local', branch }))) })
@@ -32,7 +39,7 @@ export function readWorkspaceChanges(files: ReadonlySet<string>, gitDir: string)
   const kinds: GitWorkspaceChange['kind'][] = []
   if (files.has(inGitDir(gitDir, 'index'))) kinds.push('index')
   // `HEAD` contains the name of a branch, so a commit does not change it. But it changes the log.
-  if (files.has(inGitDir(gitDir, 'HEAD')) || files.has(inGitDir(gitDir, 'logs/HEAD'))) kinds.push('head')
+  if (['HEAD', 'logs/HEAD', REFTABLE].some(name => files.has(inGitDir(gitDir, name)))) kinds.push('head')
   return kinds
 }
 
