@@ -81,8 +81,10 @@ test('a fetch in the background never asks for a password', async () => {
   chmodSync(join(repository.path, 'ask.sh'), 0o755)
   vi.stubEnv('GIT_ASKPASS', join(repository.path, 'ask.sh'))
   const isAsked = () => existsSync(join(repository.path, 'asked'))
+  // Some credential helpers open a window of their own.
+  repository.git('config', 'credential.helper', '!echo "$GCM_INTERACTIVE $GCM_GUI_PROMPT" >> helper; true')
   expect(await git.fetch('origin', { isAsked: false })).toEqual(fails('auth_failed'))
-  expect(isAsked()).toBe(false)
+  expect([isAsked(), repository.read('helper').split('\n')[0]]).toEqual([false, 'never false'])
   expect(await git.fetch('origin')).toEqual(fails('auth_failed'))
   expect(isAsked()).toBe(true)
 })

@@ -23,9 +23,12 @@ export function createGitRunner(ctx: IExecutionContext): GitRunner {
   return (args, options) => ctx.exec('git', args, { ...options, env: { ...ENVIRONMENT, ...options?.env } })
 }
 
+/** The last two are for Git Credential Manager, which opens windows of its own. */
+const NO_DIALOGS = { GIT_ASKPASS: '', GCM_INTERACTIVE: 'never', GCM_GUI_PROMPT: 'false' }
+
 /** For git commands that the person has not requested. They open no dialog for a password either. */
 export function unattended(git: GitRunner): GitRunner {
-  return (args, options) => git(args, { ...options, env: { ...options?.env, GIT_ASKPASS: '' } })
+  return (args, options) => git(args, { ...options, env: { ...options?.env, ...NO_DIALOGS } })
 }
 
 /**
