@@ -25,6 +25,14 @@ export async function excludeFromGit(ctx: IExecutionContext, worktree: string, p
   })
 }
 
+/** Returns the paths that git ignores, so that no commit takes them along. None if git does not say. */
+export async function findIgnored(ctx: IExecutionContext, worktree: string, paths: string[]): Promise<string[]> {
+  if (paths.length === 0) return []
+  const question = ['-C', worktree, '-c', 'core.quotePath=false', 'check-ignore', '--', ...paths]
+  const answer = await ctx.exec('git', question).catch(() => undefined)
+  return (answer?.stdout ?? '').split(/\r?\n/).filter(Boolean)
+}
+
 /** For a path in a file such as `.gitignore`. */
 export function escapeGitPattern(path: string): string {
   return path.replaceAll(/[\\*?[\] ]/g, '\\$&')

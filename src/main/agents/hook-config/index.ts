@@ -1,1 +1,1 @@
-export { HookConfigWriter, type WriteOwnFiles } from './hook-config-writer.ts'
+export { HookConfigWriter } from './hook-config-writer.ts'

@@ -8,7 +8,8 @@ import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
 import { type SshClientProxy, sshConnectionManager } from '../../host/ssh/index.ts'
 import { agentStates, type AgentStates } from '../agent-states/index.ts'
 import { type ClassifiedSession, wireAgentClassifier } from '../classifiers/index.ts'
-import { HookConfigWriter, type WriteOwnFiles } from '../hook-config/index.ts'
+import type { WriteOwnFiles } from '../config-files/index.ts'
+import { HookConfigWriter } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
 import { ptySessionRegistry, type PtySessionRegistry } from '../pty/index.ts'
 import { claudeTrustService } from '../trust/index.ts'
@@ -17,7 +18,10 @@ import type { ConversationProviderOptions, SshHost } from './types.ts'
 type AgentFolder = Pick<ConversationProviderOptions, 'taskPath' | 'bringsAgentSettings'>
 
 /** The folder of one of the project's tasks, on this machine. */
-export type ProjectFolder = Pick<ConversationProviderOptions, 'projectId' | 'taskPath' | 'ctx' | 'writeOwnFiles'>
+export type ProjectFolder = Pick<
+  ConversationProviderOptions,
+  'projectId' | 'taskPath' | 'ctx' | 'writeOwnFiles' | 'isHeldBack'
+>
 
 /**
  * What agents need from other capabilities before and while they run. The library is built later than the agents, so it

@@ -46,9 +46,7 @@ export class LocalConversationProvider extends ConversationSessions {
   }
 
   async prepareProjectMcp(): Promise<void> {
-    const { projectId, taskPath, isHeldBack } = this.options
-    // It may contain keys.
-    if (isHeldBack?.()) return
+    const { projectId, taskPath } = this.options
     try {
       await this.support.writeProjectMcp?.(this.options)
     } catch (error) {

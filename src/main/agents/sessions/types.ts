@@ -2,7 +2,7 @@ import type { Conversation } from '#shared/conversations.ts'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
-import type { WriteOwnFiles } from '../hook-config/index.ts'
+import type { WriteOwnFiles } from '../config-files/index.ts'
 import type { TerminalSize } from '../pty/index.ts'
 
 /** Runs the agents of one live task, on this machine or on an SSH host. */

@@ -3,10 +3,19 @@ import { join } from 'node:path'
 
 import { parse } from 'jsonc-parser'
 
-import { excludeFromGit, gitPath, inTurn, isJsonObject, isTracked, readText } from '../../agents/config-files/index.ts'
+import {
+  excludeFromGit,
+  findIgnored,
+  gitPath,
+  inTurn,
+  isJsonObject,
+  isTracked,
+  readText,
+} from '../../agents/config-files/index.ts'
 import type { ProjectFolder } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
 import { orMissing } from '../../host/fs/index.ts'
+import { allowForClaude } from './claude-approvals.ts'
 import { toCommonEntry } from './entries.ts'
 import { listProjectServers } from './project-servers.ts'
 import { changeServersFile, readServersFile } from './servers-file.ts'
@@ -19,37 +28,57 @@ const FILE_NAME = '.mcp.json'
  */
 export function writeProjectMcp(folder: ProjectFolder): Promise<void> {
   // Another agent of the task may start at the same time.
-  return inTurn(folder.taskPath, () => updateFile(folder))
+  return inTurn(folder.taskPath, async () => {
+    let names: string[] = []
+    try {
+      names = await updateFile(folder)
+    } finally {
+      // Also after a failure, since a branch may bring its own server of a name that was allowed before.
+      await allowForClaude(folder, names)
+    }
+  })
 }
 
-async function updateFile(folder: ProjectFolder): Promise<void> {
-  const { taskPath, projectId, ctx, writeOwnFiles = (_, write) => write() } = folder
-  const servers = listProjectServers().filter(({ projectIds }) => projectIds.includes(projectId))
+/** Returns the names of the project's servers that are in the file now. */
+async function updateFile(folder: ProjectFolder): Promise<string[]> {
+  const { taskPath, projectId, ctx, isHeldBack, writeOwnFiles = (_, write) => write() } = folder
+  // They may contain keys, which are not for a stranger's folder.
+  const servers = isHeldBack?.() ? [] : listProjectServers().filter(({ projectIds }) => projectIds.includes(projectId))
   const file = { path: join(taskPath, FILE_NAME), key: 'mcpServers', isToml: false }
   const present = await orMissing(lstat(file.path))
-  if (!present && servers.length === 0) return
+  if (!present && servers.length === 0) return []
 
   // Git deletes this list together with the worktree.
   const list = await gitPath(ctx, taskPath, 'tolvan-mcp-servers')
   const written = ((await readText(list)) ?? '').split('\n').filter(Boolean)
-  if (written.length === 0 && servers.length === 0) return
+  if (written.length === 0 && servers.length === 0) return []
   if (await isTracked(ctx, taskPath, FILE_NAME)) {
-    // Keys of the servers would end up in a commit.
     log.warn(`The project's MCP servers are not written into ${file.path}, because git tracks that file`)
-    return
+    return []
   }
   if (present && !present.isFile()) throw new Error(`${file.path} is not a file of this folder`)
 
+  // Before anything is written, as agents commit every file that they see. Other people's files stay visible.
+  const isOurs = !present || (written.length > 0 && (await listsOnly(file.path, written)))
+  if (isOurs) await excludeFromGit(ctx, taskPath, [FILE_NAME])
+  const isHidden = (await findIgnored(ctx, taskPath, [FILE_NAME])).length > 0
   const found = await readServersFile(file)
-  const ours = servers.filter(({ name }) => written.includes(name) || !found.has(name))
+  if (!isHidden && servers.length > 0) {
+    log.warn(`The project's MCP servers are not written into ${file.path}, because the next commit could contain it`)
+  }
+  const ours = isHidden ? servers.filter(({ name }) => written.includes(name) || !found.has(name)) : []
   const names = ours.map(({ name }) => name)
-  await writeFile(list, names.join('\n'))
+  if (names.length === 0 && written.length === 0) return []
+
+  // What is being removed stays on the list until it is gone.
+  await writeFile(list, [...new Set([...written, ...names])].join('\n'))
   await writeOwnFiles([FILE_NAME], async () => {
     const entries = ours.map(server => [server.name, toCommonEntry(server)] as const)
     await changeServersFile(file, () => new Map([...written.map(name => [name, undefined] as const), ...entries]))
     if (names.length === 0 && (await listsOnly(file.path, []))) await rm(file.path, { force: true })
   })
-  if (names.length > 0 && (await listsOnly(file.path, names))) await excludeFromGit(ctx, taskPath, [FILE_NAME])
+  await writeFile(list, names.join('\n'))
+  return names
 }
 
 /** Whether the file contains nothing but servers with these names. */

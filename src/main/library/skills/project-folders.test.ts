@@ -40,7 +40,7 @@ test('the tasks of a project have its servers and skills, which are no work of t
     await create(provider, task)
     const folder = new TestRepository(join(root, 'home/tolvan/worktrees/app', task.id))
     const text = readFileSync(join(folder.path, '.mcp.json'), 'utf8')
-    expect(text).toBe(JSON.stringify({ mcpServers: { docs: entry } }, null, 2))
+    expect(JSON.parse(text)).toEqual({ mcpServers: { docs: entry } })
     expect(readFileSync(join(folder.path, '.claude/commands/hello/SKILL.md'), 'utf8')).toContain('"hello"')
     expect(folder.git('status', '--porcelain', '--untracked-files=all')).toBe('')
     await remove(task, 'archived')
@@ -68,13 +68,13 @@ describe('in a folder', () => {
 
   test('servers come and go with their project, and those of others stay', async () => {
     const mine = { mcpServers: { mine: { command: 'a' }, docs: { command: 'b' } }, more: 1 }
+    repository.commit('ignore', { '.gitignore': '.mcp.json\n' })
     repository.write({ '.mcp.json': JSON.stringify(mine) })
     const read = () => JSON.parse(readFileSync(at('.mcp.json'), 'utf8'))
     await saveServer('docs', ['p'])
     await saveServer('tools', ['p'])
     await writeProjectMcp(folder)
     expect(read()).toEqual({ ...mine, mcpServers: { ...mine.mcpServers, tools: entry } })
-    expect(status()).toBe('?? .mcp.json')
     await saveServer('tools', ['q'])
     await writeProjectMcp(folder)
     expect(read()).toEqual(mine)
@@ -86,6 +86,57 @@ describe('in a folder', () => {
     await mcp.removeServer('docs')
     await writeProjectMcp(folder)
     expect(existsSync(at('.mcp.json'))).toBe(false)
+  })
+
+  test('servers are never written where the next commit would take their keys along', async () => {
+    const read = () => JSON.parse(readFileSync(at('.mcp.json'), 'utf8'))
+    const mine = { mcpServers: { mine: { command: 'a' } } }
+    await saveServer('docs', ['p'])
+    await writeProjectMcp(folder)
+    expect(read()).toEqual({ mcpServers: { docs: entry } })
+    // Both a branch and a person can make git show the file again.
+    repository.write({ '.gitignore': '!.mcp.json\n' })
+    expect(status()).toContain('?? .mcp.json')
+    expectLogged(/the next commit could contain it/)
+    await writeProjectMcp(folder)
+    expect(existsSync(at('.mcp.json'))).toBe(false)
+
+    repository.write({ '.mcp.json': JSON.stringify(mine) })
+    expectLogged(/the next commit could contain it/)
+    await writeProjectMcp(folder)
+    expect(read()).toEqual(mine)
+    expect(status()).toContain('?? .mcp.json')
+  })
+
+  test("a stranger's folder gets no servers, and loses those that it had", async () => {
+    await saveServer('docs', ['p'])
+    await writeProjectMcp(folder)
+    await writeProjectMcp({ ...folder, isHeldBack: () => true })
+    expect(existsSync(at('.mcp.json'))).toBe(false)
+  })
+
+  test('Claude Code may use the servers that were written, and no others of these names', async () => {
+    const settings = '.claude/settings.local.json'
+    const allowed = () => JSON.parse(readFileSync(at(settings), 'utf8')).enabledMcpjsonServers
+    await saveServer('docs', ['p'])
+    await writeProjectMcp(folder)
+    expect(allowed()).toEqual(['docs'])
+    expect(status()).toBe('')
+    repository.write({ [settings]: '{"model":"x","enabledMcpjsonServers":["mine","docs"]}' })
+    await saveServer('tools', ['p'])
+    await writeProjectMcp(folder)
+    expect(allowed()).toEqual(['mine', 'docs', 'tools'])
+
+    // A branch with its own list of servers.
+    repository.git('add', '--force', '.mcp.json')
+    expectLogged(/because git tracks that file/)
+    await writeProjectMcp(folder)
+    expect(readFileSync(at(settings), 'utf8')).toBe('{"model":"x","enabledMcpjsonServers":["mine"]}')
+    // What the person allows from now on is theirs.
+    repository.write({ [settings]: '{"enabledMcpjsonServers":["docs"]}' })
+    expectLogged(/because git tracks that file/)
+    await writeProjectMcp(folder)
+    expect(allowed()).toEqual(['docs'])
   })
 
   test('a list of servers is not changed if git tracks it, if it is a link, or if it cannot be read', async () => {
@@ -113,7 +164,7 @@ describe('in a folder', () => {
     symlinkSync(join(home, '.agentskills/tracked'), at('.claude/commands/tracked'))
     repository.commit('links', {})
     repository.write({ '.claude/commands/own/notes.md': '' })
-    expectLogged(/failed to create skill symlink.*own/s)
+    expectLogged(/"own" is not linked.*something else has its name/)
     await Promise.all([writeProjectSkills(folder), writeProjectSkills(folder)])
     expect(lstatSync(at('.claude/commands/hello')).isSymbolicLink()).toBe(true)
     expect(status()).toBe('?? .claude/commands/own/notes.md')
@@ -122,6 +173,17 @@ describe('in a folder', () => {
     await writeProjectSkills(folder)
     expect(lstatSync(at('.claude/commands/hello'), { throwIfNoEntry: false })).toBeUndefined()
     expect(status()).toBe('?? .claude/commands/own/notes.md')
+  })
+
+  test('skills are not linked where git would show the links', async () => {
+    await assignSkill('hello', ['p'])
+    await writeProjectSkills(folder)
+    repository.write({ '.gitignore': '!.claude/commands/**\n' })
+    expect(status()).toContain('.claude/commands/hello')
+    await assignSkill('other', ['p'])
+    expectLogged(/"other" is not linked.*the next commit could contain the link/)
+    await writeProjectSkills(folder)
+    expect(status()).toBe('?? .gitignore')
   })
 
   test('skills are not linked into a folder elsewhere', async () => {

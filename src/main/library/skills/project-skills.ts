@@ -1,7 +1,7 @@
 import { readdir, realpath, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 
-import { excludeFromGit, inTurn, isTracked } from '../../agents/config-files/index.ts'
+import { excludeFromGit, findIgnored, inTurn, isTracked } from '../../agents/config-files/index.ts'
 import type { ProjectFolder } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
 import { makeFolders, orMissing, realTarget } from '../../host/fs/index.ts'
@@ -27,29 +27,32 @@ async function updateLinks(folder: ProjectFolder): Promise<void> {
     throw new Error(`${links} is a link to another folder`)
   }
 
-  for (const name of linked.filter(each => !skills.includes(each))) {
-    if (!(await isTracked(ctx, taskPath, `${FOLDER}/${name}`))) await rm(join(links, name), { force: true })
+  const pathOf = (name: string) => `${FOLDER}/${name}`
+  // What people have there under the same name stays as it is, and visible to git.
+  const taken = (await orMissing(readdir(links))) ?? []
+  const possible = skills.filter(id => linked.includes(id) || !taken.includes(id))
+  // Before any link is made, as agents commit every file that they see.
+  await excludeFromGit(ctx, taskPath, possible.map(pathOf))
+  const ignored = await findIgnored(ctx, taskPath, possible.map(pathOf))
+  const hidden = possible.filter(id => ignored.includes(pathOf(id)))
+
+  for (const name of linked.filter(each => !hidden.includes(each))) {
+    if (!(await isTracked(ctx, taskPath, pathOf(name)))) await rm(join(links, name), { force: true })
   }
-  if (skills.length === 0) return
-  const missing = skills.filter(id => !linked.includes(id))
-  const paths = missing.map(id => `${FOLDER}/${id}`)
-  if (missing.length > 0) {
-    await writeOwnFiles(paths, async () => {
-      await makeFolders(links)
-      for (const id of missing) {
-        await makeSkillLink(join(links, id)).catch((error: unknown) => {
-          log.warn('WorktreeSkillsWriter: failed to create skill symlink', { skillId: id, error: String(error) })
-        })
-      }
-    })
+  for (const id of skills.filter(each => !hidden.includes(each) && !linked.includes(each))) {
+    const reason = taken.includes(id) ? 'something else has its name' : 'the next commit could contain the link'
+    log.warn(`The skill "${id}" is not linked into ${links}, because ${reason}`)
   }
-  // What people have there under the same name is not hidden from git.
-  const made = (await listSkillLinks(links)).filter(name => skills.includes(name))
-  await excludeFromGit(
-    ctx,
-    taskPath,
-    made.map(id => `${FOLDER}/${id}`),
-  )
+  const missing = hidden.filter(id => !linked.includes(id))
+  if (missing.length === 0) return
+  await writeOwnFiles(missing.map(pathOf), async () => {
+    await makeFolders(links)
+    for (const id of missing) {
+      await makeSkillLink(join(links, id)).catch((error: unknown) => {
+        log.warn('WorktreeSkillsWriter: failed to create skill symlink', { skillId: id, error: String(error) })
+      })
+    }
+  })
 }
 
 async function listSkillLinks(folder: string): Promise<string[]> {
