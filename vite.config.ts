@@ -17,11 +17,15 @@ const BUILD_VALUES = [
   'TOLVAN_BUILD_FEEDBACK_URL',
 ]
 
+/** On a busy machine each build would warn that it took long. */
+const checks = { bundlerTimings: false }
+
 export default defineConfig({
   root: 'src/renderer',
   base: './',
   plugins: [react(), tailwindcss()],
-  worker: { format: 'es' },
+  // Workers are bundled apart, with options of their own.
+  worker: { format: 'es', rolldownOptions: { checks } },
   resolve: {
     alias: {
       // Its variant for browsers needs a page, and documents are read in a worker.
@@ -40,8 +44,7 @@ export default defineConfig({
     target: 'chrome120',
     chunkSizeWarningLimit: 8000,
     rolldownOptions: {
-      // On a busy machine each build would warn that it took long.
-      checks: { bundlerTimings: false },
+      checks,
       treeshake: {
         // An `index.ts` only hands on what others may use. Without this, whoever uses one thing of it loads all of it.
         moduleSideEffects: [{ test: /renderer[\\/].*[\\/]index\.tsx?$/, sideEffects: false }],
