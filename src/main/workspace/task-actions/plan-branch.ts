@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto'
 
+import { toBranchPrefix } from '#shared/branch-prefix.ts'
 import type { BranchInfo } from '#shared/git.ts'
 import type { Issue } from '#shared/issues.ts'
 import { err, ok, type Result } from '#shared/result.ts'
@@ -111,7 +112,7 @@ export function nameTaskBranch(rawName: string, linkedIssue?: Issue): string {
   const trackersName = linkedIssue?.provider === 'linear' && linkedIssue.branchName?.trim()
   if (trackersName) return trackersName
   const { branchPrefix } = appSettingsService.get('localProject')
-  return `${branchPrefix && `${branchPrefix}/`}${rawName}-${randomSuffix()}`
+  return `${toBranchPrefix(branchPrefix)}${rawName}-${randomSuffix()}`
 }
 
 function randomSuffix(): string {

@@ -455,6 +455,16 @@ test.each([
   expect([existsSync(path), branches().includes('feature/login')]).toEqual([false, command.includes('feature/login')])
 })
 
+test.each([
+  ['feature/', 'feature/'],
+  [' Ada  Lovelace', 'Ada-Lovelace/'],
+  ['~/..', ''],
+])('the branch prefix "%s" becomes "%s"', async (branchPrefix, start) => {
+  appSettingsService.update('localProject', { ...appSettingsService.get('localProject'), branchPrefix })
+  const { taskBranch = '' } = await create('fix')
+  expect(taskBranch.replace(/fix-[0-9a-z]{5}$/, '')).toBe(start)
+})
+
 test('an agent’s new name for a task’s branch is reported', async () => {
   await create('task')
   new TestRepository(await tasks.getTaskPath('task')).git('branch', '-m', 'feature/login')
