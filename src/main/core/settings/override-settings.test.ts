@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 
 import { providerConfigDefaults } from '#shared/agent-catalog/index.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { all, db, run } from '../db/index.ts'
 import { freshDatabase } from '../db/testing.ts'
 import { providerOverrideSettings as agents } from './services.ts'
@@ -36,6 +37,14 @@ test('invalid input is refused, and an unreadable row counts as no change', () =
   expect(() => agents.updateItem('claude', { env: { A: 1 } } as never)).toThrow(/"claude" is not valid[^]*env\.A/)
   expect(rows()).toEqual([])
   expect(agents.getItemWithMeta('nobody')).toBeNull()
-  run(db.insertInto('app_settings').values({ key: 'providerConfigs', value: 'no' }))
+  const store = (value: string) => {
+    agents.resetAll()
+    run(db.insertInto('app_settings').values({ key: 'providerConfigs', value }))
+  }
+  store('no')
   expect(agents.getItem('claude')).toEqual(claude)
+  expectLogged(/The stored configuration of "claude" is not valid[^]*cli/, /"codex" is not valid/)
+  store('{"claude":{"cli":5,"extraArgs":"-v"},"codex":5}')
+  expect(agents.getItem('claude')).toEqual({ ...claude, extraArgs: '-v' })
+  expect(agents.getItem('codex')).toEqual(providerConfigDefaults.codex)
 })

@@ -4,6 +4,7 @@ import type { ChangedSetting, SettingWithMeta } from '#shared/settings.ts'
 
 import {
   computeDelta,
+  dropInvalid,
   type Fields,
   isRecord,
   mergeDeep,
@@ -62,8 +63,13 @@ export class OverrideSettings<Item extends object> {
   }
 
   #changes(): Record<string, Fields> {
-    const stored = readStored(this.#options.rowKey)
-    return isRecord(stored) ? (stored as Record<string, Fields>) : {}
+    const { rowKey, schema, defaults } = this.#options
+    const stored = readStored(rowKey)
+    if (!isRecord(stored)) return {}
+    const valid = Object.entries(stored).map(([id, changes]) => {
+      return [id, dropInvalid(schema, defaults[id] ?? {}, changes, `The stored configuration of "${id}"`) ?? {}]
+    })
+    return Object.fromEntries(valid) as Record<string, Fields>
   }
 
   #merge(id: string, changes: Record<string, Fields>): Item {

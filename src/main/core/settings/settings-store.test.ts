@@ -3,6 +3,7 @@ import { join } from 'node:path'
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { all, db, run } from '../db/index.ts'
 import { freshDatabase } from '../db/testing.ts'
 import { settingEvents } from './setting-events.ts'
@@ -73,6 +74,18 @@ test.each([
   const update = () => settings.update(key as 'tasks', value as never)
   expect(update).toThrow(`The setting "${key}" is not valid`)
   expect(rows()).toEqual({})
+})
+
+test('a stored value of another form is left out alone, and the next save keeps all others', () => {
+  expectLogged(/The stored setting "keyboard" is not valid[^]*newTask/, /"terminal"[^]*fontFamily/, /"defaultAgent"/)
+  store('keyboard', '{"newTask":5,"tab1":"Mod+1","newTerminal":null}')
+  store('terminal', '{"fontFamily":12,"autoCopyOnSelection":true}')
+  store('defaultAgent', '"nobody"')
+  const keyboard = { tab1: 'Mod+1', newTerminal: null }
+  expect(settings.getAll()).toMatchObject({ terminal: { autoCopyOnSelection: true }, defaultAgent: 'claude' })
+  expect(settings.getWithMeta('keyboard')).toEqual({ value: keyboard, defaults: {}, overrides: keyboard })
+  settings.update('keyboard', { ...settings.get('keyboard'), tab2: 'Mod+2' })
+  expect(rows()).toMatchObject({ keyboard: JSON.stringify({ tab1: 'Mod+1', tab2: 'Mod+2', newTerminal: null }) })
 })
 
 test('unknown fields are dropped, missing ones get their default', () => {

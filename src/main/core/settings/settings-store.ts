@@ -5,6 +5,7 @@ import { APP_SETTINGS, type AppSettings, type AppSettingsKey, type SettingWithMe
 
 import {
   computeDelta,
+  dropInvalid,
   isDeepEqual,
   isRecord,
   mergeDeep,
@@ -28,7 +29,10 @@ export class SettingsStore {
   getWithMeta<K extends AppSettingsKey>(key: K): SettingWithMeta<AppSettings[K]> {
     assertSetting(key)
     const defaults = getDefault(key)
-    const stored = readStored(key) as AppSettings[K] | undefined
+    const found = readStored(key)
+    if (found === undefined) return { value: defaults, defaults, overrides: {} }
+    const { schema } = APP_SETTINGS[key]
+    const stored = dropInvalid(schema, defaults, found, `The stored setting "${key}"`) as AppSettings[K] | undefined
     if (stored === undefined) return { value: defaults, defaults, overrides: {} }
     if (isRecord(stored) && isRecord(defaults)) {
       const value = mergeDeep(defaults, stored) as AppSettings[K]

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import type { ChangedSetting } from '#shared/settings.ts'
 
 import { db, first, run } from '../db/index.ts'
+import { log } from '../log/index.ts'
 import { settingEvents } from './setting-events.ts'
 
 export type Fields = Record<string, unknown>
@@ -60,6 +61,25 @@ export function computeDelta(value: Fields, defaults: Fields): Fields {
 
 export function unlessEmpty(fields: Fields): Fields | undefined {
   return Object.keys(fields).length > 0 ? fields : undefined
+}
+
+const warnings = new Set<string>()
+
+/**
+ * Returns what is stored as far as it fits the schema, since another version or a person may have written it. Of a
+ * record, only the wrong fields are left out. `what` is its name in the log.
+ */
+export function dropInvalid(schema: z.ZodType, defaults: unknown, stored: unknown, what: string): unknown {
+  const isMerged = isRecord(stored) && isRecord(defaults)
+  const check = (value: unknown) => schema.safeParse(isMerged ? mergeDeep(defaults, value as Fields) : value)
+  const { error, data } = check(stored)
+  if (!error) return isMerged ? stored : data
+  const warning = `${what} is not valid, and is left out.\n${z.prettifyError(error)}`
+  // Settings are read very often.
+  if (!warnings.has(warning)) log.warn(warning)
+  warnings.add(warning)
+  if (!isMerged) return undefined
+  return Object.fromEntries(Object.entries(stored).filter(([name, field]) => check({ [name]: field }).success))
 }
 
 /** `what` starts the error message, which the person reads. */
