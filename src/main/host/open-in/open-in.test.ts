@@ -123,7 +123,9 @@ test('folders of SSH hosts open by address or by an ssh command of their own', a
   const host = { host: 'box', username: 'me', port: 2222 }
   const openUrl = vi.fn(() => Promise.resolve())
   await openOnHost(app('vscode'), 'srv/app #1', host, openUrl)
-  expect(openUrl).toHaveBeenCalledWith('vscode://vscode-remote/ssh-remote+me%40box/srv/app%20%231')
+  expect(openUrl).toHaveBeenCalledWith('vscode://vscode-remote/ssh-remote+me%40box%3A2222/srv/app%20%231')
+  await openOnHost(app('cursor'), '/srv', { ...host, port: 22 }, openUrl)
+  expect(openUrl).toHaveBeenLastCalledWith('cursor://vscode-remote/ssh-remote+me%40box/srv')
 
   const seen = install('kitty')
   await openOnHost(app('kitty'), "/srv/it's", host, openUrl, 'linux')

@@ -68,7 +68,8 @@ export async function openOnHost(
     case 'vscode':
     case 'vscodium':
     case 'cursor': {
-      const authority = encodeURIComponent(buildRemoteSshAuthority(host.host, host.username))
+      const port = host.port === 22 ? '' : `:${host.port}`
+      const authority = encodeURIComponent(buildRemoteSshAuthority(host.host, host.username) + port)
       // A "#" in a folder's name would end the address.
       const folder = path.split('/').map(encodeURIComponent).join('/')
       await openUrl(`${app.id}://vscode-remote/ssh-remote+${authority}${path.startsWith('/') ? '' : '/'}${folder}`)
