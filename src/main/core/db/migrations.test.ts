@@ -164,5 +164,5 @@ test('a search index of another version is rebuilt, a current one is kept', () =
   sqlite().exec("UPDATE kv SET value = '1' WHERE key = 'fts_version'")
   start()
   expect(rowsOf('search_index')).toHaveLength(0)
-  expect(rowsOf('kv')).toMatchObject([{ key: 'fts_version', value: '2' }])
+  expect(rowsOf('kv')).toMatchObject([{ key: 'fts_version', value: '3' }])
 })

@@ -63,8 +63,8 @@ export function withForeignKeysDisabled<T>(work: () => T, database = sqlite()): 
   }
 }
 
-/** Increase it when the columns of `search_index` change. */
-const SEARCH_INDEX_VERSION = '2'
+/** Increase it when the columns of `search_index` change, or what the search service writes into them. */
+const SEARCH_INDEX_VERSION = '3'
 /** The prefix indexes keep searches for one or two letters fast, since nearly every entry matches those. */
 const SEARCH_INDEX = `CREATE VIRTUAL TABLE search_index USING fts5(
   item_type, item_id UNINDEXED, project_id UNINDEXED, task_id UNINDEXED, title, keywords,

@@ -2,7 +2,7 @@ import type { SearchKind, SearchResult } from '#shared/search.ts'
 
 import { sqlite, transaction } from '../../core/db/index.ts'
 import type { Entry } from './entries.ts'
-import { literalQuery, prefixQuery } from './full-text-query.ts'
+import { hiddenWords, literalQuery, prefixQuery } from './full-text-query.ts'
 
 const MAX_HITS = 30
 /**
@@ -79,7 +79,7 @@ function insertEntries(entries: Entry[]): void {
     'INSERT INTO search_index (item_type, item_id, project_id, task_id, title, keywords) VALUES (?, ?, ?, ?, ?, ?)',
   )
   for (const { kind, id, projectId, taskId, title, keywords } of entries)
-    insert.run(kind, id, projectId, taskId, title, keywords)
+    insert.run(kind, id, projectId, taskId, title, `${keywords}${hiddenWords(`${title} ${keywords}`)}`)
 }
 
 /** Whether the number of entries equals the number of things that can be found. */

@@ -61,6 +61,27 @@ test('words find entries that begin with them, whatever characters surround them
   warn.mockRestore()
 })
 
+test('titles without blanks between their words are found by any part', () => {
+  projectEvents._emit('project:created', project('p', '買い物アプリ'))
+  taskEvents._emit('task:created', task('login', 'ログイン画面のAPI修正'))
+  taskEvents._emit('task:created', task('other', '画像を直す', { taskBranch: 'tolvan/修复登录' }))
+  conversationEvents._emit('conversation:created', conversation('c', 'login', '修复登录错误'))
+  const expected: Record<string, string[]> = {
+    ログイン: ['login'],
+    画面: ['login'],
+    画: ['login', 'other'],
+    面画: [],
+    api修: ['login'],
+    API: ['login'],
+    '修正 ログ': ['login'],
+    アプリ: ['p'],
+    登录: ['c', 'other'],
+  }
+  for (const [query, ids] of Object.entries(expected)) {
+    expect([query, find(query, { taskId: 'login' })]).toEqual([query, ids])
+  }
+})
+
 test('the better hit comes first, with all that the window needs to open it', () => {
   taskEvents._emit('task:created', task('long', 'login page with a very long name about many other things'))
   taskEvents._emit('task:created', task('short', 'login'))
