@@ -77,6 +77,15 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     if (!this.#connections.get(id)?.isRefused) await this.connect(id)
   }
 
+  /** Call this when the login was changed. A host that refused the old one is tried again at once. */
+  forgetRefusal(id: string): void {
+    const connection = this.#connections.get(id)
+    if (!connection?.isRefused) return
+    connection.isRefused = false
+    // The result shows in the connection's state.
+    this.connect(id).catch(() => {})
+  }
+
   /** Opens a connection that is not opened again when it is lost. The caller has to `disconnect` it. */
   async connectFromConfig(id: string, options: SshConnectOptions): Promise<SshClientProxy> {
     const connection = this.#get(id)

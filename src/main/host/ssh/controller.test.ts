@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
 import type { SshConnectionConfig } from '#shared/ssh.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startPasswordSshd } from '../../../../tests/support/password-sshd.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
@@ -96,6 +97,23 @@ test('a stored password is used where it was left blank, and never sent to anoth
     await ssh.saveConnection({ ...moved, password: 'secret' })
   } finally {
     await Promise.all([own, other].map(server => server!.close()))
+  }
+})
+
+test('a host that refused the login is tried again with the new password as soon as it is saved', async () => {
+  expectLogged(/SshConnectionManager: connection error/)
+  const host = await startPasswordSshd({ password: 'new' })
+  try {
+    const login = { ...config, authType: 'password', username: 'ada', host: host.host, port: host.port } as const
+    const saved = await ssh.saveConnection({ ...login, password: 'old' })
+    await expect(ssh.reach(saved.id)).rejects.toThrow('authentication')
+    await ssh.reach(saved.id)
+    expect(ssh.getState(saved.id)).toBe('disconnected')
+    await ssh.saveConnection({ ...saved, password: 'new' })
+    await vi.waitFor(() => expect(ssh.getState(saved.id)).toBe('connected'))
+    await ssh.deleteConnection(saved.id)
+  } finally {
+    await host.close()
   }
 })
 

@@ -65,6 +65,7 @@ export function createSshController(connections: SshConnectionManager, credentia
         )
         storeSecrets()
       })
+      connections.forgetRefusal(saved.id)
       return saved
     },
 
