@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
+import { waitFor } from '../support/wait-for.ts'
 import { addProject, createTask, showTask, STORES_PART } from '../support/window-stores.ts'
 
 declare const task: ProvisionedTask
@@ -62,4 +63,17 @@ test('before a project is deleted, its agents at work and unsaved text are named
   const dialog = page.getByRole('dialog', { name: 'Delete project' })
   await dialog.getByText('An agent is at work').waitFor()
   await dialog.getByText('Text that was typed in a.txt').waitFor()
+
+  // Neither "Back" nor the next start leads to its empty page.
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  const home = () => tolvan.page.getByRole('button', { name: 'Create New Project' }).waitFor()
+  await home()
+  expect(await page.getByRole('button', { name: 'Go Back' }).isDisabled()).toBe(true)
+  const saved = () => tolvan.invoke('viewState.get', 'navigation')
+  await waitFor('the view to be saved', async () => (await saved())?.currentViewId === 'home')
+  const lastView = { currentViewId: 'project', viewParams: { project: { projectId } } }
+  await tolvan.invoke('viewState.save', 'navigation', lastView)
+  await tolvan.kill()
+  await tolvan.restart()
+  await home()
 })

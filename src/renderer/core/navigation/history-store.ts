@@ -9,11 +9,16 @@ export type HistoryEntry =
 
 const MAX_STACK_SIZE = 50
 
+/** The project to which the place belongs, if any. */
+export function projectOf(entry: HistoryEntry): string | undefined {
+  return Reflect.get(entry.kind === 'tab' ? entry : entry.params, 'projectId') as string | undefined
+}
+
 /** Each project counts as a place of its own. Other views count as one place each, whatever their parameters. */
 function entriesEqual(a: HistoryEntry, b: HistoryEntry): boolean {
   if (a.kind === 'tab') return b.kind === 'tab' && a.tabId === b.tabId && a.taskId === b.taskId
   if (b.kind === 'tab' || a.viewId !== b.viewId) return false
-  return a.viewId !== 'project' || Reflect.get(a.params, 'projectId') === Reflect.get(b.params, 'projectId')
+  return a.viewId !== 'project' || projectOf(a) === projectOf(b)
 }
 
 /** The history behind the back and forward buttons. It contains views and tabs of tasks. */

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableShallow, reaction, runInAction } from 'mobx'
+import { compareStructural, makeAutoObservable, observableShallow, reaction, runInAction } from 'mobx'
 
 import type { Conversation } from '#shared/conversations.ts'
 import { errorMessage } from '#shared/error-message.ts'
@@ -7,7 +7,7 @@ import type { Project } from '#shared/projects.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
-import { navigation } from '../../core/navigation/index.ts'
+import { navigation, navigationHistory, projectOf } from '../../core/navigation/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
@@ -179,7 +179,7 @@ export class ProjectManagerStore {
 
   /** For a folder that turned out to belong to a known project. */
   #openKnown(knownId: string, addedId: string): string {
-    this.projects.delete(addedId)
+    runInAction(() => this.projects.delete(addedId))
     if (navigation.place.projectId === addedId) navigation.navigate('project', { projectId: knownId })
     this.#mountInBackground(knownId)
     return knownId
@@ -191,6 +191,16 @@ export class ProjectManagerStore {
     reaction(
       () => navigation.place.projectId,
       id => this.#hurry(id),
+    )
+    // Nobody can go back to a project that was deleted, or that could not be added.
+    reaction(
+      () => [...this.projects.keys()],
+      () =>
+        navigationHistory.prune(entry => {
+          const projectId = projectOf(entry)
+          return projectId !== undefined && !this.projects.has(projectId)
+        }),
+      { equals: compareStructural },
     )
     onAgentStarted(conversation => this.#showAgent(conversation))
   }

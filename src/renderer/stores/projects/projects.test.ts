@@ -4,7 +4,7 @@ import type { SshProject } from '#shared/projects.ts'
 import { err, ok } from '#shared/result.ts'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
-import { navigation } from '../../core/navigation/index.ts'
+import { navigation, navigationHistory } from '../../core/navigation/index.ts'
 import { testProject, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { ProjectManagerStore, projectViewKind, unmountedMountErrorMessage } from './index.ts'
@@ -213,6 +213,7 @@ test('a deleted project leaves the list at once, and its stores are disposed', a
   await manager.load()
   await becomes('a', 'ready')
   const { mountedProject } = manager.projects.get('a')!
+  for (const projectId of ['a', 'h']) navigation.navigate('project', { projectId })
   main.answers['projects.deleteProject'] = () => Promise.reject(new Error('locked'))
   const failing = manager.deleteProject('a')
   expect(kind('a')).toBe('missing')
@@ -222,6 +223,10 @@ test('a deleted project leaves the list at once, and its stores are disposed', a
   const dispose = vi.spyOn(mountedProject!, 'dispose')
   await manager.deleteProject('a')
   expect([kind('a'), dispose.mock.calls.length]).toEqual(['missing', 1])
+  // Nobody can go back to it.
+  expect(navigationHistory.entries.map(entry => 'params' in entry && entry.params)).not.toContainEqual({
+    projectId: 'a',
+  })
 })
 
 test('a project that moves to another host disposes the stores of the old one', async () => {

@@ -1,4 +1,4 @@
-import { makeAutoObservable, reaction } from 'mobx'
+import { compareStructural, makeAutoObservable, reaction } from 'mobx'
 
 import { navigation, navigationHistory } from '../../core/navigation/index.ts'
 import { focusTracker } from '../../core/telemetry/index.ts'
@@ -227,14 +227,25 @@ export class TaskViewStore {
     if (resource.isLoaded && resource.terminals.size === 0) await this.terminalTabs.addDefaultTerminal()
   }
 
-  /** Adds each tab that the person sees to the navigation history. */
+  /** Adds each tab that the person sees to the navigation history, and removes it when it is closed. */
   #notePlaces(): () => void {
     const { taskId, tabManager } = this
     const projectId = this.#projectId
-    return reaction(
-      () => (navigation.shownTask?.taskId === taskId ? tabManager.resolvedActiveTabId : undefined),
-      tabId => tabId !== undefined && navigationHistory.push({ kind: 'tab', projectId, taskId, tabId }),
-      { fireImmediately: true },
-    )
+    const stops = [
+      reaction(
+        () => (navigation.shownTask?.taskId === taskId ? tabManager.resolvedActiveTabId : undefined),
+        tabId => tabId !== undefined && navigationHistory.push({ kind: 'tab', projectId, taskId, tabId }),
+        { fireImmediately: true },
+      ),
+      reaction(
+        () => [...tabManager.entries.keys()],
+        () =>
+          navigationHistory.prune(
+            entry => entry.kind === 'tab' && entry.taskId === taskId && !tabManager.entries.has(entry.tabId),
+          ),
+        { equals: compareStructural },
+      ),
+    ]
+    return () => stops.forEach(stop => stop())
   }
 }

@@ -113,6 +113,9 @@ test('only tabs that the person has seen are added to the history', () => {
   runInAction(() => navigation.navigate('home'))
   view.tabManager.setActiveTab(file!)
   expect(places()).toMatchObject([{ tabId: file }, { tabId: first }])
+  // Otherwise "Back" would seem to do nothing.
+  view.tabManager.closeTab(file!)
+  expect(places()).toMatchObject([{ tabId: first }])
   view.dispose()
   expect(places()).toEqual([])
 })

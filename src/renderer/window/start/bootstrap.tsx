@@ -37,6 +37,11 @@ async function restore(): Promise<void> {
   ])
   await leaveOutStoppingTab().catch((error: unknown) => log.warn('Failed to read which tab stopped the window', error))
   if (saved.navigation) appState.navigation.restoreSnapshot(saved.navigation)
+  const { projectId } = appState.navigation.place
+  // Its page would be empty.
+  if (projectId !== undefined && !projects.projects.has(projectId)) {
+    appState.navigation.restoreSnapshot({ currentViewId: 'home' })
+  }
   if (saved.sidebar) sidebar.restoreSnapshot(saved.sidebar)
   else sidebar.expandAllProjects()
   await firstScreen.start()
