@@ -6,7 +6,13 @@ const PART = 'main, nav, aside, [role=dialog], body'
 
 /** Whether the element could take the focus now. */
 export function isReachable(element: Element): boolean {
-  return element.isConnected && !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true })
+  return (
+    element.isConnected &&
+    !element.matches(':disabled') &&
+    // Terminals that no pane shows are parked in such an element.
+    !element.closest('[inert]') &&
+    element.checkVisibility({ visibilityProperty: true })
+  )
 }
 
 /**

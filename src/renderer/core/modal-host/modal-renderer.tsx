@@ -17,6 +17,8 @@ const SIZE_CLASSES: Record<ModalSize, string> = {
 const POSITION_CLASSES: Record<ModalPosition, string> = {
   center: '',
   top: 'top-[15%] mt-0',
+  // Where a dialog of 40 rem would be if it were centred.
+  steady: '[--top:max(1rem,50%-20rem)] top-(--top) mt-0 max-h-[calc(100%-var(--top)-1rem)]',
 }
 
 interface Shown {

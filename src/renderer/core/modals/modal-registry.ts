@@ -3,7 +3,8 @@ import type { ComponentType } from 'react'
 import type { ModalId, ModalProps } from './modals.ts'
 
 export type ModalSize = 'xs' | 'sm' | 'md' | 'lg' | 'xl'
-export type ModalPosition = 'center' | 'top'
+/** A "steady" dialog keeps its upper edge when its height changes. */
+export type ModalPosition = 'center' | 'top' | 'steady'
 
 interface ModalEntry<K extends ModalId> {
   component: ComponentType<ModalProps<K>>

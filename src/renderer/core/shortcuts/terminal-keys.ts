@@ -27,7 +27,9 @@ let isInTerminal = false
 
 export function isTerminalFocused(): boolean {
   const focused = document.activeElement
-  if (!focused?.closest(POPUPS)) isInTerminal = focused?.closest('.xterm') != null
+  // A popup that opens or closes has the focus only after a moment, and until then nothing has it.
+  const isInPopup = focused === document.body ? document.querySelector(POPUPS) : focused?.closest(POPUPS)
+  if (!isInPopup) isInTerminal = focused?.closest('.xterm') != null
   return isInTerminal
 }
 

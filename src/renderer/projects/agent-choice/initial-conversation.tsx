@@ -33,19 +33,29 @@ export interface InitialConversationState {
   setProvider: (provider: AgentProviderId | null) => void
   prompt: string
   setPrompt: (prompt: string) => void
+  /** Takes a typed prompt along to the project that is chosen now. */
+  changeProject: (projectId: string) => void
 }
 
 /** The first agent of a new task, and its prompt. Only for MobX observers. */
-export function useInitialConversationState(connectionId?: string): InitialConversationState {
+export function useInitialConversationState(
+  projectId: string | undefined,
+  connectionId?: string,
+): InitialConversationState {
   const { providerId, setProviderOverride } = useEffectiveProvider(connectionId)
-  const [prompt, setPrompt] = useState(promptDraft.read)
+  const [prompt, setPrompt] = useState(() => promptDraft.read(projectId))
   return {
     provider: providerId,
     setProvider: setProviderOverride,
     prompt,
     setPrompt(next) {
       setPrompt(next)
-      promptDraft.write(next)
+      promptDraft.write(projectId, next)
+    },
+    changeProject(next) {
+      setProviderOverride(null)
+      promptDraft.move(projectId, next)
+      setPrompt(promptDraft.read(next))
     },
   }
 }

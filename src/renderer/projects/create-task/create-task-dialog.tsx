@@ -59,7 +59,8 @@ export const CreateTaskModal = observer(
     const [chosenMode, setMode] = useState(strategy)
     const mode = isEveryday ? 'from-branch' : chosenMode
 
-    const project = asMounted(projectId ? getProjectStore(projectId) : undefined)
+    const projectStore = projectId ? getProjectStore(projectId) : undefined
+    const project = asMounted(projectStore)
     const repository = project?.repository
     const source = {
       projectId,
@@ -74,7 +75,7 @@ export const CreateTaskModal = observer(
     const state = { 'from-branch': fromBranch, 'from-issue': fromIssue, 'from-pull-request': fromPullRequest }[mode]
 
     const connectionId = project?.data.type === 'ssh' ? (project.data.connectionId ?? undefined) : undefined
-    const conversation = useInitialConversationState(connectionId)
+    const conversation = useInitialConversationState(projectId, connectionId)
     const { getDefault, loading: isReadingDefaults } = useAgentAutoApproveDefaults()
 
     const prompt = useRef<HTMLTextAreaElement>(null)
@@ -99,9 +100,13 @@ export const CreateTaskModal = observer(
       !isReadingDefaults &&
       (mode !== 'from-pull-request' || hasPullRequests)
 
+    const isChosen = mode === 'from-branch' || chosen !== undefined
+    const isRepositoryLoading = repository ? repository.loading : projectStore?.phase === 'opening'
+    const isLoading = isChosen && !canCreate && (isRepositoryLoading || state.name.isPending || isReadingDefaults)
+
     function changeProject(next: string): void {
       setProjectId(next)
-      conversation.setProvider(null)
+      conversation.changeProject(next)
     }
 
     function submit(): void {
@@ -125,7 +130,7 @@ export const CreateTaskModal = observer(
             }
           : undefined,
       }
-      const settlePrompt = provider ? promptDraft.handOver() : undefined
+      const settlePrompt = provider ? promptDraft.handOver(projectId) : undefined
       project.taskManager
         .createTask(request)
         .catch((error: unknown) => log.warn('Failed to create a task', { taskId: id, error: String(error) }))
@@ -146,7 +151,7 @@ export const CreateTaskModal = observer(
         }
         footer={
           <DialogFooter>
-            <ConfirmButton disabled={!canCreate} onClick={submit}>
+            <ConfirmButton disabled={!canCreate} isLoading={isLoading} onClick={submit}>
               Create
             </ConfirmButton>
           </DialogFooter>

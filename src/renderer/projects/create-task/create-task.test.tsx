@@ -105,16 +105,42 @@ test('the prompt is kept until a task with it has been created', async () => {
     initialConversation: { taskId: request.id, title: 'fix-login', initialPrompt: 'Do it', autoApprove: true },
   })
   expect([modalStore.isOpen, appState.navigation.shownTask]).toEqual([false, { projectId: 'p', taskId: request.id }])
-  await vi.waitFor(() => expect(promptDraft.read()).toBe(' Do it '))
+  await vi.waitFor(() => expect(promptDraft.read('p')).toBe(' Do it '))
 
   // The next draft does not replace it, but comes first.
-  const settle = promptDraft.handOver()
-  promptDraft.write('Next')
+  const settle = promptDraft.handOver('p')
+  promptDraft.write('p', 'Next')
   settle(false)
-  expect(promptDraft.read()).toBe('Next')
-  promptDraft.handOver()(true)
-  expect(promptDraft.read()).toBe(' Do it ')
-  promptDraft.write('')
+  expect(promptDraft.read('p')).toBe('Next')
+  promptDraft.handOver('p')(true)
+  expect(promptDraft.read('p')).toBe(' Do it ')
+  promptDraft.write('p', '')
+})
+
+test('a prompt belongs to its project, and goes along when another one is chosen in the dialog', () => {
+  promptDraft.write('p', 'For p')
+  expect(promptDraft.read('q')).toBe('')
+  promptDraft.write('q', 'For q')
+  promptDraft.move('p', 'q')
+  expect([promptDraft.read('p'), promptDraft.read('q')]).toEqual(['', 'For p'])
+  promptDraft.write('q', '')
+  expect(promptDraft.read('q')).toBe('For q')
+  // An empty field takes nothing along.
+  promptDraft.move('p', 'q')
+  expect(promptDraft.read('q')).toBe('For q')
+  promptDraft.write('q', '')
+})
+
+test('the confirm shortcut counts as soon as everything has loaded', async () => {
+  expectLogged(/Failed to create a task/)
+  const naming = process.hold('tasks.generateTaskName')
+  await open()
+  const before = process.asked('tasks.createTask').length
+  fireEvent.keyDown(prompt(), { key: 'Enter', ctrlKey: true })
+  expect(process.asked('tasks.createTask')).toHaveLength(before)
+  naming.release()
+  await vi.waitFor(() => expect(process.asked('tasks.createTask')).toHaveLength(before + 1))
+  expect(modalStore.isOpen).toBe(false)
 })
 
 test('an issue can be picked by keyboard, and names the task', async () => {
@@ -128,7 +154,7 @@ test('an issue can be picked by keyboard, and names the task', async () => {
   await vi.waitFor(() => expect(nameField().value).toBe('about-a-2'))
   fireEvent.click(button(/A-2/))
   expect(prompt().value).toContain('Identifier: A-2')
-  promptDraft.write('')
+  promptDraft.write('p', '')
   expect(await create()).toMatchObject({ name: 'about-a-2', linkedIssue: testIssue('A-2') })
 })
 

@@ -21,7 +21,7 @@ import {
   useEnterPick,
   withVisibleMarks,
 } from '../../core/ui/index.ts'
-import { getProjectManagerStore, getTaskView } from '../../stores/app-state/index.ts'
+import { getProjectManagerStore, getProjectStore, getTaskView } from '../../stores/app-state/index.ts'
 import { applyContextAffinity, bestFirst, matching, rrf } from './ranking.ts'
 
 interface Action {
@@ -136,6 +136,11 @@ const PaletteItem = memo(({ item, index, count, start, onSelect }: PaletteItemPr
     >
       <Icon className="size-3.5 shrink-0 text-foreground-passive" />
       <span className="min-w-0 flex-1 truncate">{withVisibleMarks(item.title)}</span>
+      {item.kind === 'task' && item.projectId && (
+        <span className="max-w-40 shrink-0 truncate text-small text-foreground-passive">
+          {withVisibleMarks(getProjectStore(item.projectId)?.name ?? '')}
+        </span>
+      )}
       {item.kind === 'action' && item.hotkey && <HotkeyKeys hotkey={item.hotkey} />}
     </Autocomplete.Item>
   )
