@@ -26,3 +26,15 @@ export interface DevServer {
   terminalId: string
   url: string
 }
+
+/** A size that a terminal got, and the offset in its output from which it holds. */
+export interface TerminalResize extends TerminalSize {
+  at: number
+}
+
+/** The latest output of a terminal, for one that opens later. */
+export interface LatestOutput {
+  buffer: string
+  /** The sizes for which `buffer` was drawn. The first one holds from the beginning. */
+  resizes: TerminalResize[]
+}

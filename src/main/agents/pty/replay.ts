@@ -1,3 +1,5 @@
+import type { LatestOutput, TerminalResize, TerminalSize } from '#shared/terminals.ts'
+
 import { modeChangesIn, TerminalModes } from './terminal-modes.ts'
 
 /** The latest output that is kept for views that come later, in UTF-16 units. */
@@ -18,6 +20,20 @@ export class Replay {
   #newer = ''
   /** The modes at the start of `#older`. */
   readonly #modes = new TerminalModes()
+  /** Offsets count from the start of `#older`. */
+  #resizes: TerminalResize[]
+
+  constructor({ cols, rows }: TerminalSize) {
+    this.#resizes = [{ at: 0, cols, rows }]
+  }
+
+  /** Call this when the program's terminal gets another size, for which later output is drawn. */
+  resize({ cols, rows }: TerminalSize): void {
+    const at = this.#older.length + this.#newer.length
+    // Nothing was printed in the size before.
+    if (this.#resizes.at(-1)!.at === at) this.#resizes.pop()
+    this.#resizes.push({ at, cols, rows })
+  }
 
   append(text: string): void {
     this.#newer += text
@@ -27,12 +43,19 @@ export class Replay {
     this.#modes.read(all.slice(0, start))
     this.#older = all.slice(start)
     this.#newer = ''
+    this.#resizes = sizesFrom(start, this.#resizes)
   }
 
   /** The kept output without its last `omit` units, which the terminal gets later. */
-  text(omit = 0): string {
-    const { text, modes } = this.#latest()
-    return omit < text.length ? modes.since() + text.slice(0, text.length - omit) : ''
+  output(omit = 0): LatestOutput {
+    const { start, text, modes } = this.#latest()
+    if (omit >= text.length) return NO_OUTPUT
+    const begin = modes.since()
+    const buffer = begin + text.slice(0, text.length - omit)
+    const resizes = sizesFrom(start, this.#resizes)
+      .map(({ at, ...size }) => ({ at: at && at + begin.length, ...size }))
+      .filter(({ at }) => at < buffer.length)
+    return { buffer, resizes }
   }
 
   /**
@@ -60,11 +83,19 @@ export class Replay {
     return new TerminalModes(this.#modes).read(this.#older + this.#newer)
   }
 
-  #latest(): { text: string; modes: TerminalModes } {
+  #latest(): { start: number; text: string; modes: TerminalModes } {
     const all = this.#older + this.#newer
     const start = findStart(all, all.length - REPLAY_CAP)
-    return { text: all.slice(start), modes: new TerminalModes(this.#modes).read(all.slice(0, start)) }
+    return { start, text: all.slice(start), modes: new TerminalModes(this.#modes).read(all.slice(0, start)) }
   }
+}
+
+export const NO_OUTPUT: LatestOutput = { buffer: '', resizes: [] }
+
+/** The sizes that the terminal had from an offset on, counted from there. */
+function sizesFrom(start: number, resizes: TerminalResize[]): TerminalResize[] {
+  const first = resizes.findLastIndex(({ at }) => at <= start)
+  return resizes.slice(first).map(resize => ({ ...resize, at: Math.max(0, resize.at - start) }))
 }
 
 /** Ends an incomplete sequence, and prints the notice on a line of its own. */

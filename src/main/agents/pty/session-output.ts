@@ -1,7 +1,8 @@
 import type { EventEmitter } from '#shared/event-emitter.ts'
 import { ptyDataChannel, ptyExitChannel, type PtyExitInfo } from '#shared/events.ts'
+import type { LatestOutput } from '#shared/terminals.ts'
 
-import { Replay, REPLAY_CAP } from './replay.ts'
+import { NO_OUTPUT, Replay, REPLAY_CAP } from './replay.ts'
 import type { TerminalModes } from './terminal-modes.ts'
 import type { IPtySession } from './types.ts'
 
@@ -46,7 +47,7 @@ export class SessionOutput {
   readonly #events: WindowEvents
   readonly #topic: string
   readonly #session: IPtySession
-  readonly #replay = new Replay()
+  readonly #replay: Replay
   /** Output that is not sent yet. */
   #pending = ''
   /**
@@ -70,13 +71,19 @@ export class SessionOutput {
     this.#events = events
     this.#topic = topic
     this.#session = session
+    this.#replay = new Replay(session.size)
     session.onData(chunk => this.#take(chunk))
   }
 
   /** The latest output that was sent to the window. All later output will follow as events. */
-  snapshot(): string {
+  snapshot(): LatestOutput {
     this.#deliver()
-    return this.#gap ? '' : this.#replay.text(this.#held + this.#pending.length)
+    return this.#gap ? NO_OUTPUT : this.#replay.output(this.#held + this.#pending.length)
+  }
+
+  /** Call this after the program's terminal got another size. */
+  noteResize(): void {
+    this.#replay.resize(this.#session.size)
   }
 
   /** Whether a pane shows the session. Hidden output is sent less often, since each message costs the window time. */

@@ -58,6 +58,33 @@ test('a view that opens late gets the latest output, and nothing twice', () => {
   expect([lines.length > CAP / 6 - 2, Number(lines[0]), lines.at(-2)]).toEqual([true, 20_001 - lines.length, '19999'])
 })
 
+test('a view that opens late gets the sizes for which the output was drawn', () => {
+  const program = run()
+  const resize = (cols: number) => registry.resize(ID, cols, 10)
+  program.print('\x1b[?2004h80')
+  resize(100)
+  resize(120)
+  program.print('120')
+  resize(90)
+  const { buffer, resizes, size } = registry.subscribe(ID)
+  const parts = resizes.map(({ at, cols }, i) => [cols, buffer.slice(at, resizes[i + 1]?.at)])
+  expect([parts, size?.cols]).toEqual([
+    [
+      [80, '\x1b[?2004h80'],
+      [120, '120'],
+    ],
+    90,
+  ])
+
+  program.print('x'.repeat(CAP))
+  resize(70)
+  program.print('y'.repeat(10))
+  program.print('z'.repeat(CAP - 10))
+  expect(registry.subscribe(ID).resizes).toEqual([{ at: 0, cols: 70, rows: 10 }])
+  program.print('z'.repeat(CAP))
+  expect(registry.subscribe(ID).resizes).toEqual([{ at: 0, cols: 70, rows: 10 }])
+})
+
 test('a view that opens late gets the terminal modes of the program, and no cut sequence', () => {
   const program = run()
   program.print('\x1b[?1049h\x1b[?2004;1000;1002h\x1b[?2026h\x1b=\x1b[?25l\x1b[?1000l')

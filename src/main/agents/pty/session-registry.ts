@@ -1,7 +1,9 @@
 import { release } from 'node:os'
 
 import { ptyInputChannel } from '#shared/events.ts'
+import type { LatestOutput } from '#shared/terminals.ts'
 
+import { NO_OUTPUT } from './replay.ts'
 import { SessionOutput, type WindowEvents } from './session-output.ts'
 import type { IPtySession, TerminalSize } from './types.ts'
 import { countUnsent, ENTER, typedText } from './unsent-text.ts'
@@ -9,6 +11,8 @@ import { countUnsent, ENTER, typedText } from './unsent-text.ts'
 interface RegisterOptions {
   /** Keeps the last output after the program's end for views that come later. */
   preserveBufferOnExit?: boolean
+  /** Called each time the window gives the program's terminal a size. */
+  onResize?: (size: TerminalSize) => void
 }
 
 interface Entry {
@@ -20,6 +24,7 @@ interface Entry {
   /** The window has followed the session from its start, or has looked at it since. */
   isKnown: boolean
   activity: SessionActivity
+  onResize?: (size: TerminalSize) => void
   /** Starts the ended program again. */
   restart?: () => void
 }
@@ -33,13 +38,11 @@ export interface SessionActivity {
   unsent: number
 }
 
-/** What a view gets when it opens. */
-export interface SessionStart {
-  /** The latest output. What comes after it follows as `pty:data`. */
-  buffer: string
+/** What a view gets when it opens: the latest output, and more. What comes after it follows as `pty:data`. */
+export interface SessionStart extends LatestOutput {
   /** The program's questions to its terminal in `buffer` have not been answered yet. */
   isFirstLook: boolean
-  /** The size for which the output was drawn. Absent where nothing runs. */
+  /** The program's present size. Absent where nothing runs. */
   size?: TerminalSize
   /** The build number of the Windows whose pseudo-terminal the program has. Each wraps long lines in its own way. */
   windowsBuild?: number
@@ -66,7 +69,11 @@ export class PtySessionRegistry {
     })
   }
 
-  register(sessionId: string, session: IPtySession, { preserveBufferOnExit = false }: RegisterOptions = {}): void {
+  register(
+    sessionId: string,
+    session: IPtySession,
+    { preserveBufferOnExit = false, onResize }: RegisterOptions = {},
+  ): void {
     const previous = this.#entries.get(sessionId)
     previous?.stopInput()
     previous?.output.silence()
@@ -78,6 +85,7 @@ export class PtySessionRegistry {
       stopInput: this.#events.on(ptyInputChannel, data => void this.type(sessionId, data), sessionId),
       isKnown: this.#followed.has(sessionId),
       activity: { printedAt: Date.now(), wasTypedInto: false, unsent: 0 },
+      onResize,
     }
     this.#entries.set(sessionId, entry)
     session.onData(() => {
@@ -104,6 +112,16 @@ export class PtySessionRegistry {
   get(sessionId: string): IPtySession | undefined {
     const entry = this.#entries.get(sessionId)
     return entry?.state === 'live' ? entry.session : undefined
+  }
+
+  /** Returns false when there is no such session. */
+  resize(sessionId: string, cols: number, rows: number): boolean {
+    const entry = this.#entries.get(sessionId)
+    if (entry?.state !== 'live') return false
+    entry.session.resize(cols, rows)
+    entry.output.noteResize()
+    entry.onResize?.(entry.session.size)
+    return true
   }
 
   /** Passes on what the person types. Returns false when there is no such session. */
@@ -146,10 +164,10 @@ export class PtySessionRegistry {
     const entry = this.#entries.get(sessionId)
     // Programs on SSH hosts have no process here. What has not been started yet mostly runs on this machine.
     const windowsBuild = !entry || entry.session.pid !== undefined ? readWindowsBuild() : undefined
-    if (!entry || entry.state === 'unregistered') return { buffer: '', isFirstLook: true, windowsBuild }
+    if (!entry || entry.state === 'unregistered') return { ...NO_OUTPUT, isFirstLook: true, windowsBuild }
     const isFirstLook = !entry.isKnown
     entry.isKnown = true
-    return { buffer: entry.output.snapshot(), isFirstLook, size: entry.session.size, windowsBuild }
+    return { ...entry.output.snapshot(), isFirstLook, size: entry.session.size, windowsBuild }
   }
 
   /** Output is sent and kept whether or not anybody looks at it. */

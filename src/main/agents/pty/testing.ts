@@ -96,7 +96,7 @@ export class TestProgram implements IPtySession {
   readonly #onData: ((data: string) => void)[] = []
   readonly #onExit: ((info: PtyExitInfo) => void)[] = []
   readonly typed: string[] = []
-  readonly size = { cols: 80, rows: 24 }
+  size = { cols: 80, rows: 24 }
   paused = false
 
   constructor(id: string) {
@@ -107,7 +107,9 @@ export class TestProgram implements IPtySession {
     this.typed.push(data)
   }
 
-  resize(): void {}
+  resize(cols: number, rows: number): void {
+    this.size = { cols, rows }
+  }
 
   kill(): void {}
 

@@ -13,6 +13,7 @@ import { HookConfigWriter } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
 import { ptySessionRegistry, type PtySessionRegistry } from '../pty/index.ts'
 import { claudeTrustService } from '../trust/index.ts'
+import { lastAgentSize } from './last-size.ts'
 import type { ConversationProviderOptions, SshHost } from './types.ts'
 
 type AgentFolder = Pick<ConversationProviderOptions, 'taskPath' | 'bringsAgentSettings'>
@@ -31,6 +32,7 @@ export interface AgentSupport {
   registry: PtySessionRegistry
   events: Pick<EventEmitter, 'emit'>
   states: Pick<AgentStates, 'note'>
+  lastSize: typeof lastAgentSize
   /** Where agents report what they are doing. The port is 0 while the server is not running. */
   hookServer(): { port: number; token: string }
   /** Marks the folder as trusted, so that the agent does not ask the person about it. */
@@ -64,6 +66,7 @@ export const agentSupport: AgentSupport = {
   registry: ptySessionRegistry,
   events,
   states: agentStates,
+  lastSize: lastAgentSize,
   hookServer: () => ({ port: agentHookService.getPort(), token: agentHookService.getToken() }),
   trustLocalFolder: (providerId, { taskPath: cwd, bringsAgentSettings: bringsSettings }) =>
     claudeTrustService.maybeAutoTrustLocal({ providerId, cwd, bringsSettings, homedir: homedir() }),

@@ -7,7 +7,7 @@ import { log } from '../../core/log/index.ts'
 import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { resolveCommandPath } from '../../host/exec/index.ts'
-import { DEFAULT_SIZE, type IPtySession, type TerminalSize } from '../pty/index.ts'
+import type { IPtySession, TerminalSize } from '../pty/index.ts'
 import { buildAgentCommand, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
@@ -65,6 +65,7 @@ export abstract class ConversationSessions implements IConversationProvider {
       tmux: options.tmux ? options.ctx : undefined,
       open: (sessionId, run, signal) => this.#open(sessionId, run, signal),
       onEnd: ended => this.#report(ended),
+      onResize: size => support.lastSize.set(size),
       nextRun: ended => this.#nextRun(ended),
       runOnDemand: ({ run, info: { exitCode }, ranMs, size }) => ({
         run: { ...run, size, agent: runOnDemand(run.agent, { exitCode, ranMs }), isReturning: false, isOnDemand: true },
@@ -104,7 +105,7 @@ export abstract class ConversationSessions implements IConversationProvider {
 
   async startSession(
     conversation: Conversation,
-    size: TerminalSize = DEFAULT_SIZE,
+    size: TerminalSize = this.support.lastSize.get(),
     isResuming = false,
     initialPrompt?: string,
   ): Promise<void> {

@@ -187,6 +187,14 @@ describe('agents on this machine', () => {
     await eventually(() => expect(support.registry.get('p:t:c')).toBeDefined())
   })
 
+  test('start in the size that the window last gave to one of them', async () => {
+    agentDoes(`stty size; ${WAIT}`)
+    await provider.startSession(testConversation('a'))
+    support.registry.resize('p:t:a', 133, 44)
+    await provider.startSession(testConversation('b'), undefined, true)
+    await eventually(() => expect(output('b')).toContain('44 133'))
+  })
+
   test('are restarted in the size that the window has by then', async () => {
     agentDoes('stty size; read go; exit 3')
     await provider.startSession(testConversation('c'))

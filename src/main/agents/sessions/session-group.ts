@@ -34,6 +34,8 @@ interface Options<Run> {
   preserveBufferOnExit?: (run: Run) => boolean
   /** Starts the program. Returns undefined when it cannot be started now, or when the signal was aborted. */
   open: (sessionId: string, run: Run, signal: AbortSignal) => Promise<IPtySession | undefined>
+  /** Called each time the window gives a program's terminal a size. */
+  onResize?: (size: TerminalSize) => void
   /** Called each time a program ends, before the window is told. */
   onEnd?: (ended: EndedRun<Run>) => void
   /** Returns the next run after a program ended by itself, or undefined if it is not started again. */
@@ -112,7 +114,8 @@ export class SessionGroup<Run> {
     session.onExit(info =>
       this.#ended(session, { sessionId, run, info, ranMs: performance.now() - startedAt, size: session.size }),
     )
-    this.#options.registry.register(sessionId, session, { preserveBufferOnExit: true })
+    const { registry, onResize } = this.#options
+    registry.register(sessionId, session, { preserveBufferOnExit: true, onResize })
     this.#live.set(sessionId, session)
   }
 

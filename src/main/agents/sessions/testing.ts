@@ -3,6 +3,7 @@ import type { Conversation } from '#shared/conversations.ts'
 import { PtySessionRegistry } from '../pty/index.ts'
 import { type WindowEvents } from '../pty/session-output.ts'
 import type { SshAgentSupport } from './agent-support.ts'
+import { lastAgentSize } from './last-size.ts'
 
 /**
  * For tests: replaces an agent. Prints how it was started, also to the file `$RUNS`, and then runs the commands in
@@ -37,6 +38,7 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
     registry: new PtySessionRegistry(events),
     events,
     states: { note: () => {} },
+    lastSize: lastAgentSize,
     hookServer: () => ({ port: 0, token: '' }),
     trustLocalFolder: async () => {},
     trustRemoteFolder: async () => {},

@@ -1,25 +1,18 @@
 import { err, ok, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
-import { ptySessionRegistry, type IPtySession } from '../../agents/pty/index.ts'
+import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { log } from '../../core/log/index.ts'
 import { savePicture } from './save-picture.ts'
 import { uploadFiles } from './upload-files.ts'
 
-function withSession(sessionId: string, act: (session: IPtySession) => void): Result<undefined, { type: 'not_found' }> {
-  const session = ptySessionRegistry.get(sessionId)
-  if (!session) return err({ type: 'not_found' })
-  act(session)
-  return ok()
-}
+const found = (isFound: boolean): Result<undefined, { type: 'not_found' }> =>
+  isFound ? ok() : err({ type: 'not_found' })
 
 export const ptyController = createRPCController({
-  sendInput(sessionId: string, data: string): Result<undefined, { type: 'not_found' }> {
-    return ptySessionRegistry.type(sessionId, data) ? ok() : err({ type: 'not_found' })
-  },
+  sendInput: (sessionId: string, data: string) => found(ptySessionRegistry.type(sessionId, data)),
 
-  resize: (sessionId: string, cols: number, rows: number) =>
-    withSession(sessionId, session => session.resize(cols, rows)),
+  resize: (sessionId: string, cols: number, rows: number) => found(ptySessionRegistry.resize(sessionId, cols, rows)),
 
   /** The latest output, empty when there is none. What comes after it follows as `pty:data`. */
   subscribe: (sessionId: string) => ok(ptySessionRegistry.subscribe(sessionId)),

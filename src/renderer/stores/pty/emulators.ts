@@ -99,6 +99,6 @@ export function resizeTerminal(terminal: Terminal, { cols, rows }: TerminalSize)
  * another.
  */
 export function resizeSession(sessionId: string, size: TerminalSize): void {
-  for (const pty of all) if (pty.sessionId === sessionId) resizeTerminal(pty.terminal, size)
+  for (const pty of all) if (pty.sessionId === sessionId) pty.resize(size)
   rpc.pty.resize(sessionId, size.cols, size.rows).catch(() => {})
 }

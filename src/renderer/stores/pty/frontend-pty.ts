@@ -4,7 +4,7 @@ import { Terminal, type IDisposable } from '@xterm/xterm'
 
 import { ptyDataChannel, ptyInputChannel } from '#shared/events.ts'
 import { withoutExcessMarks } from '#shared/excess-marks.ts'
-import type { TerminalSize } from '#shared/terminals.ts'
+import type { LatestOutput, TerminalSize } from '#shared/terminals.ts'
 
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
@@ -43,7 +43,8 @@ export class FrontendPty {
   /** Called when the emulator is disposed, whoever does that. */
   onDisposed: (() => void) | undefined
   readonly #inputListeners = new Set<(text: string) => void>()
-  #isReplaying = false
+  /** Shows the latest output of a program that runs already. */
+  #replay: { done: Promise<void>; isAnswered: boolean; nextSize?: TerminalSize } | undefined
   /** Answers to the program that are sent at the end of this turn. */
   #answers: string[] = []
   #offData: (() => void) | null = null
@@ -98,13 +99,15 @@ export class FrontendPty {
     // There must be no `await` between the answer and this line, or output would be lost.
     this.#offData = events.on(ptyDataChannel, text => this.#follow(text), sessionId)
     if (!answer.success) return
-    const { buffer, size, isFirstLook, windowsBuild } = answer.data
+    const { size, isFirstLook, windowsBuild } = answer.data
     if (windowsBuild) terminal.options.windowsPty = { backend: 'conpty', buildNumber: windowsBuild }
-    // The program has written its output for this size.
-    if (size) resizeTerminal(terminal, size)
-    if (buffer === '') return
-    this.#isReplaying = !isFirstLook
-    await this.#write(buffer)
+    this.#replay = { done: this.#show(answer.data), isAnswered: !isFirstLook, nextSize: size }
+    await this.#replay.done
+  }
+
+  resize(size: TerminalSize): void {
+    if (this.#replay) this.#replay.nextSize = size
+    else resizeTerminal(this.terminal, size)
   }
 
   /**
@@ -120,7 +123,7 @@ export class FrontendPty {
   mount(mountTarget: HTMLElement, targetDims?: TerminalSize): void {
     const { terminal } = this
     // Resize first, so that nobody sees the lines being wrapped again.
-    if (targetDims) resizeTerminal(terminal, targetDims)
+    if (targetDims) this.resize(targetDims)
     mountTarget.append(this.ownedContainer)
     this.#stopDrawing ??= drawWithGpu(terminal)
     writeAtOnce(terminal)
@@ -152,17 +155,25 @@ export class FrontendPty {
     this.onDisposed?.()
   }
 
-  #write(text: string): Promise<void> {
-    return new Promise(resolve => {
-      this.terminal.write(withoutExcessMarks(text), () => {
-        this.#isReplaying = false
-        resolve()
-      })
-    })
+  /** Shows each part of the output in the size for which the program has written it. */
+  async #show({ buffer, resizes }: LatestOutput): Promise<void> {
+    const { terminal } = this
+    // Lets `connect` set `#replay` first.
+    await Promise.resolve()
+    for (const [index, { at, cols, rows }] of resizes.entries()) {
+      resizeTerminal(terminal, { cols, rows })
+      const text = withoutExcessMarks(buffer.slice(at, resizes[index + 1]?.at))
+      await new Promise<void>(resolve => terminal.write(text, resolve))
+      if (!all.has(this)) return
+    }
+    const nextSize = this.#replay?.nextSize
+    this.#replay = undefined
+    if (nextSize) resizeTerminal(terminal, nextSize)
   }
 
   /** Resolves when the emulator has processed the text. If it is slow, the program has to wait. */
   #follow(output: string): Promise<void> {
+    if (this.#replay) return this.#replay.done.then(() => this.#follow(output))
     const { terminal } = this
     const text = withoutExcessMarks(output)
     return new Promise(onTaken => {
@@ -194,7 +205,7 @@ export class FrontendPty {
    * prompt.
    */
   #answer(text: string): void {
-    if (this.#isReplaying || this.#answers.length >= MAX_ANSWERS) return
+    if (this.#replay?.isAnswered || this.#answers.length >= MAX_ANSWERS) return
     if (this.#answers.push(text) > 1) return
     queueMicrotask(() => {
       events.emit(ptyInputChannel, this.#answers.join(''), this.sessionId)

@@ -1,7 +1,7 @@
 import { autorun } from 'mobx'
 import { beforeEach, expect, test, vi } from 'vitest'
 
-import type { TerminalSize } from '#shared/terminals.ts'
+import type { LatestOutput, TerminalSize } from '#shared/terminals.ts'
 
 import { all, applyThemeToAll, disposeAllPtys, ensureXtermHost, fontStack, resizeSession } from './emulators.ts'
 import type { FrontendPty } from './frontend-pty.ts'
@@ -9,9 +9,11 @@ import { normalizeExternalHttpUrl } from './links.ts'
 import { PtySession } from './pty-session.ts'
 
 let listeners: Map<string, (data: unknown) => unknown>
-let start: { buffer: string; isFirstLook: boolean; size?: TerminalSize; windowsBuild?: number }
+let start: Partial<LatestOutput> & { isFirstLook: boolean; size?: TerminalSize; windowsBuild?: number }
+const DEFAULT = { at: 0, cols: 80, rows: 24 }
+const latest = () => ({ resizes: start.buffer ? [{ ...DEFAULT, ...start.size }] : [], ...start })
 const invoke = vi.fn((channel: string, ..._args: unknown[]): Promise<unknown> =>
-  Promise.resolve(channel === 'pty.subscribe' ? { success: true, data: start } : undefined),
+  Promise.resolve(channel === 'pty.subscribe' ? { success: true, data: latest() } : undefined),
 )
 const sent = vi.fn()
 const asked = (channel: string) => invoke.mock.calls.filter(([name]) => name === channel).map(([, ...args]) => args)
@@ -68,6 +70,30 @@ test('earlier output comes before new output, in the size it was written for', a
   expect([pty.terminal.cols, pty.terminal.rows]).toEqual([90, 20])
   resizeSession('p:t:a', { cols: 50, rows: 10 })
   expect([pty.terminal.cols, asked('pty.resize')]).toEqual([50, [['p:t:a', 50, 10]]])
+})
+
+test('each part of earlier output is shown in its own size, and new output waits for it', async () => {
+  const small = { cols: 10, rows: 5 }
+  // A spinner draws over its line, which it can only find where the lines are as long as it thinks.
+  const frame = (text: string) => `\r\x1b[J${text}`
+  const buffer =
+    'log\r\n' + frame('thinking about it') + '\x1b[A' + frame('thinking no more') + '\x1b[A' + frame('wide')
+  start = {
+    buffer,
+    resizes: [
+      { at: 0, ...small },
+      { at: buffer.length - frame('wide').length, cols: 40, rows: 5 },
+    ],
+    isFirstLook: false,
+    size: { cols: 40, rows: 5 },
+  }
+  const session = new PtySession('p:t:a')
+  const connected = session.connect()
+  await vi.waitFor(() => expect(listeners.has('pty:data.p:t:a')).toBe(true))
+  const taken = print('p:t:a', '!')
+  resizeSession('p:t:a', { cols: 60, rows: 8 })
+  await Promise.all([connected, taken])
+  expect([screen(session.pty!), session.pty!.terminal.cols]).toEqual(['log\nwide!', 60])
 })
 
 test('lines are wrapped as the pseudo-terminal of Windows does', async () => {
@@ -140,7 +166,10 @@ test('a session that is disposed while it connects leaves no emulator, and can c
   let answer = () => {}
   invoke.mockImplementationOnce(
     () =>
-      new Promise(resolve => (answer = () => resolve({ success: true, data: { buffer: 'old', isFirstLook: true } }))),
+      new Promise(
+        resolve =>
+          (answer = () => resolve({ success: true, data: { buffer: 'old', resizes: [DEFAULT], isFirstLook: true } })),
+      ),
   )
   const first = session.connect()
   await vi.waitFor(() => expect(asked('pty.subscribe')).toHaveLength(1))

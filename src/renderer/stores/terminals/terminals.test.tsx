@@ -18,7 +18,9 @@ const invoke = vi.fn(async (channel: string, ...args: any[]): Promise<unknown> =
   if (channel === refused) throw new Error('no shell')
   if (channel === 'terminals.getTerminalsForTask') return [{ id: 'a', projectId: 'p', taskId: 't', name: 'Terminal 1' }]
   if (channel === 'terminals.createTerminal') return { ...args[0], ssh: false }
-  return channel === 'pty.subscribe' ? { success: true, data: { buffer: '', isFirstLook: true } } : undefined
+  return channel === 'pty.subscribe'
+    ? { success: true, data: { buffer: '', resizes: [], isFirstLook: true } }
+    : undefined
 })
 const asked = (channel: string) => invoke.mock.calls.filter(([name]) => name === channel).map(([, ...args]) => args)
 

@@ -7,7 +7,7 @@ import { rpc } from '../../core/rpc/index.ts'
 import { useAppSettingsKey } from '../../core/settings/index.ts'
 import { onThemeApplied } from '../../core/theme/index.ts'
 import { panelDragStore } from '../../parts/layout/index.ts'
-import { buildTheme, fontStack, resizeTerminal, type FrontendPty, type TerminalTheme } from '../../stores/pty/index.ts'
+import { buildTheme, fontStack, type FrontendPty, type TerminalTheme } from '../../stores/pty/index.ts'
 import { usePaneSizingContext } from '../../stores/terminals/index.ts'
 import { readTerminalKey, runWindowShortcut } from './keys.ts'
 
@@ -74,7 +74,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
     const size = fitter.proposeDimensions()
     // The container has no layout yet. The terminal is measured again when it has one.
     if (!size || !(size.cols > 0 && size.rows > 0)) return
-    resizeTerminal(terminal, size)
+    pty.resize(size)
     sizing?.reportDimensions(size.cols, size.rows)
   })
 
