@@ -108,6 +108,8 @@ test('a code is good once, for a minute, only with its verifier, and only on thi
   // The program has stopped waiting.
   expect((await askForCode('Mira', 'verifier', 'http://127.0.0.1:1/callback')).status).toBe(410)
   expect((await askForCode('  ', 'verifier')).status).toBe(200)
+  // Everybody can send one, and a long form could take minutes to parse.
+  expect((await askForCode('&'.repeat(5000), 'verifier')).status).toBe(413)
 })
 
 test('rows are filtered, ordered and changed as the client library asks', async () => {
@@ -241,11 +243,15 @@ test('whoever does not have the key gets nowhere, even with a token', async () =
 test('a restart keeps everything, and the port unless somebody else has taken it', async () => {
   const { url, key } = server
   const mira = await signIn('Mira')
+  await tablesOf(mira).from('webhooks').insert({ name: 'w' })
+  const secretOf = async () => (await tablesOf(mira).from('webhooks').select('webhook_token').single()).data
+  const secret = await secretOf()
   server.dispose()
   server = await start()
   expect(server).toMatchObject({ url, key })
   // The first request may still use a connection to the old server.
   await vi.waitFor(async () => expect((await tablesOf(mira).from('profiles').select()).data).toHaveLength(1))
+  expect(await secretOf()).toEqual(secret)
 
   server.dispose()
   const other = createServer((_, response) => response.end()).listen(Number(new URL(url).port), '127.0.0.1')
@@ -254,6 +260,10 @@ test('a restart keeps everything, and the port unless somebody else has taken it
   const moved = server.url
   expect(moved).not.toBe(url)
   expect(warn).toHaveBeenCalledOnce()
+  // The other program may have received requests with the old one.
+  const renewed = await secretOf()
+  expect(renewed).toEqual({ webhook_token: expect.stringMatching(/^\w{64}$/) })
+  expect(renewed).not.toEqual(secret)
   server.dispose()
   server = await start()
   expect(server.url).toBe(moved)

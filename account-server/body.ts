@@ -4,12 +4,13 @@ import { Refusal } from './refusal.ts'
 
 const MAX_BYTES = 5_000_000
 
-export async function readBody(request: IncomingMessage): Promise<string> {
+/** Requests without a key should get a small `maxBytes`, since everybody on this machine can send them. */
+export async function readBody(request: IncomingMessage, maxBytes = MAX_BYTES): Promise<string> {
   const parts: Buffer[] = []
   let size = 0
   for await (const part of request as AsyncIterable<Buffer>) {
     size += part.length
-    if (size > MAX_BYTES) throw new Refusal(413, 'too_large', `A request may have ${MAX_BYTES / 1e6} MB at most`)
+    if (size > maxBytes) throw new Refusal(413, 'too_large', `This request may have ${maxBytes} bytes at most`)
     parts.push(part)
   }
   return Buffer.concat(parts).toString()

@@ -1,16 +1,16 @@
-import { chmodSync, closeSync, openSync } from 'node:fs'
+import { chmodSync, closeSync, existsSync, openSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 
-import { columnsOf, TABLES } from './tables.ts'
+import { columnsOf, makeWebhookToken, TABLES } from './tables.ts'
 
 /**
  * Opens the service's file. Only its owner may read it, because it contains the keys with which others could act for
  * the accounts.
  */
 export function openDatabase(file: string): DatabaseSync {
-  // SQLite gives its other two files the rights of this one.
+  // SQLite gives its other two files the rights of this one, unless they are there already.
   closeSync(openSync(file, 'a', 0o600))
-  chmodSync(file, 0o600)
+  for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) chmodSync(file + part, 0o600)
   const database = new DatabaseSync(file, { timeout: 5000 })
   try {
     database.exec('PRAGMA journal_mode = WAL')
@@ -76,4 +76,9 @@ export function serviceValue(database: DatabaseSync, name: string, make: () => s
 
 export function setServiceValue(database: DatabaseSync, name: string, value: string): void {
   database.prepare('INSERT OR REPLACE INTO service_values VALUES (?, ?)').run(name, value)
+}
+
+export function renewWebhookTokens(database: DatabaseSync): void {
+  const change = database.prepare('UPDATE webhooks SET webhook_token = ? WHERE id = ?')
+  for (const { id } of database.prepare('SELECT id FROM webhooks').all()) change.run(makeWebhookToken(), id!)
 }

@@ -1,9 +1,10 @@
 import { randomBytes, randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import type { IncomingMessage, RequestListener, Server } from 'node:http'
+import type { DatabaseSync } from 'node:sqlite'
 import type { Duplex } from 'node:stream'
 
-import { openDatabase, serviceValue, setServiceValue } from './database.ts'
+import { openDatabase, renewWebhookTokens, serviceValue, setServiceValue, transaction } from './database.ts'
 import { AccountRequests } from './requests.ts'
 
 interface AccountServerOptions {
@@ -49,8 +50,9 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     if (database.isOpen) database.close()
   }
   try {
-    const port = await listen(server, serviceValue(database, 'port', drawPort), warn)
-    setServiceValue(database, 'port', port)
+    const lastPort = serviceValue(database, 'port', drawPort)
+    const port = await listen(server, lastPort, warn)
+    if (port !== lastPort) movePort(database, port)
     // Without a listener, one connection that cannot be accepted would be an unhandled error.
     server.on('error', error => warn('The account service could not accept a connection:', error))
     return { url: `http://127.0.0.1:${port}`, key, dispose }
@@ -58,6 +60,17 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     dispose()
     throw error
   }
+}
+
+/**
+ * Stores the new port and gives all webhooks new secrets: while the old port belonged to somebody else, they may have
+ * received requests with the old ones. The addresses change anyway.
+ */
+function movePort(database: DatabaseSync, port: string): void {
+  transaction(database, () => {
+    setServiceValue(database, 'port', port)
+    renewWebhookTokens(database)
+  })
 }
 
 /**

@@ -8,6 +8,8 @@ import type { Accounts } from './accounts.ts'
 import { readBody } from './body.ts'
 
 const MAX_NAME = 64
+/** Enough for a form with a name in any script. Much longer ones take minutes to parse. */
+const MAX_FORM_BYTES = 4096
 
 const ASK = browserPage({
   title: `Sign in to ${PRODUCT_NAME}`,
@@ -48,7 +50,8 @@ export async function answerSignInPage(
     response.writeHead(410, BROWSER_PAGE_HEADERS).end(EXPIRED)
     return
   }
-  const name = request.method === 'POST' && new URLSearchParams(await readBody(request)).get('name')?.trim()
+  const form = request.method === 'POST' ? await readBody(request, MAX_FORM_BYTES) : ''
+  const name = new URLSearchParams(form).get('name')?.trim()
   if (!name) {
     response.writeHead(200, BROWSER_PAGE_HEADERS).end(ASK)
     return

@@ -15,6 +15,7 @@ export interface Table {
 }
 
 const now = () => new Date().toISOString()
+export const makeWebhookToken = () => randomBytes(32).toString('hex')
 
 /** The tables of the accounts' data. A new table or column is created at the next start. */
 export const TABLES: Record<string, Table> = {
@@ -71,7 +72,7 @@ export const TABLES: Record<string, Table> = {
     owner: { column: 'user_id' },
     text: ['name', 'webhook_token', 'updated_at'],
     unique: ['webhook_token'],
-    defaults: { updated_at: now, webhook_token: () => randomBytes(32).toString('hex') },
+    defaults: { updated_at: now, webhook_token: makeWebhookToken },
   },
   webhook_events: {
     owner: { column: 'webhook_id', of: 'webhooks' },

@@ -1,3 +1,4 @@
+import { chmodSync, closeSync, existsSync, openSync } from 'node:fs'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
 
 import { type CompiledQuery, DummyDriver, Kysely, SqliteAdapter, SqliteIntrospector, SqliteQueryCompiler } from 'kysely'
@@ -15,8 +16,23 @@ export function sqlite(): DatabaseSync {
   return connection
 }
 
+/**
+ * Creates a database's file if it is missing, and lets only its owner read it: it contains prompts, and others may have
+ * access to its folder.
+ */
+export function keepPrivate(path: string): void {
+  try {
+    closeSync(openSync(path, 'a', 0o600))
+    // SQLite gives its other files the rights of the first, unless they are there already.
+    for (const part of ['', '-wal', '-shm']) if (existsSync(path + part)) chmodSync(path + part, 0o600)
+  } catch {
+    // SQLite says what is wrong with a file that cannot be opened. One that belongs to somebody else can still be used.
+  }
+}
+
 export function openDatabase(path: string): DatabaseSync {
   closeDatabase()
+  if (path !== ':memory:') keepPrivate(path)
   const opened = new DatabaseSync(path, { enableForeignKeyConstraints: true })
   try {
     opened.exec(`PRAGMA busy_timeout = ${LOCK_WAIT_MS}`)

@@ -2,7 +2,7 @@ import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSy
 import { dirname, join, resolve } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
-import { sqlite } from './connection.ts'
+import { keepPrivate, sqlite } from './connection.ts'
 
 export const CURRENT_DB_FILENAME = 'tolvan4.db'
 /** The previous generation's file, in the same folder. */
@@ -50,6 +50,7 @@ export function copySqliteDatabase(sourcePath: string, destinationPath: string):
   mkdirSync(dirname(destinationPath), { recursive: true })
   const source = new DatabaseSync(sourcePath, { readOnly: true, timeout: 5000 })
   try {
+    keepPrivate(destinationPath)
     source.prepare('VACUUM INTO ?').run(destinationPath)
   } finally {
     source.close()

@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -154,6 +154,18 @@ test('a file that is not a database is named in the error and left unchanged', (
   expect(() => start()).toThrow(`file is not a database (${file})`)
   expect(readFileSync(file, 'utf8')).toContain('notes of a person')
   expect(() => sqlite()).toThrow('not open')
+})
+
+test('only its owner can read the database, also when its files were there before', () => {
+  const file = join(folder, 'tolvan4.db')
+  // The file is still open, so its log stays.
+  const database = new DatabaseSync(file)
+  database.exec('PRAGMA journal_mode = WAL; CREATE TABLE t (a)')
+  const files = [file, `${file}-wal`, `${file}-shm`]
+  for (const each of files) chmodSync(each, 0o644)
+  openDatabase(file)
+  database.close()
+  expect(files.map(each => statSync(each).mode & 0o777)).toEqual([0o600, 0o600, 0o600])
 })
 
 test('a search index of another version is rebuilt, a current one is kept', () => {

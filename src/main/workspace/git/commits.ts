@@ -63,7 +63,8 @@ export async function softReset(git: GitRunner): Promise<Result<{ subject: strin
     () => false,
   )
   if (!hasParent) return err({ type: 'initial_commit', message: 'The first commit cannot be undone.' })
-  const { commits } = await readLog(git, { maxCount: 1 })
+  // The person gets the message back, so it must be whole.
+  const { commits } = await readLog(git, { maxCount: 1 }, Infinity)
   const [latest] = commits
   if (!latest || latest.isPushed) {
     return err({ type: 'already_pushed', message: 'The commit is already on the remote, so it cannot be undone.' })

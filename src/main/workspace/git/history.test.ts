@@ -129,6 +129,11 @@ test('the last commit is undone unless it was pushed', async () => {
   expect(repository.git('diff', '--cached', '--name-only')).toBe('ours.txt')
   expect(await softReset(git)).toMatchObject({ success: true })
   expect(await softReset(git)).toMatchObject({ error: { type: 'initial_commit' } })
+  // The log shows only the beginning of a very long message, but the person gets it back whole.
+  const body = 'line\n'.repeat(10_000).trim()
+  await commit(git, `long\n\n${body}`)
+  expect((await readLog(git, { maxCount: 1 })).commits[0]!.body.length).toBeLessThanOrEqual(10_000)
+  expect(await softReset(git)).toEqual({ success: true, data: { subject: 'long', body } })
   repository.git('reset', '-q', '--hard', 'origin/main')
   expect(await softReset(git)).toMatchObject({ error: { type: 'already_pushed' } })
 

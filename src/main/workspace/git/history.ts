@@ -17,7 +17,14 @@ import { asRevision, type GitRunner } from './runner.ts'
 
 const FIELDS = ['%H', '%s', '%an', '%aI', '%D', '%b']
 
-export async function readLog(git: GitRunner, options: LogOptions = {}): Promise<LogPage> {
+/** A message may be a whole file that somebody has pasted. */
+const LONGEST_MESSAGE = 10_000
+
+export async function readLog(
+  git: GitRunner,
+  options: LogOptions = {},
+  longestMessage = LONGEST_MESSAGE,
+): Promise<LogPage> {
   const { maxCount = 50, skip = 0, knownAheadCount = -1 } = options
   const head = options.head ? asRevision(toRefString(options.head)) : 'HEAD'
   const base = options.base && asRevision(toRefString(options.base))
@@ -38,7 +45,7 @@ export async function readLog(git: GitRunner, options: LogOptions = {}): Promise
       '--',
     ]),
   ])
-  const commits = parseLog(stdout).map((commit, i) => ({ ...commit, isPushed: skip + i >= aheadCount }))
+  const commits = parseLog(stdout, longestMessage).map((commit, i) => ({ ...commit, isPushed: skip + i >= aheadCount }))
   return { commits, aheadCount }
 }
 
@@ -48,13 +55,14 @@ export async function readMergeBase(git: GitRunner, ref: string, other = 'HEAD')
   return stdout.trim() || undefined
 }
 
-function parseLog(text: string): Omit<CommitEntry, 'isPushed'>[] {
+function parseLog(text: string, longestMessage: number): Omit<CommitEntry, 'isPushed'>[] {
   const values = withoutExcessMarks(text).split('\0')
   const commits = []
   for (let i = 0; i + FIELDS.length <= values.length; i += FIELDS.length) {
     const [hash = '', subject = '', author = '', date = '', refs = '', body = ''] = values.slice(i, i + FIELDS.length)
     const tags = refs.split(', ').flatMap(ref => (ref.startsWith('tag: ') ? [ref.slice('tag: '.length)] : []))
-    commits.push({ hash, subject, body: body.trim(), author, date, tags })
+    const shorten = (part: string) => part.trim().slice(0, longestMessage)
+    commits.push({ hash, subject: shorten(subject), body: shorten(body), author, date, tags })
   }
   return commits
 }
