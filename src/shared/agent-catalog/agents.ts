@@ -23,6 +23,7 @@ export const AGENTS = {
     hookFile: '.codex/config.toml',
     mcp: { files: ['.codex/config.toml'], key: 'mcp_servers' },
     skills: { configFolder: '.codex', folder: '.codex/skills' },
+    repositorySettings: ['.codex'],
     position: { offered: 1, listed: 2 },
   },
   claude: {
@@ -49,6 +50,7 @@ export const AGENTS = {
     keepsLineFeeds: true,
     mcp: { files: ['.claude.json'], key: 'mcpServers' },
     skills: { configFolder: '.claude', folder: '.claude/commands' },
+    repositorySettings: ['.claude', '.claude-plugin'],
     position: { offered: 2, listed: 1 },
   },
   devin: {
@@ -87,6 +89,7 @@ export const AGENTS = {
     terminalOnly: true,
     mcp: { files: ['.cursor/mcp.json'], key: 'mcpServers' },
     skills: { configFolder: '.cursor', folder: '.cursor/skills' },
+    repositorySettings: ['.cursor'],
     position: { offered: 7, listed: 4 },
   },
   gemini: {
@@ -105,6 +108,7 @@ export const AGENTS = {
     terminalOnly: true,
     mcp: { files: ['.gemini/settings.json'], key: 'mcpServers' },
     skills: { configFolder: '.gemini', folder: '.gemini/skills' },
+    repositorySettings: ['.gemini'],
     position: { offered: 6, listed: 5 },
   },
   qwen: {
@@ -122,6 +126,7 @@ export const AGENTS = {
     alt: 'Qwen Code',
     terminalOnly: true,
     mcp: { files: ['.qwen/settings.json'], key: 'mcpServers' },
+    repositorySettings: ['.qwen'],
     position: { offered: 4, listed: 7 },
   },
   droid: {
@@ -140,6 +145,7 @@ export const AGENTS = {
     alt: 'Factory Droid',
     terminalOnly: true,
     mcp: { files: ['.factory/mcp.json'], key: 'mcpServers' },
+    repositorySettings: ['.factory'],
     position: { offered: 5, listed: 8 },
   },
   amp: {
@@ -157,6 +163,7 @@ export const AGENTS = {
     alt: 'Amp Code',
     terminalOnly: true,
     mcp: { files: ['.config/amp/settings.json', '.config/amp/settings.jsonc'], key: 'amp.mcpServers' },
+    repositorySettings: ['.amp', '.agents'],
     position: { offered: 9, listed: 24 },
   },
   opencode: {
@@ -177,6 +184,7 @@ export const AGENTS = {
     hookFile: '.opencode/plugins/tolvan-notifications.js',
     mcp: { files: ['.config/opencode/opencode.json', '.config/opencode/opencode.jsonc'], key: 'mcp' },
     skills: { configFolder: '.config/opencode', folder: '.config/opencode/skills' },
+    repositorySettings: ['.opencode', 'opencode.json', 'opencode.jsonc'],
     position: { offered: 10, listed: 11 },
   },
   hermes: {
@@ -216,6 +224,14 @@ export const AGENTS = {
     alt: 'GitHub Copilot CLI',
     terminalOnly: true,
     mcp: { files: ['.copilot/mcp-config.json'], key: 'mcpServers' },
+    repositorySettings: [
+      '.copilot',
+      '.github/copilot',
+      '.github/hooks',
+      '.github/agents',
+      '.github/extensions',
+      '.github/mcp.json',
+    ],
     position: { offered: 8, listed: 25 },
   },
   charm: {
@@ -231,6 +247,7 @@ export const AGENTS = {
     alt: 'Charm Crush',
     invertInDark: true,
     terminalOnly: true,
+    repositorySettings: ['.crush', 'crush.json', '.crush.json'],
     position: { offered: 12, listed: 26 },
   },
   auggie: {
@@ -248,6 +265,7 @@ export const AGENTS = {
     icon: 'Auggie.svg',
     alt: 'Auggie CLI',
     terminalOnly: true,
+    repositorySettings: ['.augment', '.augment-plugin'],
     position: { offered: 13, listed: 13 },
   },
   goose: {
@@ -266,6 +284,7 @@ export const AGENTS = {
     icon: 'goose.png',
     alt: 'Goose CLI',
     terminalOnly: true,
+    repositorySettings: ['.goose', '.goosehints'],
     position: { offered: 14, listed: 14 },
   },
   kimi: {
@@ -282,6 +301,7 @@ export const AGENTS = {
     icon: 'kimi.png',
     alt: 'Kimi CLI',
     terminalOnly: true,
+    repositorySettings: ['.kimi', '.kimi-code'],
     position: { offered: 15, listed: 15 },
   },
   kilocode: {
@@ -298,6 +318,7 @@ export const AGENTS = {
     icon: 'kilocode.png',
     alt: 'Kilocode CLI',
     terminalOnly: true,
+    repositorySettings: ['.kilo', '.kilocode', 'kilo.json', 'kilo.jsonc'],
     position: { offered: 16, listed: 16 },
   },
   kiro: {
@@ -316,6 +337,7 @@ export const AGENTS = {
     icon: 'kiro.png',
     alt: 'Kiro CLI',
     terminalOnly: true,
+    repositorySettings: ['.kiro', '.amazonq'],
     position: { offered: 17, listed: 18 },
   },
   rovo: {
@@ -332,6 +354,7 @@ export const AGENTS = {
     icon: 'atlassian.png',
     alt: 'Rovo Dev',
     terminalOnly: true,
+    repositorySettings: ['.rovodev'],
     position: { offered: 18, listed: 27 },
   },
   cline: {
@@ -347,6 +370,7 @@ export const AGENTS = {
     icon: 'cline.png',
     alt: 'Cline CLI',
     terminalOnly: true,
+    repositorySettings: ['.cline', '.clinerules'],
     position: { offered: 19, listed: 19 },
   },
   continue: {
@@ -362,6 +386,7 @@ export const AGENTS = {
     icon: 'continue.png',
     alt: 'Continue CLI',
     terminalOnly: true,
+    repositorySettings: ['.continue', '.continuerc.json'],
     position: { offered: 20, listed: 20 },
   },
   codebuff: {
@@ -376,6 +401,7 @@ export const AGENTS = {
     icon: 'codebuff.png',
     alt: 'Codebuff CLI',
     terminalOnly: true,
+    repositorySettings: ['.codebuff', 'codebuff.json', '.agents'],
     position: { offered: 21, listed: 21 },
   },
   mistral: {
@@ -394,6 +420,7 @@ export const AGENTS = {
     alt: 'Mistral Vibe CLI',
     terminalOnly: true,
     skills: { configFolder: '.vibe', folder: '.vibe/skills' },
+    repositorySettings: ['.vibe'],
     position: { offered: 22, listed: 6 },
   },
   jules: {
@@ -425,6 +452,7 @@ export const AGENTS = {
     icon: 'junie-color.png',
     alt: 'Junie CLI',
     terminalOnly: true,
+    repositorySettings: ['.junie'],
     position: { offered: 24, listed: 23 },
   },
   pi: {
@@ -442,6 +470,7 @@ export const AGENTS = {
     terminalOnly: true,
     hookFile: '.pi/extensions/tolvan-hook.ts',
     skills: { configFolder: '.pi', folder: '.pi/agent/skills' },
+    repositorySettings: ['.pi'],
     position: { offered: 25, listed: 9 },
   },
   letta: {
@@ -461,6 +490,7 @@ export const AGENTS = {
     alt: 'Letta Code CLI',
     invertInDark: true,
     terminalOnly: true,
+    repositorySettings: ['.letta', '.skills'],
     position: { offered: 26, listed: 17 },
   },
   autohand: {

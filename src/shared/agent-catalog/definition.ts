@@ -53,6 +53,11 @@ export interface AgentRecord {
   hooksReportAll?: boolean
   /** The agent takes a line feed as a new line in its input. Others do so only within a bracketed paste. */
   keepsLineFeeds?: boolean
+  /**
+   * Folders and files with which a repository can make the agent run commands, some of them when it starts. Leave this
+   * out if they are not known.
+   */
+  repositorySettings?: string[]
   /** Where the agent looks for its MCP servers. */
   mcp?: {
     /** The names that the file can have, relative to the home folder. */

@@ -178,7 +178,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     this.#refused.set(id, agent)
     const name = getProvider(providerId)?.name ?? providerId
     throw new Error(
-      `A stranger has put settings for ${name} here, which can run programs. Press "Run" above to allow them, and try again.`,
+      `A stranger has put settings for agents here, with which ${name} can run programs. Press "Run" above to allow them, and try again.`,
     )
   }
 

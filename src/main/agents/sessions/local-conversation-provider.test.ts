@@ -107,7 +107,7 @@ describe('agents on this machine', () => {
     const careful = makeProvider({ isTrap: async () => isTrap })
     const conversation = testConversation('c', { providerId: 'gemini' })
     const start = careful.startSession(conversation, undefined, false, 'Do it')
-    await expect(start).rejects.toThrow('A stranger has put settings for Gemini here')
+    await expect(start).rejects.toThrow('A stranger has put settings for agents here, with which Gemini')
     isTrap = false
     await careful.startSession(conversation, undefined, true)
     await eventually(() => expect(runs()).toEqual([expect.stringContaining('Do it')]))

@@ -1,3 +1,4 @@
+import { AGENT_PROVIDERS, getProvider } from '#shared/agent-catalog/index.ts'
 import { commitRef, remoteNameFromQualifiedRef } from '#shared/git.ts'
 import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-settings.ts'
 
@@ -44,8 +45,13 @@ export async function findTrustedCommands(
   return trusted
 }
 
-/** Files with which a repository makes Claude Code run commands, some of them when it starts. */
-const CLAUDE_SETTINGS = /(^|\/)(\.claude(\/|$)|\.mcp\.json$)/i
+/** Files and folders with which a repository makes Claude Code run commands, some of them when it starts. */
+const CLAUDE_SETTINGS = ['.claude', '.mcp.json']
+const ALL_SETTINGS = [
+  ...AGENT_PROVIDERS.flatMap(({ repositorySettings = [] }) => repositorySettings),
+  '.mcp.json',
+  '.vscode/mcp.json',
+]
 const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904'
 
 /**
@@ -59,12 +65,17 @@ export async function bringsAgentSettings(
 ): Promise<boolean> {
   const start = (await git.getMergeBase(await fullBaseRef(git, baseRef))) ?? EMPTY_TREE
   const changes = await git.getChangedFiles(commitRef(start)).catch(() => undefined)
-  return changes === undefined || changes.some(({ path }) => settings.test(path))
+  // Agents find their settings in all folders, and some systems ignore capital letters.
+  const isSetting = (path: string) => settings.some(name => `/${path.toLowerCase()}/`.includes(`/${name}/`))
+  return changes === undefined || changes.some(({ path }) => isSetting(path))
 }
 
-/** The same for another agent. They all name their files after themselves, such as ".opencode/plugins/x.js". */
+/** The same for another agent. Agents also read each other's settings, so those of all agents count. */
 export function bringsSettingsOf(providerId: string, git: GitService, baseRef: string): Promise<boolean> {
-  return bringsAgentSettings(git, baseRef, new RegExp(`(^|/)(\\.?${providerId}(/|\\.jsonc?$|$)|\\.mcp\\.json$)`, 'i'))
+  const isKnown = getProvider(providerId)?.repositorySettings !== undefined
+  // Most agents name their settings after themselves.
+  const guessed = ['', '.json', '.jsonc'].flatMap(end => [`${providerId}${end}`, `.${providerId}${end}`])
+  return bringsAgentSettings(git, baseRef, [...ALL_SETTINGS, ...(isKnown ? [] : guessed)])
 }
 
 /** The full name, since a stranger's branch may itself be called "origin/main". */
