@@ -143,11 +143,18 @@ test('until disposal, a burst of events causes one load, or each event changes t
   await vi.advanceTimersByTimeAsync(1)
   expect(fetch).toHaveBeenCalledTimes(2)
 
-  send(4)
+  // A program that never stops writing must not keep the value from loading.
+  for (let waited = 0; waited < 3000; waited += 150) {
+    send(4)
+    await vi.advanceTimersByTimeAsync(150)
+  }
+  expect(fetch).toHaveBeenCalledTimes(4)
+
+  send(5)
   resource.dispose()
   await vi.advanceTimersByTimeAsync(1000)
   expect(listeners.size).toBe(0)
-  expect(fetch).toHaveBeenCalledTimes(2)
+  expect(fetch).toHaveBeenCalledTimes(4)
 })
 
 test('events that arrive while nobody observes the value cause a load when somebody does', async () => {

@@ -28,7 +28,10 @@ export type ResourceStrategy<T> =
       subscribe: (handler: (event?: any) => void) => () => void
       // oxlint-disable-next-line typescript/no-explicit-any
       onEvent: 'reload' | ((event: any, context: ResourceContext<T>) => void)
-      /** For "reload": waits this long after the last event of a burst, which then causes a single load. */
+      /**
+       * For "reload": waits this long after the last event of a burst, which then causes a single load. If the events
+       * never pause, it still loads every few of these times.
+       */
       debounceMs?: number
       /**
        * For "reload": events that arrive while nobody observes the value cause a load once somebody does. `start` then
@@ -36,6 +39,9 @@ export type ResourceStrategy<T> =
        */
       demandGated?: boolean
     }
+
+/** If events never pause, as while a program writes a log, the value loads after this many times `debounceMs`. */
+const MAX_WAITS = 5
 
 /**
  * A value from the main process that is kept up to date. While it loads, and when a load fails, the last good value
@@ -193,14 +199,21 @@ export class Resource<T> {
 
   #followEvent({ subscribe, onEvent, debounceMs, demandGated }: ResourceStrategy<T> & { kind: 'event' }): () => void {
     let timer: ReturnType<typeof setTimeout> | undefined
+    let latest = 0
+    const load = () => {
+      timer = undefined
+      this.invalidate()
+    }
     const unsubscribe = subscribe(event => {
       if (onEvent !== 'reload') {
         runInAction(() => onEvent(event, contextOf(this)))
       } else if (demandGated && !this.#isObserved) {
         this.#isBehind = true
       } else if (debounceMs) {
+        const now = performance.now()
+        if (timer === undefined) latest = now + MAX_WAITS * debounceMs
         clearTimeout(timer)
-        timer = setTimeout(() => this.invalidate(), debounceMs)
+        timer = setTimeout(load, Math.min(debounceMs, latest - now))
       } else {
         this.invalidate()
       }
