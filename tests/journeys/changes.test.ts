@@ -118,8 +118,13 @@ test('people who need not know of git save their work, and go back to a save', a
   expect(await page.getByLabel('Save name').inputValue()).toBe('Nothing new')
   await page.getByRole('button', { name: 'Cancel' }).click()
 
+  // An agent's commits are saves like all others.
+  work.commit('By the agent', { 'agent.txt': '' })
+  await history.getByText('By the agent').waitFor()
   await history.getByRole('listitem').filter({ hasText: 'Two files' }).hover()
   await history.getByRole('listitem').filter({ hasText: 'Two files' }).getByRole('button').click()
+  await page.getByText('The 3 saves after it will be lost.').waitFor()
+  await picture('restore')
   await page.getByRole('button', { name: 'Restore', exact: true }).click()
   await history.getByText('All files').waitFor({ state: 'detached' })
   expect(work.git('log', '-1', '--format=%s').trim()).toBe('Two files')

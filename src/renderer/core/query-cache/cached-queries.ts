@@ -3,6 +3,7 @@ import type { Query } from '@tanstack/react-query'
 import {
   dependencyStatusUpdatedChannel,
   gitRefChangedChannel,
+  gitWorkspaceChangedChannel,
   prSyncProgressChannel,
   settingChangedChannel,
 } from '#shared/events.ts'
@@ -23,6 +24,9 @@ export function wireQueryInvalidation(): void {
   })
   events.on(gitRefChangedChannel, ({ kind }) => {
     if (kind === 'remote-refs') readAgain(([, what]) => what === 'pr-commits')
+  })
+  events.on(gitWorkspaceChangedChannel, ({ workspaceId, kind }) => {
+    if (kind === 'head') readAgain(([where, what]) => where === workspaceId && what === 'local-commits')
   })
   events.on(dependencyStatusUpdatedChannel, ({ connectionId }) => {
     // Which agents are installed is known only some time after the start.

@@ -63,12 +63,13 @@ test('versions in git are read again when refs change, and HEAD also after a com
   expect(refs({ kind: 'config' })).toEqual([])
 })
 
-test('pull requests and their commits are loaded again after a sync event', () => {
+test('lists of commits and pull requests are loaded again after their events', () => {
   wireQueryInvalidation()
   const keys = [
     ['pull-requests', 'p', 'url', 'open'],
     ['pull-requests', 'p', 'other'],
     ['w', 'pr-commits', 'abc'],
+    ['w', 'local-commits'],
   ]
   for (const key of keys) queryClient.setQueryData(key, [])
   const stale = () => {
@@ -77,11 +78,13 @@ test('pull requests and their commits are loaded again after a sync event', () =
     return flags
   }
   send('pr:sync-progress', { remoteUrl: 'url', status: 'error' })
-  expect(stale()).toEqual([false, false, false])
+  expect(stale()).toEqual([false, false, false, false])
   send('pr:sync-progress', { remoteUrl: 'url', status: 'done' })
-  expect(stale()).toEqual([true, false, false])
+  expect(stale()).toEqual([true, false, false, false])
   send('git:ref-changed', { projectId: 'p', kind: 'remote-refs' })
-  expect(stale()).toEqual([false, false, true])
+  expect(stale()).toEqual([false, false, true, false])
+  send('git:workspace-changed', { projectId: 'p', workspaceId: 'w', kind: 'head' })
+  expect(stale()).toEqual([false, false, false, true])
 })
 
 test('a setting is loaded again after a change that was made elsewhere', () => {
