@@ -76,6 +76,7 @@ export const UnstagedSection = observer(() => {
                     icon={Plus}
                     label={hasSelection ? 'Stage' : 'Stage all'}
                     tooltip={hasSelection ? 'Stage selected files' : 'Stage all changes'}
+                    leadsTo="commit-message"
                     onClick={hasSelection ? stageSelected : stageAll}
                   />
                 </>

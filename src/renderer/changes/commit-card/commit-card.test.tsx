@@ -35,18 +35,20 @@ test('the shortcut does what the button says, even if the branch was published i
   expect(run.mock.calls).toEqual([['commit', 'staged']])
 })
 
-test('the message gets the focus, except from a terminal that is still loading', () => {
+test('the message gets the focus after a click that leads there, and else only if nothing has it', () => {
   openChanges()
-  const place = document.createElement('div')
-  document.body.append(place)
-  place.tabIndex = -1
-  for (const slot of ['terminal-place', 'tab']) {
-    place.dataset.slot = slot
-    place.focus()
+  const button = document.createElement('button')
+  document.body.append(button)
+  const takesFocus = () => {
     render(<CommitCard />)
     const hasFocus = document.activeElement === screen.getByRole('textbox', { name: 'Commit message' })
-    expect(hasFocus).toBe(slot === 'tab')
     cleanup()
+    return hasFocus
   }
-  place.remove()
+  expect(takesFocus()).toBe(true)
+  button.focus()
+  expect(takesFocus()).toBe(false)
+  button.dataset.leadsTo = 'commit-message'
+  expect(takesFocus()).toBe(true)
+  button.remove()
 })

@@ -45,7 +45,12 @@ export const TaskSidebar = observer(() => {
               <Tooltip key={value}>
                 <TooltipTrigger
                   render={
-                    <ToggleGroupItem value={value} aria-label={label}>
+                    <ToggleGroupItem
+                      value={value}
+                      aria-label={label}
+                      // The form for a commit takes the focus from here, but from no other button.
+                      data-leads-to={value === 'changes' ? 'commit-message' : undefined}
+                    >
                       <Icon />
                     </ToggleGroupItem>
                   }
