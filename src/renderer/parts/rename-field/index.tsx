@@ -1,4 +1,4 @@
-import { useEffect, useRef, type KeyboardEvent } from 'react'
+import { useEffect, useEffectEvent, useRef, type KeyboardEvent, type RefObject } from 'react'
 
 import { cn, Input } from '../../core/ui/index.ts'
 
@@ -37,18 +37,21 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
 
   const end = (isWanted: boolean) => {
     // The field also gets a blur event when it is removed.
-    if (hasEnded.current) return
+    if (hasEnded.current || !field.current) return
     hasEnded.current = true
-    const name = field.current!.value.trim()
+    const name = field.current.value.trim()
     onEnd()
     if (isWanted && name !== '' && name !== initialValue) onRename(name)
   }
   const onKeyDown = (event: KeyboardEvent) => {
     // Keeps keys from the window's shortcuts and from the surrounding row.
     event.stopPropagation()
-    if (event.nativeEvent.isComposing) return
-    if (event.key === 'Enter' || event.key === 'Escape') end(event.key === 'Enter')
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+    // The button that opened the field gets the focus back now, and would take the rest of the same key press.
+    event.preventDefault()
+    end(event.key === 'Enter')
   }
+  const isPressInTree = usePressInTree(field, () => end(true))
   return (
     <Input
       ref={field}
@@ -56,10 +59,40 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
       defaultValue={initialValue}
       className={cn('h-6 px-1.5', className)}
       onKeyDown={onKeyDown}
-      onBlur={() => end(true)}
+      onBlur={() => isPressInTree() || end(true)}
       onClick={event => event.stopPropagation()}
     />
   )
+}
+
+/**
+ * The rows of a tree move when the field goes. So a press there must not end the editing before it has reached the row
+ * under the pointer. Returns whether there is such a press, after which `onOver` is called.
+ */
+function usePressInTree(field: RefObject<HTMLElement | null>, onOver: () => void): () => boolean {
+  const isPressed = useRef(false)
+  const over = useEffectEvent(onOver)
+  useEffect(() => {
+    const tree = field.current?.closest('[role=tree]')
+    if (!tree) return undefined
+    const press = ({ target }: MouseEvent) => {
+      isPressed.current = target !== field.current && tree.contains(target as Node)
+    }
+    const release = () => {
+      if (!isPressed.current) return
+      isPressed.current = false
+      // The click or the menu comes after this event.
+      setTimeout(over)
+    }
+    const stop = new AbortController()
+    const options = { capture: true, signal: stop.signal }
+    addEventListener('mousedown', press, options)
+    addEventListener('mouseup', release, options)
+    // The release at the end of a drag is not reported.
+    addEventListener('dragstart', release, options)
+    return () => stop.abort()
+  }, [field])
+  return () => isPressed.current
 }
 
 /** Returns all ancestors, the nearest first. */

@@ -53,3 +53,21 @@ test('the focus moves to the element that replaces the field', () => {
   fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' })
   expect(document.activeElement).toBe(screen.getByRole('button'))
 })
+
+test('a press on a row of the same tree ends the editing only when it is over', async () => {
+  const onRename = vi.fn<(name: string) => void>()
+  render(
+    <div role="tree">
+      <RenameField label="Name" initialValue="" onRename={onRename} onEnd={() => {}} />
+      <button type="button">Row</button>
+    </div>,
+  )
+  const field = screen.getByRole('textbox')
+  fireEvent.change(field, { target: { value: 'new' } })
+  fireEvent.mouseDown(screen.getByRole('button'))
+  fireEvent.blur(field)
+  expect(onRename).not.toHaveBeenCalled()
+  fireEvent.mouseUp(screen.getByRole('button'))
+  expect(onRename).not.toHaveBeenCalled()
+  await vi.waitFor(() => expect(onRename).toHaveBeenCalledWith('new'))
+})
