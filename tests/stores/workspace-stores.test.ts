@@ -213,6 +213,19 @@ test('a folder named like the output of tools is shown and followed if git track
   folder.write({ 'build/tool.sh': 'false' })
   const changed = () => workspace.git.fileChanges.map(({ path }) => path)
   await vi.waitFor(() => expect(changed()).toContain('build/tool.sh'))
+
+  // An agent can decide at any time that such a folder belongs to the work.
+  expect(files.nodes.has('target')).toBe(false)
+  folder.commit('target')
+  await vi.waitFor(() => expect(files.nodes.has('target/made')).toBe(true))
+  folder.write({ 'target/made': 'changed' })
+  await vi.waitFor(() => expect(changed()).toContain('target/made'))
+  files.addOwnFolders(['dist'])
+  folder.write({ 'dist/mine': '', 'src/dist/output': '' })
+  await vi.waitFor(() => expect(files.nodes.has('dist/mine')).toBe(true))
+  folder.write({ 'dist/later': '' })
+  await vi.waitFor(() => expect(files.nodes.has('dist/later')).toBe(true))
+  expect(files.nodes.has('src/dist')).toBe(false)
 })
 
 test('a pull request’s files are shown as soon as its commits and its base are here, and no branch is made of it', async () => {
@@ -294,4 +307,10 @@ test('on an SSH host, edits show while the task is on screen, and new files in f
   files.setOpenedFolders(['in'])
   folder.write({ 'in/new/file.ts': '' })
   await vi.waitFor(() => expect(files.nodes.has('in/new/file.ts')).toBe(true))
+
+  // What the person has made is shown before the folder is listed the next time.
+  folder.write({ 'in/mine.ts': '' })
+  files.refresh('in/mine.ts')
+  await vi.waitFor(() => expect(files.pendingPaths.size).toBe(0))
+  expect(files.nodes.has('in/mine.ts')).toBe(true)
 })

@@ -1,1 +1,1 @@
-export { endWatching, setWatchPaths, stopWatching } from './watch-registry.ts'
+export { endWatching, setWatchPaths, stopWatching, watchTrackedFolders } from './watch-registry.ts'

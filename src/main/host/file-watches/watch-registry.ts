@@ -3,9 +3,15 @@ import { fsNoWatchesChannel, fsWatchEventChannel } from '#shared/events.ts'
 import { events, onPageGone } from '../../core/events/index.ts'
 import type { FileWatcher, IFileSystem } from '../fs/index.ts'
 
-interface Watch {
+interface WatchedWorkspace {
   fs: IFileSystem
+  git: { getTrackedFolders(): Promise<string[]> }
+}
+
+interface Watch extends WatchedWorkspace {
   watcher: FileWatcher
+  /** Resolves once the folders are watched that git tracks in spite of their names. */
+  tracked?: Promise<unknown>
   /** The folders that each subscriber wants to watch, by its label. */
   labels: Map<string, string[]>
 }
@@ -19,7 +25,7 @@ const watchKey = (projectId: string, workspaceId: string) => `${projectId}::${wo
 export async function setWatchPaths(
   projectId: string,
   workspaceId: string,
-  { fs, git }: { fs: IFileSystem; git: { getTrackedFolders(): Promise<string[]> } },
+  { fs, git }: WatchedWorkspace,
   paths: string[],
   label: string,
 ): Promise<boolean> {
@@ -30,15 +36,30 @@ export async function setWatchPaths(
   if (watch?.fs !== fs) {
     watch?.watcher.close()
     const watcher = fs.watch(batch => events.emit(fsWatchEventChannel, { projectId, workspaceId, events: batch }), {
-      findExceptions: () => git.getTrackedFolders().catch(() => []),
       onNoWatches: () => events.emit(fsNoWatchesChannel, { projectId, workspaceId }),
     })
-    watch = { fs, watcher, labels: watch?.labels ?? new Map() }
+    watch = { fs, git, watcher, labels: watch?.labels ?? new Map() }
     watches.set(key, watch)
+    includeTracked(watch)
   }
   watch.labels.set(label, paths)
-  await updateWatcher(watch)
+  await Promise.all([updateWatcher(watch), watch.tracked])
   return true
+}
+
+/** Call this when git may track files in other folders than before. */
+export function watchTrackedFolders(projectId: string, workspaceId: string): void {
+  const watch = watches.get(watchKey(projectId, workspaceId))
+  if (watch) includeTracked(watch)
+}
+
+function includeTracked(watch: Watch): void {
+  const { git, watcher } = watch
+  if (!watcher.include) return
+  watch.tracked = git.getTrackedFolders().then(
+    folders => watcher.include?.(folders),
+    () => {},
+  )
 }
 
 export function stopWatching(projectId: string, workspaceId: string, label: string): void {

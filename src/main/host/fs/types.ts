@@ -113,8 +113,6 @@ export interface GlobOptions {
 
 export interface WatchOptions {
   debounceMs?: number
-  /** Finds folders that are part of the work although they are named like the output of tools, such as "build". */
-  findExceptions?: () => Promise<readonly string[]>
   /**
    * The system allows no more watches. From now on, only changes in the folders that were passed to `update` are
    * reported, and some seconds later.
@@ -125,6 +123,11 @@ export interface WatchOptions {
 export interface FileWatcher {
   /** Sets the folders to watch, relative to the root. Resolves once every change in them is reported. */
   update(paths: string[]): Promise<unknown>
+  /**
+   * Watches folders that are part of the work although they are named like the output of tools, such as "build". Missing
+   * where names make no difference.
+   */
+  include?(folders: string[]): Promise<unknown>
   close(): void
 }
 

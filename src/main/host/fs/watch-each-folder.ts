@@ -89,7 +89,22 @@ export function watchEachFolder(root: string, options: SystemWatchOptions): Fold
     top = open('', false)
     await working
   }
-  return { ready: start(), close: () => top && close(top) }
+  const find = (path: string) =>
+    path.split('/').reduce<Folder | undefined>((folder, name) => (name ? folder?.folders.get(name) : folder), top)
+  const ready = start()
+  return {
+    ready,
+    async include(folders) {
+      await ready
+      for (const path of folders) {
+        const parent = find(path.slice(0, Math.max(path.lastIndexOf('/'), 0)))
+        // Otherwise it is found as soon as the folder above it is watched.
+        if (parent) lookAt(parent, basename(path), false)
+      }
+      await working
+    },
+    close: () => top && close(top),
+  }
 }
 
 function below(path: string, name: string): string {

@@ -11,10 +11,10 @@ export function watchNatively(
   folder: string,
   { ignoredNames, exceptions, touch, onError }: SystemWatchOptions,
 ): FolderWatch {
-  // The library's patterns can't leave out single folders, so others of the same name are watched too.
-  const names = new Set([...exceptions].map(path => basename(path)))
-  const ignored = [...ignoredNames].filter(name => !names.has(name))
   const start = async () => {
+    // The library's patterns can't leave out single folders, so others of the same name are watched too.
+    const names = new Set([...exceptions].map(path => basename(path)))
+    const ignored = [...ignoredNames].filter(name => !names.has(name))
     const { subscribe } = await import('@parcel/watcher')
     // macOS names the changed files by their real paths.
     const root = await realpath(folder)
@@ -31,10 +31,22 @@ export function watchNatively(
       { ignore: ignored.map(name => new RegExp(`(^|[/\\\\])${name.replaceAll('.', '\\.')}[/\\\\]`)) },
     )
   }
-  const subscription = start()
+  // A watch that failed to start needs no end.
+  const end = (watch: ReturnType<typeof start>) => void watch.then(({ unsubscribe }) => unsubscribe()).catch(() => {})
+  let subscription = start()
+  let isClosed = false
   return {
     ready: subscription,
-    // A watch that failed to start needs no end.
-    close: () => void subscription.then(({ unsubscribe }) => unsubscribe()).catch(() => {}),
+    async include() {
+      // The names that a running watch ignores can't be changed.
+      const next = start()
+      await next
+      end(isClosed ? next : subscription)
+      if (!isClosed) subscription = next
+    },
+    close: () => {
+      isClosed = true
+      end(subscription)
+    },
   }
 }

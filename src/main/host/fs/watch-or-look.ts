@@ -3,7 +3,7 @@ import type { WatchEvent } from '#shared/events.ts'
 import { log } from '../../core/log/index.ts'
 import { pollFolders } from './remote-watch.ts'
 import type { FileEntry, FileWatcher, WatchOptions } from './types.ts'
-import { watchFolder, type FolderWatch } from './watch.ts'
+import { watchFolder } from './watch.ts'
 
 /** Rare enough for large folders, and often enough to follow an agent. */
 const LOOK_EVERY_MS = 4000
@@ -22,10 +22,9 @@ interface Options extends WatchOptions {
 export function watchOrLook(
   root: string,
   callback: (events: WatchEvent[]) => void,
-  { ignoredNames, list, debounceMs = 200, lookEveryMs = LOOK_EVERY_MS, findExceptions, onNoWatches }: Options,
+  { ignoredNames, list, debounceMs = 200, lookEveryMs = LOOK_EVERY_MS, onNoWatches }: Options,
 ): FileWatcher {
   let folders: string[] = []
-  let watch: FolderWatch | undefined
   let looking: FileWatcher | undefined
   let isClosed = false
 
@@ -36,29 +35,29 @@ export function watchOrLook(
       return
     }
     log.warn('LocalFileSystem: the system allows no more file watches, so folders are listed instead', { root })
-    watch?.close()
+    watch.close()
     looking = pollFolders(list, callback, lookEveryMs, { withContent: true })
     void looking.update(folders)
     onNoWatches?.()
   }
-  const start = async () => {
-    const exceptions = findExceptions && (await findExceptions())
-    if (isClosed) return
-    watch = watchFolder(root, { ignoredNames, exceptions, quietMs: debounceMs, onChanges: callback, onError })
-    await watch.ready
+  const watch = watchFolder(root, { ignoredNames, quietMs: debounceMs, onChanges: callback, onError })
+  const ready = watch.ready.catch(onError)
+  const include = async (paths: string[]) => {
+    await ready
+    if (!looking && !isClosed) await watch.include(paths).catch(onError)
   }
-  const ready = start().catch(onError)
 
   return {
     async update(paths) {
       folders = paths
-      // The whole root is watched already.
-      await ready
+      // All others are watched already.
+      await include(paths)
       await looking?.update(paths)
     },
+    include,
     close() {
       isClosed = true
-      watch?.close()
+      watch.close()
       looking?.close()
     },
   }

@@ -101,9 +101,10 @@ test('the watcher of macOS and Windows reports the same', async () => {
   writeFileSync(join(root, 'old'), 'old')
   symlinkSync(root, join(base, 'link'))
   const touched: string[] = []
+  const exceptions = new Set<string>()
   const watch = watchNatively(join(base, 'link'), {
     ignoredNames: new Set(['build', 'dist']),
-    exceptions: new Set(),
+    exceptions,
     touch: (path, what) => touched.push(`${path} ${what}`),
     onError: error => expect.fail(error.message),
   })
@@ -115,6 +116,11 @@ test('the watcher of macOS and Windows reports the same', async () => {
   mkdirSync(join(root, 'folder'))
   const expected = ['dist entry', 'folder entry', 'old content']
   await vi.waitFor(() => expect([...new Set(touched)].toSorted()).toEqual(expected))
+
+  exceptions.add('build')
+  await watch.include(['build'])
+  writeFileSync(join(root, 'build/tool'), '')
+  await vi.waitFor(() => expect(touched).toContain('build/tool entry'))
 })
 
 test('a folder that is not there cannot be watched', async () => {

@@ -1,5 +1,5 @@
 import { lstatSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
 
 import type { WatchEvent } from '#shared/events.ts'
 
@@ -11,8 +11,6 @@ import { watchNatively } from './watch-natively.ts'
 export interface WatchFolderOptions {
   /** Changes in folders with these names are ignored. */
   ignoredNames?: readonly string[]
-  /** The paths of folders that are watched in spite of their names. */
-  exceptions?: readonly string[]
   /**
    * Whether a folder, given by its path below the watched one, need not be watched. This saves watches on Linux, where
    * their number is limited. Elsewhere changes in such folders are still reported.
@@ -29,12 +27,15 @@ export interface WatchFolderOptions {
 export interface FolderWatch {
   /** Resolves once every change is reported. Fails when the folder can't be watched. */
   readonly ready: Promise<unknown>
+  /** Watches these folders too, in spite of their names. Resolves once every change in them is reported. */
+  include(folders: readonly string[]): Promise<unknown>
   /** Nothing is reported after this call. */
   close(): void
 }
 
 export interface SystemWatchOptions {
   ignoredNames: ReadonlySet<string>
+  /** The paths of folders that are watched in spite of their names. They are added here before a call of `include`. */
   exceptions: ReadonlySet<string>
   isNeedless?: (path: string) => boolean
   /** An entry appeared, went away or was replaced; or the content of one changed. */
@@ -44,11 +45,13 @@ export interface SystemWatchOptions {
 
 /** Watches a folder of this machine with all that lies below it. Paths are relative to it. */
 export function watchFolder(folder: string, options: WatchFolderOptions): FolderWatch {
-  const { ignoredNames = [], exceptions = [], isNeedless, quietMs = 50, onChanges, onError = () => {} } = options
+  const { isNeedless, quietMs = 50, onChanges, onError = () => {} } = options
+  const ignoredNames = new Set(options.ignoredNames)
+  const exceptions = new Set<string>()
   const batches = new Batches(folder, quietMs, onChanges)
   const watch = (process.platform === 'linux' ? watchEachFolder : watchNatively)(folder, {
-    ignoredNames: new Set(ignoredNames),
-    exceptions: new Set(exceptions),
+    ignoredNames,
+    exceptions,
     isNeedless,
     touch: (path, what) => batches.add(path, what),
     onError,
@@ -57,6 +60,11 @@ export function watchFolder(folder: string, options: WatchFolderOptions): Folder
   watch.ready.catch(() => {})
   return {
     ready: watch.ready,
+    async include(folders) {
+      const added = folders.filter(path => ignoredNames.has(posix.basename(path)) && !exceptions.has(path))
+      for (const path of added) exceptions.add(path)
+      if (added.length > 0) await watch.include(added)
+    },
     close() {
       batches.close()
       watch.close()

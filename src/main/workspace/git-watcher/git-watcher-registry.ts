@@ -1,8 +1,14 @@
-import { gitRefChangedChannel, gitWorkspaceChangedChannel, type GitRefChange } from '#shared/events.ts'
+import {
+  gitRefChangedChannel,
+  gitWorkspaceChangedChannel,
+  type GitRefChange,
+  type GitWorkspaceChange,
+} from '#shared/events.ts'
 
 import type { events } from '../../core/events/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
+import { watchTrackedFolders } from '../../host/file-watches/index.ts'
 import { watchFolder, type FolderWatch } from '../../host/fs/index.ts'
 import type { Tips } from '../git/index.ts'
 import type { ProjectManager } from '../projects/index.ts'
@@ -92,9 +98,7 @@ export class GitWatcherRegistry {
     if (state.head !== before.head)
       files.add('logs/HEAD').add(state.branch === null ? 'HEAD' : `refs/heads/${state.branch}`)
     if (state.upstream !== before.upstream) files.add(state.upstreamRef)
-    for (const kind of readWorkspaceChanges(files, '')) {
-      this.#surroundings.events.emit(gitWorkspaceChangedChannel, { projectId, workspaceId, kind })
-    }
+    this.#tellWorkspace(projectId, workspaceId, readWorkspaceChanges(files, ''))
     for (const change of readRefChanges(files, '')) {
       this.#hooks._emit('ref:changed', { projectId, ...(ownRepository && { workspaceId }), ...change })
     }
@@ -138,12 +142,17 @@ export class GitWatcherRegistry {
 
   #tell(projectId: string, { workspaces }: WatchedProject, files: ReadonlySet<string>, ownGitDir: string): void {
     for (const [workspaceId, { gitDir }] of workspaces) {
-      for (const kind of readWorkspaceChanges(files, gitDir)) {
-        this.#surroundings.events.emit(gitWorkspaceChangedChannel, { projectId, workspaceId, kind })
-      }
+      this.#tellWorkspace(projectId, workspaceId, readWorkspaceChanges(files, gitDir))
     }
     for (const change of readRefChanges(files, ownGitDir)) {
       this.#hooks._emit('ref:changed', { projectId, ...change })
     }
+  }
+
+  #tellWorkspace(projectId: string, workspaceId: string, kinds: GitWorkspaceChange['kind'][]): void {
+    // Before the window asks for the folder of a new file, so that it misses no later change there.
+    if (kinds.length > 0) watchTrackedFolders(projectId, workspaceId)
+    for (const kind of kinds)
+      this.#surroundings.events.emit(gitWorkspaceChangedChannel, { projectId, workspaceId, kind })
   }
 }

@@ -6,7 +6,7 @@ import { showModal } from '../../core/modal-host/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { buildVisibleRows, type FileNode } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
-import { renameFile } from '../../task-workspace/file-actions/index.ts'
+import { renameFile, typedPath } from '../../task-workspace/file-actions/index.ts'
 import { FileOperations } from './file-operations.ts'
 import { pathIn } from './paths.ts'
 import {
@@ -151,7 +151,7 @@ export class FileTreeView {
   }
 
   async create({ parentPath, type }: PendingNewItem, name: string): Promise<void> {
-    const path = pathIn(parentPath, name)
+    const path = pathIn(parentPath, typedPath(this.task, name))
     await attempt(`Failed to create ${name}`, async () => {
       await this.#operations.create(path, type)
       this.setFocusedPath(path)
@@ -163,7 +163,7 @@ export class FileTreeView {
   }
 
   async rename({ path, parentPath }: FileNode, name: string): Promise<void> {
-    await this.#move(path, pathIn(parentPath, name), 'rename')
+    await this.#move(path, pathIn(parentPath, typedPath(this.task, name)), 'rename')
   }
 
   copy(paths: readonly string[]): void {

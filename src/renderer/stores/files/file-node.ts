@@ -62,8 +62,14 @@ const EXCLUDED_NAMES = new Set([
   'node_modules',
 ])
 
-/** `tracked` are folders that are shown in spite of their names, because git tracks files in them. */
-export function isExcluded(path: string, tracked: ReadonlySet<string>): boolean {
+/** `exceptions` are folders that are shown in spite of their names. */
+export function isExcluded(path: string, exceptions: ReadonlySet<string>): boolean {
   const names = path.split('/')
-  return names.some((name, index) => EXCLUDED_NAMES.has(name) && !tracked.has(names.slice(0, index + 1).join('/')))
+  return names.some((name, index) => EXCLUDED_NAMES.has(name) && !exceptions.has(names.slice(0, index + 1).join('/')))
+}
+
+/** Returns what must be an exception for a path to be shown: itself or folders above it. */
+export function neededExceptions(path: string): string[] {
+  const names = path.split('/')
+  return names.flatMap((name, index) => (EXCLUDED_NAMES.has(name) ? names.slice(0, index + 1).join('/') : []))
 }

@@ -41,8 +41,11 @@ export class FolderQueue {
 
   /** Reads a folder before all others, unless it is already being read. */
   hurry(folder: string): Promise<void> {
-    const running = this.#running.get(folder)
-    if (running) return running.done
+    return this.#running.get(folder)?.done ?? this.hurryAgain(folder)
+  }
+
+  /** Like `hurry`, but a read that is already running does not count, since it may have missed the latest change. */
+  hurryAgain(folder: string): Promise<void> {
     this.#urgent.add(folder)
     return this.add(folder)
   }

@@ -1,6 +1,8 @@
 import { autorun, compareStructural, makeAutoObservable, observable, reaction, runInAction } from 'mobx'
 
-import { rpc } from '../../core/rpc/index.ts'
+import { errorMessage } from '#shared/error-message.ts'
+
+import { dataOf, rpc } from '../../core/rpc/index.ts'
 import { buildMonacoModelPath, getFileKind, toDiskUri } from '../model-addresses/index.ts'
 import { modelStates, lookForChanges, modelRegistry, type WorkingCopy } from '../models/index.ts'
 import { getDefaultRenderer, type TabManagerStore } from '../tabs/index.ts'
@@ -10,12 +12,15 @@ import { saveAndAsk } from './save-and-ask.ts'
 export interface EditorViewSnapshot {
   /** The expanded folders of the file tree. */
   expandedPaths?: string[]
+  ownFolders?: string[]
 }
 
 /** The files that are open in a task's tabs. Paths are relative to the task's folder. */
 export class FileModelLifecycleStore {
   /** The expanded folders of the file tree, which changes this set itself. */
   readonly expandedPaths = observable.set<string>()
+  /** Folders that the person made here, and that are shown although they are named like the output of tools. */
+  readonly ownFolders = observable.set<string>()
   readonly #copy: WorkingCopy
   readonly #tabs: TabManagerStore
   /** Functions that release the open files, by path. */
@@ -26,7 +31,7 @@ export class FileModelLifecycleStore {
   constructor(tabs: TabManagerStore, copy: WorkingCopy) {
     this.#tabs = tabs
     this.#copy = copy
-    makeAutoObservable(this, { expandedPaths: false, hasUnsavedText: false })
+    makeAutoObservable(this, { expandedPaths: false, ownFolders: false, hasUnsavedText: false })
     modelRegistry.loadKeptTexts(copy)
     this.#stops = [
       reaction(
@@ -44,11 +49,12 @@ export class FileModelLifecycleStore {
   }
 
   get snapshot(): EditorViewSnapshot {
-    return { expandedPaths: [...this.expandedPaths] }
+    return { expandedPaths: [...this.expandedPaths], ownFolders: [...this.ownFolders] }
   }
 
-  restoreSnapshot({ expandedPaths }: EditorViewSnapshot): void {
+  restoreSnapshot({ expandedPaths, ownFolders }: EditorViewSnapshot): void {
     if (expandedPaths) this.expandedPaths.replace(expandedPaths)
+    if (ownFolders) this.ownFolders.replace(ownFolders)
   }
 
   /** Whether a file has unsaved text, even if its tab is closed. */
@@ -91,10 +97,9 @@ export class FileModelLifecycleStore {
     return saved.every(Boolean)
   }
 
-  /** Reads a file again that could not be read. */
+  /** Reads a text again that could not be read. */
   async readAgain(path: string): Promise<void> {
-    if (getFileKind(path) === 'image') await this.#readImage(path)
-    else await modelRegistry.invalidateModel(this.#uriOf(path))
+    await modelRegistry.invalidateModel(this.#uriOf(path))
   }
 
   /** Call this after a file or folder was renamed. Updates the tabs and keeps unsaved text. */
@@ -165,20 +170,26 @@ export class FileModelLifecycleStore {
       { ...this.#copy, filePath: path },
       {
         getStamp: () => seen,
-        read: stamp => {
-          seen = stamp
-          return this.#readImage(path)
+        read: async stamp => {
+          // After a lost connection, for example, the next look tries again.
+          seen = (await this.#readImage(path)) ? stamp : undefined
         },
       },
     )
   }
 
-  /** If the image can't be read, its content is empty. */
-  async #readImage(path: string): Promise<void> {
+  /** Returns false if nobody could say what is in the file. */
+  async #readImage(path: string): Promise<boolean> {
     const { projectId, workspaceId } = this.#copy
-    const result = await rpc.fs.readImage(projectId, workspaceId, path).catch(() => undefined)
-    const image = result?.success && result.data.success ? result.data.dataUrl : ''
-    this.#tabs.setImageContent(path, image)
+    try {
+      const image = dataOf(await rpc.fs.readImage(projectId, workspaceId, path))
+      if (image.success) this.#tabs.setImageContent(path, image.dataUrl)
+      else this.#tabs.setImageContent(path, '', image.error)
+      return true
+    } catch (error) {
+      this.#tabs.setImageContent(path, '', errorMessage(error))
+      return false
+    }
   }
 
   /** Replaces the editor by an explanation while the file can't be shown as text. */

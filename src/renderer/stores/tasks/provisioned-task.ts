@@ -1,4 +1,4 @@
-import { makeObservable, observable, runInAction } from 'mobx'
+import { autorun, makeObservable, observable, runInAction } from 'mobx'
 
 import type { Conversation } from '#shared/conversations.ts'
 import type { ProvisionTaskResult, Task } from '#shared/tasks.ts'
@@ -81,6 +81,7 @@ export class ProvisionedTask {
       snapshotRegistry.register(`task:${taskId}`, () => this.taskView.snapshot),
       snapshotRegistry.register(`typed:task:${taskId}`, getTyped),
       followLines(draftComments, { projectId, workspaceId }),
+      autorun(() => this.workspace.files.addOwnFolders([...this.taskView.editorView.ownFolders])),
     ]
   }
 

@@ -2,6 +2,7 @@ import { isWithin } from '#shared/paths.ts'
 
 import { dataOf, rpc } from '../../core/rpc/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
+import { showMoved } from './show-changes.ts'
 
 /** Renames or moves a file or folder of a task. Its tabs, unsaved text and comments are kept. */
 export async function renameFile(task: ProvisionedTask, from: string, to: string): Promise<void> {
@@ -13,5 +14,6 @@ export async function renameFile(task: ProvisionedTask, from: string, to: string
     throw new Error('A text of that name was never saved. Save or discard it first.')
   dataOf(await rpc.fs.renameFile(projectId, workspaceId, from, to))
   draftComments.moveFiles(from, to)
+  showMoved(task, from, to)
   await editorView.moveFiles(from, to)
 }

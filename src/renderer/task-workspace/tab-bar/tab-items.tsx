@@ -14,7 +14,7 @@ import { getFileKind, toDiskUri } from '../../stores/model-addresses/index.ts'
 import { modelStates } from '../../stores/models/index.ts'
 import type { ResolvedTab } from '../../stores/tabs/index.ts'
 import { ConversationLogo } from '../conversation-list/index.ts'
-import { renameFile } from '../file-actions/index.ts'
+import { renameFile, typedPath } from '../file-actions/index.ts'
 import { TabFrame } from './tab-frame.tsx'
 
 interface TabItemProps<K extends ResolvedTab['kind']> {
@@ -66,7 +66,7 @@ export const FileTabItem = observer(({ tab, index }: TabItemProps<'file'>) => {
   const problem = fileTabErrorTooltip(toDiskUri(bufferUri))
   const isLoading = useDelayedBoolean(isBeingRead(path, toDiskUri(bufferUri)), SPINNER_DELAY_MS)
   const rename = async (newName: string) => {
-    const newPath = path.slice(0, -name.length) + newName
+    const newPath = path.slice(0, -name.length) + typedPath(task, newName)
     try {
       await renameFile(task, path, newPath)
     } catch (error) {
