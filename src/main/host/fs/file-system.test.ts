@@ -75,6 +75,14 @@ describe.each([
     expect((await readdir(root)).toSorted()).toEqual(['back', 'copy 2', 'copy 3', 'in'])
   })
 
+  test('a missing file with a backslash in its name is not taken for another one in a folder', async () => {
+    await put({ 'lib/run.sh': 'theirs' })
+    expect(await fs.stat('lib\\run.sh')).toBeUndefined()
+    await fs.write('lib\\run.sh', 'mine')
+    expect(await readFile(join(root, 'lib/run.sh'), 'utf8')).toBe('theirs')
+    expect((await readdir(root)).toSorted()).toEqual(['lib', 'lib\\run.sh'])
+  })
+
   test('saving what was read gives the same bytes, or the reader is warned', async () => {
     const texts = ['', 'no end', 'a\r\nb\nc\r\n', '\uFEFFmarked\n', 'nul \0 äöü 漢字 🎉\n', 'ä'.repeat(90_000)]
     for (const text of texts) {

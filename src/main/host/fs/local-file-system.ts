@@ -250,9 +250,7 @@ export class LocalFileSystem implements IFileSystem {
 
   /** The absolute path of `path`, which never leads out of the root; a leading "/" means the root. */
   resolvePath(path: string): string {
-    // "\" separates names on Windows. Elsewhere it may be part of a name, and such a file comes first.
-    const isOneName = sep === '/' && path.includes('\\') && existsSync(join(this.#root, path))
-    const absolute = resolve(join(this.#root, isOneName ? path : path.replaceAll('\\', '/')))
+    const absolute = resolve(join(this.#root, path))
     const below = this.#root.endsWith(sep) ? this.#root : this.#root + sep
     if (absolute !== this.#root && !absolute.startsWith(below))
       throw new FileSystemError(`Path traversal detected: ${path}`, 'PATH_ESCAPE', path)

@@ -1,5 +1,5 @@
 import { open } from 'node:fs/promises'
-import { extname, posix } from 'node:path'
+import { extname, posix, sep } from 'node:path'
 
 import type { Stats } from 'ssh2'
 
@@ -259,14 +259,14 @@ export class SshFileSystem implements IFileSystem {
 
   /** Resolves a path. One that leads out of the root is refused before anything is sent to the host. */
   async #locate(path: string): Promise<{ sftp: SftpSession; full: string }> {
-    const full = this.resolveRemotePath(path.replaceAll('\\', '/'))
+    const full = this.resolveRemotePath(path.replaceAll(sep, '/'))
     const literal = this.resolveRemotePath(path)
     const sftp = new SftpSession(await this.#proxy.getSftp())
     for (const leftover of this.#leftovers) {
       this.#leftovers.delete(leftover)
       void sftp.unlink(leftover).catch(() => {})
     }
-    // "\" separates names in paths that come from Windows. It may also be part of a name, and such a file comes first.
+    // On Windows "\" separates names, but it may also be part of a name on the host, and such a file comes first.
     const isOneName = literal !== full && (await sftp.lstat(literal).catch(unlessMissing)) !== undefined
     return { sftp, full: isOneName ? literal : full }
   }

@@ -83,6 +83,14 @@ test('moving a file never replaces another', async () => {
   expect(await files.renameFile('p', 't1', 'a', 'b')).toMatchObject({ success: false })
   expect(await readFile(join(root, 't1/b'), 'utf8')).toBe('b')
   expect(await files.renameFile('p', 't1', 'a', 'c')).toEqual({ success: true, data: {} })
+  expect(await files.renameFile('p', 't1', 'c', 'new/folder/c')).toEqual({ success: true, data: {} })
+  expect(await readFile(join(root, 't1/new/folder/c'), 'utf8')).toBe('a')
+  for (const [from, to] of [
+    ['new', 'new/inside/itself'],
+    ['missing', 'other/missing'],
+  ] as const)
+    expect(await files.renameFile('p', 't1', from, to)).toMatchObject({ success: false })
+  expect(await readdir(join(root, 't1'), { recursive: true })).toHaveLength(4)
 })
 
 test('a new file or folder never replaces an existing one', async () => {

@@ -1,7 +1,9 @@
+import { posix } from 'node:path'
 import { getSystemErrorMessage } from 'node:util'
 
 import { errorMessage } from '#shared/error-message.ts'
 import { planEventChannel } from '#shared/events.ts'
+import { isWithin } from '#shared/paths.ts'
 import { err, ok, type Err, type Failure, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
@@ -126,8 +128,11 @@ export const filesController = createRPCController({
     return {}
   }),
 
-  /** Fails when something exists at the new path. */
+  /** Fails when something exists at the new path. The folders above it are made, as for a new file. */
   renameFile: request(async ({ fs }, oldPath: string, newPath: string) => {
+    if (isWithin(newPath, oldPath) && newPath !== oldPath) throw new Error('Nothing can be moved into itself.')
+    const folder = posix.dirname(newPath)
+    if (folder !== posix.dirname(oldPath) && (await fs.stat(oldPath))) await fs.mkdir(folder, { recursive: true })
     await fs.rename(oldPath, newPath)
     return {}
   }),

@@ -18,14 +18,20 @@ export const EditorMainPanel = observer(() => {
       {file?.renderer.kind === 'image' && <ImageFile file={file} />}
       {file?.renderer.kind === 'binary' && <BinaryNotice path={file.path} />}
       {file?.renderer.kind === 'too-large' && <TooLargeNotice path={file.path} totalSize={file.totalSize} />}
-      {file?.renderer.kind === 'file-error' && <UnreadableNotice path={file.path} />}
+      {file?.renderer.kind === 'file-error' && <UnreadableText path={file.path} />}
     </div>
   )
 })
 
-const ImageFile = observer(({ file: { path, content, isLoading } }: { file: FileTabStore }) => {
+const ImageFile = observer(({ file: { path, content, failure, isLoading } }: { file: FileTabStore }) => {
   if (content !== '') return <ImageView path={path} source={content} />
-  if (!isLoading) return <UnreadableNotice path={path} />
+  if (!isLoading) {
+    return (
+      <FileNotice icon={FileX2} path={path}>
+        <p>{failure}</p>
+      </FileNotice>
+    )
+  }
   return (
     <p role="status" className="flex size-full animate-late items-center justify-center text-foreground-passive">
       Loading…
@@ -50,7 +56,7 @@ function BinaryNotice({ path }: { path: string }) {
   )
 }
 
-const UnreadableNotice = observer(({ path }: { path: string }) => {
+const UnreadableText = observer(({ path }: { path: string }) => {
   const { editorView, tabManager } = useProvisionedTask().taskView
   const reason = modelStates.failures.get(toDiskUri(buildMonacoModelPath(tabManager.modelRootPath, path)))
   return (

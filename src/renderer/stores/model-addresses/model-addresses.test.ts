@@ -6,7 +6,7 @@ import { buildMonacoModelPath, getFileKind, toDiskUri, toGitUri, workspaceModelR
 
 test.each([
   ['src/a b.txt', 'src/a%20b.txt'],
-  ['docs\\\\guide.md', 'docs/guide.md'],
+  ['lib\\run.sh', 'lib%5Crun.sh'],
   ['/lib//util.c', 'lib/util.c'],
 ])('a path has one URI for each version, however %s is written', (path, encoded) => {
   const uri = buildMonacoModelPath(workspaceModelRoot('w1'), path)

@@ -5,9 +5,12 @@ export function workspaceModelRoot(workspaceId: string): string {
   return `workspace:${workspaceId}`
 }
 
-/** The URI of the edited text. It also identifies the file itself, for example in tabs. */
+/**
+ * The URI of the edited text. It also identifies the file itself, for example in tabs. "\" stays as it is, since it is
+ * part of a name: otherwise a file "lib\run.sh" would be taken for "run.sh" in "lib".
+ */
 export function buildMonacoModelPath(root: string, filePath: string): string {
-  const path = `/${root}/${filePath}`.replaceAll('\\', '/').replaceAll(/\/{2,}/g, '/')
+  const path = `/${root}/${filePath}`.replaceAll(/\/{2,}/g, '/')
   return `file://${path.split('/').map(encodeURIComponent).join('/')}`
 }
 

@@ -22,6 +22,8 @@ export interface FileTabStore extends TabEntry {
   renderer: FileRenderer
   /** The data URL of an image. */
   content: string
+  /** Why there is no image. */
+  failure: string | undefined
   /** Whether an image is still loading. */
   isLoading: boolean
   /** Size in bytes of a file that is too large to open. */
@@ -56,7 +58,15 @@ export type TabSnapshot =
 export function fileFields(path: string): Omit<FileTabStore, 'kind' | 'tabId' | 'isPreview'> {
   const fileKind = getFileKind(path)
   const isImage = fileKind === 'image'
-  return { path, fileKind, renderer: getDefaultRenderer(fileKind), content: '', isLoading: isImage, totalSize: null }
+  return {
+    path,
+    fileKind,
+    renderer: getDefaultRenderer(fileKind),
+    content: '',
+    failure: undefined,
+    isLoading: isImage,
+    totalSize: null,
+  }
 }
 
 export function getDefaultRenderer(fileKind: FileKind): FileRenderer {

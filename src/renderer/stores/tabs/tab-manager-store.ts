@@ -258,8 +258,8 @@ export class TabManagerStore implements strip.TabStripState {
     if (tab) tab.renderer = change(tab.renderer)
   }
 
-  setImageContent(path: string, content: string): void {
-    Object.assign(this.#findFile(path) ?? {}, { content, isLoading: false })
+  setImageContent(path: string, content: string, failure?: string): void {
+    Object.assign(this.#findFile(path) ?? {}, { content, failure, isLoading: false })
   }
 
   setFileTotalSize(path: string, totalSize: number): void {
