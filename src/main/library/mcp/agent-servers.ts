@@ -50,18 +50,30 @@ export async function listAgentServers(agent: McpAgentId): Promise<Map<string, S
   return found
 }
 
-/** Writes a server into an agent's settings. Returns false, and changes nothing, if the agent cannot use it. */
-export async function putAgentServer(agent: McpAgentId, name: string, server: ServerFields): Promise<boolean> {
+/**
+ * Writes a server into an agent's settings, or only what differs from the one that was shown to the person. Returns
+ * false, and changes nothing, if the agent cannot use it.
+ */
+export async function putAgentServer(
+  agent: McpAgentId,
+  name: string,
+  server: ServerFields,
+  shown?: ServerFields,
+): Promise<boolean> {
   const { current, former } = filesOf(agent)
   const holders: ServersFile[] = []
   for (const file of current) if ((await readServersFile(file)).has(name)) holders.push(file)
   let earlier: unknown
-  for (const file of former) earlier = (await readOrWarn(agent, file)).get(name)
+  for (const file of former) {
+    const entry = (await readOrWarn(agent, file)).get(name)
+    const fields = readEntry(agent, entry)
+    earlier = fields && writeEntry(agent, fields, entry)
+  }
 
   const [target = current[0]!, ...others] = holders
   let isUsable = true
   await changeServersFile(target, servers => {
-    const entry = writeEntry(agent, server, servers.get(name) ?? earlier)
+    const entry = writeEntry(agent, server, servers.get(name) ?? earlier, shown)
     isUsable = entry !== undefined
     return new Map(entry && [[name, entry]])
   })

@@ -9,10 +9,11 @@ import { listProviders } from './providers.ts'
 
 export const mcpController = createRPCController({
   loadAll: (): Promise<Result<McpServers, string>> => answer('Failed to load MCP servers:', () => mcpService.loadAll()),
-  saveServer: (server: McpServer): Promise<Result<void, string>> =>
-    answer('Failed to save MCP server:', () => mcpService.saveServer(server)),
-  removeServer: (name: string): Promise<Result<void, string>> =>
-    answer('Failed to remove MCP server:', () => mcpService.removeServer(name)),
+  /** `shown` is the server that was changed, as it was listed. Missing for a new one. */
+  saveServer: (server: McpServer, shown?: McpServer): Promise<Result<void, string>> =>
+    answer('Failed to save MCP server:', () => mcpService.saveServer(server, shown)),
+  removeServer: (server: McpServer): Promise<Result<void, string>> =>
+    answer('Failed to remove MCP server:', () => mcpService.removeServer(server)),
   getProviders: (): Promise<Result<McpProviderInfo[], string>> => answer('Failed to get MCP providers:', listProviders),
   /** Looks again which agents are installed. */
   refreshProviders: (): Promise<Result<McpProviderInfo[], string>> =>

@@ -1,6 +1,6 @@
 import type { McpAgentId, McpRawEntry, McpServer } from '#shared/mcp.ts'
 
-import { isJsonObject } from '../../agents/config-files/index.ts'
+import { isJsonObject, isSameValue } from '../../agents/config-files/index.ts'
 import type { Entry } from './servers-text.ts'
 
 /** What a server is, without who has it. */
@@ -94,15 +94,55 @@ export function readEntry(agent: McpAgentId, entry: unknown): ServerFields | und
   return toFields(SHAPES[agent].toCommon?.(entry) ?? entry)
 }
 
-/** The agent's entry for a server, or undefined if the agent cannot use it. Keeps the agent's own keys of `old`. */
-export function writeEntry(agent: McpAgentId, server: ServerFields, old: unknown): Entry | undefined {
+/**
+ * The agent's entry for a server, or undefined if the agent cannot use it. Keeps the agent's own keys of `old`. If the
+ * person has changed the server from `shown`, only these changes are made to `old`, which can differ from both.
+ */
+export function writeEntry(
+  agent: McpAgentId,
+  server: ServerFields,
+  old: unknown,
+  shown?: ServerFields,
+): Entry | undefined {
   const before = readEntry(agent, old)
+  const wanted = before && shown ? withChanges(before, shown, server) : server
+  if (before && shown && isSameValue(present({ ...wanted }), present({ ...before, isSse: undefined }))) {
+    return old as Entry
+  }
   // What the agent has is true for it, whatever others say.
-  const isSse = (before && isSameAddress(before, server) ? before.isSse : undefined) ?? server.isSse
-  const entry = SHAPES[agent].fromFields({ ...server, isSse }, before)
+  const isSse = [before, server].find(known => known?.isSse !== undefined && isSameAddress(known, wanted))?.isSse
+  const entry = SHAPES[agent].fromFields({ ...wanted, isSse }, before)
   // The agent's keys for programs mean nothing for addresses, and can keep it from starting.
-  if (!entry || before?.transport !== server.transport) return entry
-  return { ...entry, ...Object.fromEntries(Object.entries(old as Entry).filter(([key]) => !FIELD_KEYS.has(key))) }
+  if (!entry || before?.transport !== wanted.transport) return entry
+  const same = SHAPES[agent].fromFields(before, before)
+  const isKept = (key: string) => !FIELD_KEYS.has(key) || (key in entry && isSameValue(same?.[key], entry[key]))
+  return { ...entry, ...Object.fromEntries(Object.entries(old as Entry).filter(([key]) => isKept(key))) }
+}
+
+/** Makes the changes that lead from one server to another to a third one. */
+function withChanges(own: ServerFields, from: ServerFields, to: ServerFields): ServerFields {
+  const isChanged = (key: keyof ServerFields) => !isSameValue(present({ key: from[key] }), present({ key: to[key] }))
+  const isMoved = (['transport', 'command', 'args', 'url'] as const).some(isChanged)
+  // A new command means nothing for a server that the agent reaches at an address.
+  if (isMoved && own.transport !== from.transport) return { ...to, env: withChangedTexts(own.env, from.env, to.env) }
+  const choose = <K extends keyof ServerFields>(key: K) => (isChanged(key) ? to[key] : own[key])
+  return {
+    transport: choose('transport'),
+    command: choose('command'),
+    args: choose('args'),
+    url: choose('url'),
+    headers: withChangedTexts(own.headers, from.headers, to.headers),
+    env: withChangedTexts(own.env, from.env, to.env),
+  }
+}
+
+type Texts = Record<string, string>
+
+/** Each variable and header by itself, since they hold keys that differ from agent to agent. */
+function withChangedTexts(own: Texts = {}, from: Texts = {}, to: Texts = {}): Texts {
+  const kept = Object.entries(own).filter(([key]) => !Object.hasOwn(from, key) || Object.hasOwn(to, key))
+  const changed = Object.entries(to).filter(([key, value]) => !Object.hasOwn(from, key) || from[key] !== value)
+  return Object.fromEntries([...kept, ...changed])
 }
 
 /** The entry as most agents write it, and as it stands in a project's `.mcp.json`. */

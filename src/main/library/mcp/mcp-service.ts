@@ -19,45 +19,55 @@ export class McpService {
     })
   }
 
-  /** Replaces the server of that name. It leaves the settings of agents that are not chosen any more. */
-  async saveServer(server: McpServer): Promise<void> {
+  /**
+   * Saves a server for some projects or agents. `shown` is the server that the person has changed, as it was listed. What
+   * agents have beyond that stays, and so do other servers of that name. Without it, the server is new and replaces
+   * those of its name among the projects' servers or the agents' ones.
+   */
+  async saveServer(server: McpServer, shown?: McpServer): Promise<void> {
     assertUsable(server)
     await this.#inTurn(async () => {
       const { name, projectIds = [], providers } = server
       const fields = { ...server, isSse: await findProtocol(server) }
+      const changed = shown && !isOfProjects(shown) ? shown.providers : []
       if (projectIds.length > 0) {
         saveProjectServer({ ...fields, projectIds })
-        failIfAny(await forEachAgent(MCP_AGENTS, agent => removeAgentServer(agent, name)))
+        failIfAny(await forEachAgent(changed, agent => removeAgentServer(agent, name)))
         return
       }
-      const isChosen = (agent: McpAgentId) => providers.includes(agent)
-      const chosen = MCP_AGENTS.filter(isChosen)
+      const chosen = MCP_AGENTS.filter(agent => providers.includes(agent))
       const users: McpAgentId[] = []
       const failed = await forEachAgent(chosen, async agent => {
-        if (await putAgentServer(agent, name, fields)) users.push(agent)
+        const isUsable = await putAgentServer(agent, name, fields, changed.includes(agent) ? shown : undefined)
+        if (isUsable) users.push(agent)
       })
       // The other copies stay until at least one agent has the new one, so that the server is never lost.
       if (chosen.length > 0 && users.length === 0) {
         failIfAny(failed)
         throw new Error('None of the chosen agents can use this server')
       }
-      const others = MCP_AGENTS.filter(agent => !isChosen(agent))
+      const others = (shown ? changed : MCP_AGENTS).filter(agent => !chosen.includes(agent))
       failIfAny([...failed, ...(await forEachAgent(others, agent => removeAgentServer(agent, name)))])
-      removeProjectServer(name)
+      if (shown && isOfProjects(shown)) removeProjectServer(name)
     })
   }
 
-  /** Removes the server from all agents and projects. */
-  removeServer(name: string): Promise<void> {
+  /** Removes a server, as it was listed, from its projects or agents. */
+  removeServer(server: McpServer): Promise<void> {
     return this.#inTurn(async () => {
-      removeProjectServer(name)
-      failIfAny(await forEachAgent(MCP_AGENTS, agent => removeAgentServer(agent, name)))
+      if (isOfProjects(server)) removeProjectServer(server.name)
+      else failIfAny(await forEachAgent(server.providers, agent => removeAgentServer(agent, server.name)))
     })
   }
 
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
     return this.#turns('', work)
   }
+}
+
+/** Also true if all projects that had it were deleted. */
+function isOfProjects({ projectIds }: McpServer): boolean {
+  return projectIds !== undefined
 }
 
 function withoutProtocol(server: McpServer & ServerFields): McpServer {

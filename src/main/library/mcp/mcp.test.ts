@@ -118,8 +118,7 @@ test('each agent gets its servers where and how it looks for them', async () => 
     await mcp.saveServer(program({ providers: [agent] }))
     expect(await installed()).toContainEqual(program({ providers: [agent] }))
   }
-  expect(await mcp.removeServer('tools')).toEqual(saved)
-  expect(await mcp.removeServer('docs')).toEqual(saved)
+  for (const server of await installed()) expect(await mcp.removeServer(server)).toEqual(saved)
   expect(await installed()).toEqual([])
   expect(json('.cursor/mcp.json')).toEqual({ mcpServers: {} })
 })
@@ -154,7 +153,7 @@ describe("the person's own settings", () => {
     await mcp.saveServer(program({ providers: [agent] }))
     expect(await installed()).toContainEqual(program({ providers: [agent] }))
     await mcp.saveServer(program({ command: 'other', args: undefined, providers: [agent] }))
-    await mcp.removeServer('tools')
+    await mcp.removeServer(program({ providers: [agent] }))
     expect(read(file)).toBe(before)
   })
 
@@ -181,7 +180,7 @@ describe("the person's own settings", () => {
     expect(await installed()).toEqual([program({ providers: ['codex', 'copilot'] })])
 
     expectLogged(/Failed to read MCP config for cursor.*mcp\.json/)
-    expect(await mcp.removeServer('tools')).toEqual(saved)
+    expect(await mcp.removeServer(program({ providers: ['cursor'] }))).toEqual(saved)
     expect(read('.cursor/mcp.json')).toBe('{broken')
   })
 
@@ -235,8 +234,8 @@ test('a server that speaks SSE still does after a change, also for other agents'
   expect(json('.gemini/settings.json').mcpServers.old).toEqual({ url, headers })
   expect(await installed()).toEqual([server])
   // A project's list is made from the stored server, without the agents' files.
-  await mcp.saveServer({ ...server, projectIds: ['p'] })
-  await mcp.saveServer(server)
+  await mcp.saveServer({ ...server, projectIds: ['p'] }, server)
+  await mcp.saveServer(server, { ...server, projectIds: ['p'] })
   expect(json('.claude.json').mcpServers.old.type).toBe('sse')
   const error = 'None of the chosen agents can use this server'
   expectLogged(/None of the chosen agents/)
@@ -258,21 +257,79 @@ test('servers leave the places in which agents never looked for them', async () 
   expect(json('.config/amp/settings.json')).toEqual({ mcpServers: {}, 'amp.mcpServers': { tools: entry } })
 })
 
-describe('the scope of a server', () => {
-  test('is either some projects or agents', async () => {
-    await mcp.saveServer(http({ providers: ['claude', 'cursor'] }))
-    const ofProject = http({ providers: ['claude'], projectIds: ['p'] })
+describe('a change of one server', () => {
+  const url = 'https://docs.test/mcp'
+  const change = async (name: string, changes: Partial<McpServer>) => {
+    const shown = (await installed()).find(server => server.name === name)!
+    expect(await mcp.saveServer({ ...shown, ...changes }, shown)).toEqual(saved)
+  }
+
+  test('leaves what an agent has of its own, such as its keys', async () => {
+    const claude = { type: 'http', url, headers: { Key: 'claude' }, timeout: 5 }
+    put('.claude.json', { mcpServers: { docs: claude } })
+    put('.cursor/mcp.json', {
+      mcpServers: { docs: { url: `${url}?a`, headers: { Key: 'cursor', X: '1' }, env: { A: 1 } } },
+    })
+    await change('docs', { providers: ['claude', 'cursor', 'qwen'] })
+    expect(json('.claude.json').mcpServers.docs).toEqual(claude)
+    expect(json('.qwen/settings.json').mcpServers.docs).toMatchObject({
+      httpUrl: `${url}?a`,
+      headers: { Key: 'cursor' },
+    })
+
+    await change('docs', { headers: { Key: 'cursor', Y: '2' } })
+    expect(json('.claude.json').mcpServers.docs).toEqual({ ...claude, headers: { Key: 'claude', Y: '2' } })
+    expect(json('.cursor/mcp.json').mcpServers.docs).toEqual({
+      url: `${url}?a`,
+      headers: { Key: 'cursor', Y: '2' },
+      env: { A: 1 },
+    })
+    await change('docs', { url: 'https://new.test', providers: ['claude'] })
+    expect(json('.claude.json').mcpServers.docs).toMatchObject({ url: 'https://new.test', headers: { Key: 'claude' } })
+    expect([json('.cursor/mcp.json'), json('.qwen/settings.json')]).toEqual([{ mcpServers: {} }, { mcpServers: {} }])
+  })
+
+  test('keeps arguments as they are unless they are changed, and a new command means the same for all', async () => {
+    const args = [8080, '', 'a\nb']
+    put('.claude.json', { mcpServers: { tools: { command: 'x', args } } })
+    put('.gemini/settings.json', { mcpServers: { tools: { httpUrl: url } } })
+    await change('tools', { env: { A: '1' } })
+    expect(json('.claude.json').mcpServers.tools).toEqual({ command: 'x', args, env: { A: '1' } })
+    expect(json('.gemini/settings.json').mcpServers.tools).toMatchObject({ httpUrl: url, env: { A: '1' } })
+    await change('tools', { command: 'y' })
+    const expected = { command: 'y', args: ['8080', '', 'a\nb'], env: { A: '1' } }
+    expect(json('.gemini/settings.json').mcpServers.tools).toEqual(expected)
+  })
+
+  test('touches no other one of its name', async () => {
+    const [own, ofProject] = [http({ providers: ['claude'] }), http({ url: `${url}/p`, projectIds: ['p'] })]
+    await mcp.saveServer(own)
     await mcp.saveServer(ofProject)
-    expect(json('.claude.json')).toEqual({ mcpServers: {} })
-    expect(await installed()).toEqual([ofProject])
-    await mcp.saveServer(http({ providers: ['amp'], projectIds: [] }))
+    expect(await installed()).toEqual([own, ofProject])
+    await mcp.saveServer({ ...ofProject, headers: { a: 'b' } }, ofProject)
+    await mcp.saveServer({ ...own, providers: ['amp'] }, own)
+    expect(await installed()).toEqual([http({ providers: ['amp'] }), { ...ofProject, headers: { a: 'b' } }])
+    await mcp.removeServer(ofProject)
     expect(await installed()).toEqual([http({ providers: ['amp'] })])
     await mcp.saveServer(ofProject)
-    await mcp.removeServer('docs')
-    expect(await installed()).toEqual([])
+    await mcp.removeServer(http({ providers: ['amp'] }))
+    expect(await installed()).toEqual([ofProject])
+  })
+})
+
+describe('the scope of a server', () => {
+  test('can be changed from agents to projects and back', async () => {
+    const ofAgents = http({ providers: ['claude', 'cursor'] })
+    await mcp.saveServer(ofAgents)
+    const ofProject = http({ providers: ['claude'], projectIds: ['p'] })
+    await mcp.saveServer(ofProject, ofAgents)
+    expect(json('.claude.json')).toEqual({ mcpServers: {} })
+    expect(await installed()).toEqual([ofProject])
+    await mcp.saveServer(http({ providers: ['amp'], projectIds: [] }), ofProject)
+    expect(await installed()).toEqual([http({ providers: ['amp'] })])
+    await mcp.saveServer(ofProject, http({ providers: ['amp'] }))
 
     // What was only for a deleted project is for nobody. The person can still give it to others.
-    await mcp.saveServer(ofProject)
     run(db.deleteFrom('projects'))
     expect(await installed()).toEqual([http({ providers: [], projectIds: [] })])
   })

@@ -83,7 +83,7 @@ describe('in a folder', () => {
     // Several agents of a task can start at the same time.
     await Promise.all(Array.from({ length: 4 }, () => writeProjectMcp(folder)))
     expect(read()).toEqual({ mcpServers: { docs: entry } })
-    await mcp.removeServer('docs')
+    await saveServer('docs', ['q'])
     await writeProjectMcp(folder)
     expect(existsSync(at('.mcp.json'))).toBe(false)
   })

@@ -63,11 +63,12 @@ interface Modals {
         | { type: 'add-custom' }
         | { type: 'add-catalog'; entry: McpCatalogEntry }
         | { type: 'edit'; server: McpServer }
-      /** The names of the person's servers. */
-      takenNames: string[]
+      /** All servers that the person has. */
+      installed: McpServer[]
       /** Throws if the server could not be saved, after it has shown why. */
       onSave: (server: McpServer) => Promise<void>
-      onRemove: (name: string) => void
+      /** Asks first. `onRemoved` is called if the person agrees. */
+      onRemove: (server: McpServer, onRemoved: () => void) => void
     },
     McpServer
   >

@@ -42,7 +42,8 @@ import { WebhookField } from './webhook-field.tsx'
 /** Creates an automation, or changes one. */
 export const AutomationModal = observer((props: ModalProps<'automationModal'>) => {
   const { automation, onViewHistory, onGoToWebhooks, onSuccess, onClose } = props
-  const { draft: form, change, discard } = useDraft(automation ? undefined : 'automation', getInitialForm(automation))
+  const draftName = `automation ${automation?.id ?? ''}`
+  const { draft: form, change, discard } = useDraft(draftName, getInitialForm(automation))
   const { mutateAsync: create } = useCreateAutomation()
   const { mutateAsync: update } = useUpdateAutomation()
   const { isSubmitting, error, submit } = useSubmission()

@@ -1,7 +1,7 @@
 import { Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 
-import type { McpAgentId } from '#shared/mcp.ts'
+import type { McpAgentId, McpServer } from '#shared/mcp.ts'
 
 import { useDraft } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
@@ -27,38 +27,59 @@ import {
 import { agentConfig } from '../../settings/agent-catalog/index.ts'
 import { SyncTargets } from '../sync-targets/index.ts'
 import { KeyValueSection } from './key-value-section.tsx'
-import { getInitialState, isComplete, toServer, type ServerForm } from './server-form.ts'
+import {
+  getInitialState,
+  isComplete,
+  isForNobody,
+  keyOf,
+  replacesOther,
+  toServer,
+  type McpDialogMode,
+  type ServerForm,
+} from './server-form.ts'
 import { useMcpProviders } from './use-mcps.ts'
 
+function nameDraft(mode: McpDialogMode): string {
+  if (mode.type === 'edit') return `mcp-server ${keyOf(mode.server)}`
+  return mode.type === 'add-catalog' ? `new mcp-server ${mode.entry.key}` : 'new mcp-server'
+}
+
 /** Adds an MCP server, or changes one. */
-export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClose }: ModalProps<'mcpServerModal'>) {
-  const {
-    draft: form,
-    change,
-    discard,
-  } = useDraft(mode.type === 'add-custom' ? 'mcp-server' : undefined, getInitialState(mode))
+export function McpModal({ mode, installed, onSave, onRemove, onSuccess, onClose }: ModalProps<'mcpServerModal'>) {
+  const { draft: form, change, discard } = useDraft(nameDraft(mode), getInitialState(mode))
   const [isSaving, setSaving] = useState(false)
   const isRunning = useRef(false)
   const providers = useMcpProviders()
 
   const { name, transport } = form
-  const isEdit = mode.type === 'edit'
+  const edited = mode.type === 'edit' ? mode.server : undefined
   const isFromCatalog = mode.type === 'add-catalog'
   const credentials = isFromCatalog ? mode.entry.credentialKeys : []
   const credentialKeys = new Map(credentials.map(({ key, required }) => [key, required]))
-  const cannotUse = (id: string) => transport === 'http' && providers.some(each => each.id === id && !each.supportsHttp)
-  const agents = providers.filter(({ installed }) => installed)
-
-  const chooseTransport = (next: ServerForm['transport']) => {
-    const withoutHttp = new Set(providers.flatMap(({ id, supportsHttp }) => (supportsHttp ? [] : id)))
-    const agentIds = next === 'http' ? form.agentIds.filter(id => !withoutHttp.has(id)) : form.agentIds
-    change({ transport: next, agentIds })
+  const agents = providers.filter(each => each.installed)
+  const cannotUse = (id: string, type = transport) => {
+    // People can add such a server to any agent by hand.
+    if (type === 'stdio' || (edited?.transport === 'http' && edited.providers.some(each => each === id))) return false
+    return providers.some(each => each.id === id && !each.supportsHttp)
   }
+
+  const chooseTransport = (next: ServerForm['transport']) =>
+    change({ transport: next, agentIds: form.agentIds.filter(id => !cannotUse(id, next)) })
+  const askToRemove = (server: McpServer) => {
+    onClose()
+    onRemove(server, discard)
+  }
+  /** Whether saving without a choice means to give the server up. */
+  const canGiveUp = edited?.transport === transport && edited.providers.length + (edited.projectIds?.length ?? 0) > 0
   const save = async () => {
     if (isRunning.current) return
+    if (edited && isForNobody(form)) {
+      askToRemove(edited)
+      return
+    }
     isRunning.current = true
     setSaving(true)
-    const server = toServer(form)
+    const server = toServer(form, mode)
     try {
       await onSave(server)
       discard()
@@ -73,7 +94,7 @@ export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClos
 
   const nameHint = () => {
     if (/[^\w.-]/.test(name)) return 'The name can only have letters, digits and the characters . _ -'
-    return takenNames.includes(name) ? 'Replaces your server of this name.' : undefined
+    return replacesOther(form, mode, installed) ? 'Replaces your server of this name.' : undefined
   }
   const agentHint = () => {
     if (agents.length === 0) return 'No agents that use MCP servers were found on this machine.'
@@ -82,7 +103,7 @@ export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClos
       : undefined
   }
   const title = { edit: 'Edit MCP Server', 'add-catalog': `Add ${name}`, 'add-custom': 'Add Custom MCP Server' }
-  const label = isEdit ? ['Save', 'Saving...'] : ['Add', 'Adding...']
+  const label = edited ? ['Save', 'Saving...'] : ['Add', 'Adding...']
   return (
     <>
       <DialogHeader>
@@ -98,7 +119,7 @@ export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClos
               readOnly={mode.type !== 'add-custom'}
               data-autofocus={mode.type === 'add-custom' || undefined}
               value={name}
-              hint={mode.type === 'add-custom' ? nameHint() : undefined}
+              hint={nameHint()}
               onChange={event => change({ name: event.target.value })}
             />
             {!isFromCatalog && (
@@ -171,6 +192,7 @@ export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClos
             agentHint={agentHint()}
             agentIds={form.agentIds}
             projectIds={form.projectIds}
+            emptyHint={canGiveUp ? 'Nobody would have this server, so saving removes it.' : undefined}
             onChange={({ agentIds = form.agentIds, projectIds = form.projectIds }) =>
               change({ agentIds: agentIds as McpAgentId[], projectIds })
             }
@@ -178,19 +200,29 @@ export function McpModal({ mode, takenNames, onSave, onRemove, onSuccess, onClos
         </FieldGroup>
       </DialogContentArea>
       <DialogFooter>
-        {isEdit && (
+        {edited && (
           <Button
             variant="ghost"
             className="text-destructive hover:text-destructive sm:mr-auto"
-            onClick={() => {
-              onClose()
-              onRemove(name)
-            }}
+            onClick={() => askToRemove(edited)}
           >
             <Trash2 /> Remove
           </Button>
         )}
-        <ConfirmButton disabled={isSaving || !isComplete(form)} onClick={() => void save()}>
+        <Button
+          variant="outline"
+          disabled={isSaving}
+          onClick={() => {
+            discard()
+            onClose()
+          }}
+        >
+          Cancel
+        </Button>
+        <ConfirmButton
+          disabled={isSaving || !isComplete(form) || (isForNobody(form) && !canGiveUp)}
+          onClick={() => void save()}
+        >
           {label[Number(isSaving)]}
         </ConfirmButton>
       </DialogFooter>

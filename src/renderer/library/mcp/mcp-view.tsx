@@ -7,10 +7,8 @@ import { EmptyState, FailedState } from '../../core/ui/index.ts'
 import { PageHeader } from '../../parts/page/index.ts'
 import { CreateButton, ItemGrid, ItemSkeleton, ListTools, RefreshButton } from '../item-list/index.ts'
 import { McpCard } from './mcp-card.tsx'
-import type { McpDialogMode } from './server-form.ts'
+import { isOfProjects, keyOf, type McpDialogMode } from './server-form.ts'
 import { useMcps } from './use-mcps.ts'
-
-const SOURCES = { 'add-catalog': 'catalog', 'add-custom': 'custom', edit: undefined } as const
 
 /** The person's MCP servers, and others that can be added. */
 export function McpView() {
@@ -18,19 +16,22 @@ export function McpView() {
   const { installed, catalog } = mcps
   const [search, setSearch] = useState('')
 
-  const confirmRemoval = (name: string) =>
+  const confirmRemoval = (server: McpServer, onRemoved: () => void) =>
     showModal('confirmActionModal', {
       title: 'Remove MCP server?',
-      description: `This will remove "${name}" from all agents. This action cannot be undone.`,
+      description: `This will remove "${server.name}" from ${isOfProjects(server) ? 'its projects' : 'all agents'}. This action cannot be undone.`,
       confirmLabel: 'Remove',
       variant: 'destructive',
-      onSuccess: () => void mcps.removeServer(name),
+      onSuccess: () => {
+        onRemoved()
+        void mcps.removeServer(server)
+      },
     })
   const open = (mode: McpDialogMode) =>
     showModal('mcpServerModal', {
       mode,
-      takenNames: installed.map(({ name }) => name),
-      onSave: server => mcps.saveServer(server, SOURCES[mode.type]),
+      installed,
+      onSave: server => mcps.saveServer(server, mode),
       onRemove: confirmRemoval,
     })
 
@@ -38,8 +39,6 @@ export function McpView() {
   const added = installed.filter(({ name }) => matches(name))
   const names = new Set(installed.map(({ name }) => name))
   const recommended = catalog.filter(({ key, name, description }) => !names.has(key) && matches(name, description))
-  // A name can be both among the agents' servers and among the projects' ones.
-  const keyOf = ({ name, projectIds }: McpServer) => (projectIds ? `project ${name}` : `agent ${name}`)
 
   const content = () => {
     if (mcps.isLoading) return <ItemSkeleton hasPicture />

@@ -1,6 +1,6 @@
 import '../../../../tests/support/still-page.ts'
 import { QueryClientProvider } from '@tanstack/react-query'
-import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import { runInAction } from 'mobx'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
@@ -19,6 +19,9 @@ import { McpView } from './index.ts'
 import { McpModal } from './mcp-dialog.tsx'
 
 modalRegistry.mcpServerModal = createModal(McpModal)
+modalRegistry.confirmActionModal = createModal(({ description, confirmLabel, onSuccess }) => (
+  <button onClick={() => onSuccess()}>{`${description} ${confirmLabel}`}</button>
+))
 
 const exa: McpCatalogEntry = {
   key: 'exa',
@@ -89,6 +92,60 @@ test('changing a server keeps its variables without a value', async () => {
   type('Command', 'tables2')
   press('Save')
   expect(await saved()).toEqual({ ...mine, command: 'tables2' })
+  // What it was before tells which changes are the person's.
+  expect(main.asked('mcp.saveServer').at(-1)![1]).toEqual(mine)
+})
+
+test.each([
+  ['', ['-e', 'a\nb', '', 'c']],
+  ['-p\na\nb\n\nc', ['-p', 'a\nb', '', 'c']],
+  ['-e\na\nb\n\nc\n\nd', ['-e', 'a\nb', '', 'c', 'd']],
+  ['-e\na\nb\n\nx\ny', ['-e', 'a\nb', '', 'x', 'y']],
+  ['\n ', undefined],
+])('arguments that are empty or have several lines stay whole while others are changed to %j', async (text, args) => {
+  const before = ['-e', 'a\nb', '', 'c']
+  main.answers['mcp.loadAll'] = () => ok({ installed: [{ ...mine, args: before }], catalog: [] })
+  await queryClient.invalidateQueries()
+  await open('my-tables')
+  if (text) type('Arguments (one per line)', text)
+  press('Save')
+  expect((await saved()).args).toEqual(args)
+})
+
+test('typed changes come back after a click beside the dialog, until they are cancelled or the server is another', async () => {
+  const command = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Command' }).value
+  const close = () => {
+    act(() => modalStore.closeModal())
+    return vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  }
+  await open('my-tables')
+  type('Command', 'typed')
+  await close()
+  await open('my-tables')
+  expect(command()).toBe('typed')
+  press('Cancel')
+  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  await open('my-tables')
+  expect(command()).toBe('tables')
+  type('Command', 'typed')
+  await close()
+  main.answers['mcp.loadAll'] = () => ok({ installed: [{ ...mine, command: 'changed' }], catalog: [] })
+  await queryClient.invalidateQueries()
+  await open('my-tables')
+  expect(command()).toBe('changed')
+})
+
+test('a server can be taken from its last agent, which removes it, also where no new one could be added', async () => {
+  const docs: McpServer = { name: 'docs', transport: 'http', url: 'https://docs.test', providers: ['codex'] }
+  main.answers['mcp.loadAll'] = () => ok({ installed: [docs, { ...docs, projectIds: ['p'] }], catalog: [] })
+  main.answers['mcp.removeServer'] = () => ok()
+  await queryClient.invalidateQueries()
+  const [card] = await screen.findAllByRole('button', { name: 'docs' })
+  fireEvent.click(card!)
+  fireEvent.click(await screen.findByRole('button', { name: 'Codex' }))
+  press('Save')
+  fireEvent.click(await screen.findByRole('button', { name: /from all agents.* Remove$/ }))
+  await vi.waitFor(() => expect(main.asked('mcp.removeServer')).toEqual([[docs]]))
 })
 
 test('a refused server stays in its dialog, with the reason', async () => {
@@ -104,7 +161,7 @@ test('a refused server stays in its dialog, with the reason', async () => {
   expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'URL' }).value).toBe('https://example.com')
   main.answers['mcp.saveServer'] = () => ok()
   type('Server Name', 'my-tables')
-  screen.getByText('Replaces your server of this name.')
+  await screen.findByText('Replaces your server of this name.')
   press('Add')
   expect(await saved()).toMatchObject({ name: 'my-tables', transport: 'http', url: 'https://example.com' })
 })
@@ -116,7 +173,6 @@ test('agents that cannot use a web address are dropped when the transport change
   expect([codex.disabled, codex.getAttribute('aria-pressed')]).toEqual([true, 'false'])
   press('stdio')
   expect([codex.disabled, codex.getAttribute('aria-pressed')]).toEqual([false, 'false'])
-  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save' }).disabled).toBe(true)
 })
 
 test('only projects whose agents would get the server can be chosen', async () => {

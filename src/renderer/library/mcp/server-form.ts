@@ -31,15 +31,14 @@ export function transportOf({ type, url, command }: McpRawEntry): McpServer['tra
   return type === 'http' || (url !== undefined && command === undefined) ? 'http' : 'stdio'
 }
 
-const makeRow = (key = '', value = ''): KeyValueRow => ({ id: crypto.randomUUID(), key, value })
-export const addRow = (rows: KeyValueRow[]) => [...rows, makeRow()]
+export const addRow = (rows: KeyValueRow[]): KeyValueRow[] => [...rows, { id: crypto.randomUUID(), key: '', value: '' }]
 
-const toRows = (record: Record<string, string> = {}) =>
-  Object.entries(record).map(([key, value]) => ({ ...makeRow(key, value), mayBeEmpty: value === '' }))
+const toRows = (record: Record<string, string> = {}): KeyValueRow[] =>
+  Object.entries(record).map(([key, value]) => ({ id: key, key, value, mayBeEmpty: value === '' }))
 
 /** The person has to replace the values that begin with "YOUR_". */
-const toEmptyRows = (record: Record<string, string> = {}) =>
-  Object.entries(record).map(([key, value]) => makeRow(key, value.startsWith('YOUR_') ? '' : value))
+const toEmptyRows = (record: Record<string, string> = {}): KeyValueRow[] =>
+  Object.entries(record).map(([key, value]) => ({ id: key, key, value: value.startsWith('YOUR_') ? '' : value }))
 
 export function getInitialState(mode: McpDialogMode): ServerForm {
   const { command = '', args = [], url = '', env, headers } = configOf(mode)
@@ -65,10 +64,58 @@ function configOf(mode: McpDialogMode): McpRawEntry {
   return mode.type === 'add-catalog' ? mode.entry.defaultConfig : {}
 }
 
-/** Whether enough is filled in to save the server. */
-export function isComplete({ name, transport, url, command, agentIds, projectIds }: ServerForm): boolean {
+/** Whether the server is for some projects, and not in the settings of agents. Also true if these were deleted. */
+export const isOfProjects = ({ projectIds }: McpServer) => projectIds !== undefined
+
+/** A name can stand for two servers. */
+export const keyOf = (server: McpServer) => `${isOfProjects(server) ? 'project' : 'agent'} ${server.name}`
+
+/** Whether nobody would have the server. */
+export const isForNobody = ({ agentIds, projectIds }: ServerForm) => agentIds.length + projectIds.length === 0
+
+/** Whether what has to be typed is there. */
+export function isComplete({ name, transport, url, command }: ServerForm): boolean {
   const address = transport === 'http' ? url : command
-  return name.trim() !== '' && address.trim() !== '' && agentIds.length + projectIds.length > 0
+  return name.trim() !== '' && address.trim() !== ''
+}
+
+/** Whether saving would replace another server than the one that is edited. */
+export function replacesOther(form: ServerForm, mode: McpDialogMode, installed: McpServer[]): boolean {
+  const edited = mode.type === 'edit' ? mode.server : undefined
+  const isForProjects = form.projectIds.length > 0
+  const other = installed.find(server => server.name === form.name && isOfProjects(server) === isForProjects)
+  if (!other || (edited && keyOf(edited) === keyOf(other))) return false
+  return isForProjects || !edited || form.agentIds.some(id => other.providers.includes(id))
+}
+
+/** Each line is an argument. Those that were there before stay whole, as they can be empty or have several lines. */
+function toArguments(text: string, before: string[] = []): string[] {
+  const lines = text.split('\n')
+  const known = before.map(arg => arg.split('\n'))
+  const first = countKnown(lines, known)
+  const rest = lines.slice(known.slice(0, first).flat().length)
+  const others = known.slice(first).toReversed()
+  const last = countKnown(
+    rest.toReversed(),
+    others.map(arg => arg.toReversed()),
+  )
+  const typed = rest.slice(0, rest.length - others.slice(0, last).flat().length)
+  return [
+    ...before.slice(0, first),
+    ...(typed.some(line => line.trim()) ? typed.filter(line => line !== '') : []),
+    ...before.slice(before.length - last),
+  ]
+}
+
+/** Returns with how many of the arguments the lines begin. */
+function countKnown(lines: string[], known: string[][]): number {
+  let start = 0
+  const end = known.findIndex(arg => {
+    const isThere = arg.every((line, index) => lines[start + index] === line)
+    start += arg.length
+    return !isThere
+  })
+  return end === -1 ? known.length : end
 }
 
 function toRecord(rows: KeyValueRow[]): Record<string, string> | undefined {
@@ -76,15 +123,15 @@ function toRecord(rows: KeyValueRow[]): Record<string, string> | undefined {
   return filled.length > 0 ? Object.fromEntries(filled.map(({ key, value }) => [key, value])) : undefined
 }
 
-export function toServer(form: ServerForm): McpServer {
+export function toServer(form: ServerForm, mode: McpDialogMode): McpServer {
   const { name, transport, command, url, env, headers, agentIds, projectIds } = form
-  const args = form.args.split('\n').filter(line => line !== '')
+  const args = toArguments(form.args, configOf(mode).args)
   return {
     name,
     transport,
     ...(transport === 'http'
       ? { url, headers: toRecord(headers) }
-      : { command, args: form.args.trim() ? args : undefined }),
+      : { command, args: args.length > 0 ? args : undefined }),
     env: toRecord(env),
     providers: agentIds,
     projectIds: projectIds.length > 0 ? projectIds : undefined,

@@ -5,6 +5,7 @@ import type { McpServer } from '#shared/mcp.ts'
 import { dataOf, rpc } from '../../core/rpc/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
+import type { McpDialogMode } from './server-form.ts'
 
 const serversQuery = queryOptions({
   queryKey: ['mcp', 'all'],
@@ -14,6 +15,8 @@ const providersQuery = queryOptions({
   queryKey: ['mcp', 'providers'],
   queryFn: async () => dataOf(await rpc.mcp.getProviders()),
 })
+
+const SOURCES = { 'add-catalog': 'catalog', 'add-custom': 'custom', edit: undefined } as const
 
 /** The agents that can have MCP servers. */
 export const useMcpProviders = () => useQuery(providersQuery).data ?? []
@@ -39,19 +42,20 @@ export function useMcps() {
   })
 
   /** Shows why it fails, and then throws, so that the dialog stays open. */
-  const saveServer = async (server: McpServer, source?: 'catalog' | 'custom') => {
+  const saveServer = async (server: McpServer, mode: McpDialogMode) => {
     try {
-      dataOf(await rpc.mcp.saveServer(server))
+      dataOf(await rpc.mcp.saveServer(server, mode.type === 'edit' ? mode.server : undefined))
     } catch (error) {
       toastFailure('Failed to save server', error)
       throw error
     }
+    const source = SOURCES[mode.type]
     if (source) captureTelemetry('mcp_server_added', { source })
     void reload()
   }
-  const removeServer = async (name: string) => {
+  const removeServer = async (server: McpServer) => {
     try {
-      dataOf(await rpc.mcp.removeServer(name))
+      dataOf(await rpc.mcp.removeServer(server))
     } catch (error) {
       toastFailure('Failed to remove server', error)
       return

@@ -15,7 +15,7 @@ import {
 } from '../../core/ui/index.ts'
 
 export function PromptModal({ entry, onSuccess, onClose }: ModalProps<'promptModal'>) {
-  const { draft, change, discard } = useDraft(entry ? undefined : 'prompt', { title: '', prompt: '', ...entry })
+  const { draft, change, discard } = useDraft(`prompt ${entry?.id ?? ''}`, { title: '', prompt: '', ...entry })
   const [title, prompt] = [draft.title.trim(), draft.prompt.trim()]
   return (
     <>

@@ -81,11 +81,14 @@ test('several moves in a row are saved in order, even if saving is slow', async 
   expect(shown()).toBe('b c a')
 })
 
-test('a new prompt that was closed by mistake is there again, unless it was cancelled', async () => {
+test.each([
+  ['New Prompt', ''],
+  ['Edit a', 'Do a'],
+])('what was typed after "%s" and closed by mistake is there again, unless it was cancelled', async (name, before) => {
   show()
   await become('a b c')
   const open = async () => {
-    fireEvent.click(screen.getByRole('button', { name: 'New Prompt' }))
+    fireEvent.click(screen.getByRole('button', { name }))
     return screen.findByRole<HTMLTextAreaElement>('textbox', { name: 'Prompt' })
   }
   const close = (key: () => void) => {
@@ -96,7 +99,7 @@ test('a new prompt that was closed by mistake is there again, unless it was canc
   await close(() => fireEvent.keyDown(document.activeElement!, { key: 'Escape' }))
   expect((await open()).value).toBe('Long text')
   await close(() => fireEvent.click(screen.getByRole('button', { name: 'Cancel' })))
-  expect((await open()).value).toBe('')
+  expect((await open()).value).toBe(before)
   await close(() => modalStore.closeModal())
 })
 

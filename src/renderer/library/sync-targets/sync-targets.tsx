@@ -29,17 +29,20 @@ interface SyncTargetsProps {
   /** The ids of the chosen agents and projects. Those that are not shown are kept. */
   agentIds: string[]
   projectIds: string[]
+  /** Shown while nothing is chosen, if that can be saved. */
+  emptyHint?: string
   onChange: (chosen: { agentIds?: string[]; projectIds?: string[] }) => void
 }
 
-function describe({ agentIds, projectIds }: Pick<SyncTargetsProps, 'agentIds' | 'projectIds'>): string {
+function describe({ agentIds, projectIds, emptyHint }: SyncTargetsProps): string {
   if (projectIds.length > 0) return 'Injected into selected worktrees only — not added to global agent configs.'
   if (agentIds.length > 0) return 'Added to the selected agents’ global config and available in all projects.'
-  return 'Select at least one agent or project.'
+  return emptyHint ?? 'Select at least one agent or project.'
 }
 
 /** Fields for choosing who gets a skill or an MCP server: some agents everywhere, or the tasks of some projects. */
-export const SyncTargets = observer(({ agents, agentHint, agentIds, projectIds, onChange }: SyncTargetsProps) => {
+export const SyncTargets = observer((props: SyncTargetsProps) => {
+  const { agents, agentHint, agentIds, projectIds, onChange } = props
   const projects = listProjects()
   return (
     <>
@@ -66,7 +69,7 @@ export const SyncTargets = observer(({ agents, agentHint, agentIds, projectIds, 
               </Chip>
             ))}
           </Chips>
-          <FieldDescription role="status">{describe({ agentIds, projectIds })}</FieldDescription>
+          <FieldDescription role="status">{describe(props)}</FieldDescription>
           {projects.some(({ isOnHost }) => isOnHost) && (
             <FieldDescription>
               Agents on SSH hosts get neither skills nor MCP servers, so projects there are disabled.
