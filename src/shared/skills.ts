@@ -81,15 +81,24 @@ export function parseFrontmatter(content: string): { frontmatter: SkillFrontmatt
   if (end === -1) return { frontmatter: { name: '', description: '' }, body: content }
 
   const values = new Map<string, string>()
-  for (const line of content.slice(start, end).split('\n')) {
-    const colon = line.indexOf(':')
-    if (colon !== -1) values.set(line.slice(0, colon).trim(), unquote(line.slice(colon + 1).trim()))
+  // A value goes on in the indented lines below it.
+  for (const entry of content.slice(start, end).split(/\r?\n(?=\S)/)) {
+    const colon = entry.indexOf(':')
+    if (colon !== -1) values.set(entry.slice(0, colon).trim(), readValue(entry.slice(colon + 1)))
   }
   const known = KEYS.filter(key => values.has(key)).map(key => [key, values.get(key)])
   return {
     frontmatter: { name: '', description: '', ...Object.fromEntries(known) },
     body: content.slice(end + '\n---'.length).replace(/^\r?\n?/, ''),
   }
+}
+
+/** Joins the lines of a text. No library for YAML, as they refuse usual descriptions, such as "Use when: …". */
+function readValue(text: string): string {
+  const [first = '', ...others] = text.split('\n').map(line => line.trim())
+  const isBlock = others.length > 0 && /^[>|][-+\d]*$/.test(first)
+  const lines = (isBlock ? others : [first, ...others]).filter(Boolean)
+  return isBlock ? lines.join(' ') : unquote(lines.join(' '))
 }
 
 function unquote(value: string): string {

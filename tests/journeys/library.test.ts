@@ -24,6 +24,7 @@ beforeAll(async () => {
     'skills/write-notes/SKILL.md':
       '---\nname: write-notes\ndescription: Notes for a release\n---\n# Steps\n\nRead the log.',
     'skills/other/SKILL.md': 'Something else',
+    'skills/docs/README.md': 'No skill',
   })
   mkdirSync(join(home, '.codex'), { recursive: true })
   writeAgent(join(home, 'bin/claude'))

@@ -2,8 +2,7 @@ import { z } from 'zod'
 
 import type { McpServer } from '#shared/mcp.ts'
 
-import { isJsonObject } from '../../agents/config-files/index.ts'
-import { StoredValue, withoutDeletedProjects } from '../stored-values/index.ts'
+import { StoredEntries, withoutDeletedProjects } from '../stored-values/index.ts'
 import { MCP_AGENTS, type ServerFields } from './entries.ts'
 
 /** A server that only the tasks of some projects get. */
@@ -25,7 +24,7 @@ const projectServerSchema = z.object({
 })
 
 /** By name. */
-const stored = new StoredValue<Record<string, unknown>>('mcp_project_servers', isJsonObject, () => ({}))
+const stored = new StoredEntries('mcp_project_servers')
 
 /** Skips invalid servers, so that they do not hide the others. */
 export function listProjectServers(): ProjectServer[] {
@@ -36,10 +35,9 @@ export function listProjectServers(): ProjectServer[] {
 }
 
 export function saveProjectServer(server: ProjectServer): void {
-  stored.change(servers => ({ ...servers, [server.name]: server }))
+  stored.set(server.name, server)
 }
 
 export function removeProjectServer(name: string): void {
-  if (!Object.hasOwn(stored.get(), name)) return
-  stored.change(servers => Object.fromEntries(Object.entries(servers).filter(([each]) => each !== name)))
+  stored.delete(name)
 }

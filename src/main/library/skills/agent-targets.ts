@@ -6,7 +6,7 @@ import type { DetectedAgent } from '#shared/skills.ts'
 
 import { isFolder } from '../../host/fs/index.ts'
 
-interface AgentTarget {
+export interface AgentTarget {
   /** Stored with assignments. */
   id: string
   name: string

@@ -2,15 +2,14 @@ import { z } from 'zod'
 
 import type { SkillAssignment } from '#shared/skills.ts'
 
-import { isJsonObject } from '../../agents/config-files/index.ts'
 import { isFolder } from '../../host/fs/index.ts'
-import { StoredValue, withoutDeletedProjects } from '../stored-values/index.ts'
+import { StoredEntries, withoutDeletedProjects } from '../stored-values/index.ts'
 import { folderOf, isSkillId } from './skill-folders.ts'
 
 const assignmentSchema = z.object({ agentIds: z.string().array(), projectIds: z.string().array() })
 
 /** By the skill's id. */
-const stored = new StoredValue<Record<string, unknown>>('skill_assignments', isJsonObject, () => ({}))
+const stored = new StoredEntries('skill_assignments')
 
 /** Skips invalid assignments, so that they do not hide the others. */
 export function listAssignments(): Map<string, SkillAssignment> {
@@ -23,12 +22,11 @@ export function listAssignments(): Map<string, SkillAssignment> {
 }
 
 export function storeAssignment(skillId: string, assignment: SkillAssignment): void {
-  stored.change(all => ({ ...all, [skillId]: assignment }))
+  stored.set(skillId, assignment)
 }
 
 export function removeAssignment(skillId: string): void {
-  if (!Object.hasOwn(stored.get(), skillId)) return
-  stored.change(all => Object.fromEntries(Object.entries(all).filter(([id]) => id !== skillId)))
+  stored.delete(skillId)
 }
 
 /** The ids of the installed skills that the project's tasks get. */

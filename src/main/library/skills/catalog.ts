@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 
 import { errorMessage } from '#shared/error-message.ts'
-import type { CatalogIndex, SkillRecord } from '#shared/skills.ts'
+import type { CatalogIndex, SkillAssignment, SkillRecord } from '#shared/skills.ts'
 
 import { replaceFile } from '../../agents/config-files/index.ts'
 import { log } from '../../core/log/index.ts'
@@ -12,7 +12,9 @@ import { makeFolders } from '../../host/fs/index.ts'
 import { listAssignments } from './assignments.ts'
 import { bundledCatalog } from './bundled-catalog.ts'
 import { fetchOfferedSkills } from './offered-skills.ts'
+import { skillOrigins } from './origins.ts'
 import { listInstalledSkills, metaFolder } from './skill-folders.ts'
+import { withoutUnlinked } from './skill-links.ts'
 import { listSources, sourceSchema } from './sources.ts'
 
 /** Increase it when older files can no longer be read. */
@@ -83,17 +85,28 @@ async function readOffered(): Promise<CatalogIndex> {
 }
 
 async function withInstalled(catalog: CatalogIndex): Promise<CatalogIndex> {
-  const assignments = listAssignments()
+  const assignments = await readAssignments()
+  const origins = skillOrigins.get()
   const installed = new Map((await listInstalledSkills()).map(skill => [skill.id, skill]))
-  const offered = firstOfEachId(catalog.skills).map(skill => {
+  const offered = firstOfEachId(catalog.skills).flatMap(skill => {
     const own = installed.get(skill.id)
     if (!own) return skill
+    // One of the person's own has this name. Installing the offered one would replace it.
+    if (own.isForeign || origins[skill.id] !== skill.source) return []
     installed.delete(skill.id)
-    const { isForeign, localPath, skillMdContent } = own
-    return { ...skill, installed: true, isForeign, localPath, skillMdContent, ...assignments.get(skill.id) }
+    const { localPath, skillMdContent } = own
+    return { ...skill, installed: true, localPath, skillMdContent, ...assignments.get(skill.id) }
   })
   const others = [...installed.values()].map(skill => ({ ...skill, ...assignments.get(skill.id) }))
   return { ...catalog, skills: [...offered, ...others] }
+}
+
+async function readAssignments(): Promise<Map<string, SkillAssignment>> {
+  const entries = [...listAssignments()].map(async ([id, { agentIds, projectIds }]) => {
+    const users = projectIds.length > 0 ? agentIds : await withoutUnlinked(id, agentIds)
+    return [id, { agentIds: users, projectIds }] as const
+  })
+  return new Map(await Promise.all(entries))
 }
 
 function firstOfEachId(skills: SkillRecord[]): SkillRecord[] {

@@ -1,6 +1,13 @@
 import { parseFrontmatter, type SkillRecord, type SkillSource } from '#shared/skills.ts'
 
-import { fileAddress, inParallel, listSubfolders, readRepositoryText, type RepositoryFolder } from './github-files.ts'
+import {
+  fileAddress,
+  inParallel,
+  listSubfolders,
+  NotFoundError,
+  readRepositoryText,
+  type RepositoryFolder,
+} from './github-files.ts'
 import { isSkillId, SKILL_FILE } from './skill-folders.ts'
 import { titleOf } from './sources.ts'
 
@@ -22,12 +29,14 @@ async function fetchFolder(
   readDetails?: (folder: RepositoryFolder) => Promise<Details>,
 ): Promise<SkillRecord[]> {
   const folders = await listSubfolders({ owner, repo, path: basePath })
-  return inParallel(
+  const found = await inParallel(
     folders.filter(({ name }) => isSkillId(name)),
     async ({ name: id, page }) => {
       const folder = { owner, repo, path: basePath ? `${basePath}/${id}` : id }
       const details = await readDetails?.(folder).catch(() => undefined)
-      const description = details?.description || (await readDescription(folder)) || id.replaceAll('-', ' ')
+      const text = details?.description || (await readDescription(folder))
+      if (text === undefined) return []
+      const description = text || id.replaceAll('-', ' ')
       return {
         id,
         displayName: titleOf(id),
@@ -41,11 +50,16 @@ async function fetchFolder(
       }
     },
   )
+  return found.flat()
 }
 
+/** Returns undefined for a folder that is no skill. After other failures it may well be one. */
 async function readDescription(folder: RepositoryFolder): Promise<string | undefined> {
-  const text = await readRepositoryText(folder, SKILL_FILE).catch(() => '')
-  return parseFrontmatter(text).frontmatter.description
+  try {
+    return parseFrontmatter(await readRepositoryText(folder, SKILL_FILE)).frontmatter.description
+  } catch (error) {
+    return error instanceof NotFoundError ? undefined : ''
+  }
 }
 
 /** OpenAI describes each of its skills in a file for its own program. */

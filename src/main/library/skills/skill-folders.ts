@@ -80,25 +80,18 @@ export async function readSkillFile(folder: string): Promise<string | undefined>
 
 /**
  * Installs a skill as a whole or not at all: `fill` writes its files into an empty folder, which then takes its place.
- * What stood there before comes back after a failure.
+ * Nothing may stand there.
  */
 export async function installFolder(skillId: string, fill: (folder: string) => Promise<void>): Promise<string> {
   const target = folderOf(skillId)
   const filled = join(metaFolder(), randomUUID())
-  const former = `${filled}-former`
   await makeFolders(filled)
   try {
     await fill(filled)
-    const isReplaced = await exists(target)
-    if (isReplaced) await whenFree(() => rename(target, former))
-    await whenFree(() => rename(filled, target)).catch(async (error: unknown) => {
-      if (isReplaced) await rename(former, target)
-      throw error
-    })
+    await whenFree(() => rename(filled, target))
   } finally {
     await rm(filled, { recursive: true, force: true })
   }
-  await rm(former, { recursive: true, force: true })
   return target
 }
 

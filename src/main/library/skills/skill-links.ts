@@ -4,8 +4,8 @@ import { basename, dirname, join, resolve } from 'node:path'
 
 import { log } from '../../core/log/index.ts'
 import { isFolder, makeFolders, realEntry } from '../../host/fs/index.ts'
-import { AGENT_TARGETS } from './agent-targets.ts'
-import { folderOf, skillsFolder } from './skill-folders.ts'
+import { AGENT_TARGETS, type AgentTarget } from './agent-targets.ts'
+import { exists, folderOf, skillsFolder } from './skill-folders.ts'
 
 /** Whether the path is a link to an installed skill. People have links of their own beside them. */
 export async function isSkillLink(path: string): Promise<boolean> {
@@ -23,10 +23,32 @@ export async function makeSkillLink(path: string): Promise<void> {
   await symlink(folderOf(basename(path)), path, 'junction')
 }
 
+/** Names the folders of agents in which something else has the skill's name. */
+export async function findOtherHolders(skillId: string, agentIds: string[]): Promise<string[]> {
+  const paths = AGENT_TARGETS.filter(({ id }) => agentIds.includes(id)).map(target => linkOf(target, skillId))
+  const areTaken = await Promise.all(paths.map(async path => (await exists(path)) && !(await isSkillLink(path))))
+  return paths.filter((_, index) => areTaken[index])
+}
+
+/** Leaves out the agents on this machine that do not see the skill, for example because something else has its name. */
+export async function withoutUnlinked(skillId: string, agentIds: string[]): Promise<string[]> {
+  const areUsers = await Promise.all(
+    agentIds.map(async agentId => {
+      const target = AGENT_TARGETS.find(({ id }) => id === agentId)
+      if (!target || !(await isFolder(join(homedir(), target.configFolder)))) return true
+      return isSkillLink(linkOf(target, skillId))
+    }),
+  )
+  return agentIds.filter((_, index) => areUsers[index])
+}
+
+const linkOf = ({ folder }: AgentTarget, skillId: string) => join(homedir(), folder, skillId)
+
 /** Makes exactly these agents see the skill. A link that cannot be made is logged, and does not stop the others. */
 export async function linkIntoAgents(skillId: string, agentIds: string[]): Promise<void> {
-  for (const { id, name, configFolder, folder } of AGENT_TARGETS) {
-    const path = join(homedir(), folder, skillId)
+  for (const target of AGENT_TARGETS) {
+    const { id, name, configFolder } = target
+    const path = linkOf(target, skillId)
     try {
       if (await isSkillLink(path)) await rm(path, { force: true })
       if (!agentIds.includes(id) || !(await isFolder(join(homedir(), configFolder)))) continue

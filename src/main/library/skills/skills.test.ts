@@ -83,7 +83,7 @@ describe('a new skill', () => {
   })
 })
 
-test('the catalog has 45 entries, and everything that is on this machine', async () => {
+test('the catalog has 45 entries, and everything that is on this machine takes the place of those of its name', async () => {
   expect(await catalog()).toHaveLength(45)
   put('.agentskills/pdf/SKILL.md', about('mine'))
   put('.codex/skills/pdf/SKILL.md', about('codex'))
@@ -97,11 +97,22 @@ test('the catalog has 45 entries, and everything that is on this machine', async
   const all = await catalog()
   expect(all).toHaveLength(47)
   expect(all.filter(skill => skill.installed)).toMatchObject([
-    { id: 'pdf', displayName: 'PDF Skill', source: 'openai', localPath: ours('pdf'), skillMdContent: about('mine') },
+    { id: 'pdf', displayName: 'x', description: 'mine', source: 'local', localPath: ours('pdf') },
     { id: 'empty', displayName: 'empty', description: 'from cursor', source: 'local' },
     { id: 'constructor' },
   ])
   expect(all.every(skill => skill.agentIds === undefined)).toBe(true)
+})
+
+test.each([
+  ['>-\n  Use when: a\n  "b" is c\n\n  d', 'Use when: a "b" is c d'],
+  ['|\n  a\n  b', 'a b'],
+  ['a\n  name: b', 'a name: b'],
+  ['"a\n  b"', 'a b'],
+  ['> 5', '> 5'],
+])('the description %j has several lines', async (written, description) => {
+  put('.agentskills/x/SKILL.md', about(written))
+  expect(await find('x')).toMatchObject([{ displayName: 'x', description }])
 })
 
 describe('an assigned skill', () => {
@@ -126,13 +137,21 @@ describe('an assigned skill', () => {
     expect(await find('hello')).toMatchObject([{ agentIds: [], projectIds: [] }])
   })
 
-  test('never takes the place of what people have put there', async () => {
+  test('never takes the place of what people have put there, and says so', async () => {
+    await assign('hello', ['codex'])
+    rmSync(at('.codex/skills/hello'))
     put('.codex/skills/hello/own.md')
+    expect(await find('hello')).toMatchObject([{ agentIds: [] }])
     mkdirSync(at('dev/.agentskills/hello'), { recursive: true })
     mkdirSync(at('.claude/commands'))
     symlinkSync(at('dev/.agentskills/hello'), at('.claude/commands/hello'))
-    expectLogged(/"hello" to Claude Code/, /"hello" to Codex/)
-    await assign('hello', ['claude-code', 'codex'])
+    for (const [agentId, path] of [
+      ['codex', '.codex/skills/hello'],
+      ['claude-code', '.claude/commands/hello'],
+    ] as const) {
+      expectLogged(/Failed to save skill assignment/)
+      expect(await assign('hello', [agentId])).toEqual({ success: false, error: expect.stringContaining(at(path)) })
+    }
     await data(skills.uninstall({ skillId: 'hello' }))
     expect([linksTo('.claude/commands/hello'), existsSync(at('.codex/skills/hello/own.md'))]).toEqual([true, true])
     expect(existsSync(ours('hello'))).toBe(false)
@@ -245,7 +264,6 @@ describe('the skills of repositories', () => {
       'skills/.curated/pdf-more/SKILL.md': '',
       'skills/.curated/doc/SKILL.md': '',
     })
-    put('.agentskills/pdf/notes.md')
     const skill = await install('pdf')
     expect(skill).toMatchObject({ installed: true, localPath: ours('pdf'), skillMdContent: about('Read PDFs') })
     expect(readdirSync(ours('pdf'), { recursive: true, encoding: 'utf8' }).toSorted()).toEqual(
@@ -258,18 +276,26 @@ describe('the skills of repositories', () => {
     expect(statSync(ours('pdf/scripts/run it.sh')).mode & 0o111).toBe(0o111)
     expectLogged(/Failed to install skill/)
     await expect(install('pdf')).rejects.toThrow('Skill "pdf" is already installed')
+    expect(await find('pdf')).toMatchObject([{ displayName: 'PDF Skill', source: 'openai', installed: true }])
+
+    // Somebody's own skill of that name is not described as the one from the repository.
+    await data(skills.uninstall({ skillId: 'pdf' }))
+    put('.agentskills/pdf/SKILL.md', about('mine'))
+    expect(await find('pdf')).toMatchObject([{ displayName: 'x', description: 'mine', source: 'local' }])
   })
 
-  test('are not installed by halves, and what stood there before comes back', async () => {
+  test('are not installed by halves, nor in the place of a folder', async () => {
     github.put('openai/skills', { ...openAi, 'skills/.curated/pdf/more.md': 'x' })
     github.answer('/openai/skills/main/skills/.curated/pdf/more.md', () => 'cut')
-    put('.agentskills/pdf/notes.md', 'mine')
     expectLogged(/Failed to install skill/)
     await expect(install('pdf')).rejects.toThrow(/connection/)
     github.limit(600)
     await expect(install('pdf')).rejects.toThrow(/too many requests/)
-    expect(readdirSync(ours('pdf'))).toEqual(['notes.md'])
+    expect(readdirSync(ours())).toEqual(['.tolvan'])
     expect(readdirSync(ours('.tolvan'))).toEqual([])
+    put('.agentskills/pdf/notes.md', 'mine')
+    await expect(install('pdf')).rejects.toThrow(`There is already a folder ${ours('pdf')}`)
+    expect(readdirSync(ours('pdf'))).toEqual(['notes.md'])
     await expect(install('unknown')).rejects.toThrow('Skill "unknown" not found in catalog')
   })
 
@@ -290,17 +316,23 @@ describe('a repository of the person', () => {
   test('is added by any of its addresses, once, and its skills can be installed', async () => {
     github.put('Foo/Bar_baz', {
       'skills/my-tool/SKILL.md': about('Tool'),
+      'skills/docs/README.md': '',
+      'skills/unread/SKILL.md': '',
       'src/skills/b/SKILL.md': '',
       'README.md': '',
     })
+    github.answer('/Foo/Bar_baz/main/skills/unread/SKILL.md', () => 'cut')
     const source = await add(`${github.url}/Foo/Bar_baz.git?x=1`)
     expect(source).toMatchObject({ id: 'foo-bar-baz', displayName: 'Bar Baz', basePath: 'skills', owner: 'Foo' })
     expectLogged(/Failed to add skill source/, /Failed to fetch the skills of OpenAI/, /Failed to remove skill source/)
     expectLogged(/Failed to fetch the skills of Anthropic/)
     await expect(add(`${github.url}/foo/bar_baz/tree/main`)).rejects.toThrow('"bar_baz" is already in the list')
-    expect((await data(skills.refreshCatalog())).skills).toContainEqual(
-      expect.objectContaining({ id: 'my-tool', displayName: 'My Tool', description: 'Tool', source: 'foo-bar-baz' }),
-    )
+    const offered = (await data(skills.refreshCatalog())).skills.filter(skill => skill.source === 'foo-bar-baz')
+    // A folder without a SKILL.md is no skill.
+    expect(offered).toMatchObject([
+      { id: 'my-tool', displayName: 'My Tool', description: 'Tool' },
+      { id: 'unread', description: 'unread' },
+    ])
     await data(skills.install({ skillId: 'my-tool' }))
     expect(readFileSync(ours('my-tool/SKILL.md'), 'utf8')).toBe(about('Tool'))
 

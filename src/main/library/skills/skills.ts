@@ -8,6 +8,7 @@ import { createTurns } from '../../core/turns/index.ts'
 import { removeAssignment, storeAssignment } from './assignments.ts'
 import { getCatalog } from './catalog.ts'
 import { downloadSkill, downloadSkillText } from './download-skill.ts'
+import { skillOrigins } from './origins.ts'
 import {
   describeSkill,
   exists,
@@ -17,7 +18,7 @@ import {
   readSkillFile,
   SKILL_FILE,
 } from './skill-folders.ts'
-import { linkIntoAgents } from './skill-links.ts'
+import { findOtherHolders, linkIntoAgents } from './skill-links.ts'
 import { generateSkillMd } from './skill-text.ts'
 
 /** By the skill's folder. */
@@ -37,7 +38,11 @@ export function installSkill(skillId: string): Promise<SkillRecord> {
     const skill = await findSkill(skillId)
     if (!skill) throw new Error(`Skill "${skillId}" not found in catalog`)
     if (skill.installed) throw new Error(`Skill "${skillId}" is already installed`)
-    const localPath = await installFolder(skillId, folder => downloadSkill(skill, folder))
+    const folder = folderOf(skillId)
+    // It contains no skill, but may be the beginning of one.
+    if (await exists(folder)) throw new Error(`There is already a folder ${folder}`)
+    const localPath = await installFolder(skillId, into => downloadSkill(skill, into))
+    skillOrigins.set(skillId, skill.source)
     return { ...skill, installed: true, localPath, skillMdContent: await readSkillFile(localPath) }
   })
 }
@@ -50,6 +55,7 @@ export async function createSkill(name: string, description: string, content: st
     if (await exists(folderOf(name))) throw new Error(`Skill "${name}" already exists`)
     const text = generateSkillMd(name, description, content)
     const localPath = await installFolder(name, folder => writeFile(join(folder, SKILL_FILE), text))
+    skillOrigins.delete(name)
     return { ...describeSkill(name, localPath, text), description }
   })
 }
@@ -60,6 +66,7 @@ export function uninstallSkill(skillId: string): Promise<void> {
     await findOwnSkill(skillId)
     await linkIntoAgents(skillId, [])
     removeAssignment(skillId)
+    skillOrigins.delete(skillId)
     await rm(folder, { recursive: true, force: true })
   })
 }
@@ -68,8 +75,11 @@ export function uninstallSkill(skillId: string): Promise<void> {
 export function saveAssignment(skillId: string, assignment: SkillAssignment): Promise<void> {
   return inTurn(folderOf(skillId), async () => {
     if (!(await findOwnSkill(skillId))) throw new Error(`Skill "${skillId}" is not installed`)
+    const users = assignment.projectIds.length > 0 ? [] : assignment.agentIds
+    const [taken] = await findOtherHolders(skillId, users)
+    if (taken) throw new Error(`${taken} is not from ${PRODUCT_NAME}, so it stays, and the skill has no place there.`)
     storeAssignment(skillId, assignment)
-    await linkIntoAgents(skillId, assignment.projectIds.length > 0 ? [] : assignment.agentIds)
+    await linkIntoAgents(skillId, users)
   })
 }
 

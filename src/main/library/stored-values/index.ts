@@ -1,2 +1,3 @@
+export { StoredEntries } from './stored-entries.ts'
 export { StoredValue } from './stored-value.ts'
 export { withoutDeletedProjects } from './without-deleted-projects.ts'

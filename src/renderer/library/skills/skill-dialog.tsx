@@ -52,6 +52,7 @@ export function SkillModal({ skillId, onSuccess }: ModalProps<'skillModal'>) {
   const { agentIds = [], projectIds = [] } = { ...skill, ...edited }
   const { description, defaultPrompt, localPath, installed, isForeign = false } = skill
   const isOwn = installed && !isForeign
+  const isAssigned = [skill.agentIds, skill.projectIds].some(ids => ids && ids.length > 0)
   const text = parseFrontmatter(skill.skillMdContent ?? '').body.trim()
 
   const during = async (work: Promise<boolean>) => {
@@ -68,14 +69,13 @@ export function SkillModal({ skillId, onSuccess }: ModalProps<'skillModal'>) {
     onSuccess()
   }
   const askToRemove = () => {
-    // All others can be installed again.
-    if (skill.source !== 'local') {
-      void remove()
-      return
-    }
+    const consequence =
+      skill.source === 'local'
+        ? 'is only on this machine. This will delete its folder.'
+        : 'can be installed again, but this will delete its folder with everything that you have changed there.'
     showModal('confirmActionModal', {
       title: 'Uninstall skill?',
-      description: `"${skill.displayName}" is only on this machine. This will delete its folder. This action cannot be undone.`,
+      description: `"${skill.displayName}" ${consequence} This action cannot be undone.`,
       confirmLabel: 'Uninstall',
       variant: 'destructive',
       onSuccess: () => void remove(),
@@ -108,6 +108,7 @@ export function SkillModal({ skillId, onSuccess }: ModalProps<'skillModal'>) {
                 .map(({ id, name }) => ({ id, name, config: findConfig(id) }))}
               agentIds={agentIds}
               projectIds={projectIds}
+              emptyHint={isAssigned ? 'No agent will have this skill.' : undefined}
               onChange={change => setEdited(before => ({ ...before, ...change }))}
             />
           )}
@@ -147,7 +148,10 @@ export function SkillModal({ skillId, onSuccess }: ModalProps<'skillModal'>) {
               </Button>
             )}
             {isOwn && (
-              <ConfirmButton disabled={isBusy || agentIds.length + projectIds.length === 0} onClick={() => void save()}>
+              <ConfirmButton
+                disabled={isBusy || (agentIds.length + projectIds.length === 0 && !isAssigned)}
+                onClick={() => void save()}
+              >
                 {isSaving ? 'Saving...' : 'Save'}
               </ConfirmButton>
             )}

@@ -17,6 +17,7 @@ import { findLogoName } from './skill-logos.ts'
 
 vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(1000)
 modalRegistry.skillModal = createModal(SkillModal)
+modalRegistry.confirmActionModal = createModal(({ description }) => <p>{description}</p>)
 
 let skills: SkillRecord[]
 const makeSkill = (id: string, more: Partial<SkillRecord> = {}): SkillRecord => ({
@@ -103,6 +104,21 @@ test('an installed skill is given to agents, and shows that when it is opened ag
   press('Configure A')
   const again = await screen.findByRole('button', { name: 'Codex' })
   await vi.waitFor(() => expect(again.getAttribute('aria-pressed')).toBe('true'))
+})
+
+test('an installed skill can be taken from its last agent, and is only deleted after a question', async () => {
+  skills = [makeSkill('a', { installed: true, agentIds: ['codex'], projectIds: [] })]
+  await queryClient.invalidateQueries()
+  await become('A')
+  press('A')
+  fireEvent.click(await screen.findByRole('button', { name: 'Codex' }))
+  press('Save')
+  await vi.waitFor(() => expect(skills[0]!.agentIds).toEqual([]))
+  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  press('A')
+  fireEvent.click(await screen.findByRole('button', { name: 'Uninstall' }))
+  await screen.findByText(/everything that you have changed there/)
+  expect(main.asked('skills.uninstall')).toEqual([])
 })
 
 test('what lies in a folder of the person’s agents is only shown', async () => {
