@@ -71,11 +71,11 @@ export function SkillModal({ skillId, onSuccess }: ModalProps<'skillModal'>) {
   const askToRemove = () => {
     const consequence =
       skill.source === 'local'
-        ? 'is only on this machine. This will delete its folder.'
-        : 'can be installed again, but this will delete its folder with everything that you have changed there.'
+        ? 'is only on this machine. This will delete its folder. This action cannot be undone.'
+        : 'can be installed again, but this will delete everything that you have changed in its folder.'
     showModal('confirmActionModal', {
       title: 'Uninstall skill?',
-      description: `"${skill.displayName}" ${consequence} This action cannot be undone.`,
+      description: `"${skill.displayName}" ${consequence}`,
       confirmLabel: 'Uninstall',
       variant: 'destructive',
       onSuccess: () => void remove(),

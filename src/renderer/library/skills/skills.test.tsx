@@ -117,7 +117,7 @@ test('an installed skill can be taken from its last agent, and is only deleted a
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
   press('A')
   fireEvent.click(await screen.findByRole('button', { name: 'Uninstall' }))
-  await screen.findByText(/everything that you have changed there/)
+  await screen.findByText(/everything that you have changed/)
   expect(main.asked('skills.uninstall')).toEqual([])
 })
 
