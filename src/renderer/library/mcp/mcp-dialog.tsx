@@ -94,7 +94,8 @@ export function McpModal({ mode, installed, onSave, onRemove, onSuccess, onClose
 
   const nameHint = () => {
     if (/[^\w.-]/.test(name)) return 'The name can only have letters, digits and the characters . _ -'
-    return replacesOther(form, mode, installed) ? 'Replaces your server of this name.' : undefined
+    if (!replacesOther(form, mode, installed)) return undefined
+    return edited ? 'Replaces your other server of this name.' : 'Replaces your server of this name.'
   }
   const agentHint = () => {
     if (agents.length === 0) return 'No agents that use MCP servers were found on this machine.'
