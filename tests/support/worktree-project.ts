@@ -47,7 +47,7 @@ export async function openProject(repository: TestRepository, options: Options) 
   const worktrees = new WorktreeService({
     projectId,
     repoPath,
-    worktreePoolPath: join(worktreeDirectory, name),
+    worktreePools: [join(worktreeDirectory, name)],
     projectSettings: new LocalProjectSettingsProvider(repoPath, 'main', () => worktreeDirectory),
     ctx,
     authCtx: ctx,
@@ -68,7 +68,7 @@ export async function openSshProject(repository: TestRepository, proxy: SshClien
   const worktrees = new WorktreeService({
     projectId: '12345678-90ab',
     repoPath,
-    worktreePoolPath,
+    worktreePools: [worktreePoolPath],
     projectSettings: settings,
     ctx,
     authCtx: ctx,

@@ -110,6 +110,7 @@ export function Tasks() {
         <CLISpinner variant="2" />
       </Row>
       <TaskContextMenu
+        taskId="fix"
         isPinned={false}
         canPin
         isArchived={false}

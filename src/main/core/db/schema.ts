@@ -71,6 +71,8 @@ export interface Schema {
   }
   /** The folders below the worktree directory that hold the projects' worktrees. */
   worktree_pools: { project_id: string; folder_name: string }
+  /** The worktree directories that each project has had. */
+  worktree_directories: { project_id: string; directory: string }
   /** The folders in which tasks work, with all links resolved. Tasks in their project's own folder have no row. */
   task_folders: { task_id: string; folder: string }
   /** Machines that have not been ended yet. Their tasks may be deleted already. */

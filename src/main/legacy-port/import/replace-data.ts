@@ -40,6 +40,7 @@ const COPY_TABLE_ORDER = [
   'project_remotes',
   'project_tags',
   'worktree_pools',
+  'worktree_directories',
   'tasks',
   'task_folders',
   'conversations',

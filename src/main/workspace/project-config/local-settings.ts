@@ -31,9 +31,13 @@ export class LocalProjectSettingsProvider extends SettingsFileProvider {
     this.#getDefaultWorktreeDirectory = getDefaultWorktreeDirectory
   }
 
+  get defaultWorktreeDirectory(): string {
+    return this.#getDefaultWorktreeDirectory()
+  }
+
   async getWorktreeDirectory(): Promise<string> {
     const { worktreeDirectory } = await this.get()
-    const defaultWorktreeDirectory = this.#getDefaultWorktreeDirectory()
+    const { defaultWorktreeDirectory } = this
     if (!worktreeDirectory) return defaultWorktreeDirectory
     const normalized = await normalizeWorktreeDirectory(worktreeDirectory, this.#rules)
     if (normalized.success) return normalized.data

@@ -19,7 +19,9 @@ export interface ProjectSettingsProvider {
   update(settings: unknown): Promise<Result<undefined, UpdateProjectSettingsError>>
   getDefaultBranch(): Promise<string>
   getRemote(): Promise<string>
-  /** The folder that holds the project's worktrees. */
+  /** Where worktrees are if the settings name no directory. */
+  readonly defaultWorktreeDirectory: string
+  /** The folder for the project's new worktrees. */
   getWorktreeDirectory(): Promise<string>
 }
 
@@ -41,6 +43,7 @@ export abstract class SettingsFileProvider implements ProjectSettingsProvider {
   protected abstract validateWorktreeDirectory(
     directory: string | undefined,
   ): Promise<Result<string | undefined, InvalidWorktreeDirectory>>
+  abstract get defaultWorktreeDirectory(): string
   abstract getWorktreeDirectory(): Promise<string>
 
   async get(): Promise<ProjectSettings> {

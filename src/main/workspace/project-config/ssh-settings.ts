@@ -51,9 +51,13 @@ export class SshProjectSettingsProvider extends SettingsFileProvider {
     return (this.#home ??= resolveRemoteHome(this.#ctx).then(home => ok(home), invalidDirectory))
   }
 
+  get defaultWorktreeDirectory(): string {
+    return getDefaultSshWorktreeDirectory(this.#rules.projectPath)
+  }
+
   async getWorktreeDirectory(): Promise<string> {
     const { worktreeDirectory } = await this.get()
-    const defaultWorktreeDirectory = getDefaultSshWorktreeDirectory(this.#rules.projectPath)
+    const { defaultWorktreeDirectory } = this
     if (!worktreeDirectory) return defaultWorktreeDirectory
     const normalized = await normalizeWorktreeDirectory(worktreeDirectory, this.#rules)
     if (!normalized.success) {

@@ -57,9 +57,10 @@ export const projectController = createRPCController({
     settings: ProjectSettings,
   ): Promise<Result<undefined, UpdateProjectSettingsError | Failure<'project-not-found'>>> {
     const project = projectManager.getProject(projectId)
-    return project
-      ? project.settings.update(settings)
-      : err({ type: 'project-not-found', message: 'The project is not open.' })
+    if (!project) return err({ type: 'project-not-found', message: 'The project is not open.' })
+    const result = await project.settings.update(settings)
+    if (result.success) await project.followWorktreeDirectory()
+    return result
   },
   updateProjectMeta,
   addProjectTag,

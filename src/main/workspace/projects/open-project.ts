@@ -13,8 +13,8 @@ import type { GitService } from '../git/index.ts'
 import { LocalProjectSettingsProvider, SshProjectSettingsProvider } from '../project-config/index.ts'
 import { openFolder, openMachine, type Folder, type WorkspaceType } from '../workspaces/index.ts'
 import { LocalWorktreeHost, SshWorktreeHost } from '../worktrees/index.ts'
-import { getPoolFolderName } from './pool-folder.ts'
 import { ProjectProvider } from './project-provider.ts'
+import { findWorktreeDirectories, getPoolFolderName } from './worktree-pools.ts'
 
 export async function createProvider(project: Project): Promise<ProjectProvider> {
   const provider = await (project.type === 'ssh' ? createSshProvider(project) : createLocalProvider(project))
@@ -37,18 +37,27 @@ async function createLocalProvider(project: LocalProject): Promise<ProjectProvid
   const folder = openFolder(type, project.path)
   const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), endLeftScripts(project, type)])
   const settings = new LocalProjectSettingsProvider(project.path, defaultBranch)
-  const worktreeDirectory = await settings.getWorktreeDirectory()
-  await makeFolders(worktreeDirectory)
   // The git folder is elsewhere if the project is itself a worktree or a submodule.
   const { stdout: gitFolder } = await folder.ctx.exec('git', ['rev-parse', '--git-common-dir'])
-  const allowedRoots = [project.path, resolve(project.path, gitFolder.trimEnd()), worktreeDirectory]
+  const allowedRoots = [project.path, resolve(project.path, gitFolder.trimEnd())]
+  const worktreeHost = await LocalWorktreeHost.create({ allowedRoots })
+  const findPools = async () => {
+    const directories = await findWorktreeDirectories(project, settings)
+    // Its disk may be missing. Then only new tasks fail, and say why.
+    await makeFolders(directories[0]!).catch((error: unknown) =>
+      log.warn('The folder for new worktrees cannot be made', { projectId: project.id, error: errorMessage(error) }),
+    )
+    await worktreeHost.allow(directories)
+    return directories.map(directory => join(directory, getPoolFolderName(project)))
+  }
   return new ProjectProvider({
     project,
     type,
     folder,
     settings,
-    worktreePoolPath: join(worktreeDirectory, getPoolFolderName(project)),
-    worktreeHost: await LocalWorktreeHost.create({ allowedRoots }),
+    findPools,
+    worktreePools: await findPools(),
+    worktreeHost,
   })
 }
 
@@ -64,10 +73,15 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     const rootFs = new SshFileSystem(proxy, '/')
     const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), endLeftScripts(project, type)])
     const settings = new SshProjectSettingsProvider(folder.fs, defaultBranch, rootFs, project.path, folder.ctx)
-    const worktreePoolPath = posix.join(await settings.getWorktreeDirectory(), getPoolFolderName(project))
-    await rootFs.mkdir(worktreePoolPath, { recursive: true })
+    const findPools = async () => {
+      const directories = await findWorktreeDirectories(project, settings)
+      const pools = directories.map(directory => posix.join(directory, getPoolFolderName(project)))
+      await rootFs.mkdir(pools[0]!, { recursive: true })
+      return pools
+    }
+    const worktreePools = await findPools()
     const worktreeHost = new SshWorktreeHost(rootFs, folder.ctx, connectionId)
-    return new ProjectProvider({ project, type, folder, settings, worktreePoolPath, worktreeHost })
+    return new ProjectProvider({ project, type, folder, settings, findPools, worktreePools, worktreeHost })
   } catch (error) {
     log.warn('createSshProvider: SSH connection failed', { projectId: project.id, error: errorMessage(error) })
     throw error

@@ -17,7 +17,9 @@ interface Parts {
   /** The main checkout. */
   folder: Folder
   settings: ProjectSettingsProvider
-  worktreePoolPath: string
+  /** Reads from the settings where new worktrees go, and returns that folder and those with earlier ones. */
+  findPools: () => Promise<string[]>
+  worktreePools: string[]
   worktreeHost: WorktreeHost
 }
 
@@ -35,10 +37,11 @@ export class ProjectProvider implements OpenProject {
   readonly gitFetchService: GitFetchService
   readonly defaultWorkspaceType: WorkspaceType
   readonly #git: GitService
+  readonly #findPools: Parts['findPools']
   #isClosing = false
 
   /** Starts to fetch at once. `dispose` ends that. */
-  constructor({ project, type, folder, settings, worktreePoolPath, worktreeHost: host }: Parts) {
+  constructor({ project, type, folder, settings, findPools, worktreePools, worktreeHost: host }: Parts) {
     const { id: projectId, path: repoPath, baseRef } = project
     const { ctx, authCtx, fs, git } = folder
     this.type = type.kind
@@ -50,9 +53,10 @@ export class ProjectProvider implements OpenProject {
     this.settings = settings
     this.defaultWorkspaceType = type
     this.#git = git
+    this.#findPools = findPools
     this.repository = new GitRepositoryService(git, settings)
     const worktrees = {
-      worktreePoolPath,
+      worktreePools,
       projectId,
       repoPath,
       projectSettings: settings,
@@ -76,6 +80,11 @@ export class ProjectProvider implements OpenProject {
 
   fetch(): Promise<Result<undefined, FetchError>> {
     return this.gitFetchService.fetch()
+  }
+
+  /** Call this when the settings have changed. New worktrees go into the directory that they name. */
+  async followWorktreeDirectory(): Promise<void> {
+    this.worktreeService.usePools(await this.#findPools())
   }
 
   /** Does not end the project's tasks, which need its commands until they have ended. */

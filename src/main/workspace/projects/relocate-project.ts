@@ -8,6 +8,7 @@ import { projectManager } from './project-manager.ts'
 import { getProjectById, mapProjectRowToProject } from './project-records.ts'
 import { openRepository, refuseTakenPath } from './register-project.ts'
 import { follow, renewWorktreeLinks, type Move } from './worktree-links.ts'
+import { noteWorktreeDirectory } from './worktree-pools.ts'
 
 /**
  * Gives a project whose folder was moved its new path. Its tasks keep their worktrees. Throws if the folder holds
@@ -84,6 +85,8 @@ function storeMove(projectId: string, move: Move): Project {
           .where('task_id', '=', task_id),
       )
     }
+    const directories = db.selectFrom('worktree_directories').select('directory').where('project_id', '=', projectId)
+    for (const { directory } of all(directories)) noteWorktreeDirectory(projectId, follow(directory, move))
     const removals = db.selectFrom('task_removals').select(['id', 'folder']).where('project_id', '=', projectId)
     for (const { id, folder } of all(removals)) {
       if (folder !== null)

@@ -65,7 +65,7 @@ export async function getLiveTasks(projectId: string): Promise<LiveTask[]> {
   }))
 }
 
-/** The folder in which the task works, or would work. */
+/** The folder in which the task works, or would go on. An empty text if there is none yet. */
 export async function getTaskPath(taskId: string): Promise<string> {
   const live = findLiveTask(taskId)
   if (live?.path) return live.path
@@ -73,7 +73,7 @@ export async function getTaskPath(taskId: string): Promise<string> {
   const project = requireProject(task)
   const { worktreeService, repoPath } = project
   if (task.taskBranch === undefined) return repoPath
-  return (await worktreeService.getWorktree(task.taskBranch, getTaskFolder(taskId))) ?? repoPath
+  return (await worktreeService.getFolder(task.taskBranch, getTaskFolder(taskId))) ?? ''
 }
 
 function findLiveTask(taskId: string): ProvisionTaskResult | undefined {

@@ -36,7 +36,7 @@ async function removeFolder(path: string): Promise<void> {
  */
 export class LocalWorktreeHost implements WorktreeHost {
   readonly machine = 'local'
-  readonly #roots: string[]
+  #roots: string[]
 
   private constructor(roots: string[]) {
     this.#roots = roots
@@ -47,6 +47,12 @@ export class LocalWorktreeHost implements WorktreeHost {
       throw new FileSystemError('At least one allowed root is required', 'INVALID_PATH')
     }
     return new LocalWorktreeHost(await Promise.all(allowedRoots.map(root => realpath(resolve(root)))))
+  }
+
+  /** Gives access to more folders. They need not exist, since their disk may be missing. */
+  async allow(folders: string[]): Promise<void> {
+    const roots = await Promise.all(folders.map(folder => realTarget(resolve(folder)).catch(() => [])))
+    this.#roots = [...new Set([...this.#roots, ...roots.flat()])]
   }
 
   async existsAbsolute(path: string): Promise<boolean> {

@@ -1,6 +1,7 @@
 import type { GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
 import { readHeadLog } from './head-log.ts'
+import type { Pools } from './pools.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
 /** What git knows about a worktree. Its folder may be deleted, or belong to another repository by now. */
@@ -58,10 +59,10 @@ export class WorktreeLookup {
   readonly #files: FileLookup
   readonly #host: WorktreeHost
   readonly #repoPath: string
-  readonly #pools: string[]
+  readonly #pools: Pools
   #repository?: string
 
-  constructor({ git, files, host }: Tools, repoPath: string, pools: string[]) {
+  constructor({ git, files, host }: Tools, repoPath: string, pools: Pools) {
     this.#git = git
     this.#files = files
     this.#host = host
@@ -77,7 +78,7 @@ export class WorktreeLookup {
 
   async pooled(records: WorktreeRecord[]): Promise<PooledWorktree[]> {
     const { paths, realPath } = this.#files
-    const pools = await Promise.all(this.#pools.map(async pool => ({ pool, real: await realPath(pool) })))
+    const pools = await Promise.all(this.#pools.all.map(async pool => ({ pool, real: await realPath(pool) })))
     return records.slice(1).flatMap(record =>
       pools.flatMap(({ pool, real }) => {
         const inside = paths.relative(real, record.path)

@@ -6,6 +6,7 @@ import { ExecError, NO_HOOKS } from '../../host/exec/index.ts'
 import { setUpstream, type GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
 import { OwnFiles } from './own-files.ts'
+import type { Pools } from './pools.ts'
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
@@ -19,13 +20,10 @@ const LEFT_OVER = '.left-over-'
 const REMOVED = '.removed-'
 const REMOVED_NAME = /^\.removed-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/
 
-/** The second folder is used where the first one belongs to somebody else. */
-export type PoolFolders = [string, string]
-
 interface PoolOptions {
   /** The project's main checkout. */
   repoPath: string
-  folders: PoolFolders
+  pools: Pools
   findOccupant: FindOccupant
   /** How long to wait for a worktree that another git seems to be making. */
   unfinishedLimitMs: number
@@ -105,22 +103,18 @@ export class WorktreePool {
   readonly #files: FileLookup
   readonly #host: WorktreeHost
   readonly #lookup: WorktreeLookup
-  readonly #folders: PoolFolders
+  readonly #pools: Pools
   readonly #findOccupant: FindOccupant
   readonly #repoPath: string
   readonly #unfinishedLimitMs: number
 
-  constructor(
-    tools: Tools,
-    lookup: WorktreeLookup,
-    { repoPath, folders, findOccupant, unfinishedLimitMs }: PoolOptions,
-  ) {
+  constructor(tools: Tools, lookup: WorktreeLookup, { repoPath, pools, findOccupant, unfinishedLimitMs }: PoolOptions) {
     this.#tools = tools
     this.#git = tools.git
     this.#files = tools.files
     this.#host = tools.host
     this.#lookup = lookup
-    this.#folders = folders
+    this.#pools = pools
     this.#findOccupant = findOccupant
     this.#repoPath = repoPath
     this.#unfinishedLimitMs = unfinishedLimitMs
@@ -156,16 +150,17 @@ export class WorktreePool {
       await this.#revive(lost.folder)
       return { folder: lost.folder, isNew: false }
     }
-    for (const pool of this.#folders) {
+    const { current } = this.#pools
+    for (const pool of current) {
       const folder = this.#files.paths.join(pool, branch)
       const place = await this.#placeAt(folder, records)
-      if (place === 'taken' || (pool === this.#folders[0] && (await this.#holdsOthers(pool, records)))) continue
+      if (place === 'taken' || (pool === current[0] && (await this.#holdsOthers(pool, records)))) continue
       enter(await this.#files.realPath(folder))
       if (place === 'left-over') await this.#setAside(folder, pool, branch)
       await this.#addAt(folder, branch, addition)
       return { folder, isNew: true }
     }
-    throw new Error(`The folders for worktrees of "${branch}" hold something else: ${this.#folders.join(', ')}`)
+    throw new Error(`The folders for worktrees of "${branch}" hold something else: ${current.join(', ')}`)
   }
 
   /**
@@ -190,17 +185,17 @@ export class WorktreePool {
   }
 
   /** Deletes the worktrees that were taken out of the pool, also those of an earlier run that was interrupted. */
-  deleteTaken(): Promise<void> {
-    return inTurn(`${this.#host.machine}:${this.#folders[0]}:${REMOVED}`, async () => {
-      for (const pool of this.#folders) {
-        if (!(await this.#files.exists(pool))) continue
+  async deleteTaken(): Promise<void> {
+    for (const pool of this.#pools.all) {
+      await inTurn(`${this.#host.machine}:${pool}:${REMOVED}`, async () => {
+        if (!(await this.#files.exists(pool))) return
         const names = await this.#host.globAbsolute(`${REMOVED}*`, { cwd: pool, dot: true })
         for (const name of names.filter(item => REMOVED_NAME.test(item))) {
           const result = await this.#host.removeAbsolute(this.#files.paths.join(pool, name), { recursive: true })
           if (!result.success) log.warn('WorktreePool: failed to delete a removed worktree', { name, ...result })
         }
-      }
-    })
+      })
+    }
   }
 
   /** The files that the program itself has put into the worktrees of this pool. */
@@ -209,7 +204,8 @@ export class WorktreePool {
   }
 
   #poolAround(folder: string): string {
-    return this.#folders.find(pool => folder.startsWith(pool + this.#files.paths.sep)) ?? this.#folders[0]
+    const { all, current } = this.#pools
+    return all.find(pool => folder.startsWith(pool + this.#files.paths.sep)) ?? current[0]
   }
 
   /** Finds a worktree that git knows, but whose folder or `.git` file was deleted. */

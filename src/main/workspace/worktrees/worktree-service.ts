@@ -8,20 +8,21 @@ import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
 import type { OwnFile } from './own-files.ts'
+import { Pools } from './pools.ts'
 import { copyPreservedFiles, findPreservedFiles, findRevealed } from './preserved-files.ts'
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
-import { WorktreeLookup } from './worktree-lookup.ts'
-import { WorktreePool, type FindOccupant, type PoolFolders, type RemovalOutcome } from './worktree-pool.ts'
+import { WorktreeLookup, type FoundWorktree } from './worktree-lookup.ts'
+import { WorktreePool, type FindOccupant, type RemovalOutcome } from './worktree-pool.ts'
 
 export type CheckoutWorktreeError =
   | { type: 'branch-not-found'; branch: string }
   | { type: 'worktree-setup-failed'; cause: unknown }
 
 export interface WorktreeServiceOptions {
-  /** The folder for the project's worktrees. */
-  worktreePoolPath: string
+  /** The folders for the project's worktrees. New ones go into the first. */
+  worktreePools: string[]
   projectId: string
   /** The main checkout. */
   repoPath: string
@@ -70,38 +71,53 @@ export class WorktreeService {
   readonly #tools: Tools
   readonly #git: GitRunner
   readonly #authGit: GitRunner
-  readonly #folders: PoolFolders
+  readonly #pools: Pools
   readonly #lookup: WorktreeLookup
   readonly #pool: WorktreePool
   /** Worktrees that are being found or created, by branch. */
   readonly #making = new Map<string, Promise<unknown>>()
   readonly #waitingFetches = new Map<string, Promise<unknown>>()
-  #isIgnored = false
+  /** The pool that git is known to ignore. */
+  #ignored?: string
 
   constructor(options: WorktreeServiceOptions) {
-    const { ctx, authCtx, host, repoPath, worktreePoolPath, projectId } = options
+    const { ctx, authCtx, host, repoPath, worktreePools, projectId } = options
     const { findOccupant, unfinishedLimitMs = UNFINISHED_LIMIT_MS } = options
     this.#options = options
     this.#git = createGitRunner(ctx)
     this.#authGit = createGitRunner(authCtx)
     this.#tools = { ctx, git: this.#git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
-    this.#folders = [worktreePoolPath, `${worktreePoolPath}-${projectId.slice(0, 8)}`]
-    this.#lookup = new WorktreeLookup(this.#tools, repoPath, this.#folders)
+    this.#pools = new Pools(projectId, worktreePools)
+    this.#lookup = new WorktreeLookup(this.#tools, repoPath, this.#pools)
     this.#pool = new WorktreePool(this.#tools, this.#lookup, {
       repoPath,
-      folders: this.#folders,
+      pools: this.#pools,
       findOccupant,
       unfinishedLimitMs,
     })
   }
 
+  /** Puts new worktrees into the first of these folders. Those in the others stay there, and are still found. */
+  usePools(worktreePools: string[]): void {
+    this.#pools.use(worktreePools)
+  }
+
   /** The branch's worktree in the pool, if it has one, or the one in which its task worked `before`. */
   async getWorktree(branchName: string, before?: string): Promise<string | undefined> {
+    const found = await this.#find(branchName, before)
+    return found?.inPool ? found.folder : undefined
+  }
+
+  /** The folder in which a task would go on, which somebody else may have made. Undefined if it has to be made. */
+  async getFolder(branchName: string, before?: string): Promise<string | undefined> {
+    return (await this.#find(branchName, before))?.folder
+  }
+
+  async #find(branchName: string, before?: string): Promise<FoundWorktree | undefined> {
     if (!isBranchFolder(branchName)) return undefined
     // A worktree that is being created is returned when it is complete.
     await this.#making.get(branchName)
-    const found = await this.#lookup.find(branchName, await this.#lookup.read(), before)
-    return found?.inPool ? found.folder : undefined
+    return this.#lookup.find(branchName, await this.#lookup.read(), before)
   }
 
   /** The folders of all working copies of the repository, in the pool or elsewhere. */
@@ -260,7 +276,7 @@ export class WorktreeService {
   async #findPreservedFiles(commit: string): Promise<OwnFile[]> {
     const { preservePatterns: patterns } = await this.#options.projectSettings.get()
     const { repoPath } = this.#options
-    return findPreservedFiles(this.#tools, { patterns, repoPath, commit, poolFolders: this.#folders })
+    return findPreservedFiles(this.#tools, { patterns, repoPath, commit, poolFolders: this.#pools.all })
   }
 
   async #copyPreservedFiles(targetPath: string, preserved: OwnFile[], isNew: boolean): Promise<void> {
@@ -271,7 +287,10 @@ export class WorktreeService {
 
   /** Two projects can share a pool folder, so everything that creates or removes worktrees in it is queued. */
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    return inTurn(`${this.#options.host.machine}:${this.#options.worktreePoolPath}`, work)
+    const { machine } = this.#options.host
+    // Sorted, so that no two projects wait for each other.
+    const pools = this.#pools.all.toSorted()
+    return pools.reduce((next, pool) => () => inTurn(`${machine}:${pool}`, next), work)()
   }
 
   /**
@@ -300,10 +319,11 @@ export class WorktreeService {
   }
 
   async #ignorePool(): Promise<void> {
-    if (this.#isIgnored) return
+    const { current } = this.#pools
+    if (this.#ignored === current[0]) return
     try {
-      await ignorePool(this.#tools, this.#options.repoPath, this.#folders)
-      this.#isIgnored = true
+      await ignorePool(this.#tools, this.#options.repoPath, current)
+      this.#ignored = current[0]
     } catch (error) {
       log.warn('WorktreeService: failed to ignore the worktrees in the repository', { error: String(error) })
     }

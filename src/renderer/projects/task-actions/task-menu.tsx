@@ -22,6 +22,7 @@ export const TaskMenu = observer(({ projectId, task, children }: TaskMenuProps) 
   const isOnHost = live !== undefined && live.workspace.connectionState !== null
   return (
     <TaskContextMenu
+      taskId={taskId}
       isPinned={isPinned}
       canPin={registered !== undefined}
       isArchived={Boolean(registered?.archivedAt)}

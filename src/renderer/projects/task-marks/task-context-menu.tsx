@@ -1,3 +1,4 @@
+import { skipToken, useQuery } from '@tanstack/react-query'
 import { Archive, Copy, Pencil, Pin, PinOff, RotateCcw, Trash2 } from 'lucide-react'
 import type { ReactElement } from 'react'
 
@@ -10,9 +11,9 @@ import {
   ContextMenuTrigger,
 } from '../../core/ui/index.ts'
 
-async function copy(text: string | (() => Promise<string>), name: 'Branch name' | 'Path'): Promise<void> {
+async function copy(text: string, name: 'Branch name' | 'Path'): Promise<void> {
   try {
-    await navigator.clipboard.writeText(typeof text === 'string' ? text : await text())
+    await navigator.clipboard.writeText(text)
     toast({ title: `${name} copied` })
   } catch {
     const description = `The ${name.toLowerCase()} could not be copied to the clipboard.`
@@ -20,14 +21,36 @@ async function copy(text: string | (() => Promise<string>), name: 'Branch name' 
   }
 }
 
+interface CopyPathItemProps {
+  taskId: string
+  path: NonNullable<TaskContextMenuProps['worktreePath']>
+}
+
+/** Disabled for a task without a folder. It is not hidden, since the other items would move when the answer arrives. */
+function CopyPathItem({ taskId, path }: CopyPathItemProps) {
+  const isKnown = typeof path === 'string'
+  const { data } = useQuery({
+    queryKey: ['taskPath', taskId],
+    queryFn: isKnown ? skipToken : path,
+    gcTime: 0,
+  })
+  const text = isKnown ? path : data
+  return (
+    <ContextMenuItem disabled={!text} onClick={() => text && void copy(text, 'Path')}>
+      <Copy /> Copy file path
+    </ContextMenuItem>
+  )
+}
+
 interface TaskContextMenuProps {
+  taskId: string
   /** The element that opens the menu. It must accept props and a ref. */
   children: ReactElement
   isPinned: boolean
   canPin: boolean
   isArchived: boolean
   branchName?: string
-  /** A function if the path must be requested first. */
+  /** A function if the path must be requested first. Its answer may be empty. */
   worktreePath?: string | (() => Promise<string>)
   onPin: () => void
   onUnpin: () => void
@@ -43,6 +66,7 @@ interface TaskContextMenuProps {
 
 /** The context menu of a task in all lists. */
 export function TaskContextMenu({
+  taskId,
   children,
   isPinned,
   canPin,
@@ -91,11 +115,7 @@ export function TaskContextMenu({
             <Copy /> Copy branch name
           </ContextMenuItem>
         )}
-        {worktreePath && (
-          <ContextMenuItem onClick={() => void copy(worktreePath, 'Path')}>
-            <Copy /> Copy file path
-          </ContextMenuItem>
-        )}
+        {worktreePath && <CopyPathItem taskId={taskId} path={worktreePath} />}
         {onRename && <ContextMenuSeparator />}
         <ContextMenuItem variant="destructive" onClick={onDelete}>
           <Trash2 /> Delete
