@@ -19,6 +19,8 @@ const EXIT = { type: 'exit', taskId: 't', terminalId: 'a' }
 
 test.each([
   ['on all interfaces', ['up at http://0.0.0.0:5173/app?x=1 now'], ['http://127.0.0.1:5173/app?x=1']],
+  ['in brackets', ['Serving HTTP on 0.0.0.0 port 8000 (http://0.0.0.0:8000/) ...\n'], ['http://127.0.0.1:8000/']],
+  ['in quotes', ['open "http://localhost:3000/docs/a.html", please\n'], ['http://localhost:3000/docs/a.html']],
   ['in colours', ['\x1b[36mhttp://localhost:\x1b[1m5173\x1b[22m/\x1b[39m\r\n'], ['http://localhost:5173/']],
   ['cut in its port', ['http://localhost:5', '173\n'], ['http://localhost:5173']],
   ['cut in a colour', ['http://localhost:\x1b[', '1m5173\x1b[m/\n'], ['http://localhost:5173/']],

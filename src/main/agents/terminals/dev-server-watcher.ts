@@ -8,7 +8,9 @@ import { startProbe } from './port-probe.ts'
 
 /** Enough for an address that arrives in pieces, and fast to search. */
 const MAX_BUFFER = 4096
-const URL_PATTERN = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0)(?::\d{2,5})?(?:\/\S*)?/
+/** Leaves out what only follows the address in a sentence, as in "(http://0.0.0.0:8000/) ...". */
+const URL_PATTERN =
+  /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0)(?::\d{2,5})?(?:\/(?:[^\s"'`<>]*[^\s"'`<>()[\]{}.,;:!?])?)?/
 /** An address that was cut between two chunks is complete within this time. */
 const REST_MS = 500
 

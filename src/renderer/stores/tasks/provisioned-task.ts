@@ -63,7 +63,7 @@ export class ProvisionedTask {
       sshConnectionId,
       isHeldBack,
     })
-    this.devServers = new DevServerStore(taskId, workspaceId)
+    this.devServers = new DevServerStore(taskId, workspaceId, { isOnHost: sshConnectionId !== undefined })
     this.conversations = new ConversationManagerStore(projectId, taskId, options.conversations)
     this.terminals = new TerminalManagerStore(projectId, taskId)
     this.draftComments = new DraftCommentsStore(taskId, options.typed?.comments)

@@ -29,14 +29,29 @@ export function recallDevServers(servers: DevServer[]): void {
 /** The development servers in a task's terminals and in the scripts of its folder. */
 export class DevServerStore {
   readonly #scopeIds: ReadonlySet<string>
+  readonly #isOnHost: boolean
 
-  constructor(taskId: string, workspaceId: string) {
+  constructor(taskId: string, workspaceId: string, { isOnHost = false } = {}) {
     this.#scopeIds = new Set([taskId, workspaceId])
+    this.#isOnHost = isOnHost
     makeAutoObservable(this)
   }
 
-  /** One entry per terminal, so an address can occur twice. */
+  /** The addresses that can be opened. Several terminals may have printed the same. */
   get urls(): string[] {
-    return [...running.values()].filter(({ scopeId }) => this.#scopeIds.has(scopeId)).map(({ url }) => url)
+    return this.#isOnHost ? [] : this.#printed
+  }
+
+  /**
+   * The addresses on an SSH host. On this machine they would lead to other servers, and nobody knows when a server on
+   * the host has ended.
+   */
+  get urlsOnHost(): string[] {
+    return this.#isOnHost ? this.#printed : []
+  }
+
+  get #printed(): string[] {
+    const own = [...running.values()].filter(({ scopeId }) => this.#scopeIds.has(scopeId))
+    return [...new Set(own.map(({ url }) => url))]
   }
 }

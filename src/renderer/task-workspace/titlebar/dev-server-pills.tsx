@@ -2,12 +2,25 @@ import { ExternalLink, Globe } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
 import { rpc } from '../../core/rpc/index.ts'
+import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { Button, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 
 /** The task's running development servers. Clicking one opens it in the person's own browser. */
 export const DevServerPills = observer(() => {
-  const { devServers } = useProvisionedTask()
+  const { devServers, workspace } = useProvisionedTask()
+  const host = sshConnections.connections.find(({ id }) => id === workspace.sshConnectionId)?.name ?? 'the host'
+  if (devServers.urlsOnHost.length > 0) {
+    return devServers.urlsOnHost.map(url => (
+      <span
+        key={url}
+        title={`${url} on ${host}. It can't be opened from here.`}
+        className="max-w-60 truncate px-2 text-small text-foreground-muted @max-[640px]/titlebar:sr-only"
+      >
+        {formatUrl(url)} on {host}
+      </span>
+    ))
+  }
   return devServers.urls.map(url => (
     <Tooltip key={url}>
       <TooltipTrigger
