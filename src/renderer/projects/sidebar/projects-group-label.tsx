@@ -22,13 +22,12 @@ import type { TaskSortBy } from '../../stores/sidebar/index.ts'
 import { SidebarItemMiniButton, TagDot } from './sidebar-parts.tsx'
 
 /** Loads the tags once. Later changes are reported by the project's page. */
-function useProjectTags(): string[] {
+function useProjectTags(): void {
   const { sidebar } = appState
   useEffect(() => {
     // If this fails, there is no filter.
     rpc.projects.getAllProjectTags().then(sidebar.setProjectTagsMap, () => {})
   }, [sidebar])
-  return [...new Set([...sidebar.projectTagsMap.values()].flat())].toSorted()
 }
 
 export const ProjectsGroupLabel = observer(() => {
@@ -54,8 +53,8 @@ export const ProjectsGroupLabel = observer(() => {
 
 const ListMenu = observer(() => {
   const { sidebar } = appState
-  const { taskSortBy, activeTagFilters } = sidebar
-  const tags = useProjectTags()
+  const { taskSortBy, tags, activeTagFilters } = sidebar
+  useProjectTags()
   const isFiltered = activeTagFilters.size > 0
   const areAllActive = tags.every(tag => activeTagFilters.has(tag))
   return (

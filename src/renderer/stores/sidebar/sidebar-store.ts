@@ -28,7 +28,8 @@ export class SidebarStore {
   taskOrderByProject: Record<string, string[]> = {}
   readonly expandedProjectIds = new Set<string>()
   taskSortBy: TaskSortBy = 'created-at'
-  readonly activeTagFilters = new Set<string>()
+  /** May contain tags that no project has any more. */
+  readonly chosenTags = new Set<string>()
   projectTagsMap = new Map<string, string[]>()
   readonly #projects: ProjectManagerStore
 
@@ -48,6 +49,15 @@ export class SidebarStore {
       return position === -1 ? this.projectOrder.length : position
     }
     return [...this.#projects.projects.values()].toSorted((a, b) => place(a) - place(b) || compareAge(a, b))
+  }
+
+  /** The tags of all projects in the sidebar. */
+  get tags(): string[] {
+    return [...new Set(this.orderedProjects.flatMap(({ id }) => this.projectTagsMap.get(id) ?? []))].toSorted()
+  }
+
+  get activeTagFilters(): ReadonlySet<string> {
+    return new Set(this.tags.filter(tag => this.chosenTags.has(tag)))
   }
 
   get filteredOrderedProjects(): ProjectStore[] {
@@ -140,15 +150,15 @@ export class SidebarStore {
   }
 
   toggleTagFilter(tag: string): void {
-    if (!this.activeTagFilters.delete(tag)) this.activeTagFilters.add(tag)
+    if (!this.chosenTags.delete(tag)) this.chosenTags.add(tag)
   }
 
   selectAllTags(tags: string[]): void {
-    replace(this.activeTagFilters, tags)
+    replace(this.chosenTags, tags)
   }
 
   clearTagFilters(): void {
-    this.activeTagFilters.clear()
+    this.chosenTags.clear()
   }
 
   /** Keyed by project id. Projects without tags may be missing. */

@@ -73,6 +73,8 @@ test('projects and tasks keep the person’s order, with new ones on top', () =>
   sidebar.setProjectTagsMap({ a: ['work'], b: ['home', 'work'] })
   sidebar.toggleTagFilter('home')
   expect(rows()).toBe('B b1 b2 b3')
+  sidebar.updateProjectTags('b', ['work'])
+  expect(rows()).toBe('N C c1 c2 c3 A a1 a2 a3 B b1 b2 b3')
 })
 
 test('projects without an order of their own are sorted by age', () => {
