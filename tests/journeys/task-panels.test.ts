@@ -151,4 +151,12 @@ test('the sidebar and the drawer have one size in all tasks', async () => {
     tasks.get(place.taskId)!.provisionedTask!.taskView.setTerminalDrawerOpen(true)
   }, other)
   await waitFor('the same sizes', async () => (await sizes()).join() === `${width},${height}`)
+  // What only a small window has closed opens again, even if it grows while another task is shown.
+  const isOpen = async () => (await sizes())[0]! > 0
+  await page.setViewportSize({ width: 900, height: 800 })
+  await waitFor('the sidebar to close', async () => !(await isOpen()))
+  await page.evaluate(place => appState.navigation.navigate('task', place), task)
+  await page.setViewportSize({ width: 1400, height: 900 })
+  await page.evaluate(place => appState.navigation.navigate('task', place), other)
+  await waitFor('the sidebar to open', isOpen)
 })

@@ -102,7 +102,7 @@ test('a person talks to agents in tabs, and gives them files and comments', asyn
   await expectHeard(
     `\u001B[200~<user_comments>\n  <file path="a.ts">\n${comments}  </file>\n</user_comments>\u001B[201~`,
   )
-  await page.getByRole('button', { name: 'Comments' }).waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: /^Comments/ }).waitFor({ state: 'hidden' })
 })
 
 test('agents that are not shown get the size of the one that is', async () => {

@@ -54,6 +54,8 @@ export class TaskViewStore {
   isSidebarCollapsed: boolean
   focusedRegion: TaskRegion
   isTerminalDrawerOpen: boolean
+  /** The panels that only a small window has closed. */
+  readonly panelsWithoutRoom = new Set<string>()
   /** Not saved: each time the task becomes live, there is one blank page. */
   browserTabs: BrowserTab[] = [makeTab()]
   activeBrowserTabId = this.browserTabs[0]!.id
@@ -94,6 +96,7 @@ export class TaskViewStore {
         diffView: false,
         editorView: false,
         diffTabLifecycle: false,
+        panelsWithoutRoom: false,
       },
       { autoBind: true },
     )

@@ -21,6 +21,7 @@ export const ReadyTaskMainPanel = observer(() => {
     defaultSize: '25%',
     minSize: '280px',
     tooSmall: '(width < 1000px)',
+    withoutRoom: taskView.panelsWithoutRoom,
   })
   return (
     <ResizablePanelGroup id="task-sidebar-layout" orientation="horizontal">
@@ -53,6 +54,7 @@ const TaskMainColumn = observer(() => {
     defaultSize: '25%',
     minSize: '15%',
     tooSmall: '(height < 640px)',
+    withoutRoom: taskView.panelsWithoutRoom,
   })
   return (
     <ResizablePanelGroup id="task-main-vertical" orientation="vertical" className="min-h-0 flex-1">

@@ -11,10 +11,12 @@ interface Options {
   minSize: string
   /** A media query for windows that have no room for the panel. */
   tooSmall: string
+  /** The task's panels that were closed because of `tooSmall`, by their `sizeKey`. They open when the window grows. */
+  withoutRoom: Set<string>
 }
 
 /** Returns the props of a panel that follows `isOpen`. */
-export function useClosablePanel({ sizeKey, isOpen, onChange, minSize, tooSmall, ...options }: Options) {
+export function useClosablePanel({ sizeKey, isOpen, onChange, minSize, tooSmall, withoutRoom, ...options }: Options) {
   const panelRef = useRef<PanelImperativeHandle>(null)
   const [defaultSize] = useState(() => localStorage.getItem(sizeKey) ?? options.defaultSize)
   const [wasOpen] = useState(isOpen)
@@ -42,14 +44,22 @@ export function useClosablePanel({ sizeKey, isOpen, onChange, minSize, tooSmall,
   const open = useEffectEvent(() => onChange(true))
   useEffect(() => {
     const window = matchMedia(tooSmall)
-    let hasClosed = false
     const follow = () => {
-      if (window.matches) hasClosed = close()
-      else if (hasClosed) open()
+      if (!window.matches) {
+        if (withoutRoom.delete(sizeKey)) open()
+      } else if (close()) {
+        withoutRoom.add(sizeKey)
+      }
     }
+    // The window may have grown while another task was shown.
+    if (!window.matches) follow()
     window.addEventListener('change', follow)
     return () => window.removeEventListener('change', follow)
-  }, [tooSmall])
+  }, [tooSmall, withoutRoom, sizeKey])
+  useEffect(() => {
+    // From now on the person decides, even in a small window.
+    if (isOpen) withoutRoom.delete(sizeKey)
+  }, [isOpen, withoutRoom, sizeKey])
 
   const onResize: OnPanelResize = ({ inPixels }, _id, previous) => {
     // The first call only reports the initial size.

@@ -17,6 +17,7 @@ import { navigation } from '../../core/navigation/index.ts'
 import { cn, IconButton, MicroLabel } from '../../core/ui/index.ts'
 import { RenameField } from '../../parts/rename-field/index.tsx'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
+import { getProjectStore } from '../../stores/app-state/index.ts'
 import type { LifecycleScriptStore } from '../../stores/lifecycle-scripts/index.ts'
 
 interface TerminalDrawerSidebarProps {
@@ -75,7 +76,10 @@ export const TerminalDrawerSidebar = observer((props: TerminalDrawerSidebarProps
             <IconButton
               label="Configure in project settings"
               size="icon-xs"
-              onClick={() => navigation.navigate('project', { projectId })}
+              onClick={() => {
+                getProjectStore(projectId)?.mountedProject?.view.setProjectView('settings')
+                navigation.navigate('project', { projectId })
+              }}
             >
               <Settings />
             </IconButton>
