@@ -289,8 +289,10 @@ export class GitService {
     return branches.readHeadState(this.#git)
   }
 
-  /** Folders that are named like the output of tools, but in which git tracks files. Both processes ask at once. */
-  readonly getTrackedFolders: () => Promise<string[]> = createSharedRead(() => readTrackedFolders(this.#git))
+  /** Folders that are named like the output of tools, but in which git tracks files. */
+  getTrackedFolders(): Promise<string[]> {
+    return readTrackedFolders(this.#git)
+  }
 
   getWorktreeGitDir(): Promise<string> {
     return branches.readWorktreeGitDir(this.#git, this.#folder)
