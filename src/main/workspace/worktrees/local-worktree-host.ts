@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { readdirSync, type Dirent } from 'node:fs'
 import { appendFile, copyFile, mkdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
-import { dirname, isAbsolute, join, normalize, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, normalize, resolve } from 'node:path'
 import { promisify } from 'node:util'
 
 import { whenFree } from '../../core/busy-files/index.ts'
@@ -9,6 +9,7 @@ import {
   FileSystemError,
   globFolder,
   isPathInsideRoot,
+  LocalFileSystem,
   orMissing,
   realEntry,
   realTarget,
@@ -114,6 +115,11 @@ export class LocalWorktreeHost implements WorktreeHost {
         if (entry.isDirectory() && entry.name !== '.git') pending.push(join(path, entry.name))
     }
     return found
+  }
+
+  async replaceAbsolute(file: string, text: string): Promise<void> {
+    const target = await this.#target(file)
+    await new LocalFileSystem(dirname(target)).write(basename(target), text)
   }
 
   async readLinesAbsolute(file: string): Promise<string[]> {

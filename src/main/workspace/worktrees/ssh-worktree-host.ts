@@ -77,6 +77,10 @@ export class SshWorktreeHost implements WorktreeHost {
     return stdout.split('\0').filter(path => path !== '')
   }
 
+  async replaceAbsolute(file: string, text: string): Promise<void> {
+    await this.#fs.write(absolute(file), text)
+  }
+
   async readLinesAbsolute(file: string): Promise<string[]> {
     return (await this.#readText(file)).split(/\r?\n/)
   }

@@ -21,6 +21,8 @@ export interface WorktreeHost {
    * folders, except for this one.
    */
   workingCopiesIn(folder: string): Promise<string[]>
+  /** Replaces a file in one step, so that nobody reads half of it. */
+  replaceAbsolute(file: string, text: string): Promise<void>
   /** Returns an empty list for a missing file. */
   readLinesAbsolute(file: string): Promise<string[]>
   /** Creates a missing file. */

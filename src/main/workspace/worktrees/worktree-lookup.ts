@@ -1,3 +1,4 @@
+import { log } from '../../core/log/index.ts'
 import type { GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
 import { readHeadLog } from './head-log.ts'
@@ -53,7 +54,7 @@ export function parseWorktreeList(text: string): WorktreeRecord[] {
     })
 }
 
-/** Finds out which folder belongs to which worktree. It changes nothing. */
+/** Finds out which folder belongs to which worktree. It changes nothing but links that lead nowhere. */
 export class WorktreeLookup {
   readonly #git: GitRunner
   readonly #files: FileLookup
@@ -98,7 +99,11 @@ export class WorktreeLookup {
       const folder = pooled.find(item => item.record === record)?.folder
       return { folder: folder ?? record.path, realPath: record.path, inPool: folder !== undefined }
     }
-    const isThere = async (record: WorktreeRecord) => !isUnfinished(record) && (await this.isValidWorktree(record.path))
+    const isThere = async (record: WorktreeRecord) => {
+      if (isUnfinished(record)) return false
+      if (await this.isValidWorktree(record.path)) return true
+      return pooled.some(item => item.record === record) && this.mendLink(record.path)
+    }
 
     const known = records.slice(1).find(({ path }) => path === before)
     if (known && (await isThere(known))) return describe(known)
@@ -119,10 +124,35 @@ export class WorktreeLookup {
   }
 
   /**
+   * In a worktree, `.git` is a file with the path of the repository. An agent that replaces the project's name in all
+   * files breaks it. Puts back the right one if that path leads nowhere and git still knows the worktree, and then
+   * returns true.
+   */
+  async mendLink(folder: string): Promise<boolean> {
+    const { paths, exists } = this.#files
+    const link = paths.join(folder, '.git')
+    if ((await this.#host.statAbsolute(link))?.type !== 'file') return false
+    const [text = ''] = await this.#host.readLinesAbsolute(link)
+    const target = /^gitdir: (.+)$/.exec(text)?.[1]
+    if (target === undefined || (await exists(paths.resolve(folder, target)))) return false
+    const gitFolder = await this.#findGitFolder(folder)
+    if (gitFolder === undefined) return false
+    log.warn('WorktreeLookup: put back the link from a worktree to its repository', { folder, target })
+    await this.#host.replaceAbsolute(link, `gitdir: ${gitFolder}\n`)
+    return true
+  }
+
+  /**
    * The folder in which git keeps a worktree's index and `HEAD`. It is found even if the worktree's own folder is
    * deleted.
    */
   async gitFolderOf(folder: string): Promise<string> {
+    const found = await this.#findGitFolder(folder)
+    if (found === undefined) throw new Error(`Git no longer knows the worktree ${folder}`)
+    return found
+  }
+
+  async #findGitFolder(folder: string): Promise<string | undefined> {
     const { paths, realPath } = this.#files
     const repository = await this.#ownRepository()
     const link = paths.join(await realPath(folder), '.git')
@@ -131,7 +161,7 @@ export class WorktreeLookup {
       const [target = ''] = await this.#host.readLinesAbsolute(paths.join(repository, file))
       if (paths.resolve(gitFolder, target) === link) return gitFolder
     }
-    throw new Error(`Git no longer knows the worktree ${folder}`)
+    return undefined
   }
 
   async #ownRepository(): Promise<string> {

@@ -316,7 +316,7 @@ export class WorktreePool {
   ): Promise<string | undefined> {
     if (locked !== undefined) return `it is locked ${locked}`.trimEnd()
     if (await this.#hasMountIn(path)) return 'another file system is mounted in it'
-    if (!(await this.#lookup.isValidWorktree(path))) {
+    if (!(await this.#lookup.isValidWorktree(path)) && !(await this.#lookup.mendLink(path))) {
       if (!discardWork) return 'its folder or the link in it has gone'
       const isTaken = (await this.#files.exists(path)) && (await this.#host.workingCopiesIn(path)).length > 0
       return isTaken ? 'another working copy lies there' : undefined

@@ -478,6 +478,27 @@ describe('interrupted operations', () => {
     expect(existsSync(join(folder, 'new.txt'))).toBe(true)
   })
 
+  test('a worktree in whose link an agent has replaced a name gets it back, with all that has changed in it', async () => {
+    expectLogged(/WorktreeLookup: put back the link/, /WorktreePool: kept a worktree/)
+    const folder = await make('fix')
+    const link = join(folder, '.git')
+    const renamed = readFileSync(link, 'utf8').replaceAll('app', 'shop')
+    write(join(folder, 'new.txt'))
+    rmSync(join(folder, 'a.txt'))
+    const status = () => new TestRepository(folder).git('status', '--porcelain')
+    writeFileSync(link, renamed)
+    expect(await make('fix')).toBe(folder)
+    expect(status()).toBe(' D a.txt\n?? new.txt')
+
+    writeFileSync(link, renamed)
+    expect(await worktrees.getWorktree('fix')).toBe(folder)
+    writeFileSync(link, renamed)
+    expect(await worktrees.removeWorktree(folder)).toBe('kept')
+    writeFileSync(link, renamed)
+    expect(await worktrees.removeWorktree(folder, { discardWork: true })).toBe('gone')
+    expect([existsSync(folder), repository.git('worktree', 'list').split('\n').length]).toEqual([false, 1])
+  })
+
   test('a worktree whose creation was interrupted is waited for, and then created again', async () => {
     const folder = join(pool, 'fix')
     const lock = join(repository.path, '.git/worktrees/fix/locked')
