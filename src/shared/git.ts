@@ -151,12 +151,21 @@ export interface FileChange {
   fileCount?: number
 }
 
+export interface DetachedHead {
+  /** The short id of the commit. */
+  commit: string
+  /** The branch whose rebase is not finished. */
+  rebasing?: string
+}
+
 export interface FullGitStatus {
   staged: FileChange[]
   /** Includes untracked files. */
   unstaged: FileChange[]
   /** Null when HEAD is detached. */
   currentBranch: string | null
+  /** What is checked out without a branch. Missing before the first commit. */
+  detachedHead?: DetachedHead
   /** Repositories in the folder that don't belong to this one, such as a clone. They are never staged. */
   ownRepositories: string[]
   /** Lines in the staged changes. */

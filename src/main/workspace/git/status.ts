@@ -2,7 +2,7 @@ import type { FileChange, FullGitStatus } from '#shared/git.ts'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
-import { readCurrentBranch } from './branches.ts'
+import { readCurrentBranch, readDetachedHead } from './branches.ts'
 import { mapStatus, parseChanges } from './changes.ts'
 import { foldChanges, foldUnstaged } from './folders.ts'
 import type { GitRunner } from './runner.ts'
@@ -54,12 +54,12 @@ export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs:
     const counted = listed.map(({ path }) => path).filter(path => unknown.has(path))
     return { staged, unstaged: listed, ownRepositories, untracked: await readUntracked(ctx, fs, counted) }
   }
-  const [changes, stagedDiff, unstagedDiff, currentBranch] = await Promise.all([
+  const [changes, stagedDiff, unstagedDiff, checkedOut] = await Promise.all([
     readChanges(),
     git(['diff', '--raw', '--numstat', '-z', '--cached']).catch((error: unknown) => ({ stdout: '', error })),
     // Without refreshing the index, for which git would lock it while an agent may be committing.
     git(['-c', 'diff.autoRefreshIndex=false', 'diff', '--raw', '--numstat', '-z']).catch(() => ({ stdout: '' })),
-    readCurrentBranch(git),
+    readCheckedOut(git),
   ])
   const { ownRepositories, untracked } = changes
   // A failed status has no changes either. Shown as "nothing changed" it could cost somebody their work.
@@ -73,7 +73,13 @@ export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs:
   }))
   const sum = (count: 'additions' | 'deletions') => staged.reduce((total, change) => total + change[count], 0)
   const totals = { totalAdded: sum('additions'), totalDeleted: sum('deletions') }
-  return { staged: foldChanges(staged), unstaged, currentBranch, ownRepositories, ...totals }
+  return { staged: foldChanges(staged), unstaged, ...checkedOut, ownRepositories, ...totals }
+}
+
+async function readCheckedOut(git: GitRunner): Promise<Pick<FullGitStatus, 'currentBranch' | 'detachedHead'>> {
+  const currentBranch = await readCurrentBranch(git)
+  const detachedHead = currentBranch === null ? await readDetachedHead(git) : undefined
+  return { currentBranch, ...(detachedHead && { detachedHead }) }
 }
 
 /** What git's status does not tell about the files of a diff, by their paths. */

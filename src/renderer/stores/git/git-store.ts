@@ -105,6 +105,14 @@ export class GitStore {
     return this.fullStatus.data?.currentBranch ?? null
   }
 
+  /** The branch, or what is checked out without one. Null before the first commit. */
+  get headName(): string | null {
+    const { detachedHead } = this.fullStatus.data ?? {}
+    if (!detachedHead) return this.branchName
+    const { rebasing, commit } = detachedHead
+    return rebasing === undefined ? `At ${commit}` : `Rebasing ${rebasing}`
+  }
+
   get isBranchPublished(): boolean {
     return this.branchName !== null && this.#repository.isBranchOnRemote(this.branchName)
   }

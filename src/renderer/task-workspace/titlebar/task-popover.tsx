@@ -28,7 +28,7 @@ export const TaskPopover = observer(() => {
       </div>
       {isReachable && <OpenInMenu path={path} sshConnectionId={sshConnectionId} />}
       <div className="flex flex-col gap-2 rounded-control border p-2">
-        <Branch name={git.branchName ?? 'No branch'} />
+        <Branch name={git.headName ?? 'No branch'} />
         {task?.sourceBranch && (
           <div className="flex min-w-0 items-center gap-1.5 text-small text-foreground-passive">
             Created from
