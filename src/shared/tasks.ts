@@ -1,4 +1,4 @@
-import type { BranchInfo, CreateBranchError, FetchPrError, PushError } from './git.ts'
+import type { BranchInfo, CreateBranchError, FetchPrError } from './git.ts'
 import type { Issue } from './issues.ts'
 import type { LifecycleError } from './lifecycle.ts'
 import type { PullRequest } from './pull-requests.ts'
@@ -124,10 +124,8 @@ export type CreateTaskError =
 
 /** A problem that did not keep the task from being created. */
 export interface CreateTaskWarning {
-  type: 'branch-publish-failed'
-  branch: string
-  remote: string
-  error: PushError
+  title: string
+  message: string
 }
 
 export interface ProvisionTaskResult {

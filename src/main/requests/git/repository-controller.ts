@@ -45,8 +45,10 @@ export const repositoryController = createRPCController({
     oldBranch: string,
     newBranch: string,
   ): Promise<Result<{ remotePushed: boolean }, NotFound | RenameBranchError>> {
-    const project = projectManager.getProject(projectId)
-    return project ? project.repository.renameBranch(oldBranch, newBranch) : err(NOT_OPEN)
+    const repository = projectManager.getProject(projectId)?.repository
+    if (!repository) return err(NOT_OPEN)
+    const renamed = await repository.renameBranch(oldBranch, newBranch)
+    return renamed.success ? repository.renameOnRemote(oldBranch, newBranch) : renamed
   },
 
   async fetch(projectId: string, workspaceId?: string): Promise<Result<undefined, NotFound | FetchError>> {

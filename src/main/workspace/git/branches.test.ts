@@ -38,6 +38,11 @@ function openClone() {
   return { repository, remote: repository.beside('remote'), ...serviceFor(repository.path) }
 }
 
+async function rename(git: GitService, oldBranch: string, newBranch: string) {
+  const renamed = await git.renameBranch(oldBranch, newBranch)
+  return renamed.success ? git.renameOnRemote(oldBranch, newBranch) : renamed
+}
+
 const fails = (error: object) => ({ success: false, error })
 const done = { success: true, data: undefined }
 
@@ -93,23 +98,23 @@ test('a branch is renamed on the remote too, but never at the cost of others’ 
   const published = () => remote.git('for-each-ref', '--format=%(refname:short)').split('\n')
   repository.git('push', '-q', '-u', 'origin', 'HEAD:refs/heads/old')
   repository.git('checkout', '-q', '-b', 'old', 'origin/old')
-  expect(await git.renameBranch('old', 'main')).toMatchObject(fails({ type: 'already_exists', name: 'main' }))
-  expect(await git.renameBranch('old', 'new')).toEqual({ success: true, data: { remotePushed: true } })
+  expect(await rename(git, 'old', 'main')).toMatchObject(fails({ type: 'already_exists', name: 'main' }))
+  expect(await rename(git, 'old', 'new')).toEqual({ success: true, data: { remotePushed: true } })
   expect(published()).toEqual(['main', 'new'])
   expect(repository.git('rev-parse', '--abbrev-ref', 'new@{upstream}')).toBe('origin/new')
 
   // When the remote refuses the new name, the old one stays there.
   remote.git('config', 'receive.denyDeletes', 'true')
   remote.git('config', 'receive.hideRefs', 'refs/heads/secret')
-  expect(await git.renameBranch('new', 'secret/x')).toMatchObject(fails({ type: 'remote_push_failed' }))
+  expect(await rename(git, 'new', 'secret/x')).toMatchObject(fails({ type: 'remote_push_failed' }))
   expect(published()).toEqual(['main', 'new'])
 
   // A branch that was started from the remote's main branch has that as upstream, but must not rename it.
   repository.git('checkout', '-q', '-b', 'fix', 'origin/main')
-  expect(await git.renameBranch('fix', 'fixed')).toMatchObject({ success: true })
+  expect(await rename(git, 'fix', 'fixed')).toMatchObject({ success: true })
   expect(published()).toEqual(['fixed', 'main', 'new'])
   repository.git('branch', '--no-track', 'local')
-  expect(await git.renameBranch('local', 'here')).toEqual({ success: true, data: { remotePushed: false } })
+  expect(await rename(git, 'local', 'here')).toEqual({ success: true, data: { remotePushed: false } })
 })
 
 test('a branch is renamed with its settings while another git writes there', async () => {
@@ -117,7 +122,7 @@ test('a branch is renamed with its settings while another git writes there', asy
   repository.git('branch', 'old', '--track', 'main')
   const lock = join(repository.path, '.git/config.lock')
   writeFileSync(lock, '')
-  const renamed = git.renameBranch('old', 'new')
+  const renamed = rename(git, 'old', 'new')
   await vi.waitFor(() => repository.git('rev-parse', '--verify', 'refs/heads/new'), { timeout: 30_000 })
   rmSync(lock)
   expect(await renamed).toEqual({ success: true, data: { remotePushed: false } })
@@ -129,7 +134,7 @@ test('a branch keeps its name when `HEAD` in its folder could not be updated', a
   repository.git('checkout', '-q', '-b', 'old')
   // The lock stops git as a full disk does.
   writeFileSync(join(repository.path, '.git/HEAD.lock'), '')
-  expect(await git.renameBranch('old', 'new')).toMatchObject(fails({ type: 'error' }))
+  expect(await rename(git, 'old', 'new')).toMatchObject(fails({ type: 'error' }))
   expect(repository.git('for-each-ref', '--format=%(refname:short)', 'refs/heads')).toBe('main\nold')
   expect(repository.git('rev-parse', '--abbrev-ref', 'HEAD')).toBe('old')
 })

@@ -5,19 +5,18 @@ import {
   type BranchInfo,
   type CreateBranchError,
   type DeleteBranchError,
+  type DetachedHead,
   type GitRemote,
   type HeadState,
-  type RenameBranchError,
 } from '#shared/git.ts'
 import { err, ok, type Failure, type Result } from '#shared/result.ts'
 
 import { ExecError } from '../../host/exec/index.ts'
 import { explain, failureText, includesAny, whenRefused } from './failure.ts'
-import { fetchFrom } from './fetch-push-pull.ts'
-import { despiteOtherGits } from './other-gits.ts'
+import { findNewestStart, type StartNotice } from './newest-start.ts'
 import { readRemotes } from './remotes.ts'
 import { listRequestBranches } from './request-marks.ts'
-import { readSetting, type GitRunner } from './runner.ts'
+import type { GitRunner } from './runner.ts'
 
 const LOCAL = 'refs/heads/'
 const REMOTE = 'refs/remotes/'
@@ -26,6 +25,18 @@ const REMOTE = 'refs/remotes/'
 export async function readCurrentBranch(git: GitRunner): Promise<string | null> {
   const { stdout } = await git(['rev-parse', '--symbolic-full-name', 'HEAD']).catch(whenRefused({ stdout: '' }))
   return stdout.startsWith(LOCAL) ? stdout.slice(LOCAL.length).trim() : null
+}
+
+/** What is checked out without a branch. Undefined before the first commit. */
+export async function readDetachedHead(git: GitRunner): Promise<DetachedHead | undefined> {
+  const format = '--format=%(HEAD)%00%(objectname:short)%00%(refname)'
+  const list = ['branch', '--no-color', '--no-column', '--points-at', 'HEAD', format]
+  const { stdout } = await git(list).catch(whenRefused({ stdout: '' }))
+  // Git lists `HEAD` first, as "(HEAD detached at 1a2b3c4)" or "(no branch, rebasing fix)".
+  const [, commit, state = ''] = /^\*\0(.+)\0(.*)$/m.exec(stdout) ?? []
+  if (commit === undefined) return undefined
+  const [, rebasing] = /^\(no branch, rebasing (?:detached HEAD )?(.+)\)$/.exec(state) ?? []
+  return { commit, ...(rebasing !== undefined && { rebasing }) }
 }
 
 /** The branch that `HEAD` points to, even before its first commit. */
@@ -147,18 +158,20 @@ export async function findRenamedBranches(git: GitRunner, name: string): Promise
   return [...new Set(refs.map(ref => ref.slice(LOCAL.length).replace(/@\{[^}]*\}$/, '')))]
 }
 
-/** Creates a branch without an upstream, from a local branch or from the latest state of a remote one. */
+/**
+ * Creates a branch without an upstream, from a local branch or from the latest state of a remote one. Returns what the
+ * person should know about its start.
+ */
 export async function createBranch(
   git: GitRunner,
   authGit: GitRunner,
   branch: { name: string; from: string; remote?: string },
-): Promise<Result<undefined, CreateBranchError>> {
+): Promise<Result<StartNotice | undefined, CreateBranchError>> {
   const { name, from, remote } = branch
-  if (remote !== undefined) {
-    // Without an answer from the remote, what was fetched before is used.
-    await fetchFrom(authGit, remote).catch(() => undefined)
-  }
-  return createBranchAt(git, name, remote === undefined ? LOCAL + from : `${REMOTE}${remote}/${from}`, from)
+  if (remote === undefined) return createBranchAt(git, name, LOCAL + from, from)
+  const { start, notice } = await findNewestStart(git, authGit, remote, from)
+  const result = await createBranchAt(git, name, start, from)
+  return result.success ? ok(notice) : result
 }
 
 /** Creates a branch without an upstream. `from` is what an error calls the start. */
@@ -187,63 +200,6 @@ export async function createBranchAt(
 /** The error for a new branch whose name is taken. */
 export function branchExists(name: string): Failure<'already_exists'> & { name: string } {
   return { type: 'already_exists', name, message: `There is already a branch "${name}". Choose another name.` }
-}
-
-/** Renames a branch, and its copy on the remote if it has one. `onRenamed` is called before the remote is contacted. */
-export async function renameBranch(
-  git: GitRunner,
-  authGit: GitRunner,
-  oldBranch: string,
-  newBranch: string,
-  onRenamed?: () => void,
-): Promise<Result<{ remotePushed: boolean }, RenameBranchError>> {
-  let remote = ''
-  let upstream = ''
-  try {
-    remote = await readSetting(git, `branch.${oldBranch}.remote`)
-    upstream = await readSetting(git, `branch.${oldBranch}.merge`)
-    await git(['branch', '-m', '--', oldBranch, newBranch])
-  } catch (error) {
-    const said = failureText(error)
-    if (said.includes('already exists')) return err(branchExists(newBranch))
-    // Git could not update `HEAD`, for example on a full disk. Without this the branch's folder would be on a missing
-    // branch.
-    if (said.includes('HEAD is not updated')) await git(['branch', '-m', '--', newBranch, oldBranch])
-    if (!/branch is renamed, but/i.test(said)) return err({ type: 'error', message: explain(error) })
-    // Only the branch's settings still have the old name, since another git was writing them.
-    const rename = ['config', '--rename-section', `branch.${oldBranch}`, `branch.${newBranch}`]
-    await despiteOtherGits(() => git(rename)).catch(() => undefined)
-  }
-  onRenamed?.()
-  if (remote === '' || remote === '.') return ok({ remotePushed: false })
-
-  try {
-    await authGit(['push', '-u', '--', remote, `${LOCAL}${newBranch}:${LOCAL}${newBranch}`])
-  } catch (error) {
-    const sentence = 'The branch was renamed here, but not on the remote.'
-    return err({ type: 'remote_push_failed', message: explain(error, sentence) })
-  }
-  // The old remote branch is deleted last, and only if it is this branch's own and has no commits that the new one
-  // lacks.
-  if (upstream === LOCAL + oldBranch) await deletePublished(git, authGit, remote, oldBranch, newBranch)
-  return ok({ remotePushed: true })
-}
-
-async function deletePublished(
-  git: GitRunner,
-  authGit: GitRunner,
-  remote: string,
-  branch: string,
-  successor: string,
-): Promise<void> {
-  try {
-    const { stdout } = await git(['rev-parse', '--verify', `${REMOTE}${remote}/${branch}`])
-    await git(['merge-base', '--is-ancestor', stdout.trim(), LOCAL + successor])
-    const lease = `--force-with-lease=${LOCAL}${branch}:${stdout.trim()}`
-    await authGit(['push', lease, '--', remote, `:${LOCAL}${branch}`])
-  } catch {
-    // The old remote branch stays beside the new one.
-  }
 }
 
 export async function deleteBranch(

@@ -22,6 +22,9 @@ const DIVERGED =
 /** Others wait for a fetch, so a remote that never answers must not block it for ever. */
 const FETCH_LIMIT_MS = 5 * 60_000
 
+/** The same for a push. It is much longer, since a hook may run all tests before. */
+export const PUSH_LIMIT_MS = 60 * 60_000
+
 /**
  * Fetches a remote's branches, or only the named ones. Does not write `FETCH_HEAD`, from which a pull or an agent may
  * be about to merge.
@@ -132,7 +135,8 @@ async function pushWithUpstream(
   remote: string,
   branch: string,
 ): Promise<ExecResult> {
-  const result = await authGit(['push', '--set-upstream', '--', remote, `refs/heads/${branch}`])
+  const command = ['push', '--set-upstream', '--', remote, `refs/heads/${branch}`]
+  const result = await authGit(command, { timeout: PUSH_LIMIT_MS })
   // Git reports success in this case, although the upstream was not set.
   if (result.stderr.includes('could not lock config file')) await setUpstream(git, branch, `${remote}/${branch}`)
   return result

@@ -25,7 +25,7 @@ import {
   type RenameBranchError,
   type SoftResetError,
 } from '#shared/git.ts'
-import type { Result } from '#shared/result.ts'
+import type { Failure, Result } from '#shared/result.ts'
 
 import { createSharedRead, createTurns } from '../../core/turns/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
@@ -39,6 +39,7 @@ import * as diffs from './diffs.ts'
 import * as transfers from './fetch-push-pull.ts'
 import * as history from './history.ts'
 import { readImage } from './images.ts'
+import type { StartNotice } from './newest-start.ts'
 import {
   fetchPullRequest,
   fetchPullRequestHead,
@@ -46,6 +47,7 @@ import {
   type PullRequestSource,
 } from './pull-request-head.ts'
 import * as remotes from './remotes.ts'
+import { renameBranch, renameOnRemote } from './renaming.ts'
 import { isStrangersBranch, markStrangersBranch, readRemoteSettings } from './request-marks.ts'
 import { asRevision, createGitRunner, unattended, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
@@ -323,7 +325,7 @@ export class GitService {
     from: string,
     syncWithRemote = true,
     remote = DEFAULT_REMOTE_NAME,
-  ): Promise<Result<undefined, CreateBranchError>> {
+  ): Promise<Result<StartNotice | undefined, CreateBranchError>> {
     const source = { name, from, remote: syncWithRemote ? remote : undefined }
     return branches.createBranch(this.#git, this.#authGit, source)
   }
@@ -332,12 +334,15 @@ export class GitService {
     return branches.createBranchAt(this.#git, name, commit)
   }
 
-  renameBranch(
+  renameBranch(oldBranch: string, newBranch: string): Promise<Result<undefined, RenameBranchError>> {
+    return renameBranch(this.#git, oldBranch, newBranch)
+  }
+
+  renameOnRemote(
     oldBranch: string,
     newBranch: string,
-    onRenamed?: () => void,
-  ): Promise<Result<{ remotePushed: boolean }, RenameBranchError>> {
-    return branches.renameBranch(this.#git, this.#authGit, oldBranch, newBranch, onRenamed)
+  ): Promise<Result<{ remotePushed: boolean }, Failure<'remote_push_failed'>>> {
+    return renameOnRemote(this.#git, this.#authGit, oldBranch, newBranch)
   }
 
   deleteBranch(branch: string, force = true): Promise<Result<undefined, DeleteBranchError>> {

@@ -6,6 +6,9 @@ import type { GitRunner } from './runner.ts'
 /** Plenty for one short answer. Branch lists wait for it, even if the remote can't be reached. */
 const ANSWER_LIMIT_MS = 10_000
 
+/** Enough for somebody who has to look for a password first. */
+const PASSWORD_LIMIT_MS = 5 * 60_000
+
 /** Returns an empty list when git refuses, since most callers treat both alike. */
 export function readRemotes(git: GitRunner): Promise<GitRemote[]> {
   return listRemotes(git).catch(whenRefused([]))
@@ -37,7 +40,27 @@ export async function knownDefaultBranch(git: GitRunner, remote: string): Promis
 
 export async function askDefaultBranch(authGit: GitRunner, remote: string): Promise<string | undefined> {
   const { stdout } = await authGit(['ls-remote', '--symref', '--', remote, 'HEAD'], { timeout: ANSWER_LIMIT_MS })
-  return /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(stdout)?.[1]
+  return parseDefaultBranch(stdout)
+}
+
+export interface RemoteAnswer {
+  defaultBranch: string | undefined
+  hasBranch: boolean
+}
+
+/** Asks a remote whether it still has a branch, and for its default branch. */
+export async function askRemote(authGit: GitRunner, remote: string, branch: string): Promise<RemoteAnswer> {
+  const ref = `refs/heads/${branch}`
+  const question = ['ls-remote', '--symref', '--', remote, 'HEAD', ref]
+  const { stdout } = await authGit(question, { timeout: PASSWORD_LIMIT_MS })
+  return {
+    defaultBranch: parseDefaultBranch(stdout),
+    hasBranch: stdout.split('\n').some(line => line.endsWith(`\t${ref}`)),
+  }
+}
+
+function parseDefaultBranch(answer: string): string | undefined {
+  return /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(answer)?.[1]
 }
 
 /** The first usual name of a main branch that exists here. */

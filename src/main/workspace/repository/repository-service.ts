@@ -39,6 +39,7 @@ export class GitRepositoryService {
   readonly markStrangersBranch: GitService['markStrangersBranch'] = branch => this.#git.markStrangersBranch(branch)
   readonly getAddedRemotes: GitService['getAddedRemotes'] = () => this.#git.getAddedRemotes()
   readonly renameBranch: GitService['renameBranch'] = (...args) => this.#git.renameBranch(...args)
+  readonly renameOnRemote: GitService['renameOnRemote'] = (...args) => this.#git.renameOnRemote(...args)
   readonly deleteBranch: GitService['deleteBranch'] = (...args) => this.#git.deleteBranch(...args)
   readonly fetch: GitService['fetch'] = (...args) => this.#git.fetch(...args)
   readonly publishBranch: GitService['publishBranch'] = (...args) => this.#git.publishBranch(...args)

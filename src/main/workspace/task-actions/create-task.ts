@@ -9,22 +9,16 @@ import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { createConversation } from '../conversations/index.ts'
-import { withTimeout } from '../lifecycle/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
 import { deleteTask, findTask, formatProvisionTaskError, storeTask, taskManager, taskRemovals } from '../tasks/index.ts'
 import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
+import { inPushTurn } from './push-turns.ts'
 import { recordLinkedIssue } from './task-changes.ts'
 
-type Creation = Result<{ task: Task; warning?: CreateTaskWarning }, CreateTaskError>
+type Creation = Result<{ task: Task }, CreateTaskError>
 
 /** Tasks that were requested and are not stored yet. */
 const expected = new Set<string>()
-
-/**
- * The window shows a new task when this request returns, but an unreachable remote or a hook can take minutes. After
- * this time a failure is reported later.
- */
-const PUBLISH_PATIENCE_MS = 10_000
 
 const DELETED = { type: 'provision-failed', message: 'The task was deleted' } as const
 
@@ -55,15 +49,15 @@ async function createPlannedTask(
   // Stored before its branch and folder are created, so that these belong to a known task if the rest is interrupted.
   const task = storeNewTask(params, plan)
   const { newBranch } = plan
-  let branch: Result<undefined, CreateBranchError> | undefined
-  let publishing: Promise<CreateTaskWarning | undefined> | undefined
+  let branch: Result<CreateTaskWarning | undefined, CreateBranchError> | undefined
   const live = await taskManager.provisionTask(project, task, [], async () => {
     if (!newBranch) return
     branch = await makeBranch(project, newBranch)
     if (!branch.success) throw new Error(branch.error.message)
     if (!findTask(task.id)) throw new Error(DELETED.message)
-    // Runs in parallel, so that nobody has to wait for a remote before the work begins.
-    publishing = publishBranch(project, newBranch)
+    if (branch.data) warn(task.projectId, branch.data)
+    const { publishTo } = newBranch
+    if (publishTo !== undefined) void inPushTurn(task.id, () => publishBranch(project, task, publishTo))
   })
   if (newBranch && branch && !branch.success) {
     forgetTask(task, branch.error)
@@ -78,20 +72,7 @@ async function createPlannedTask(
   await startInitialConversation(task, params.initialConversation)
   telemetryService.capture('task_created', { ...describeCreation(params), ...ids })
   recordLinkedIssue(task)
-  const warning = publishing && (await waitForWarning(task.projectId, publishing))
-  return ok({ task, warning })
-}
-
-async function waitForWarning(
-  projectId: string,
-  publishing: Promise<CreateTaskWarning | undefined>,
-): Promise<CreateTaskWarning | undefined> {
-  try {
-    return await withTimeout(publishing, PUBLISH_PATIENCE_MS)
-  } catch {
-    void publishing.then(warning => warning && events.emit(taskCreationWarningChannel, { projectId, warning }))
-    return undefined
-  }
+  return ok({ task })
 }
 
 function storeNewTask(params: CreateTaskParams, plan: BranchPlan): Task {
@@ -123,22 +104,30 @@ function forgetTask(task: Task, { type }: CreateBranchError): void {
 async function makeBranch(
   { repository }: ProjectProvider,
   { name, from, commit }: NewBranch,
-): Promise<Result<undefined, CreateBranchError>> {
+): Promise<Result<CreateTaskWarning | undefined, CreateBranchError>> {
   if (commit !== undefined) return repository.createBranchAt(name, commit)
   return from.type === 'remote'
     ? repository.createBranch(name, from.branch, true, from.remote.name)
     : repository.createBranch(name, from.branch, false)
 }
 
-async function publishBranch(
-  { repository }: ProjectProvider,
-  { name: branch, publishTo: remote }: NewBranch,
-): Promise<CreateTaskWarning | undefined> {
-  if (remote === undefined) return undefined
-  const result = await repository.publishBranch(branch, remote)
-  if (result.success) return undefined
+/** Nobody waits for this, since the remote may not answer. */
+async function publishBranch(project: ProjectProvider, task: Task, remote: string): Promise<void> {
+  const branch = findTask(task.id)?.taskBranch
+  if (branch === undefined) return
+  const result = await project.repository.publishBranch(branch, remote)
+  if (result.success) return
+  if (findTask(task.id)?.taskBranch !== branch) {
+    // It was renamed before git had read it.
+    await publishBranch(project, task, remote)
+    return
+  }
   log.warn('Failed to publish the branch of a new task', { branch, remote, ...result.error })
-  return { type: 'branch-publish-failed', branch, remote, error: result.error }
+  warn(task.projectId, { title: `Failed to publish branch "${branch}" to "${remote}"`, message: result.error.message })
+}
+
+function warn(projectId: string, warning: CreateTaskWarning): void {
+  events.emit(taskCreationWarningChannel, { projectId, warning })
 }
 
 async function startInitialConversation(

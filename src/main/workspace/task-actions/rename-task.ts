@@ -5,49 +5,53 @@ import { log } from '../../core/log/index.ts'
 import type { ProjectProvider } from '../projects/index.ts'
 import { findTask, getTaskFolder, hasOwnBranch, taskManager, taskRemovals, updateTask } from '../tasks/index.ts'
 import { nameTaskBranch } from './plan-branch.ts'
+import { inPushTurn } from './push-turns.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
 /** Renames a task, and also its branch if that was made for it. Returns the changed task. */
 export async function renameTask(taskId: string, name: string): Promise<Task> {
   const project = requireProject(requireTask(findTask(taskId), taskId))
-  // Runs in turn with provisioning, which would create the old branch again. Does not wait for the remote.
-  let renaming = Promise.resolve()
-  const rename = () =>
-    new Promise<void>(resolve => {
-      renaming = renameBranchOf(project, taskId, name, resolve)
-        // For example, the host is unreachable. The task keeps its new name all the same.
-        .catch((error: unknown) => {
-          log.warn('Failed to rename the branch of a task', { taskId, error: String(error) })
-        })
-        .finally(resolve)
-    })
-  await taskManager.inTurn(taskId, rename)
-  await renaming
+  // Runs in turn with provisioning, which would create the old branch again.
+  await taskManager
+    .inTurn(taskId, () => renameBranchOf(project, taskId, name))
+    // For example, the host is unreachable. The task keeps its new name all the same.
+    .catch((error: unknown) => logFailure(taskId, { error: String(error) }))
   return requireTask(updateTask(taskId, { name, updated_at: NOW }), taskId)
 }
 
-async function renameBranchOf(
-  project: ProjectProvider,
-  taskId: string,
-  name: string,
-  onRenamed: () => void,
-): Promise<void> {
+async function renameBranchOf(project: ProjectProvider, taskId: string, name: string): Promise<void> {
   const task = findTask(taskId)
   if (task?.taskBranch === undefined || !mayRenameBranch(task, task.taskBranch)) return
   const { taskBranch } = task
   const folder = getTaskFolder(taskId)
   const newBranch = nameTaskBranch(name)
-  // The task's row is changed at once, not only after the remote has renamed the branch.
-  const follow = () => {
-    if (!updateTask(taskId, { task_branch: newBranch })) {
-      // The task was deleted at this very moment, with the old branch name.
-      taskRemovals.remember({ ...task, taskBranch: newBranch }, 'deleted', { folder })
-      void taskRemovals.carryOut(project, taskId)
-    }
-    onRenamed()
+  const result = await project.repository.renameBranch(taskBranch, newBranch)
+  if (!result.success) {
+    logFailure(taskId, { taskBranch, ...result.error })
+    return
   }
-  const result = await project.repository.renameBranch(taskBranch, newBranch, follow)
-  if (!result.success) log.warn('Failed to rename the branch of a task', { taskId, taskBranch, ...result.error })
+  if (!updateTask(taskId, { task_branch: newBranch })) {
+    // The task was deleted at this very moment, with the old branch name.
+    taskRemovals.remember({ ...task, taskBranch: newBranch }, 'deleted', { folder })
+    void taskRemovals.carryOut(project, taskId)
+    return
+  }
+  // The remote follows later, since it may not answer.
+  inPushTurn(taskId, () => renameOnRemote(project, taskId, taskBranch)).catch((error: unknown) =>
+    logFailure(taskId, { error: String(error) }),
+  )
+}
+
+async function renameOnRemote({ repository }: ProjectProvider, taskId: string, oldBranch: string): Promise<void> {
+  // Meanwhile the task may have been renamed again, or deleted.
+  const taskBranch = findTask(taskId)?.taskBranch
+  if (taskBranch === undefined) return
+  const result = await repository.renameOnRemote(oldBranch, taskBranch)
+  if (!result.success) logFailure(taskId, { taskBranch, ...result.error })
+}
+
+function logFailure(taskId: string, details: object): void {
+  log.warn('Failed to rename the branch of a task', { taskId, ...details })
 }
 
 /** Whether the branch was made for this task, no other task works on it, and no pull request would be closed. */

@@ -3,7 +3,7 @@ import { makeAutoObservable, observableShallow, runInAction } from 'mobx'
 import type { Conversation } from '#shared/conversations.ts'
 import { errorMessage } from '#shared/error-message.ts'
 import { taskCreationWarningChannel, taskProvisionProgressChannel } from '#shared/events.ts'
-import type { CreateTaskParams, CreateTaskWarning, Task } from '#shared/tasks.ts'
+import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
@@ -29,10 +29,6 @@ interface LifeRequest {
   done: Promise<void>
 }
 
-function showWarning({ branch, remote, error }: CreateTaskWarning): void {
-  toastFailure(`Failed to publish branch "${branch}" to "${remote}"`, error.message)
-}
-
 /** The tasks of a project. They are listed even while the project is closed, but live only while it is open. */
 export class TaskManagerStore {
   readonly projectId: string
@@ -54,7 +50,7 @@ export class TaskManagerStore {
     this.#stops = [
       events.on(taskProvisionProgressChannel, ({ taskId, message }) => this.tasks.get(taskId)?.showProgress(message)),
       events.on(taskCreationWarningChannel, ({ projectId, warning }) => {
-        if (projectId === this.projectId) showWarning(warning)
+        if (projectId === this.projectId) toastFailure(warning.title, warning.message)
       }),
     ]
   }
@@ -82,9 +78,7 @@ export class TaskManagerStore {
     try {
       const result = await rpc.tasks.createTask(request)
       if (!result.success) throw new Error(result.error.message)
-      const { warning } = result.data
       runInAction(() => task.transitionToUnprovisioned(result.data.task, { phase: 'provision' }))
-      if (warning) showWarning(warning)
     } catch (error) {
       runInAction(() => task.failCreation(errorMessage(error)))
       // The creation failed because the task was deleted in the meantime.

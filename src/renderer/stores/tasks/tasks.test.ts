@@ -144,18 +144,12 @@ test('a new task is listed at once, and shows why it could not be created', asyn
   expect(main.asked('tasks.deleteTask')).toEqual([['p', 'new']])
 
   const toasts = vi.spyOn(toastManager, 'add')
-  const warning = {
-    type: 'branch-publish-failed',
-    branch: 'x',
-    remote: 'origin',
-    error: { type: 'rejected', message: 'Pull first.' },
-  } as const
-  main.answers['tasks.createTask'] = ({ id }) => ({ success: true, data: { task: stored(id), warning } })
+  main.answers['tasks.createTask'] = ({ id }) => ({ success: true, data: { task: stored(id) } })
   await manager.createTask(request('new'))
   expect(phase('new')).toBe('provisioned')
-  expect(toasts.mock.calls).toMatchObject([
-    [{ title: 'Failed to publish branch "x" to "origin"', description: 'Pull first.' }],
-  ])
+  const warning = { title: 'The remote does not answer', message: 'Its last known commit is used.' }
+  main.tell('task:creation-warning', { projectId: 'p', warning })
+  expect(toasts.mock.calls).toMatchObject([[{ title: warning.title, description: warning.message }]])
 })
 
 test('deleting a task while it is being created is not an error', async () => {
