@@ -9,6 +9,7 @@ import {
   idle,
   PERMISSION,
   permission,
+  prompt,
   QUESTION,
   question,
   SIGN_IN,
@@ -16,12 +17,19 @@ import {
   stop,
 } from './output-tests.ts'
 
-export const createAmpClassifier = classifierOf(PERMISSION, IDLE, idle(/Type your message/i), SIGN_IN, QUESTION, ERROR)
+export const createAmpClassifier = classifierOf(
+  PERMISSION,
+  IDLE,
+  prompt(/Type your message/i),
+  SIGN_IN,
+  QUESTION,
+  ERROR,
+)
 
 export const createAuggieClassifier = classifierOf(
   PERMISSION,
   IDLE,
-  idle(/auggie\s*>/i),
+  prompt(/auggie\s*>/i),
   SIGN_IN,
   question(/What.*\?|How can I|Please provide/i),
   ERROR,
@@ -32,7 +40,7 @@ export const createAutohandClassifier = classifierOf(PERMISSION, IDLE, SIGN_IN, 
 export const createCharmClassifier = classifierOf(
   PERMISSION,
   idle(/Ready|Awaiting|Press Enter/i),
-  idle(/crush\s*>/i),
+  prompt(/crush\s*>/i),
   SIGN_IN,
   question(/What.*\?|Choose|Select/i),
   ERROR,
@@ -42,7 +50,7 @@ export const createClineClassifier = classifierOf(
   PERMISSION,
   stop(/Task completed|Done\./i),
   IDLE,
-  idle(/cline\s*>/i),
+  prompt(/cline\s*>/i),
   SIGN_IN,
   question(/What.*\?|How can I|Please.*:/i),
   ERROR,
@@ -51,7 +59,7 @@ export const createClineClassifier = classifierOf(
 export const createCodebuffClassifier = classifierOf(
   PERMISSION,
   idle(/Ready|Awaiting|Press Enter/i),
-  idle(/codebuff\s*>/i),
+  prompt(/codebuff\s*>/i),
   SIGN_IN,
   question(/What.*\?|Enter.*command/i),
   ERROR,
@@ -60,7 +68,7 @@ export const createCodebuffClassifier = classifierOf(
 export const createContinueClassifier = classifierOf(
   PERMISSION,
   idle(/Ready|Awaiting|Press Enter/i),
-  idle(/(cn|continue)\s*>/i),
+  prompt(/(cn|continue)\s*>/i),
   SIGN_IN,
   question(/What.*\?|How can I|Next step/i),
   ERROR,
@@ -68,6 +76,7 @@ export const createContinueClassifier = classifierOf(
 
 export const createCopilotClassifier = classifierOf(
   permission(/Do you want to|Confirm with number keys|approve all file operations|Yes, and approve/i),
+  prompt(/@ to mention files|\/ for commands/i),
   idle(/Ready|Press Enter|Next step/i),
   SIGN_IN,
   QUESTION,
@@ -75,9 +84,10 @@ export const createCopilotClassifier = classifierOf(
 )
 
 export const createCursorClassifier = classifierOf(
+  permission(/Run this command\?/i),
   PERMISSION,
-  idle(/Add a follow-up/i),
-  idle(/Auto\s*\n\s*\/\s*commands/i),
+  prompt(/Add a follow-up/i),
+  prompt(/Auto\s*\n\s*\/\s*commands/i),
   SIGN_IN,
   QUESTION,
   ERROR,
@@ -86,7 +96,7 @@ export const createCursorClassifier = classifierOf(
 export const createDevinClassifier = classifierOf(
   PERMISSION,
   permission(/accept edits|bypass/i),
-  idle(/Type @|\/help|\/mode|\/plan|\/ask|What would you like|Start coding/i),
+  prompt(/Type @|\/help|\/mode|\/plan|\/ask|What would you like|Start coding/i),
   IDLE,
   SIGN_IN,
   signIn(/Authenticated as/i),
@@ -103,14 +113,18 @@ export const createDroidClassifier = classifierOf(
   ERROR,
 )
 
-/** Gemini's prompt shows the editing mode in capitals. The other text in its output is ambiguous. */
-export const createGeminiClassifier = classifierOf(permission(/Action Required/i), idle(/\[INSERT\]|\[NORMAL\]/))
+/** Gemini's prompt can show the editing mode in capitals. The other text in its output is ambiguous. */
+export const createGeminiClassifier = classifierOf(
+  permission(/Action Required/i),
+  prompt(/\[INSERT\]|\[NORMAL\]|Type your message/),
+)
 
 export const createGooseClassifier = classifierOf(
+  permission(/do you allow\?/i),
   PERMISSION,
   idle(/Session.*(started|resumed)/i),
   idle(/Ready|Awaiting|Press Enter/i),
-  idle(/goose\s*>/i),
+  prompt(/goose\s*>|\( O\)>/i),
   SIGN_IN,
   question(/What.*\?|How can I|Choose/i),
   ERROR,
@@ -139,9 +153,9 @@ export const createJunieClassifier = classifierOf(
 export const createKilocodeClassifier = classifierOf(
   PERMISSION,
   stop(/✓\s*Task Completed|Checkpoint Saved/i),
-  idle(/Type a message or \/command|What would you like to work on/i),
+  prompt(/Type a message or \/command|What would you like to work on/i),
   IDLE,
-  idle(/\/help for commands|\/mode to switch mode|! for shell mode/i),
+  prompt(/\/help for commands|\/mode to switch mode|! for shell mode/i),
   SIGN_IN,
   QUESTION,
   ERROR,
@@ -150,8 +164,8 @@ export const createKilocodeClassifier = classifierOf(
 export const createKimiClassifier = classifierOf(
   PERMISSION,
   IDLE,
-  idle(/\/help|\/setup/i),
-  idle(/kimi\s*>/i),
+  prompt(/\/help|\/setup/i),
+  prompt(/kimi\s*>/i),
   SIGN_IN,
   question(/What.*\?|How can I|Please.*:/i),
   ERROR,
@@ -161,8 +175,8 @@ export const createKiroClassifier = classifierOf(PERMISSION, IDLE, idle(/Kiro CL
 
 export const createLettaClassifier = classifierOf(
   PERMISSION,
-  idle(/Press\s+Tab|\/help|\/connect|\/model|\/agents/i),
-  idle(/letta\s*>|^\s*>\s*$/im),
+  prompt(/Press\s+Tab|\/help|\/connect|\/model|\/agents/i),
+  prompt(/letta\s*>|^\s*>\s*$/im),
   signIn(/Successfully authenticated|Successfully connected|Login successful/i),
   QUESTION,
   ERROR,
@@ -174,7 +188,7 @@ export const createMistralClassifier = classifierOf(
   idle(/Type.*message|Enter.*prompt/i),
   idle(/What would you like|How can I help/i),
   IDLE,
-  idle(/\bvibe\s*>/i),
+  prompt(/\bvibe\s*>/i),
   // A prompt that is only a sign. In longer output the sign may mean anything.
   idle(/^(?=[^]*[›»>])[^]{0,99}$/),
   SIGN_IN,
@@ -185,9 +199,10 @@ export const createMistralClassifier = classifierOf(
 
 export const createOpenCodeClassifier = classifierOf(
   API_ERROR,
+  permission(/Permission required/i),
   PERMISSION,
+  prompt(/Type your message|ctrl\+p commands/i),
   IDLE,
-  idle(/Type your message/i),
   SIGN_IN,
   QUESTION,
 )
@@ -201,7 +216,7 @@ export const createQwenClassifier = classifierOf(
   PERMISSION,
   stop(/Task completed|Finished/i),
   IDLE,
-  idle(/qwen\s*>/i),
+  prompt(/qwen\s*>|Type your message/i),
   SIGN_IN,
   question(/What.*\?|How can I|Please.*:/i),
   ERROR,
@@ -219,14 +234,14 @@ export const createRovoClassifier = classifierOf(
 
 const GENERIC_TESTS = [
   permission(/\[y\/n\]|Continue\?/i),
-  // Claude Code and Codex. The first shows "bypass permissions on" below its prompt.
+  // Claude Code and Codex.
   permission(/Do you want to|Would you like to (run|make|grant|proceed)/i),
-  permission(/approve|reject|(?<!bypass )permission|allow|confirm/i),
+  PERMISSION,
   stop(/✓|✔|Task completed|Finished|Done\./i),
   IDLE,
-  idle(/Add a follow-up/i),
+  prompt(/Add a follow-up/i),
   // Claude Code and Codex.
-  idle(/\? for shortcuts|shift\+tab to cycle/i),
+  prompt(/\? for shortcuts|shift\+tab to cycle|context left/i),
   SIGN_IN,
   signIn(/API key accepted|API key valid/i),
   QUESTION,

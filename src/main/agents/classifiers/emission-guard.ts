@@ -29,6 +29,10 @@ export function createEmissionGuard() {
     forgetLast(): void {
       lastKey = undefined
     },
+    /** Call this when the person has answered. What follows is news, however soon it comes. */
+    endCooldown(): void {
+      lastTime = -Infinity
+    },
     /** Milliseconds until anything may be reported again. */
     cooldownLeft,
   }

@@ -6,18 +6,35 @@ export interface OutputTest {
   verdict: ClassifierResult
   /** Searches all of the kept text, not only its end. */
   anywhere?: true
+  /** The agent prints such words in its answers too, so they only count if its prompt was not printed after them. */
+  isLoose?: true
+  /** What stands in or below the agent's input. It is there while the agent works, too. */
+  isPrompt?: true
 }
 
 /** Only the end of the output is searched, since earlier text says nothing about the current state. */
 const TAIL_LENGTH = 500
 
+/** What fills the lines of boxes. In a wide terminal, a question is many characters long. */
+const FILLING = /([ ─━═▀▄])\1{2,}/g
+
 /** Makes classifiers that run their tests in the given order; the first that matches counts. */
 export function classifierOf(...tests: OutputTest[]): () => Classifier {
+  const prompts = tests.filter(({ isPrompt }) => isPrompt)
   return () =>
     createProviderClassifier(text => {
-      const tail = text.slice(-TAIL_LENGTH)
-      return tests.find(({ pattern, anywhere }) => pattern.test(anywhere ? text : tail))?.verdict
+      const tail = text.replace(FILLING, '$1$1').slice(-TAIL_LENGTH)
+      const prompt = Math.max(-1, ...prompts.map(({ pattern }) => lastIndexOf(tail, pattern)))
+      return tests.find(({ pattern, anywhere, isLoose }) =>
+        isLoose ? lastIndexOf(tail, pattern) > prompt : pattern.test(anywhere ? text : tail),
+      )?.verdict
     })
+}
+
+/** Returns -1 if nothing matches. */
+function lastIndexOf(text: string, pattern: RegExp): number {
+  const matches = text.matchAll(new RegExp(pattern, `${pattern.flags}g`))
+  return [...matches].at(-1)?.index ?? -1
 }
 
 export const permission = (pattern: RegExp): OutputTest => ({
@@ -28,6 +45,8 @@ export const idle = (pattern: RegExp): OutputTest => ({
   pattern,
   verdict: { type: 'notification', notificationType: 'idle_prompt' },
 })
+/** The agent's own prompt, or a line that is always near it. */
+export const prompt = (pattern: RegExp): OutputTest => ({ ...idle(pattern), isPrompt: true })
 export const question = (pattern: RegExp): OutputTest => ({
   pattern,
   verdict: { type: 'notification', notificationType: 'elicitation_dialog' },
@@ -42,7 +61,11 @@ export const stop = (pattern: RegExp): OutputTest => ({
   verdict: { type: 'stop', message: 'Task completed' },
 })
 
-export const PERMISSION = permission(/approve|reject|permission|allow|confirm/i)
+export const PERMISSION: OutputTest = {
+  // Claude Code shows "bypass permissions on" below its prompt.
+  ...permission(/approve|reject|(?<!bypass )permission|allow|confirm/i),
+  isLoose: true,
+}
 export const IDLE = idle(/Ready|Awaiting|Press Enter|Next command/i)
 export const SIGN_IN = signIn(/Successfully authenticated|Login successful/i)
 export const QUESTION = question(/What.*\?|How.*\?|Which.*\?|Please (provide|specify|clarify)/i)

@@ -33,7 +33,8 @@ export function wireAgentClassifier(
   reporter: Pick<AgentEventReporter, 'report' | 'hasHookSpoken'> = agentEventReporter,
   { hooks }: Pick<AgentStates, 'hooks'> = agentStates,
 ): void {
-  const { hookFile, hooksReportAll } = getProvider(identity.providerId) ?? {}
+  const { hookFile, supportsHooks, hooksReportAll } = getProvider(identity.providerId) ?? {}
+  const hasHooks = supportsHooks || hookFile !== undefined
   const all = createClassifier(identity.providerId)
   /** Reads only what the agent has printed since the person addressed it. */
   const latest = createClassifier(identity.providerId)
@@ -69,7 +70,7 @@ export function wireAgentClassifier(
     }
     const since = hooksReportAll ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
     // Hooks don't report that the agent could not go on.
-    const isUnreported = hookFile !== undefined && result?.type === 'error'
+    const isUnreported = hasHooks && result?.type === 'error'
     if (!result || (!isUnreported && reporter.hasHookSpoken(ptyId, since))) return
     const { type, ...payload } = result
     await reporter.report({ ...identity, type, source: 'classifier', ptyId, timestamp: Date.now(), payload })
@@ -79,8 +80,9 @@ export function wireAgentClassifier(
     if (id !== identity.conversationId) return
     isMuted = false
     isAddressed = true
+    guard.endCooldown()
     latest.reset()
-    if (hookFile !== undefined) all.reset()
+    if (hasHooks) all.reset()
   })
   pty.onExit(() => {
     stopListening()
