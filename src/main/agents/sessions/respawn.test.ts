@@ -17,6 +17,14 @@ test('an agent that keeps ending at once is started again, and given up in the e
   expect(runs(firstRun(true), { exitCode: 1 })).toEqual(['resume', 'resume', 'resume', 'new', 'new', 'new'])
 })
 
+test('an agent that does not find its session begins it', () => {
+  const next = nextRun(firstRun(true), { exitCode: 1, ranMs: 2000, isNamed: true })
+  expect(next?.isResuming).toBe(false)
+  // The session may exist all the same.
+  expect(runs(firstRun(true), { exitCode: 1, isNamed: true }).slice(0, 4)).toEqual(['resume', 'new', 'resume', 'new'])
+  expect(nextRun(firstRun(true), { exitCode: 1, ranMs: 30_000, isNamed: true })?.isResuming).toBe(true)
+})
+
 test('an agent that has done its job does not get it again', () => {
   expect(runs(firstRun(false, 'P'), { exitCode: 0 })).toEqual(['new+', 'new', 'new'])
   expect(runs(firstRun(false, 'P'), { exitCode: 0, isNamed: true })).toEqual(['new+', 'resume', 'new'])

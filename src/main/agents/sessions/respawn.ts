@@ -8,6 +8,8 @@ export interface AgentRun {
 
 /** A run that lasted this long does not count as a failed start. */
 export const LASTING_MS = 60_000
+/** Agents that do not find their session end after a second or two, if the machine is not busy. */
+const AT_ONCE_MS = 10_000
 const FRESH_RESPAWNS = 2
 /** Restarts after a run that lasted: two resume the session, then three begin a new one. */
 const RESUMED_RESPAWNS = 5
@@ -28,9 +30,12 @@ export function nextRun(run: AgentRun, { exitCode, ranMs, isNamed }: Ended): Age
   const hasLasted = ranMs >= LASTING_MS
   const respawnsLeft = (hasLasted ? RESUMED_RESPAWNS : run.respawnsLeft) - 1
   if (respawnsLeft < 0) return undefined
+  // Such an agent only has a session once it was given something to do.
+  const hasNoSession = isNamed && run.isResuming && Boolean(exitCode) && ranMs < AT_ONCE_MS
+  const goesOn = respawnsLeft > FRESH_RESPAWNS || (isNamed && exitCode === 0 && !run.isResuming)
   return {
     respawnsLeft,
-    isResuming: respawnsLeft > FRESH_RESPAWNS || (isNamed && exitCode === 0 && !run.isResuming),
+    isResuming: goesOn && !hasNoSession,
     initialPrompt: openPrompt(run, { exitCode, ranMs }),
   }
 }

@@ -202,7 +202,13 @@ describe('the first generation', () => {
       query('SELECT id, task_id AS task, title, provider, is_initial_conversation AS first FROM conversations'),
     ).toEqual([
       { id: UUID, task: 'own', title: 'Main', provider: 'claude', first: 1 },
-      { id: 'second', task: 'own', title: 'Legacy conversation second', provider: 'claude', first: 0 },
+      {
+        id: expect.stringMatching(/^[\da-f-]{36}$/),
+        task: 'own',
+        title: 'Legacy conversation second',
+        provider: 'claude',
+        first: 0,
+      },
       { id: 'of-archived', task: 'own', title: 'Earlier', provider: 'codex', first: 0 },
     ])
     expect(appSettingsService.getAll()).toMatchObject({

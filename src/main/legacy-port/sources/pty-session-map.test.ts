@@ -43,8 +43,17 @@ test.each([
   ['a list', ['claude-chat-c'], 'c', undefined],
 ])('the id of the session of Claude Code: %s', (_, map, id, expected) => {
   const conversation = { id, taskId: 't', provider: 'Claude' }
-  expect(pickConversationIdForInsert(conversation, new Set(), read(map))).toBe(expected ?? id)
+  // Claude Code accepts nothing else.
+  const newId = expect.stringMatching(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/)
+  expect(pickConversationIdForInsert(conversation, new Set(), read(map))).toEqual(expected ?? newId)
   expect(pickConversationIdForInsert({ ...conversation, provider: 'codex' }, new Set(), read(map))).toBe(id)
+})
+
+test('a conversation of Claude Code keeps its own id if that is a UUID', () => {
+  expectLogged(/claude resume uuid collides/)
+  const conversation = { id: B, taskId: 't', provider: 'claude' }
+  expect(pickConversationIdForInsert(conversation, new Set(), read({}))).toBe(B)
+  expect(pickConversationIdForInsert(conversation, new Set([A]), read({ 'claude-main-t': { uuid: A } }))).toBe(B)
 })
 
 test('the terminal is found for every agent', () => {

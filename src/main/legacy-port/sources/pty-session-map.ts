@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
@@ -10,6 +11,7 @@ import { toTrimmedString } from './legacy-rows.ts'
 /** How far the times in the ids of a conversation and of its task may be apart. */
 const MAX_OPTIMISTIC_MAIN_TIMESTAMP_DRIFT_MS = 5000
 const OPTIMISTIC_TASK = /^optimistic-\s*([+-]?\d+)/
+const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 const RESUME_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 
 interface Timed {
@@ -97,8 +99,8 @@ interface LegacyConversation {
 }
 
 /**
- * Returns the id for the imported conversation. Claude Code resumes a session by the conversation's id, so the
- * conversation gets the id of the session that it had.
+ * Returns the id for the imported conversation. Claude Code names its session by the conversation's id, which has to be
+ * a UUID. So the conversation gets the id of the session that it had, or else a new one.
  */
 export function pickConversationIdForInsert(
   conversation: LegacyConversation,
@@ -106,15 +108,16 @@ export function pickConversationIdForInsert(
   { resumeIds }: LegacyPtySessionTargets,
 ): string {
   if (conversation.provider?.toLowerCase() !== 'claude') return conversation.id
+  const ownId = UUID.test(conversation.id) ? conversation.id : randomUUID()
   const resumeId = findName(resumeIds, conversation)
-  if (resumeId === undefined) return conversation.id
+  if (resumeId === undefined) return ownId
   if (!existingIds.has(resumeId)) return resumeId
   log.warn('legacy-port: conversations: claude resume uuid collides, falling back to legacy id', {
     legacyConversationId: conversation.id,
     legacyTaskId: conversation.taskId,
     candidateResumeUuid: resumeId,
   })
-  return conversation.id
+  return ownId
 }
 
 /** Returns the id of the terminal in which the conversation ran. */
