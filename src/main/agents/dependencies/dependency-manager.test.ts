@@ -8,6 +8,8 @@ import type { DependencyState } from '#shared/dependencies.ts'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startSshd } from '../../../../tests/support/sshd.ts'
+import { freshDatabase } from '../../core/db/testing.ts'
+import { providerOverrideSettings as agents } from '../../core/settings/index.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
 import { TestProgram } from '../pty/testing.ts'
 import { createDependenciesController } from './controller.ts'
@@ -23,6 +25,7 @@ const emit = vi.fn()
 const connect = vi.fn()
 let dependencies: ReturnType<typeof createDependenciesController>
 
+beforeEach(freshDatabase)
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tolvan-dependencies-'))
   programs = join(folder, 'bin')
@@ -103,6 +106,40 @@ test('an installed program is found', async () => {
   expect(await dependencies.install('codex')).toMatchObject({ success: true, data: { version: '1.2.3', path } })
 })
 
+/** Installs Codex into a folder that is new and that only the next login shell finds. */
+const INSTALLS_BY_PROFILE = `mkdir -p ~/new && echo 'PATH="$HOME/new:$PATH"' >>~/.profile
+printf '#!/bin/sh\\necho codex 1.2.3' >~/new/codex; chmod +x ~/new/codex`
+
+test('a program in a new folder is found after its installation, and by the next search', async () => {
+  vi.stubEnv('HOME', folder)
+  addProgram('npm', INSTALLS_BY_PROFILE)
+  expect(await dependencies.install('codex')).toMatchObject({ success: true, data: { path: `${folder}/new/codex` } })
+
+  mkdirSync(join(folder, 'later'))
+  writeFileSync(join(folder, '.profile'), 'PATH="$HOME/later:$PATH"\n')
+  writeFileSync(join(folder, 'later/amp'), '#!/bin/sh\necho 1.0', { mode: 0o755 })
+  await dependencies.probeCategory('agent')
+  await vi.waitFor(async () => expect(await dependencies.get('amp')).toMatchObject({ status: 'available' }), 20_000)
+})
+
+test("only a command of the person's own counts, and a changed one is looked for again", async () => {
+  vi.stubEnv('HOME', folder)
+  addProgram('claude', 'echo 1.0')
+  const managers = new DependencyManagers({ events: { emit }, connect })
+  await managers.local.probe('claude')
+  const becomes = async (cli: string) => {
+    agents.updateItem('claude', { cli })
+    managers.followCommands()
+    const before = told.length
+    await vi.waitFor(() => expect(told.length).toBeGreaterThan(before))
+    return managers.local.get('claude')
+  }
+  expect(await becomes('~/mine --fast')).toMatchObject({ status: 'missing' })
+  writeFileSync(join(folder, 'mine'), '#!/bin/sh\necho 2.0', { mode: 0o755 })
+  expect(await managers.local.probe('claude')).toMatchObject({ status: 'available', path: join(folder, 'mine') })
+  expect(await becomes('"')).toMatchObject({ status: 'missing' })
+})
+
 test.each<[string, string, object]>([
   [
     'amp',
@@ -176,6 +213,18 @@ test('an SSH host has programs of its own, which are known only while it can be 
   const installed = await dependencies.install('codex', 'host')
   expect(installed).toMatchObject({ success: true, data: { version: '1.2.3', path } })
   expect(emit.mock.lastCall![1]).toMatchObject({ id: 'codex', connectionId: 'host' })
+  // Programs in folders that the installer has made are found too.
+  for (const [place, script] of Object.entries({
+    '.local/bin': INSTALLS_BY_PROFILE.replace(/echo .*/, 'true').replaceAll('~/new', '~/.local/bin'),
+    new: INSTALLS_BY_PROFILE,
+  })) {
+    rmSync(path, { force: true })
+    addProgram('npm', script)
+    const found = { success: true, data: { path: `${sshd.home}/${place}/codex` } }
+    expect(await dependencies.install('codex', 'host')).toMatchObject(found)
+    rmSync(join(sshd.home, place), { recursive: true })
+  }
+  addProgram('npm', 'exit 1')
   expect(await dependencies.install('amp', 'host')).toMatchObject({ error: { type: 'command-failed', exitCode: 1 } })
 
   await sshd.close()

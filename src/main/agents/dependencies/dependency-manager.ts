@@ -5,7 +5,9 @@ import { err, ok, type Result } from '#shared/result.ts'
 import { compareVersions } from '#shared/versions.ts'
 
 import { log } from '../../core/log/index.ts'
+import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { type IExecutionContext, resolveCommandPath } from '../../host/exec/index.ts'
+import { parseCliPrefix } from '../sessions/index.ts'
 import { DEPENDENCIES, type DependencyDescriptor, getDependencyDescriptor } from './descriptors.ts'
 import { type InstallRunner, runLocalInstall } from './install.ts'
 import { parseVersion, runVersionProbe } from './version.ts'
@@ -16,6 +18,8 @@ const PROBES_AT_ONCE = 4
 interface Options {
   events: Pick<EventEmitter, 'emit'>
   runInstall?: InstallRunner
+  /** Looks for folders with programs that are new, such as those that installers make. Returns whether there are any. */
+  findNewFolders: () => Promise<boolean>
   /** Absent for this machine. */
   connectionId?: string
 }
@@ -25,6 +29,9 @@ export class DependencyManager {
   readonly #ctx: IExecutionContext
   readonly #options: Options
   readonly #states = new Map<string, DependencyState>()
+  /** The names under which each program was looked for last. */
+  readonly #commands = new Map<string, string[]>()
+  #renewal: Promise<boolean> | undefined
 
   constructor(ctx: IExecutionContext, options: Options) {
     this.#ctx = ctx
@@ -46,7 +53,9 @@ export class DependencyManager {
   async probe(id: string): Promise<DependencyState> {
     const descriptor = getDependencyDescriptor(id)
     if (!descriptor) throw new Error(`Unknown dependency id: ${id}`)
-    const { category, commands, versionArgs } = descriptor
+    const { category, versionArgs } = descriptor
+    const commands = this.#commandsOf(descriptor)
+    this.#commands.set(id, commands)
     const path = await this.#find(commands)
     const found = { id, category, path, version: null, checkedAt: Date.now() }
     if (path === null) return this.#store({ ...found, status: 'missing' })
@@ -58,11 +67,20 @@ export class DependencyManager {
   }
 
   async probeAll(): Promise<void> {
-    await this.#probeEach(DEPENDENCIES)
+    await this.#search(DEPENDENCIES)
   }
 
   async probeCategory(category: DependencyCategory): Promise<void> {
-    await this.#probeEach(DEPENDENCIES.filter(descriptor => descriptor.category === category))
+    await this.#search(DEPENDENCIES.filter(descriptor => descriptor.category === category))
+  }
+
+  /** Looks again for the agents whose command the person has changed. */
+  async probeChanged(): Promise<void> {
+    const hasChanged = (descriptor: DependencyDescriptor) => {
+      const before = this.#commands.get(descriptor.id)
+      return before !== undefined && before.join('\n') !== this.#commandsOf(descriptor).join('\n')
+    }
+    await this.#probeEach(DEPENDENCIES.filter(hasChanged))
   }
 
   async install(id: string): Promise<Result<DependencyState, DependencyInstallError>> {
@@ -80,10 +98,43 @@ export class DependencyManager {
     const { runInstall = runLocalInstall } = this.#options
     const outcome = await runInstall(installCommand)
     if (!outcome.success) return outcome
-    const state = await this.probe(id)
+    const first = await this.probe(id)
+    const isHidden = first.status === 'missing' && (await this.#findNewFolders())
+    const state = isHidden ? await this.probe(id) : first
     if (state.status === 'available') return ok(state)
     const message = `${descriptor.name} was not found after the installation.`
     return err({ type: 'not-detected-after-install', id, message })
+  }
+
+  /** Reports what is found at once, and then looks in new folders too, for which nobody waits. */
+  async #search(descriptors: DependencyDescriptor[]): Promise<void> {
+    await this.#probeEach(descriptors)
+    void this.#findNewFolders().then(async isWorthIt => {
+      const isMissing = ({ id }: DependencyDescriptor) => this.#states.get(id)?.status === 'missing'
+      if (isWorthIt) await this.#probeEach(descriptors.filter(isMissing))
+    })
+  }
+
+  #findNewFolders(): Promise<boolean> {
+    this.#renewal ??= this.#options
+      .findNewFolders()
+      .catch((error: unknown) => {
+        log.warn('[DependencyManager] Failed to read the PATH:', error)
+        return false
+      })
+      .finally(() => (this.#renewal = undefined))
+    return this.#renewal
+  }
+
+  /** Only a command of the person's own counts if there is one, since conversations start that. */
+  #commandsOf({ id, category, commands }: DependencyDescriptor): string[] {
+    const own = category === 'agent' ? providerOverrideSettings.getItemWithMeta(id)?.overrides.cli : undefined
+    if (own === undefined) return commands
+    try {
+      return [parseCliPrefix(own, id, !this.#options.connectionId && process.platform === 'win32')[0]]
+    } catch {
+      return []
+    }
   }
 
   async #find(commands: string[]): Promise<string | null> {

@@ -6,7 +6,6 @@ import { errorMessage } from '#shared/error-message.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { log } from '../../core/log/index.ts'
-import { addNewPathFolders, ensureUserBinDirsInPath } from '../../host/shell-env/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { stripAnsi } from '../classifiers/index.ts'
 import { DEFAULT_SIZE, type IPtySession, spawnLocalPty } from '../pty/index.ts'
@@ -35,16 +34,7 @@ export const runLocalInstall: InstallRunner = async command => {
   } catch (error) {
     return err({ type: 'pty-open-failed', message: errorMessage(error) })
   }
-  const outcome = await waitForInstall(session)
-  if (outcome.success) await findNewFolders()
-  return outcome
-}
-
-/** Installers create folders that the `PATH` of this process lacks. */
-async function findNewFolders(): Promise<void> {
-  ensureUserBinDirsInPath()
-  if (process.platform !== 'win32') return
-  await addNewPathFolders().catch((error: unknown) => log.warn('[DependencyManager] Failed to read the PATH:', error))
+  return waitForInstall(session)
 }
 
 export function sshInstallRunner(proxy: SshClientProxy): InstallRunner {

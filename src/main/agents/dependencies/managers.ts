@@ -1,6 +1,7 @@
 import type { EventEmitter } from '#shared/event-emitter.ts'
 
 import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
+import { addNewUserFolders, ensureUserBinDirsInPath } from '../../host/shell-env/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { DependencyManager } from './dependency-manager.ts'
 import { sshInstallRunner } from './install.ts'
@@ -18,7 +19,10 @@ export class DependencyManagers {
 
   constructor(options: Options) {
     this.#options = options
-    this.local = new DependencyManager(new LocalExecutionContext(), { events: options.events })
+    this.local = new DependencyManager(new LocalExecutionContext(), {
+      events: options.events,
+      findNewFolders: async () => ensureUserBinDirsInPath().length > 0 || addNewUserFolders(),
+    })
   }
 
   /** Fails when there is no manager for the host yet and it cannot be reached. */
@@ -32,6 +36,17 @@ export class DependencyManagers {
     return manager
   }
 
+  /** Call this when the person has changed the commands of agents. */
+  followCommands(): void {
+    for (const manager of [this.local, ...this.#remote.values()]) {
+      // A host that could not be reached is asked again later.
+      Promise.resolve(manager).then(
+        each => each.probeChanged(),
+        () => {},
+      )
+    }
+  }
+
   async #create(connectionId: string): Promise<DependencyManager> {
     const { events, connect } = this.#options
     const proxy = await connect(connectionId)
@@ -39,6 +54,7 @@ export class DependencyManagers {
       events,
       connectionId,
       runInstall: sshInstallRunner(proxy),
+      findNewFolders: () => proxy.renewRemoteShellProfile(),
     })
   }
 }

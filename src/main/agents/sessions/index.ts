@@ -5,6 +5,7 @@ export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } fro
 export { killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName, readTmuxPid, renameTmuxSessions } from './tmux.ts'
 export { endLostPrograms, endProgramsNamed, endUnseenSession } from './lost-programs.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
+export { parseCliPrefix } from './shell-words.ts'
 export { SessionGroup, type EndedRun } from './session-group.ts'
 export {
   findShellSetup,

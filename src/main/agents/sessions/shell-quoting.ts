@@ -28,7 +28,9 @@ export function argvToPosixShellLine(command: string, args: string[]): ShellLine
     taken += `tolvan_arg_${index}=$TOLVAN_ARG_${index}; unset TOLVAN_ARG_${index}; `
     return `"$tolvan_arg_${index}"`
   })
-  const line = [quotePosixArg(command), ...words].join(' ')
+  // People write the home folder like this in the commands of their agents.
+  const program = command.startsWith('~/') ? `~/${quotePosixArg(command.slice(2))}` : quotePosixArg(command)
+  const line = [program, ...words].join(' ')
   return { line: taken ? `{ ${taken}${line}; }` : line, env }
 }
 

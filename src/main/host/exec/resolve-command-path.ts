@@ -11,7 +11,8 @@ export async function resolveCommandPath(command: string, ctx: IExecutionContext
     return findWindowsProgram({ command, cwd: ctx.root ?? '', env: process.env, fileExists: existsSync })
   }
   try {
-    const { stdout } = await ctx.exec('which', [command], { timeout: WHICH_TIMEOUT_MS })
+    const question = command.startsWith('~/') ? ['sh', '-c', 'which ~/"$0"', command.slice(2)] : ['which', command]
+    const { stdout } = await ctx.exec(question[0]!, question.slice(1), { timeout: WHICH_TIMEOUT_MS })
     return stdout.split('\n')[0]?.trim() || undefined
   } catch (error) {
     // Without an answer in time, nobody knows.

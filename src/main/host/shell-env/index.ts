@@ -1,8 +1,13 @@
 export { buildExternalToolEnv } from './external-tool-env.ts'
 export { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
-export { parseEnvOutput, PRINT_ENV_COMMAND, resolveUserEnv, SHELL_ENV_CAPTURE_GUARD } from './user-env.ts'
 export {
-  addNewPathFolders,
+  addNewUserFolders,
+  parseEnvOutput,
+  PRINT_ENV_COMMAND,
+  resolveUserEnv,
+  SHELL_ENV_CAPTURE_GUARD,
+} from './user-env.ts'
+export {
   getWindowsEnvValue,
   getWindowsShell,
   ONLY_PATH_IS_SEARCHED,

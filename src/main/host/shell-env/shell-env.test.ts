@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { buildExternalToolEnv } from './external-tool-env.ts'
 import { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
-import { addLocale, captureEnv, mergePath, parseEnvOutput, resolveUserEnv } from './user-env.ts'
+import { addLocale, addNewUserFolders, captureEnv, mergePath, parseEnvOutput, resolveUserEnv } from './user-env.ts'
 import {
   addNewPathFolders,
   ensureWindowsNpmGlobalBinInPath,
@@ -65,6 +65,16 @@ test('this process gets the variables of the login shell, except for those of it
     NOTE: 'a\nPATH=b',
     ZSH_TMUX_AUTOSTARTED: 'true',
   })
+})
+
+test('folders that installers have made since are found', async () => {
+  vi.stubEnv('PATH', '/usr/bin:/bin')
+  writeProfile('PATH="$HOME/old:$PATH"; [ ! -d ~/new ] || PATH="$HOME/new:$PATH"')
+  expect(await addNewUserFolders()).toBe(true)
+  expect(await addNewUserFolders()).toBe(false)
+  mkdirSync(join(home, 'new'))
+  expect(await addNewUserFolders()).toBe(true)
+  expect(process.env.PATH).toMatch(new RegExp(`^${home}/new:${home}/old:[^]*/usr/bin:/bin$`))
 })
 
 test('a login shell that fails changes nothing', async () => {

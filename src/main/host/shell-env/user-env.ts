@@ -6,7 +6,7 @@ import { delimiter, join } from 'node:path'
 
 import { log } from '../../core/log/index.ts'
 import { APPIMAGE_ENV_KEYS, buildExternalToolEnv } from './external-tool-env.ts'
-import { ensureWindowsNpmGlobalBinInPath, searchOnlyPath } from './windows-env.ts'
+import { addNewPathFolders, ensureWindowsNpmGlobalBinInPath, searchOnlyPath } from './windows-env.ts'
 
 /**
  * Keeps shell frameworks from updating themselves or starting a terminal multiplexer while their environment is read.
@@ -23,6 +23,8 @@ const ENV_MARK = 'tolvan-env-begins\n'
 export const PRINT_ENV_COMMAND = `/bin/sh -c "echo ${ENV_MARK.trim()}; env -0 2>/dev/null || env"`
 
 const CAPTURE_TIMEOUT_MS = 5000
+/** Nobody waits while the `PATH` is read again. */
+const RENEWAL_TIMEOUT_MS = 30_000
 
 /**
  * Not taken from the shell, since they belong to the start of this process. The Electron ones would keep editors from
@@ -47,10 +49,10 @@ export async function resolveUserEnv(timeoutMs = CAPTURE_TIMEOUT_MS): Promise<vo
     ensureWindowsNpmGlobalBinInPath()
     return
   }
-  const shell = process.env.SHELL || (process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash')
+  const shell = findLoginShell()
   const baseEnv = buildExternalToolEnv()
   try {
-    const captured = parseEnvOutput(await captureEnv(shell, { ...baseEnv, ...SHELL_ENV_CAPTURE_GUARD }, timeoutMs))
+    const captured = await readLoginEnv(baseEnv, timeoutMs)
     for (const [name, value] of Object.entries(captured)) {
       if (PRESERVE_KEYS.has(name)) continue
       // Only the first line of a longer value was captured, so the current value stays.
@@ -65,6 +67,27 @@ export async function resolveUserEnv(timeoutMs = CAPTURE_TIMEOUT_MS): Promise<vo
     })
   }
   addLocale(process.env)
+}
+
+/**
+ * Adds the folders that the person's `PATH` has got since it was read, which is how most installers work. Returns whether
+ * there are any.
+ */
+export async function addNewUserFolders(): Promise<boolean> {
+  if (process.platform === 'win32') return addNewPathFolders()
+  const { PATH = '' } = await readLoginEnv(buildExternalToolEnv(), RENEWAL_TIMEOUT_MS)
+  const known = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
+  const added = new Set(PATH.split(delimiter).filter(folder => folder && !known.includes(folder)))
+  if (added.size > 0) process.env.PATH = [...added, ...known].join(delimiter)
+  return added.size > 0
+}
+
+function findLoginShell(): string {
+  return process.env.SHELL || (process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash')
+}
+
+async function readLoginEnv(baseEnv: NodeJS.ProcessEnv, timeoutMs: number): Promise<Record<string, string>> {
+  return parseEnvOutput(await captureEnv(findLoginShell(), { ...baseEnv, ...SHELL_ENV_CAPTURE_GUARD }, timeoutMs))
 }
 
 /**

@@ -55,13 +55,18 @@ async function readPaths(): Promise<string> {
   return (await promisify(execFile)('powershell.exe', powershellArgs(PRINT_PATHS), { windowsHide: true })).stdout
 }
 
-/** Installers add folders to the `PATH` of the system, of which running programs are not told. */
-export async function addNewPathFolders(env: Env = process.env, read = readPaths): Promise<void> {
+/**
+ * Installers add folders to the `PATH` of the system, of which running programs are not told. Returns whether there are
+ * any.
+ */
+export async function addNewPathFolders(env: Env = process.env, read = readPaths): Promise<boolean> {
   const added = (await read()).split(/[;\r\n]+/).filter(Boolean)
   const key = getWindowsPathEnvKey(env)
   const folders = (env[key] ?? '').split(';').filter(Boolean)
   const known = new Set(folders.map(folder => folder.toLowerCase()))
-  env[key] = [...folders, ...added.filter(folder => !known.has(folder.toLowerCase()))].join(';')
+  const missing = added.filter(folder => !known.has(folder.toLowerCase()))
+  env[key] = [...folders, ...missing].join(';')
+  return missing.length > 0
 }
 
 const NO_CURRENT_FOLDER = 'NoDefaultCurrentDirectoryInExePath'

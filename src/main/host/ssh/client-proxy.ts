@@ -3,8 +3,11 @@ import type { Client, ClientChannel, SFTPWrapper } from 'ssh2'
 import { SshConnectionError } from './errors.ts'
 import { captureRemoteShellProfile } from './profile.ts'
 import { openRemoteCommand, runRemoteCommand, type RemoteResult, type RemoteRunOptions } from './remote-command.ts'
-import { buildRemoteShellCommand, TERMINAL_MODES, type RemoteShellProfile } from './remote-shell.ts'
+import { buildRemoteShellCommand, TERMINAL_MODES, type RemoteCommand, type RemoteShellProfile } from './remote-shell.ts'
 import { SshSessions, type Session } from './sessions.ts'
+
+/** Nobody waits while a profile is read again, and some login files take long. */
+const RENEWAL_TIMEOUT_MS = 30_000
 
 /**
  * The handle of one SSH connection, which stays the same when the connection drops and comes back. Hold this and never
@@ -49,10 +52,23 @@ export class SshClientProxy {
   async getRemoteShellProfile(): Promise<RemoteShellProfile> {
     const sessions = this.#sessions
     if (!sessions) throw notAvailable()
-    this.#profile ??= captureRemoteShellProfile((command, timeout) =>
-      sessions.open(session => runRemoteCommand(session, command, { timeout })),
-    )
+    this.#profile ??= captureRemoteShellProfile(runIn(sessions))
     return this.#profile
+  }
+
+  /**
+   * Reads the profile again, since installers change it. The old one is used until then. Returns whether programs are
+   * found in other folders now.
+   */
+  async renewRemoteShellProfile(): Promise<boolean> {
+    const sessions = this.#sessions
+    if (!sessions) return false
+    const { env } = await this.getRemoteShellProfile()
+    const timeouts = { shellTimeout: RENEWAL_TIMEOUT_MS, envTimeout: RENEWAL_TIMEOUT_MS }
+    const profile = await captureRemoteShellProfile(runIn(sessions), timeouts)
+    if (!profile.isWhole || sessions !== this.#sessions) return false
+    this.#profile = Promise.resolve(profile)
+    return profile.env.PATH !== env.PATH
   }
 
   /**
@@ -93,6 +109,11 @@ export class SshClientProxy {
     if (!this.#sessions) throw notAvailable()
     return this.#sessions.open(open)
   }
+}
+
+function runIn(sessions: SshSessions) {
+  return (command: RemoteCommand, timeout: number) =>
+    sessions.open(session => runRemoteCommand(session, command, { timeout }))
 }
 
 async function openSftp({ client, hold }: Session): Promise<SFTPWrapper> {

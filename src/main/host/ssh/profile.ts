@@ -22,7 +22,10 @@ type Run = (command: RemoteCommand, timeout: number) => Promise<RemoteResult>
  * Reads the person's login shell on the host and the environment that it builds, since programs of version managers are
  * found only there. Never fails: the plain `sh` is used if the host does not answer.
  */
-export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellProfile> {
+export async function captureRemoteShellProfile(
+  run: Run,
+  { shellTimeout = SHELL_TIMEOUT_MS, envTimeout = CAPTURE_TIMEOUT_MS } = {},
+): Promise<RemoteShellProfile> {
   /** Runs a line as it is, in the host's own shell and without the person's environment. */
   const ask = async (line: string, timeout: number): Promise<string> => {
     try {
@@ -37,7 +40,8 @@ export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellPr
     }
   }
   // Printed on a line of its own, since some shells first run files that print something.
-  const shell = normalizeRemoteShell((await ask(`printf '\\n%s' "$SHELL"`, SHELL_TIMEOUT_MS)).split('\n').at(-1)!)
+  const answer = await ask(`printf '\\n%s' "$SHELL"`, shellTimeout)
+  const shell = normalizeRemoteShell(answer.split('\n').at(-1)!)
   const guard = buildRemoteShellProcessEnvPrefix(SHELL_ENV_CAPTURE_GUARD)
   const printEnv = `${guard}${quoteShellArg(shell)} ${remoteShellEnvCaptureFlag(shell)} ${quoteShellArg(PRINT_ENV_COMMAND)}`
   // Written to a file, since background programs of the login files would keep the channel open.
@@ -46,6 +50,13 @@ export async function captureRemoteShellProfile(run: Run): Promise<RemoteShellPr
     `${printEnv} </dev/null >&3 2>/dev/null && cat <&4`
   // Each command runs in a login shell of its own. So without an answer no variables are added, since the host's plain
   // path would hide the person's programs.
-  const env = await ask(`/bin/sh -c ${quoteShellArg(capture)}`, CAPTURE_TIMEOUT_MS)
-  return { shell, env: parseEnvOutput(env) }
+  const env = parseEnvOutput(await ask(`/bin/sh -c ${quoteShellArg(capture)}`, envTimeout))
+  return { shell, env: withOwnPrograms(env), isWhole: answer !== '' && env.PATH !== undefined }
+}
+
+/** Most agents install themselves into this folder, which many systems only add at the next login, or never. */
+function withOwnPrograms(env: Record<string, string>): Record<string, string> {
+  const { HOME, PATH } = env
+  const own = `${HOME}/.local/bin`
+  return !HOME || !PATH || PATH.split(':').includes(own) ? env : { ...env, PATH: `${PATH}:${own}` }
 }

@@ -2,6 +2,8 @@
 export interface RemoteShellProfile {
   shell: string
   env: Record<string, string>
+  /** False if the host has not told all of this in time. */
+  isWhole: boolean
 }
 
 const DEFAULT_REMOTE_SHELL = '/bin/sh'

@@ -84,17 +84,7 @@ function AgentRow({ agent, isDetected, isInstalling, onInstall }: AgentRowProps)
         <span className={cn('size-1.5 rounded-full', isDetected ? 'bg-status-completed' : 'bg-border-mark')} />
         {isDetected ? 'Detected' : 'Not detected'}
       </span>
-      {isDetected ? (
-        <IconButton
-          label={`${name} execution settings`}
-          tooltip="Execution settings"
-          side="top"
-          size="icon-xs"
-          onClick={() => showModal('customCommandModal', { providerId: id })}
-        >
-          <Settings2 className="size-3.5" />
-        </IconButton>
-      ) : (
+      {!isDetected && (
         <AgentInstallButton
           agentId={id}
           canInstall={Boolean(installCommand)}
@@ -104,6 +94,15 @@ function AgentRow({ agent, isDetected, isInstalling, onInstall }: AgentRowProps)
           onInstall={onInstall}
         />
       )}
+      <IconButton
+        label={`${name} execution settings`}
+        tooltip="Execution settings"
+        side="top"
+        size="icon-xs"
+        onClick={() => showModal('customCommandModal', { providerId: id })}
+      >
+        <Settings2 className="size-3.5" />
+      </IconButton>
     </li>
   )
 }
