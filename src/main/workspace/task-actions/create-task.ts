@@ -1,4 +1,4 @@
-import { taskCreationWarningChannel } from '#shared/events.ts'
+import { conversationCreatedChannel, taskCreationWarningChannel } from '#shared/events.ts'
 import type { CreateBranchError } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 import type { CreateTaskError, CreateTaskParams, CreateTaskWarning, ProvisionError, Task } from '#shared/tasks.ts'
@@ -137,12 +137,15 @@ async function startInitialConversation(
   if (!conversation) return
   const defaults: Record<string, boolean | undefined> = appSettingsService.get('agentAutoApproveDefaults')
   const autoApprove = conversation.autoApprove ?? defaults[conversation.provider] ?? false
-  const starting = createConversation({ ...conversation, projectId, taskId, autoApprove, isInitialConversation: true })
-  await starting.catch((error: unknown) => {
+  const params = { ...conversation, projectId, taskId, autoApprove, isInitialConversation: true }
+  try {
+    // A page that was reloaded since does not get the answer to its request.
+    events.emit(conversationCreatedChannel, { conversation: await createConversation(params) })
+  } catch (error) {
     if (!isStrangers) throw error
     // The person can allow it in the task, where the conversation says so.
     log.warn("The agent was not started in a stranger's folder", { taskId, error: String(error) })
-  })
+  }
 }
 
 function mapProvisionError(error: ProvisionError): CreateTaskError {

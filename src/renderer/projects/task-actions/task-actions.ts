@@ -1,7 +1,7 @@
 import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
-import { getTaskManagerStore, getTaskStore } from '../../stores/app-state/index.ts'
+import { getTaskManagerStore, getTaskStore, getTaskView } from '../../stores/app-state/index.ts'
 import { describeAgentsAtWork } from './agents-at-work.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 
@@ -10,12 +10,14 @@ import { describeUnsavedWork } from './unsaved-work.ts'
 
 /** Shows a task and provisions it, also after a failure. */
 export function openTask(projectId: string, taskId: string): void {
+  const showWaitingAgent = () => getTaskView(projectId, taskId)?.tabManager.showWaitingAgent()
   const task = getTaskStore(projectId, taskId)
-  // The task's screen shows the error.
   if (task?.state === 'unprovisioned')
     getTaskManagerStore(projectId)
       ?.provisionTask(taskId)
-      .catch(() => {})
+      // The task's screen shows an error.
+      .then(showWaitingAgent, () => {})
+  else showWaitingAgent()
   navigation.navigate('task', { projectId, taskId })
 }
 

@@ -13,6 +13,8 @@ export class ConversationManagerStore {
   readonly projectId: string
   readonly taskId: string
   readonly conversations = observable.map<string, ConversationStore>({}, { deep: false })
+  /** While false, a conversation that is not in the list may exist. */
+  isLoaded = false
   /** Ids of conversations that are being created. Their tabs may already be open. */
   readonly creating = new Set<string>()
   #loading: Promise<void> | undefined
@@ -31,7 +33,8 @@ export class ConversationManagerStore {
     }
     onBecomeObserved(this.conversations, () => queueMicrotask(() => void this.load().catch(() => {})))
     this.#stopListening = events.on(conversationCreatedChannel, ({ conversation }) => {
-      if (conversation.taskId === this.taskId && !this.conversations.has(conversation.id)) this.receive(conversation)
+      // It may be in the list already, since that can load while the agent is still starting.
+      if (conversation.taskId === this.taskId) this.receive(conversation)
     })
   }
 
@@ -57,7 +60,7 @@ export class ConversationManagerStore {
       // Both changes in one action, because a tab is closed when its conversation is neither in the list nor being
       // created.
       runInAction(() => {
-        this.#add([data])
+        this.#add([data], false)
         this.creating.delete(id)
       })
       this.conversations.get(id)?.connect()
@@ -118,7 +121,7 @@ export class ConversationManagerStore {
 
   /** Connects to an agent that the main process has started by itself. */
   receive(conversation: Conversation): void {
-    this.#add([conversation])
+    this.#add([conversation], false)
     this.conversations.get(conversation.id)?.connect()
     this.#onRemoteConversationCreated?.(conversation.id)
   }
@@ -135,12 +138,13 @@ export class ConversationManagerStore {
     for (const store of this.conversations.values()) store.dispose()
   }
 
-  #add(list: Conversation[]): void {
+  #add(list: Conversation[], isComplete = true): void {
     if (this.#isDisposed) return
     runInAction(() => {
       for (const data of list) {
         if (!this.conversations.has(data.id)) this.conversations.set(data.id, new ConversationStore(data))
       }
+      if (isComplete) this.isLoaded = true
     })
   }
 }

@@ -230,14 +230,14 @@ test('a rejected change is undone', async () => {
   manager.dispose()
 })
 
-test('a conversation created by the main process is reported once', () => {
+test('a conversation created by the main process is reported, also if it has been loaded already', () => {
   const { manager, get } = open('a')
   const opened = vi.fn()
   manager.setOnRemoteConversationCreated(opened)
-  for (const conversation of [talk('a'), talk('x', 'other'), talk('b'), talk('b')]) {
+  for (const conversation of [talk('a'), talk('x', 'other'), talk('b')]) {
     tell('conversation:created', { conversation })
   }
-  expect([opened.mock.calls, get('b').session.status]).toEqual([[['b']], 'connecting'])
+  expect([opened.mock.calls, get('b').session.status]).toEqual([[['a'], ['b']], 'connecting'])
   manager.dispose()
 })
 

@@ -136,6 +136,8 @@ export class TabManagerStore implements strip.TabStripState {
       for (const tab of tabs) this.#append(tab.kind === 'file' ? { ...tab, ...fileFields(tab.path) } : tab)
     }
     if (activeTabId) this.activeTabId = activeTabId
+    // The program may have been killed right after a conversation was deleted.
+    this.#closeStrayTabs()
   }
 
   /** Opens the first conversation, for a task without a saved view. */
@@ -147,6 +149,14 @@ export class TabManagerStore implements strip.TabStripState {
   openConversation(conversationId: string): void {
     const tab = this.#find('conversation', each => each.conversationId === conversationId)
     this.#open(tab ?? { kind: 'conversation', tabId: newId(), conversationId, isPreview: false })
+  }
+
+  /** Shows an agent that waits for an answer and has no tab. Otherwise, the active tab stays. */
+  showWaitingAgent(): void {
+    const hasTab = (id: string) => this.#find('conversation', tab => tab.conversationId === id) !== undefined
+    const all = [...this.conversations.conversations.values()]
+    const hidden = all.find(({ status, data }) => status === 'awaiting-input' && !hasTab(data.id))
+    if (hidden) this.openConversation(hidden.data.id)
   }
 
   /**
@@ -317,18 +327,23 @@ export class TabManagerStore implements strip.TabStripState {
     this.#show(tab)
   }
 
-  /** Closes the tabs of deleted conversations. Conversations that are being created keep their tabs. */
   #closeWithConversations(): () => void {
-    const { conversations, creating } = this.conversations
+    const { conversations: manager } = this
     return reaction(
-      () => [...conversations.keys(), ...creating],
-      known => {
-        for (const tab of this.#tabs) {
-          if (tab.kind === 'conversation' && !known.includes(tab.conversationId)) this.dropTab(tab.tabId)
-        }
-      },
+      () => [manager.isLoaded, ...manager.conversations.keys(), ...manager.creating],
+      () => this.#closeStrayTabs(),
       { equals: compareStructural },
     )
+  }
+
+  /** Closes the tabs of deleted conversations. Conversations that are being created keep their tabs. */
+  #closeStrayTabs(): void {
+    const { isLoaded, conversations, creating } = this.conversations
+    if (!isLoaded) return
+    for (const tab of this.#tabs) {
+      if (tab.kind !== 'conversation') continue
+      if (!conversations.has(tab.conversationId) && !creating.has(tab.conversationId)) this.dropTab(tab.tabId)
+    }
   }
 
   #noticeChoice(): () => void {

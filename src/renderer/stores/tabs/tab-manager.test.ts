@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 
-import { IDLE } from '#shared/agent-state.ts'
+import { IDLE, type AgentStatus } from '#shared/agent-state.ts'
 import type { Conversation } from '#shared/conversations.ts'
 import { HEAD_MODE } from '#shared/git.ts'
 
@@ -100,11 +100,11 @@ test('the tab of an agent that started by itself stays behind the one that the p
   expect([strip(), tabs.unaskedTabId]).toEqual(['a*', tabs.resolvedActiveTabId])
 })
 
-test('an agent that is shown counts as seen', () => {
+test('an agent that is shown counts as seen, and one that waits without a tab gets one', () => {
   tabs.openConversation('a')
   const [a, b] = ['a', 'b'].map(id => conversations.conversations.get(id)!)
   agentStates.start()
-  const becomes = (conversationId: string, status: 'completed' | 'error') =>
+  const becomes = (conversationId: string, status: AgentStatus) =>
     main.tell('agent:state-changed', { taskId: 't', conversationId, state: { ...IDLE, status, seen: false } })
   becomes('a', 'completed')
   becomes('b', 'completed')
@@ -115,6 +115,13 @@ test('an agent that is shown counts as seen', () => {
   expect(a!.seen).toBe(true)
   tabs.openConversation('b')
   expect(b!.seen).toBe(true)
+
+  becomes('a', 'awaiting-input')
+  tabs.showWaitingAgent()
+  expect(strip()).toBe('a b*')
+  becomes('c', 'awaiting-input')
+  tabs.showWaitingAgent()
+  expect(strip()).toBe('a b c*')
 })
 
 test('tabs are restored as they were', () => {
@@ -136,6 +143,29 @@ test('tabs are restored as they were', () => {
   expect(strip()).toBe('a* notes.md~ one.ts')
   tabs.closeActiveTab()
   expect(tabs.tabOrder).toHaveLength(3)
+})
+
+test('a restored tab of a deleted conversation closes as soon as the conversations are known', async () => {
+  for (const id of ['a', 'b']) tabs.openConversation(id)
+  const saved = JSON.parse(JSON.stringify(tabs.snapshot))
+  runInAction(() => conversations.conversations.delete('b'))
+  tabs.restoreSnapshot(saved)
+  expect(strip()).toBe('a*')
+
+  let answer: () => Conversation[] = () => {
+    throw new Error('database is locked')
+  }
+  connectMainProcess({ 'conversations.getConversationsForTask': () => answer() })
+  const later = new ConversationManagerStore('p', 't')
+  const again = new TabManagerStore(later, 'w')
+  again.restoreSnapshot(saved)
+  await later.load().catch(() => {})
+  expect(again.tabOrder).toHaveLength(2)
+  answer = () => []
+  await later.load()
+  expect(again.tabOrder).toEqual([])
+  again.dispose()
+  later.dispose()
 })
 
 test('renaming a folder updates the tabs of its files', () => {

@@ -19,23 +19,21 @@ import { getTaskView } from '../../stores/app-state/index.ts'
 import { updateStore } from '../../stores/updates/index.ts'
 import { firstScreen } from '../onboarding/index.ts'
 
-/** If setting up a task takes longer than this, its conversation's tab is not opened any more. */
+/** If setting up a task takes longer than this, its conversation is not shown any more. */
 const TAB_PATIENCE_MS = 10_000
 
-/** Shows the tab of a conversation as soon as its task has one. */
-async function activateConversation(
+/** Shows a conversation as soon as its task is live, in a new tab if the person has closed its tab. */
+async function showConversation(
   { projectId, taskId }: { projectId: string; taskId: string },
   conversationId: string,
   signal: AbortSignal,
 ): Promise<void> {
-  const find = () => {
+  const findTabs = () => {
     const tabs = getTaskView(projectId, taskId)?.tabManager
-    const tab = tabs?.resolvedTabs.find(each => each.kind === 'conversation' && each.conversationId === conversationId)
-    return tabs && tab && { tabs, tabId: tab.tabId }
+    return tabs?.conversations.conversations.has(conversationId) ? tabs : undefined
   }
-  await when(() => find() !== undefined, { timeout: TAB_PATIENCE_MS, signal })
-  const found = find()
-  found?.tabs.setActiveTab(found.tabId)
+  await when(() => findTabs() !== undefined, { timeout: TAB_PATIENCE_MS, signal })
+  findTabs()?.openConversation(conversationId)
 }
 
 /** Shows the settings' tab with the version, which says how the check goes. */
@@ -62,7 +60,7 @@ export function AppMenuEvents() {
       events.on(menuCloseTabChannel, () => void commandRegistry.dispatch('tabClose')),
       events.on(notificationFocusTaskChannel, ({ conversationId, ...task }) => {
         navigation.navigate('task', task)
-        if (conversationId) activateConversation(task, conversationId, gone.signal).catch(() => {})
+        if (conversationId) showConversation(task, conversationId, gone.signal).catch(() => {})
       }),
     ]
     return () => {

@@ -42,11 +42,11 @@ test('a failed start shows the reason and deletes no saved state', async () => {
   document.body.innerHTML = ''
 })
 
-test('a notification opens its conversation as soon as its task has the tab', () => {
+test('a notification shows its conversation as soon as its task is live', () => {
   views.task = { MainPanel: () => null }
-  const resolvedTabs = observable<{ kind: string; tabId: string; conversationId?: string }>([])
-  const setActiveTab = vi.fn()
-  const taskView = { tabManager: { resolvedTabs, setActiveTab, openConversation: vi.fn() } }
+  const conversations = observable.map<string, object>()
+  const openConversation = vi.fn()
+  const taskView = { tabManager: { conversations: { conversations }, openConversation } }
   const tasks = new Map([['t', { provisionedTask: { taskView } }]])
   Object.assign(appState, { projects: { projects: new Map([['p', { taskManager: { tasks } }]]) } })
   const { unmount } = render(<AppMenuEvents />)
@@ -54,9 +54,9 @@ test('a notification opens its conversation as soon as its task has the tab', ()
   send('notification:focus-task', { projectId: 'p', taskId: 't', conversationId: 'c' })
   expect([navigation.currentViewId, navigation.viewParamsStore.task]).toEqual(['task', { projectId: 'p', taskId: 't' }])
   send('notification:focus-task', { projectId: 'p', taskId: 't', conversationId: 'never' })
-  expect(setActiveTab).not.toHaveBeenCalled()
-  runInAction(() => resolvedTabs.push({ kind: 'conversation', tabId: 'tab', conversationId: 'c' }))
-  return vi.waitFor(() => expect(setActiveTab).toHaveBeenCalledExactlyOnceWith('tab')).finally(unmount)
+  expect(openConversation).not.toHaveBeenCalled()
+  runInAction(() => conversations.set('c', {}))
+  return vi.waitFor(() => expect(openConversation).toHaveBeenCalledExactlyOnceWith('c')).finally(unmount)
 })
 
 test('the menu opens the settings, even over the greeting after the first start', () => {
