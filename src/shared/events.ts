@@ -49,7 +49,14 @@ export interface AgentEvent {
   taskId: string
   /** Milliseconds since 1970. */
   timestamp: number
-  payload: { notificationType?: string; lastAssistantMessage?: string; title?: string; message?: string }
+  payload: {
+    notificationType?: string
+    lastAssistantMessage?: string
+    title?: string
+    message?: string
+    /** The agent's own id of its session. */
+    sessionId?: string
+  }
 }
 /** `call` is set if the person's attention is called. */
 export const agentEventChannel = defineEvent<{ event: AgentEvent; appFocused: boolean; call?: AgentCall }>(
@@ -57,6 +64,8 @@ export const agentEventChannel = defineEvent<{ event: AgentEvent; appFocused: bo
 )
 /** Sent after each change, whatever caused it. */
 export const agentStateChangedChannel = defineEvent<ConversationState>('agent:state-changed')
+/** Sent when an agent can't go on with its work in a conversation. The message is for the person. */
+export const agentBeganAnewChannel = defineEvent<{ message: string }>('agent:began-anew')
 export const agentSessionExitedChannel = defineEvent<{
   sessionId: string
   projectId: string

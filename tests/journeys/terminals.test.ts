@@ -58,7 +58,10 @@ test('a task has its scripts and terminals, and leaves no folder behind when nob
   }
   await shows(await scriptSession('setup'), 'set up fix-it')
   await shows(makePtySessionId(projectId, taskId, 'c'), 'working on')
-  expect(readFileSync(join(path, '.gitignore'), 'utf8')).toContain('.claude')
+  // The agent's settings are hidden from git, also when it has changed them.
+  const settings = join(path, '.claude/settings.local.json')
+  writeFileSync(settings, JSON.stringify({ ...JSON.parse(readFileSync(settings, 'utf8')), permissions: {} }))
+  expect(new TestRepository(path).git('status', '--porcelain')).toBe('')
 
   await tolvan.invoke('terminals.runLifecycleScript', { projectId, workspaceId, type: 'run' })
   const { url } = await tolvan.nextEvent('preview:host:event', { where: event => event.type === 'url' })

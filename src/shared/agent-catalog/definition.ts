@@ -24,6 +24,10 @@ export interface AgentRecord {
   initialPromptFlag?: string
   /** Makes the agent continue its previous session. */
   resumeFlag?: string
+  /** Precedes the id of the session to continue, for an agent that tells it by its hooks. */
+  resumeIdFlag?: string
+  /** Lets the person choose which session to continue. */
+  chooseSessionFlag?: string
   /** Precedes the conversation's id, which the agent then uses as its session id. */
   sessionIdFlag?: string
   /** The agent accepts a session id only when it resumes that session. */

@@ -19,6 +19,8 @@ import { parseState, serializeState } from './stored-state.ts'
 interface AgentStateHooks {
   /** The person has sent the agent something, so what it printed before does not show what it does now. */
   'agent:addressed': (conversationId: string) => unknown
+  /** An agent has reported something. `isNews` is true if that has changed its state. */
+  'agent:reported': (event: AgentEvent, isNews: boolean) => unknown
 }
 
 /** What the agent of each conversation is doing. Every change is stored with the conversation and sent to the window. */
@@ -43,7 +45,9 @@ export class AgentStates {
 
   /** Applies what an agent reports. Returns how the person's attention is called for it, if at all. */
   report(event: AgentEvent, hasHookSpoken?: boolean): AgentCall | undefined {
-    return this.#change(event.conversationId, state => stateAfterReport(state, event, hasHookSpoken))
+    const change = this.#change(event.conversationId, state => stateAfterReport(state, event, hasHookSpoken))
+    this.hooks._emit('agent:reported', event, change !== undefined)
+    return change && callFor(change.before, change.state)
   }
 
   note(conversationId: string, happening: AgentHappening): void {
@@ -93,7 +97,11 @@ export class AgentStates {
     this.#isDisposed = true
   }
 
-  #change(conversationId: string, next: (state: AgentState) => AgentState): AgentCall | undefined {
+  /** Returns undefined if nothing changes. */
+  #change(
+    conversationId: string,
+    next: (state: AgentState) => AgentState,
+  ): { before: AgentState; state: AgentState } | undefined {
     if (this.#isDisposed) return undefined
     const row = first(
       db.selectFrom('conversations').select(['task_id', 'agent_state']).where('id', '=', conversationId),
@@ -105,6 +113,6 @@ export class AgentStates {
     this.#current.set(conversationId, state)
     this.#events.emit(agentStateChangedChannel, { conversationId, taskId: row.task_id, state })
     this.#writes.set(conversationId, state)
-    return callFor(before, state)
+    return { before, state }
   }
 }

@@ -27,12 +27,12 @@ interface Options {
 
 /**
  * Changes a configuration file in a worktree. `change` gets its text, which is empty for a missing file, and returns the
- * new one. Throws when the file cannot be read, parsed or written.
+ * new one, or undefined to delete the file. Throws when the file cannot be read, parsed or written.
  */
 export async function changeFolderFile(
   { files, ctx, writeOwnFiles = (_, write) => write() }: ConfigFolder,
   path: string,
-  change: (text: string) => string | Promise<string>,
+  change: (text: string) => string | undefined | Promise<string | undefined>,
   { keepTracked = false, prepare }: Options = {},
 ): Promise<void> {
   const root = await files.realPath('')
@@ -42,7 +42,8 @@ export async function changeFolderFile(
     const text = await change(old)
     if (text !== old && keepTracked && (await isTracked(ctx, root, path))) return
     await prepare?.()
-    if (text !== old) await writeOwnFiles([path], () => files.write(path, text))
+    if (text === undefined) await files.remove?.(path)
+    else if (text !== old) await writeOwnFiles([path], () => files.write(path, text))
   })
 }
 

@@ -36,7 +36,8 @@ export default function (pi) {
     process.once(name, report)
     return () => process.off(name, report)
   })
-  pi.on('agent_end', () => send('stop', { message: 'Task completed' }))
+  pi.on('agent_end', (event, ctx) =>
+    send('stop', { message: 'Task completed', session_id: ctx?.sessionManager?.getSessionFile?.() }))
   pi.on('session_shutdown', async event => {
     for (const forget of crashes) forget()
     if (event.reason === 'quit') await send('stop', { message: 'Session ended' })
@@ -47,13 +48,18 @@ export default function (pi) {
 /** A plugin of OpenCode. */
 export const openCodePlugin = `// Tolvan writes this file, to know what OpenCode is doing.
 ${SEND}
+// The sessions of subagents.
+const inner = new Set()
 export const TolvanNotifications = async () => ({
   event: async ({ event }) => {
+    const { info, sessionID } = event.properties ?? {}
+    if (event.type === 'session.created' && info?.parentID) inner.add(info.id)
     if (event.type === 'session.idle') {
       await send('notification', {
         notification_type: 'idle_prompt',
         title: 'OpenCode',
         message: 'OpenCode is ready for input.',
+        session_id: inner.has(sessionID) ? undefined : sessionID,
       })
     }
     if (event.type === 'session.error') {

@@ -1,11 +1,20 @@
-import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 
-import { parse } from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 
+import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
 import { type HookConfigOptions, HookConfigWriter } from './hook-config-writer.ts'
@@ -20,6 +29,7 @@ const writeAll = (one: HookConfigWriter, options?: HookConfigOptions) =>
   Promise.all(AGENTS.map(agent => one.writeForProvider(agent, options)))
 
 let folder: string
+let repository: TestRepository
 let writer: HookConfigWriter
 
 beforeEach(() => {
@@ -27,7 +37,7 @@ beforeEach(() => {
   const programs = join(scratch, 'bin')
   folder = join(scratch, 'work')
   mkdirSync(programs)
-  mkdirSync(folder)
+  repository = TestRepository.create(folder)
   vi.stubEnv('PATH', `${programs}:/usr/bin:/bin`)
   for (const agent of AGENTS) writeFileSync(join(programs, agent), '', { mode: 0o755 })
   writer = newWriter()
@@ -90,53 +100,14 @@ describe('Claude Code', () => {
   })
 })
 
-describe('Codex', () => {
-  const ours = ['bash', '-c', expect.stringContaining('TOLVAN_HOOK_PORT'), '_']
-
-  test.each([
-    ['an empty file', '', ''],
-    ['comments', '#:schema x\r\n# My model\r\nmodel = "o" # best\r\n\r\n[tui] # ui\r\ntheme = 1\r\n', ''],
-    [
-      'a command of the person',
-      'a = 1979-05-27\nnotify = [ # mine\n  "say",\n  "done",\n] # end\n[x]\nnotify = 1\n',
-      '"say"',
-    ],
-    ['a text that looks like one', 'a = """\nnotify = 1\n"""\n"notify" = "x"\nb = [\n  2 ]', '"x"'],
-  ])('%s stays', async (_, before, commented) => {
-    put(CODEX, before)
-    await writer.writeForProvider('codex')
-    const after = read(CODEX)
-    expect(parse(after)).toEqual({ ...parse(before), notify: ours })
-    const lines = after.split('\n')
-    for (const line of before.split('\n'))
-      expect(
-        lines.some(each => each.endsWith(line)),
-        line,
-      ).toBe(true)
-    if (commented) expect(after).toMatch(new RegExp(`^# .*${commented}`, 'm'))
-    expect(after.replaceAll('\r\n', '').includes(before.includes('\r\n') ? '\n' : '\r')).toBe(false)
-
-    await newWriter().writeForProvider('codex')
-    expect(read(CODEX)).toBe(after)
-  })
-
-  test('a file that is not valid TOML is left as it is', async () => {
-    put(CODEX, 'model = ')
-    await expect(writer.writeForProvider('codex')).rejects.toThrow()
-    expect(read(CODEX)).toBe('model = ')
-  })
-})
-
 test("a stranger's files do not block the program, whatever they hold", async () => {
-  put('.gitignore', `${'\n'.repeat(1_000_000)}dist`)
+  put('.gitignore', `${'\n'.repeat(1_000_000)}dist\n${CLAUDE}\n`)
   put(CLAUDE, `{ "a": 1${' '.repeat(1_000_000)}, "b": 2 }`)
-  put(CODEX, `text = """\n${'notify = 1\n'.repeat(20_000)}"""\nnotify = 1\n`)
+  put(CODEX, `text = """\n${'notify = 1\n'.repeat(20_000)}"""\nnotify = ["TOLVAN_HOOK_PORT"]\n`)
   const before = process.threadCpuUsage()
   await writer.writeForProvider('claude')
-  await expect(writer.writeForProvider('codex')).rejects.toThrow('Cannot find notify')
   // CPU time in microseconds, which does not depend on how busy the machine is.
   expect(process.threadCpuUsage(before).user).toBeLessThan(10_000_000)
-  expect(read('.gitignore').endsWith(`dist\n${CLAUDE}\n`)).toBe(true)
 })
 
 test('permissions and symbolic links of the files stay', async () => {
@@ -149,47 +120,59 @@ test('permissions and symbolic links of the files stay', async () => {
   expect(statSync(join(folder, 'elsewhere.json')).mode & 0o777).toBe(0o600)
 })
 
-test('an agent that is missing, or cannot report, gets no file', async () => {
-  vi.stubEnv('PATH', '/usr/bin:/bin')
-  for (const agent of ['claude', 'gemini', 'constructor']) await writer.writeForProvider(agent)
-  expect(await new LocalFileSystem(folder).list('', { includeHidden: true })).toMatchObject({ total: 0 })
-})
-
-test('a file of the repository is not changed', async () => {
-  const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args])
-  git('init', '-q')
-  put(CODEX, 'model = "o"\n')
-  git('add', '.')
-  await writer.writeForProvider('codex')
-  expect(read(CODEX)).toBe('model = "o"\n')
-})
-
-describe('.gitignore', () => {
-  test('tasks that start side by side in one folder add all their files', async () => {
-    put('.gitignore', 'node_modules\r\n\r\n  \r\n')
-    await Promise.all([writeAll(writer), writeAll(newWriter()), newWriter().writeForProvider('claude')])
-    const [first, ...added] = read('.gitignore').split('\r\n')
-    expect(first).toBe('node_modules')
-    expect(added.toSorted()).toEqual(['', CLAUDE, CODEX, OPENCODE, PI].toSorted())
+describe('git', () => {
+  const entries = (...files: string[]) => files.map(file => `${file}\n`).join('')
+  const NOTIFY = 'notify = [ "bash", "-c", "curl $TOLVAN_HOOK_PORT", "_" ]\n'
+  const status = () => repository.git('status', '--porcelain', '--untracked-files=all')
+  beforeEach(() => {
+    repository.commit('first', { '.gitignore': 'dist\n' })
   })
 
-  test('nothing is added if the person does not want it', async () => {
-    await writeAll(writer, { writeGitIgnoreEntries: false })
-    expect(() => read('.gitignore')).toThrow('ENOENT')
+  test('sees nothing of the files, so that it can rebase', async () => {
+    await Promise.all([writeAll(writer), writeAll(newWriter())])
+    expect([read('.gitignore'), status()]).toEqual(['dist\n', ''])
+    expect(existsSync(join(folder, CODEX))).toBe(false)
+    repository.git('rebase', 'HEAD')
+  })
+
+  test('shows them if the person wants that', async () => {
+    await writeAll(writer, { hidesFromGit: false })
+    expect(status().split('\n')).toEqual([CLAUDE, OPENCODE, PI].map(file => `?? ${file}`))
+  })
+
+  test('keeps the version that is committed', async () => {
+    repository.commit('settings', { [CLAUDE]: '{}', [CODEX]: NOTIFY })
+    await writeAll(writer)
+    expect([read(CLAUDE), read(CODEX), status()]).toEqual(['{}', NOTIFY, ''])
   })
 
   test.each([
-    ['.claude/', true],
-    ['.claude/**', true],
-    [`/${CLAUDE}`, true],
-    ['.claude', false],
-    ['*.json', false],
-    ['.claude/*', false],
-    [`# ${CLAUDE}`, false],
-    [`!${CLAUDE}`, false],
-  ])('%s covers the settings: %s', async (pattern, covers) => {
-    put('.gitignore', pattern)
-    await writer.ensureGitIgnoreEntries([CLAUDE])
-    expect(read('.gitignore')).toBe(covers ? pattern : `${pattern}\n${CLAUDE}\n`)
+    ['in all files', 'dist\n', entries(CODEX, CLAUDE, PI)],
+    ['with the line breaks of Windows', 'dist\r\n\r\n', entries(CLAUDE).replace('\n', '\r\n')],
+    ['in a file that Tolvan has made', undefined, entries(OPENCODE, CODEX)],
+  ])('forgets what earlier versions have changed %s', async (_, committed, added) => {
+    if (committed === undefined) repository.git('rm', '-q', '.gitignore')
+    else put('.gitignore', committed)
+    repository.commit('ignored files')
+    put('.gitignore', (committed ?? '').replace(/\s+$/, end => end.slice(0, end.indexOf('\n') + 1)) + added)
+    put(CODEX, NOTIFY)
+    put(OPENCODE, '')
+    expect(status()).not.toBe('')
+    await writer.writeForProvider('claude')
+    expect(status()).toBe(committed?.includes('dist') && !added.includes(OPENCODE) ? `?? ${OPENCODE}` : '')
+    expect(existsSync(join(folder, CODEX))).toBe(false)
+  })
+
+  test("leaves what is the person's", async () => {
+    const mine = `dist\n${entries(CLAUDE)}mine\n`
+    put('.gitignore', mine)
+    put(CODEX, `# My model\nmodel = "o" # best\n${NOTIFY}`)
+    await writer.writeForProvider('gemini')
+    expect([read('.gitignore'), read(CODEX)]).toEqual([mine, '# My model\nmodel = "o" # best\n'])
+
+    put('.gitignore', `dist\n${entries(CLAUDE)}`)
+    repository.git('add', '.gitignore')
+    await writer.writeForProvider('gemini')
+    expect(status()).toContain('M  .gitignore')
   })
 })

@@ -1,30 +1,29 @@
 import { AGENTS, type AgentsWith } from '#shared/agent-catalog/index.ts'
 
-import { type IExecutionContext, resolveCommandPath } from '../../host/exec/index.ts'
+import { log } from '../../core/log/index.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
-import { changeFolderFile, type ConfigFolder, type WriteOwnFiles } from '../config-files/index.ts'
+import { changeFolderFile, type ConfigFolder, excludeFromGit, type WriteOwnFiles } from '../config-files/index.ts'
 import { openCodePlugin, piTolvanExtension } from './agent-plugins.ts'
 import { withClaudeHooks } from './claude-hooks.ts'
-import { withCodexNotify } from './codex-notify.ts'
-import { withGitIgnoreEntries } from './git-ignore.ts'
+import { codexNotifyArgs } from './codex-notify.ts'
+import { undoFormerChanges } from './former-changes.ts'
 
 type HookedAgent = AgentsWith<'hookFile'>
 
-/** Returns the new text of a file. */
-type Change = (text: string) => string | Promise<string>
-
-const HOOK_WRITERS: Readonly<Record<HookedAgent, Change>> = {
+/** They return the new text of the agent's file. */
+const HOOK_WRITERS: Readonly<Record<HookedAgent, (text: string) => string>> = {
   claude: withClaudeHooks,
-  codex: withCodexNotify,
   pi: () => piTolvanExtension,
   opencode: () => openCodePlugin,
 }
 const isHooked = (providerId: string): providerId is HookedAgent => Object.hasOwn(HOOK_WRITERS, providerId)
 
-const GITIGNORE_PATH = '.gitignore'
-
 export interface HookConfigOptions {
-  writeGitIgnoreEntries?: boolean
+  /** Whether git ignores the written files. */
+  hidesFromGit?: boolean
+  /** The agent's variables. */
+  env?: NodeJS.ProcessEnv
 }
 
 /**
@@ -39,21 +38,27 @@ export class HookConfigWriter {
   }
 
   /**
-   * Its reports may not arrive all the same, since curl can be missing, or the agent's version may ignore the file.
-   * Throws when a file cannot be read, parsed or written.
+   * Returns the arguments that the agent needs for its reports. They may not arrive all the same, since curl can be
+   * missing, or the agent's version may ignore the file. Throws when a file cannot be read, parsed or written.
    */
-  async writeForProvider(providerId: string, { writeGitIgnoreEntries = true }: HookConfigOptions = {}): Promise<void> {
-    if (!isHooked(providerId)) return
-    const { cli, hookFile } = AGENTS[providerId]
-    if (!(await resolveCommandPath(cli, this.#folder.ctx))) return
+  async writeForProvider(
+    providerId: string,
+    { hidesFromGit = true, env = process.env }: HookConfigOptions = {},
+  ): Promise<string[]> {
+    await undoFormerChanges(this.#folder).catch((error: unknown) => {
+      log.warn('HookConfigWriter: failed to restore files of the repository', { error: String(error) })
+    })
+    if (isHooked(providerId)) await this.#write(providerId, hidesFromGit)
+    return providerId === 'codex' ? codexNotifyArgs(env) : []
+  }
+
+  async #write(providerId: HookedAgent, hidesFromGit: boolean): Promise<void> {
+    const { hookFile } = AGENTS[providerId]
+    const { files, ctx } = this.#folder
     await changeFolderFile(this.#folder, hookFile, HOOK_WRITERS[providerId], {
       keepTracked: true,
       // Runs first: an ignored file never counts as unsaved work, whatever the agent writes into it later.
-      prepare: async () => writeGitIgnoreEntries && this.ensureGitIgnoreEntries([hookFile]),
+      prepare: async () => hidesFromGit && excludeFromGit(ctx, await files.realPath(''), [hookFile]),
     })
-  }
-
-  async ensureGitIgnoreEntries(entries: string[]): Promise<void> {
-    await changeFolderFile(this.#folder, GITIGNORE_PATH, text => withGitIgnoreEntries(text, entries))
   }
 }

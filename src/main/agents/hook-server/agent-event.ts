@@ -24,6 +24,7 @@ export function normalizePayload(providerId: string, body: Record<string, unknow
     lastAssistantMessage: text('last_assistant_message', 'lastAssistantMessage'),
     title: text('title'),
     message: text('message'),
+    sessionId: text('session_id', 'thread-id'),
   }
 }
 

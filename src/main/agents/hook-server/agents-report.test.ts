@@ -6,6 +6,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 import { type AgentEvent, agentEventChannel } from '#shared/events.ts'
 
+import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
@@ -34,7 +35,8 @@ test('agents with hooks and agents without both report their state', async () =>
   const home = mkdtempSync(join(tmpdir(), 'tolvan-agents-report-'))
   const taskPath = join(home, 'task')
   const programs = join(home, 'bin')
-  for (const folder of [taskPath, programs]) mkdirSync(folder)
+  mkdirSync(programs)
+  TestRepository.create(taskPath)
   writeFileSync(join(programs, 'claude'), HOOKED_AGENT, { mode: 0o755 })
   writeFileSync(join(programs, 'goose'), ASKING_AGENT, { mode: 0o755 })
   vi.stubEnv('HOME', home)

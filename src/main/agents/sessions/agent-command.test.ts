@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest'
 import { AGENT_PROVIDERS, providerConfigDefaults } from '#shared/agent-catalog/index.ts'
 import type { ProviderCustomConfig } from '#shared/settings.ts'
 
+import type { OwnSession } from '../own-sessions/index.ts'
 import { buildAgentCommand, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
 import { parseCliPrefix, parseShellWords } from './shell-words.ts'
 
@@ -35,6 +36,19 @@ describe('an agent’s command line', () => {
     expect(line(id, { isResuming: true, initialPrompt: 'P' })).toBe(resumed)
   })
 
+  test.each<[string, OwnSession, string]>([
+    ['claude', 'none', 'claude --resume ID'],
+    ['claude', { id: 'THEIRS' }, 'claude --resume THEIRS'],
+    ['codex', { id: 'THEIRS' }, 'codex resume THEIRS'],
+    ['codex', 'earlier', 'codex resume'],
+    ['codex', 'none', 'codex P'],
+    ['gemini', 'earlier', 'gemini -i P'],
+    ['letta', 'earlier', 'letta --new'],
+    ['charm', 'earlier', 'crush'],
+  ])('%s, whose session is %o', (id, ownSession, resumed) => {
+    expect(line(id, { isResuming: true, ownSession, initialPrompt: 'P' })).toBe(resumed)
+  })
+
   test('every agent of the catalog but one can start', () => {
     const broken = AGENT_PROVIDERS.filter(({ id }) => {
       try {
@@ -57,6 +71,7 @@ describe('an agent’s command line', () => {
     expect(buildAgentCommand({ providerId: 'codex', providerConfig, sessionId: 'ID', isResuming: false })).toEqual({
       command: 'my agent',
       args: ['--fast', 'one word', '--note', 'a b'],
+      isResumed: false,
     })
     expect(() => line('codex', { providerConfig, isResuming: true })).toThrow('Unclosed quote.')
   })

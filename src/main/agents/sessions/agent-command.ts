@@ -1,6 +1,7 @@
 import { getProvider } from '#shared/agent-catalog/index.ts'
 import type { ProviderCustomConfig } from '#shared/settings.ts'
 
+import type { OwnSession } from '../own-sessions/index.ts'
 import { ENV_NAME_PATTERN, parseArgField, parseCliPrefix } from './shell-words.ts'
 
 export interface AgentCommandOptions {
@@ -11,7 +12,12 @@ export interface AgentCommandOptions {
   initialPrompt?: string
   /** The conversation's id, by which the agent knows its own session too. */
   sessionId: string
+  /** The agent continues its session if it can. */
   isResuming: boolean
+  /** The session that it has to continue. */
+  ownSession?: OwnSession
+  /** Makes the agent report what it does. */
+  reportArgs?: string[]
   /** Whether the agent runs on Windows. */
   isWindows?: boolean
   /** Whether the machine can start this command. By default, only the length of each argument is limited. */
@@ -21,6 +27,8 @@ export interface AgentCommandOptions {
 export interface AgentCommand {
   command: string
   args: string[]
+  /** False if the agent begins a new session. */
+  isResumed: boolean
   /** The first prompt, if it has to be typed: the agent accepts none as an argument, or it is too long for one. */
   typedPrompt?: string
 }
@@ -32,33 +40,46 @@ const hasPossibleLengths = (_: string, args: string[]) =>
 
 export function buildAgentCommand(options: AgentCommandOptions): AgentCommand {
   const { providerId, providerConfig: config = {}, autoApprove, initialPrompt, isResuming } = options
-  const { isPossible = hasPossibleLengths, isWindows } = options
+  const { isPossible = hasPossibleLengths, isWindows, reportArgs = [] } = options
   const [command, ...first] = parseCliPrefix(config.cli, providerId, isWindows)
-  first.push(...(config.defaultArgs ?? []), ...sessionArgs(options, config))
+  const resumeArgs = isResuming ? findResumeArgs(options, config) : undefined
+  const isResumed = resumeArgs !== undefined
+  first.push(...(config.defaultArgs ?? []), ...reportArgs, ...(resumeArgs ?? newSessionArgs(options, config)))
   if (autoApprove) first.push(...parseArgField(config.autoApproveFlag, isWindows))
   const last = parseArgField(config.extraArgs, isWindows)
   const args = [...first, ...last]
-  if (isResuming || !initialPrompt) return { command, args }
+  if (isResumed || !initialPrompt) return { command, args, isResumed }
 
   // An argument ends at a NUL character, and an agent would take a leading "-" for one of its options.
   const prompt = initialPrompt.replaceAll('\0', '').replace(/^-/, ' -')
   const withPrompt = [...first, ...parseArgField(config.initialPromptFlag, isWindows), prompt, ...last]
   const isTyped = getProvider(providerId)?.useKeystrokeInjection || !isPossible(command, withPrompt)
-  return isTyped ? { command, args, typedPrompt: initialPrompt } : { command, args: withPrompt }
+  return isTyped ? { command, args, isResumed, typedPrompt: initialPrompt } : { command, args: withPrompt, isResumed }
 }
 
-function sessionArgs(
-  { providerId, sessionId, isResuming, isWindows }: AgentCommandOptions,
-  config: ProviderCustomConfig,
+/** Returns undefined for an agent that can't continue the conversation's session. */
+function findResumeArgs(
+  { providerId, sessionId, ownSession = 'last', isWindows }: AgentCommandOptions,
+  { resumeFlag, sessionIdFlag }: ProviderCustomConfig,
+): string[] | undefined {
+  const ownId = typeof ownSession === 'object' ? ownSession.id : undefined
+  if (sessionIdFlag) return [...parseArgField(resumeFlag || sessionIdFlag, isWindows), ownId ?? sessionId]
+  const { newConversationFlag, resumeIdFlag, chooseSessionFlag } = getProvider(providerId) ?? {}
+  // It never continues a session.
+  if (!resumeFlag && !newConversationFlag) return []
+  if (ownSession === 'last') return parseArgField(resumeFlag, isWindows)
+  if (ownSession === 'none') return undefined
+  if (ownId !== undefined && resumeIdFlag) return [resumeIdFlag, ownId]
+  return chooseSessionFlag ? [chooseSessionFlag] : undefined
+}
+
+function newSessionArgs(
+  { providerId, sessionId, isWindows }: AgentCommandOptions,
+  { sessionIdFlag, sessionIdOnResumeOnly }: ProviderCustomConfig,
 ): string[] {
-  if (isResuming && config.resumeFlag) {
-    return [...parseArgField(config.resumeFlag, isWindows), ...(config.sessionIdFlag ? [sessionId] : [])]
-  }
-  if (config.sessionIdFlag && (isResuming || !config.sessionIdOnResumeOnly)) {
-    return [...parseArgField(config.sessionIdFlag, isWindows), sessionId]
-  }
+  if (sessionIdFlag && !sessionIdOnResumeOnly) return [...parseArgField(sessionIdFlag, isWindows), sessionId]
   const newConversationFlag = getProvider(providerId)?.newConversationFlag
-  return !isResuming && newConversationFlag ? [newConversationFlag] : []
+  return newConversationFlag ? [newConversationFlag] : []
 }
 
 /** The variables that the person set for an agent, without those that have invalid names. */

@@ -11,6 +11,7 @@ import { type ClassifiedSession, wireAgentClassifier } from '../classifiers/inde
 import type { WriteOwnFiles } from '../config-files/index.ts'
 import { HookConfigWriter } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
+import { ownSessions, type OwnSessions } from '../own-sessions/index.ts'
 import { ptySessionRegistry, type PtySessionRegistry } from '../pty/index.ts'
 import { claudeTrustService } from '../trust/index.ts'
 import { lastAgentSize } from './last-size.ts'
@@ -33,6 +34,7 @@ export interface AgentSupport {
   events: Pick<EventEmitter, 'emit'>
   states: Pick<AgentStates, 'note'>
   lastSize: typeof lastAgentSize
+  ownSessions: Pick<OwnSessions, 'find' | 'noteBeginning'>
   /** Where agents report what they are doing. The port is 0 while the server is not running. */
   hookServer(): { port: number; token: string }
   /** Marks the folder as trusted, so that the agent does not ask the person about it. */
@@ -67,6 +69,7 @@ export const agentSupport: AgentSupport = {
   events,
   states: agentStates,
   lastSize: lastAgentSize,
+  ownSessions,
   hookServer: () => ({ port: agentHookService.getPort(), token: agentHookService.getToken() }),
   trustLocalFolder: (providerId, { taskPath: cwd, bringsAgentSettings: bringsSettings }) =>
     claudeTrustService.maybeAutoTrustLocal({ providerId, cwd, bringsSettings, homedir: homedir() }),

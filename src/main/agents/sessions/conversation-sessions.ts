@@ -1,6 +1,6 @@
 import { getProvider } from '#shared/agent-catalog/index.ts'
 import type { Conversation } from '#shared/conversations.ts'
-import { agentSessionExitedChannel } from '#shared/events.ts'
+import { agentBeganAnewChannel, agentSessionExitedChannel } from '#shared/events.ts'
 import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import { log } from '../../core/log/index.ts'
@@ -77,8 +77,8 @@ export abstract class ConversationSessions implements IConversationProvider {
     })
   }
 
-  /** Prepares the folder for the agent, before the agent is started. */
-  protected abstract prepare(providerId: string): Promise<void>
+  /** Prepares the folder for the agent. Returns the arguments that make the agent report what it does. */
+  protected abstract prepare(providerId: string): Promise<string[]>
   protected abstract spawn(start: AgentStart): Promise<IPtySession>
   /** Whether the machine can start a command of this length. */
   protected readonly isPossible: AgentCommandOptions['isPossible']
@@ -138,13 +138,16 @@ export abstract class ConversationSessions implements IConversationProvider {
     const { autoApprove, id: conversationId } = conversation
     const providerId = conversation.providerId ?? ''
     await this.#refuseTrap(conversation, agent)
-    await this.prepare(providerId)
+    const reportArgs = await this.prepare(providerId)
 
     const providerConfig = providerOverrideSettings.getItem(providerId)
-    const { typedPrompt, ...command } = buildAgentCommand({
+    const ownSession = this.support.ownSessions.find(conversationId)
+    const { typedPrompt, isResumed, ...command } = buildAgentCommand({
       ...agent,
+      ownSession,
       providerId,
       providerConfig,
+      reportArgs,
       // Otherwise it would do what a stranger has written there, without asking.
       autoApprove: autoApprove && !this.options.isHeldBack?.(),
       sessionId: conversationId,
@@ -163,9 +166,14 @@ export abstract class ConversationSessions implements IConversationProvider {
 
     const start = { sessionId, conversation, providerId, size, ...command, providerVars, tmuxSessionName }
     const session = await this.spawn(start)
-    const isResumed = agent.isResuming && !isJoined
-    this.support.classifyOutput({ pty: session, providerId, isResumed, ...this.#identity(conversation) })
-    if (!isJoined) this.#noteStart(conversation, agent)
+    this.support.classifyOutput({
+      pty: session,
+      providerId,
+      isResumed: isResumed && !isJoined,
+      ...this.#identity(conversation),
+    })
+    if (!isJoined) this.#noteStart(conversation, { ...agent, isResuming: isResumed })
+    if (!isJoined && !isResumed && agent.isResuming && ownSession !== 'none') this.#tellOfNewSession(conversation)
     if (typedPrompt && !isJoined) pasteInitialPrompt(session, typedPrompt)
     telemetryService.capture('agent_run_started', this.#properties(conversation))
     return session
@@ -183,10 +191,17 @@ export abstract class ConversationSessions implements IConversationProvider {
   }
 
   #noteStart({ id }: Conversation, { initialPrompt, isResuming }: AgentRun): void {
-    const { states } = this.support
+    const { states, ownSessions } = this.support
+    if (!isResuming) ownSessions.noteBeginning(id)
     // A new process does not go on with what the last one was doing.
     states.note(id, 'cut-off')
     if (initialPrompt?.trim() && !isResuming) states.note(id, 'prompted')
+  }
+
+  #tellOfNewSession({ title, providerId }: Conversation): void {
+    const name = getProvider(providerId ?? '')?.name ?? providerId
+    const message = `"${title}" begins anew. ${name} can only continue its last session in a folder, and that belongs to another conversation.`
+    this.support.events.emit(agentBeganAnewChannel, { message })
   }
 
   #noteEnd({ run, info: { exitCode, signal }, isStopped }: EndedRun<Run>): void {

@@ -3,8 +3,9 @@ import { resolve } from 'node:path'
 import { makePtyId } from '#shared/agent-catalog/index.ts'
 
 import { log } from '../../core/log/index.ts'
-import { appSettingsService } from '../../core/settings/index.ts'
+import { appSettingsService, providerOverrideSettings } from '../../core/settings/index.ts'
 import { spawnLocalPty, type IPtySession } from '../pty/index.ts'
+import { resolveProviderEnv } from './agent-command.ts'
 import { agentSupport, type AgentSupport } from './agent-support.ts'
 import { ConversationSessions, type AgentStart } from './conversation-sessions.ts'
 import { buildAgentEnv } from './session-env.ts'
@@ -26,22 +27,27 @@ export class LocalConversationProvider extends ConversationSessions {
         fitsIntoWindowsLine({ command, args, cwd: this.options.taskPath, env: process.env })
     : undefined
 
-  protected override async prepare(providerId: string): Promise<void> {
+  protected override async prepare(providerId: string): Promise<string[]> {
     await this.support.trustLocalFolder(providerId, this.options)
-    await this.prepareHookConfig(providerId)
+    const reportArgs = await this.prepareHookConfig(providerId)
     await this.prepareProjectMcp()
     await this.prepareProjectSkills()
+    return reportArgs
   }
 
   /** Called at every start, since the files may have been discarded together with other changes. */
-  async prepareHookConfig(providerId: string): Promise<void> {
-    const { taskPath } = this.options
+  async prepareHookConfig(providerId: string): Promise<string[]> {
+    const { taskPath, taskEnvVars } = this.options
     try {
-      const { writeAgentConfigToGitIgnore: writeGitIgnoreEntries } = appSettingsService.get('localProject')
-      await this.#hookConfigWriter.writeForProvider(providerId, { writeGitIgnoreEntries })
+      if (!(await this.isInstalled(providerId))) return []
+      const { writeAgentConfigToGitIgnore: hidesFromGit } = appSettingsService.get('localProject')
+      const providerVars = resolveProviderEnv(providerOverrideSettings.getItem(providerId))
+      const env = { ...process.env, ...providerVars, ...taskEnvVars }
+      return await this.#hookConfigWriter.writeForProvider(providerId, { hidesFromGit, env })
     } catch (error) {
       const context = { providerId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to prepare hook config', context)
+      return []
     }
   }
 

@@ -40,9 +40,11 @@ export class SshConversationProvider extends ConversationSessions {
     await super.destroyAll()
   }
 
-  protected override async prepare(providerId: string): Promise<void> {
+  protected override async prepare(providerId: string): Promise<string[]> {
     const folder = { ...this.options, connectionId: this.#connectionId }
     await this.#support.trustRemoteFolder(providerId, folder, this.options.ctx, this.#proxy)
+    // The host cannot reach the server to which agents report.
+    return []
   }
 
   protected override async spawn(start: AgentStart): Promise<IPtySession> {

@@ -39,10 +39,11 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
     events,
     states: { note: () => {} },
     lastSize: lastAgentSize,
+    ownSessions: { find: () => 'last', noteBeginning: () => {} },
     hookServer: () => ({ port: 0, token: '' }),
     trustLocalFolder: async () => {},
     trustRemoteFolder: async () => {},
-    hookConfigWriter: () => ({ writeForProvider: async () => {} }),
+    hookConfigWriter: () => ({ writeForProvider: async () => [] }),
     classifyOutput: () => {},
     whenReconnected: () => () => {},
   }

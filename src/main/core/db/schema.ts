@@ -171,6 +171,8 @@ export interface Schema {
     automation_id: string | null
     /** What the agent is doing. Null if there is nothing to show of it. */
     agent_state: Json | null
+    /** Which session of its own the agent has for this conversation. Null if an earlier version was used last. */
+    agent_session: string | null
   }
   terminals: {
     id: string

@@ -57,9 +57,9 @@ export function RepositorySettingsCard() {
       <SwitchRow
         setting={setting}
         field="writeAgentConfigToGitIgnore"
-        title="Auto-update .gitignore"
-        label="Enable .gitignore updates for CLI hook configs"
-        description={`When ${PRODUCT_NAME} writes CLI hook configs, also add their paths to .gitignore.`}
+        title="Hide hook configs from git"
+        label="Hide CLI hook configs from git"
+        description={`When ${PRODUCT_NAME} writes CLI hook configs, also hide them from git in this repository.`}
       />
     </SettingCard>
   )

@@ -1,10 +1,11 @@
 import type { Conversation } from '#shared/conversations.ts'
-import { conversationCreatedChannel } from '#shared/events.ts'
+import { agentBeganAnewChannel, conversationCreatedChannel } from '#shared/events.ts'
 import type { Project } from '#shared/projects.ts'
 import type { LiveTask } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
+import { toast } from '../../core/toast/index.ts'
 import { agentStates } from '../conversations/index.ts'
 import { followDevServers, recallDevServers } from '../terminals/index.ts'
 
@@ -12,6 +13,7 @@ import { followDevServers, recallDevServers } from '../terminals/index.ts'
 export function followLiveTasks(): void {
   agentStates.start()
   followDevServers()
+  events.on(agentBeganAnewChannel, ({ message }) => toast({ title: 'New session', description: message }))
 }
 
 /** Calls back when the main process has started an agent by itself, for which it has made the task live. */

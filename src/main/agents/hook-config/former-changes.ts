@@ -1,0 +1,67 @@
+import { AGENTS } from '#shared/agent-catalog/index.ts'
+
+import { changeFolderFile, type ConfigFolder, ConfigText, excludeFromGit } from '../config-files/index.ts'
+
+const GITIGNORE = '.gitignore'
+const CODEX_CONFIG = '.codex/config.toml'
+
+/** The files that earlier versions have hidden by `.gitignore`. */
+const HOOK_FILES = Object.values(AGENTS).flatMap(agent => ('hookFile' in agent ? agent.hookFile : []))
+
+/**
+ * Takes back what earlier versions have changed in files of the repository. Git refuses to rebase as long as such a
+ * change is there.
+ */
+export async function undoFormerChanges(folder: ConfigFolder): Promise<void> {
+  // First, since it is no longer hidden afterwards.
+  await changeFolderFile(folder, CODEX_CONFIG, withoutNotify, { keepTracked: true })
+  await changeFolderFile(folder, GITIGNORE, text => restoreGitIgnore(folder, text))
+}
+
+/** Returns undefined if nothing is left. */
+function withoutNotify(text: string): string | undefined {
+  if (!/TOLVAN_HOOK_PORT|tolvan-codex-notify/.test(text)) return text
+  const config = new ConfigText(text, 'toml')
+  const rest = config.withValue({ ...config.value, notify: undefined })
+  return rest.trim() === '' ? undefined : rest
+}
+
+/** Returns the committed text, or undefined if there is none, unless the person has changed the file too. */
+async function restoreGitIgnore({ files, ctx }: ConfigFolder, text: string): Promise<string | undefined> {
+  const lines = new Set(text.split(/\r?\n/))
+  const added = [...lines].filter(line => line === CODEX_CONFIG || HOOK_FILES.includes(line))
+  if (added.length === 0) return text
+
+  const root = await files.realPath('')
+  const git = (...args: string[]) => ctx.exec('git', ['-C', root, ...args])
+  const isStaged = await git('diff', '--cached', '--quiet', '--', GITIGNORE).then(
+    () => false,
+    () => true,
+  )
+  if (isStaged) return text
+  // With the line breaks that git gives to the file here.
+  const committed = await git('cat-file', '--filters', `HEAD:./${GITIGNORE}`).then(
+    ({ stdout }) => stdout,
+    () => undefined,
+  )
+  if (text === committed || text !== withEntries(committed ?? '', added)) return text
+  // What was hidden stays hidden, or it would count as somebody's work.
+  const hidden = added.filter(file => file !== CODEX_CONFIG)
+  if (hidden.length > 0) await excludeFromGit(ctx, root, hidden)
+  return committed
+}
+
+/** What earlier versions made of a `.gitignore`. */
+function withEntries(text: string, files: string[]): string {
+  const known = text.split('\n').map(line => line.trim().replace(/^\/+/, ''))
+  const lineBreak = text.includes('\r\n') ? '\r\n' : '\n'
+  const kept = text.trim() ? [withoutEmptyLastLines(text)] : []
+  return [...kept, ...files.filter(file => !known.includes(file)), ''].join(lineBreak)
+}
+
+/** The file may be a stranger's, and a pattern such as `\n\s*$` takes minutes for one with very many empty lines. */
+function withoutEmptyLastLines(text: string): string {
+  const end = text.trimEnd().length
+  const lineEnd = text.slice(end).search(/[\r\n]/)
+  return lineEnd === -1 ? text : text.slice(0, end + lineEnd)
+}
