@@ -47,7 +47,7 @@ export interface AgentEvent {
   projectId: string
   conversationId: string
   taskId: string
-  /** Milliseconds since 1970. */
+  /** When the agent did it, in milliseconds since 1970. Its output is only understood some seconds later. */
   timestamp: number
   payload: {
     notificationType?: string

@@ -110,11 +110,11 @@ test('an agent has its tab even if the page was reloaded while its task was bein
 test('a click on an agent that waits for an answer shows it, even if its tab was closed', async () => {
   const { page } = tolvan
   const row = page.getByRole('list', { name: 'Projects' }).getByTitle('slow')
-  await tolvan.invoke('pty.sendInput', `${place.projectId}:slow:${idOf('slow')}`, 'ask me\r')
-  await page.getByRole('button', { name: 'slow, waits for you' }).waitFor()
   await tabOf('slow').click()
   await page.getByText('No open tabs').waitFor()
   await page.evaluate(() => appState.navigation.navigate('home'))
+  await tolvan.invoke('pty.sendInput', `${place.projectId}:slow:${idOf('slow')}`, 'ask me\r')
+  await page.getByRole('button', { name: 'slow, waits for you' }).waitFor()
   await row.click()
   await tabOf('slow').waitFor()
 })

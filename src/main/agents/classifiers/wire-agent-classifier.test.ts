@@ -58,7 +58,7 @@ test('an agent that falls silent has paused, and is reported once', async () => 
       projectId: 'p',
       conversationId: 'c',
       taskId: 't',
-      timestamp: Date.now(),
+      timestamp: Date.now() - 2500,
       payload: { notificationType: 'permission_prompt' },
     },
   ])

@@ -73,7 +73,8 @@ export function wireAgentClassifier(
     const isUnreported = hasHooks && result?.type === 'error'
     if (!result || (!isUnreported && reporter.hasHookSpoken(ptyId, since))) return
     const { type, ...payload } = result
-    await reporter.report({ ...identity, type, source: 'classifier', ptyId, timestamp: Date.now(), payload })
+    const timestamp = Date.now() - Math.round(performance.now() - lastOutput)
+    await reporter.report({ ...identity, type, source: 'classifier', ptyId, timestamp, payload })
   }
 
   const stopListening = hooks.on('agent:addressed', id => {

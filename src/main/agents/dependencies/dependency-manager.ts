@@ -109,10 +109,12 @@ export class DependencyManager {
   /** Reports what is found at once, and then looks in new folders too, for which nobody waits. */
   async #search(descriptors: DependencyDescriptor[]): Promise<void> {
     await this.#probeEach(descriptors)
-    void this.#findNewFolders().then(async isWorthIt => {
-      const isMissing = ({ id }: DependencyDescriptor) => this.#states.get(id)?.status === 'missing'
-      if (isWorthIt) await this.#probeEach(descriptors.filter(isMissing))
-    })
+    void this.#lookInNewFolders(descriptors)
+  }
+
+  async #lookInNewFolders(descriptors: DependencyDescriptor[]): Promise<void> {
+    if (!(await this.#findNewFolders())) return
+    await this.#probeEach(descriptors.filter(({ id }) => this.#states.get(id)?.status === 'missing'))
   }
 
   #findNewFolders(): Promise<boolean> {

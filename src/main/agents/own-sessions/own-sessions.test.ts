@@ -24,8 +24,10 @@ function add(id: string, { task = 't', provider = 'gemini', usedAt = '2026-01-01
   run(db.insertInto('conversations').values(conversation))
 }
 const find = (...ids: string[]) => ids.map(id => sessions.find(id))
-const report = (conversationId: string, payload: AgentEvent['payload']) =>
-  states.report({ conversationId, type: 'notification', source: 'hook', providerId: 'codex', payload } as AgentEvent)
+const report = (conversationId: string, payload: AgentEvent['payload'], timestamp = Date.now()) => {
+  const event = { conversationId, type: 'notification', source: 'hook', providerId: 'codex', timestamp, payload }
+  states.report(event as AgentEvent)
+}
 
 test('the last session of a folder belongs to the conversation that has used the agent last', () => {
   add('a')
@@ -36,10 +38,12 @@ test('the last session of a folder belongs to the conversation that has used the
   expect(find('a', 'b')).toEqual(['none', 'none'])
   for (const id of ['a', 'elsewhere', 'other']) states.note(id, 'prompted')
   expect(find('a', 'b', 'elsewhere', 'other')).toEqual(['last', 'none', 'last', 'last'])
+  const before = Date.now() - 1
   states.note('b', 'submitted')
+  report('a', { notificationType: 'permission_prompt' }, before)
   expect(find('a', 'b')).toEqual(['earlier', 'last'])
   // It has worked until now, while a look changes nothing.
-  report('a', { notificationType: 'idle_prompt' })
+  report('a', { notificationType: 'elicitation_dialog' })
   states.note('b', 'seen')
   expect(find('a', 'b')).toEqual(['last', 'earlier'])
   run(db.deleteFrom('conversations').where('id', '=', 'a'))

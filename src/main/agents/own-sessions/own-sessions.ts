@@ -32,10 +32,13 @@ export class OwnSessions {
     run(db.updateTable('conversations').set({ agent_session: session }).where('id', '=', id))
   })
 
+  /** When each agent has worked last, in milliseconds since 1970. Reports can come late. */
+  readonly #workedAt = new Map<string, number>()
+
   constructor({ hooks }: Pick<AgentStates, 'hooks'>) {
-    hooks.on('agent:addressed', conversationId => this.#noteWork(conversationId))
-    hooks.on('agent:reported', ({ conversationId, payload: { sessionId } }, isNews) => {
-      if (isNews) this.#noteWork(conversationId)
+    hooks.on('agent:addressed', conversationId => this.#noteWork(conversationId, Date.now()))
+    hooks.on('agent:reported', ({ conversationId, timestamp, payload: { sessionId } }, isNews) => {
+      if (isNews) this.#noteWork(conversationId, timestamp)
       if (sessionId !== undefined && SAFE_ID.test(sessionId)) this.#writes.set(conversationId, ID + sessionId)
     })
   }
@@ -55,8 +58,11 @@ export class OwnSessions {
     if (typeof this.find(conversationId) === 'string') this.#writes.set(conversationId, 'none')
   }
 
-  #noteWork(conversationId: string): void {
-    for (const { id, session } of this.#findNeighbours(conversationId)) {
+  #noteWork(conversationId: string, time: number): void {
+    const neighbours = this.#findNeighbours(conversationId)
+    if (neighbours.some(({ id }) => (this.#workedAt.get(id) ?? 0) > time)) return
+    this.#workedAt.set(conversationId, time)
+    for (const { id, session } of neighbours) {
       if (session?.startsWith(ID) || (session === 'none' && id !== conversationId)) continue
       const now = id === conversationId ? 'last' : 'earlier'
       if (session !== now) this.#writes.set(id, now)
