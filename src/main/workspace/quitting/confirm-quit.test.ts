@@ -5,9 +5,11 @@ import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import { agentStates } from '../../agents/agent-states/index.ts'
 import { ptySessionRegistry, type IPtySession } from '../../agents/pty/index.ts'
+import { forgetDevServer, rememberDevServer } from '../../agents/terminals/dev-servers.ts'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { shell } from '../../core/shell/index.ts'
+import { findBusyTerminals } from '../task-actions/index.ts'
 import { taskManager } from '../tasks/index.ts'
 import { confirmQuit } from './index.ts'
 
@@ -17,7 +19,11 @@ const states: ConversationState[] = []
 vi.spyOn(agentStates, 'list').mockImplementation(() => states)
 vi.spyOn(ptySessionRegistry, 'get').mockImplementation(id => (running.has(id) ? ({} as IPtySession) : undefined))
 vi.spyOn(taskManager, 'getTask').mockImplementation(
-  id => ({ conversations: { survivesQuit: id === 'in tmux' } }) as ReturnType<typeof taskManager.getTask>,
+  id =>
+    ({
+      conversations: { survivesQuit: id === 'in tmux' },
+      terminals: { isBusy: async terminalId => (terminalId === 'unknown' ? undefined : terminalId !== 'at rest') },
+    }) as ReturnType<typeof taskManager.getTask>,
 )
 
 beforeEach(freshDatabase)
@@ -43,6 +49,23 @@ test('nobody is asked when no agent would be interrupted', async () => {
   addAgent('kept', 'in tmux', 'working')
   expect(await confirmQuit()).toBe(true)
   expect(showMessage).not.toHaveBeenCalled()
+})
+
+test('programs in terminals are named, unless they go on or are only servers', async () => {
+  const add = (id: string, taskId = 'here') =>
+    run(db.insertInto('terminals').values({ id, project_id: 'p', task_id: taskId, ssh: false, name: id }))
+  for (const id of ['at rest', 'unknown', 'server']) add(id)
+  add('kept', 'in tmux')
+  const server = { scopeId: 'here', terminalId: 'server' }
+  rememberDevServer({ ...server, url: 'http://localhost:1' })
+  expect(await confirmQuit()).toBe(true)
+  add('training')
+  expect(await confirmQuit()).toBe(false)
+  expect(showMessage).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ text: 'A program runs in the terminal "training" of here and will be ended.' }),
+  )
+  expect(await findBusyTerminals(['in tmux'])).toEqual(['"kept" of in tmux'])
+  forgetDevServer(server)
 })
 
 test('the question says how many agents would be interrupted, and is shown once', async () => {

@@ -1,4 +1,4 @@
-import { warnOfEndedAgents } from '#shared/agents-at-work.ts'
+import { warnOfEndedAgents, warnOfEndedPrograms } from '#shared/agents-at-work.ts'
 import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import { agentStates } from '../../agents/agent-states/index.ts'
@@ -6,6 +6,7 @@ import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { findUnstored } from '../../core/background-writes/index.ts'
 import { all, db } from '../../core/db/index.ts'
 import { shell } from '../../core/shell/index.ts'
+import { findBusyTerminals } from '../task-actions/index.ts'
 import { taskManager } from '../tasks/index.ts'
 
 interface Options {
@@ -18,7 +19,8 @@ interface Options {
 let asked: Promise<boolean> | undefined
 
 /**
- * Asks the person before the program ends, if agents at work would end with it or if typed text would be lost. Returns
+ * Asks the person before the program ends, if agents at work or programs in terminals would end with it, or if typed text
+ * would be lost. Returns
  * whether the program may end. Call this for everything that a person can do by mistake, but not for signals.
  */
 export function confirmQuit(options: Options = {}): Promise<boolean> {
@@ -29,10 +31,12 @@ export function confirmQuit(options: Options = {}): Promise<boolean> {
 async function ask({ action = 'Quit', openWindow }: Options): Promise<boolean> {
   const count = countAgentsToEnd()
   const unstored = findUnstored()
-  if (count === 0 && unstored === undefined) return true
+  const terminals = await findBusyTerminals()
+  if (count === 0 && terminals.length === 0 && unstored === undefined) return true
   await openWindow?.()
   const losses = [
     count > 0 && warnOfEndedAgents(count),
+    terminals.length > 0 && warnOfEndedPrograms(terminals),
     unstored !== undefined && `What you typed last can't be stored yet and will be lost (${unstored}).`,
   ]
   const message = { title: `${action} Tolvan?`, text: losses.filter(Boolean).join('\n'), buttons: [action, 'Cancel'] }

@@ -1,5 +1,6 @@
 export { findTasksInUse } from './activity.ts'
 export { allowCommandsInTask } from './allow-commands.ts'
+export { findBusyTerminals } from './busy-terminals.ts'
 export { createTask } from './create-task.ts'
 export { getLiveTasks, getTaskPath, provisionTask } from './live-tasks.ts'
 export { archiveTask, deleteTask, restoreTask } from './remove-task.ts'

@@ -3,7 +3,7 @@ import { navigation } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { getProjectManagerStore, getProjectStore, getTaskManagerStore } from '../../stores/app-state/index.ts'
-import { describeAgentsAtWork } from '../task-actions/index.ts'
+import { describeWorkToEnd } from '../task-actions/index.ts'
 
 /** Always asks for confirmation, because the project's tasks are deleted too. */
 export function askToRemoveProject(projectId: string): void {
@@ -29,7 +29,7 @@ export async function describeLosses(projectId: string): Promise<string | undefi
   const [file, ...others] = new Set(await rpc.editorBuffer.listUnsavedFiles(projectId))
   const more = others.length === 0 ? '' : ` and ${others.length} other ${others.length === 1 ? 'file' : 'files'}`
   const lines = [
-    ...describeAgentsAtWork(getTaskManagerStore(projectId)?.tasks.keys() ?? []),
+    ...(await describeWorkToEnd(getTaskManagerStore(projectId)?.tasks.keys() ?? [])),
     ...(file === undefined ? [] : [`Text that was typed in ${file}${more} and not saved will be lost.`]),
   ]
   return lines.join('\n') || undefined

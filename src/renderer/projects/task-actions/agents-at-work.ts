@@ -1,9 +1,16 @@
-import { warnOfEndedAgents } from '#shared/agents-at-work.ts'
+import { warnOfEndedAgents, warnOfEndedPrograms } from '#shared/agents-at-work.ts'
 
+import { rpc } from '../../core/rpc/index.ts'
 import { agentStates } from '../../stores/conversations/index.ts'
 
-/** Says how many agents would be ended in the middle of their work with these tasks. Returns no text if there are none. */
-export function describeAgentsAtWork(taskIds: Iterable<string>): string[] {
-  const count = [...taskIds].reduce((sum, id) => sum + agentStates.atWork(id), 0)
-  return count === 0 ? [] : [warnOfEndedAgents(count)]
+/** Says which agents and programs would be ended in the middle of their work with these tasks. */
+export async function describeWorkToEnd(tasks: Iterable<string>): Promise<string[]> {
+  const taskIds = [...tasks]
+  const agents = taskIds.reduce((sum, id) => sum + agentStates.atWork(id), 0)
+  // Without an answer there is nothing to tell.
+  const terminals = taskIds.length === 0 ? [] : await rpc.tasks.findBusyTerminals(taskIds).catch(() => [])
+  return [
+    ...(agents === 0 ? [] : [warnOfEndedAgents(agents)]),
+    ...(terminals.length === 0 ? [] : [warnOfEndedPrograms(terminals)]),
+  ]
 }

@@ -1,3 +1,3 @@
-export { describeAgentsAtWork } from './agents-at-work.ts'
+export { describeWorkToEnd } from './agents-at-work.ts'
 export { askToArchiveTasks, askToDeleteTasks, openTask, restoreTask, setTaskPinned } from './task-actions.ts'
 export { TaskMenu } from './task-menu.tsx'

@@ -2,7 +2,7 @@ import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { getTaskManagerStore, getTaskStore, getTaskView } from '../../stores/app-state/index.ts'
-import { describeAgentsAtWork } from './agents-at-work.ts'
+import { describeWorkToEnd } from './agents-at-work.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 
 // These functions return at once and show their effect immediately. If the request fails, the effect is undone and an
@@ -27,20 +27,20 @@ export function setTaskPinned(projectId: string, taskId: string, isPinned: boole
     .catch((error: unknown) => toastFailure(`Failed to ${isPinned ? 'pin' : 'unpin'} the task`, error))
 }
 
-/** Asks first if agents are at work there, because they are stopped. */
-export function askToArchiveTasks(projectId: string, taskIds: string[], onArchive = () => {}): void {
+/** Asks first if agents or programs in terminals are at work there, because they are stopped. */
+export async function askToArchiveTasks(projectId: string, taskIds: string[], onArchive = () => {}): Promise<void> {
   const archive = () => {
     for (const taskId of taskIds) archiveTask(projectId, taskId)
     onArchive()
   }
-  const [warning] = describeAgentsAtWork(taskIds)
-  if (warning === undefined) {
+  const warnings = await describeWorkToEnd(taskIds)
+  if (warnings.length === 0) {
     archive()
     return
   }
   showModal('confirmActionModal', {
     title: `Archive ${taskIds.length === 1 ? 'task' : `${taskIds.length} tasks`}`,
-    description: warning,
+    description: warnings.join('\n'),
     confirmLabel: 'Archive',
     variant: 'destructive',
     onSuccess: archive,

@@ -31,7 +31,7 @@ export const TaskMenu = observer(({ projectId, task, children }: TaskMenuProps) 
       onPin={() => setTaskPinned(projectId, taskId, true)}
       onUnpin={() => setTaskPinned(projectId, taskId, false)}
       onRename={registered && (() => showModal('renameTaskModal', { projectId, taskId, currentName: name }))}
-      onArchive={registered && (() => askToArchiveTasks(projectId, [taskId]))}
+      onArchive={registered && (() => void askToArchiveTasks(projectId, [taskId]))}
       onRestore={() => restoreTask(projectId, taskId)}
       onReconnect={isOnHost ? () => void live.workspace.reconnect() : undefined}
       onDelete={() => askToDeleteTask(projectId, taskId)}

@@ -17,6 +17,7 @@ connectMainProcess({
     success: false,
     error: { type: 'project-not-found', message: 'The project is not open.' },
   }),
+  'tasks.findBusyTerminals': taskIds => (taskIds.length > 1 ? ['"Logs" of a'] : []),
   'tasks.getUnsavedWork': id => {
     if (id === 'new') throw new Error('Task not found: new')
     return works[id]
@@ -32,6 +33,6 @@ test('lists the work that would be lost per task, and skips tasks that could not
   expect(await describeUnsavedWork('p', ['new'])).toBeUndefined()
   expect(await describeUnsavedWork('p', ['a'])).toBe('Work would be lost, such as:\na changed file')
   expect(await describeUnsavedWork('p', ['a', 'b', 'c', 'new'])).toBe(
-    'Work would be lost, such as:\na: a changed file\nb: a commit',
+    'A program runs in the terminal "Logs" of a and will be ended.\nWork would be lost, such as:\na: a changed file\nb: a commit',
   )
 })

@@ -3,7 +3,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { getTaskStore } from '../../stores/app-state/index.ts'
 import { registeredTaskData } from '../../stores/tasks/index.ts'
-import { describeAgentsAtWork } from './agents-at-work.ts'
+import { describeWorkToEnd } from './agents-at-work.ts'
 
 /** More names would only fill the dialog. */
 const MAX_NAMED = 5
@@ -26,7 +26,7 @@ export async function describeUnsavedWork(projectId: string, taskIds: string[]):
   }
   const more = losses.length - MAX_NAMED
   const lines = [
-    ...describeAgentsAtWork(taskIds),
+    ...(await describeWorkToEnd(taskIds)),
     ...(losses.length > 0 ? ['Work would be lost, such as:', ...losses.slice(0, MAX_NAMED)] : []),
     ...(more > 0 ? [`and more in ${more} other tasks`] : []),
   ]

@@ -33,7 +33,7 @@ export const SelectionBar = observer(({ projectId, view, ids }: SelectionBarProp
         {ids.length} selected
       </span>
       {view.tab === 'active' ? (
-        <Button variant="ghost" size="sm" onClick={() => askToArchiveTasks(projectId, ids, clear)}>
+        <Button variant="ghost" size="sm" onClick={() => void askToArchiveTasks(projectId, ids, clear)}>
           <Archive /> Archive
         </Button>
       ) : (
