@@ -22,15 +22,27 @@ interface PickExistingPanelProps {
   directory: DirectoryField
   isGitOffered: boolean
   problem: string | undefined
+  /** The top folder of the repository that the folder is in. */
+  repository: string | undefined
 }
 
-export function PickExistingPanel({ mode, directory, isGitOffered, problem }: PickExistingPanelProps) {
+function isSamePath(a: string, b: string): boolean {
+  const plain = (path: string) => path.trim().replaceAll('\\', '/').replace(/\/+$/, '')
+  return plain(a) === plain(b)
+}
+
+export function PickExistingPanel({ mode, directory, isGitOffered, problem, repository }: PickExistingPanelProps) {
   return (
     <FieldGroup>
       <Field>
         <FieldTitle>Directory</FieldTitle>
         {directory({ label: 'Directory', path: mode.path, onPathChange: mode.setPath })}
         {problem && <FieldError className="wrap-anywhere">{problem}</FieldError>}
+        {repository !== undefined && !isSamePath(repository, mode.path) && (
+          <FieldDescription className="wrap-anywhere">
+            This folder is part of the repository {repository}, which is added as a whole.
+          </FieldDescription>
+        )}
       </Field>
       <Field>
         <FieldLabel>Name</FieldLabel>

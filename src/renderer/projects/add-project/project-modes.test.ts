@@ -17,8 +17,12 @@ test('a picked folder names the project until the name is edited, and is only ma
   expect(state.current.request).toMatchObject({ name: 'one', path: '/work/one', initGitRepository: true })
   step(mode => mode.setPath('/'))
   expect(state.current.request).toMatchObject({ name: 'one', path: '/', initGitRepository: false })
+  step(mode => mode.setPath('/work/mono/web'))
+  step(mode => mode.suggestName('/work/mono'))
+  expect(state.current.request).toMatchObject({ name: 'mono', path: '/work/mono/web' })
   step(mode => mode.setName('Mine'))
   step(mode => mode.setPath('/work/two'))
+  step(mode => mode.suggestName('/work'))
   expect(state.current.name).toBe('Mine')
 })
 

@@ -21,6 +21,8 @@ interface ProjectMode {
 export interface PickMode extends ProjectMode {
   path: string
   setPath: (path: string) => void
+  /** Names the project after its repository, unless the person has named it. */
+  suggestName: (rootPath: string) => void
   name: string
   setName: (name: string) => void
   initGitRepository: boolean
@@ -42,6 +44,9 @@ export function usePickMode(before?: ProjectCreationRequest): PickMode {
       // The person agreed to this for the previous folder only.
       setInitGitRepository(false)
       if (!isNameEdited) setName(basenameFromAnyPath(next) || name)
+    },
+    suggestName(rootPath) {
+      if (!isNameEdited) setName(basenameFromAnyPath(rootPath) || name)
     },
     name,
     setName(next) {
