@@ -20,6 +20,8 @@ export interface SshConnectionConfig {
 /** A saved connection without its secrets. */
 export interface SshConnectionInfo extends Omit<SshConnectionConfig, 'password' | 'passphrase'> {
   id: string
+  /** It needs a password, and none is stored. An import brings connections without their passwords. */
+  lacksPassword?: true
 }
 
 /** "silent": connected, but the host has not answered for a while. */

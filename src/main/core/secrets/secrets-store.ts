@@ -9,6 +9,10 @@ export class EncryptedAppSecretsStore {
     this.#storage = storage
   }
 
+  hasSecret(key: string): boolean {
+    return first(db.selectFrom('app_secrets').select('key').where('key', '=', key)) !== undefined
+  }
+
   async getSecret(key: string): Promise<string | null> {
     const row = first(db.selectFrom('app_secrets').select('secret').where('key', '=', key))
     if (!row?.secret) return null

@@ -9,6 +9,7 @@ import type { SshConnectionConfig } from '#shared/ssh.ts'
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startPasswordSshd } from '../../../../tests/support/password-sshd.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { SshConnectionManager } from './connection-manager.ts'
 import { createSshController } from './controller.ts'
@@ -64,6 +65,16 @@ test('connections are saved, listed and changed, and their secrets never shown',
     [],
     undefined,
   ])
+})
+
+test('a connection that was imported without its password says so until it has one', async () => {
+  const login = { host: 'box', port: 22, username: 'ada', auth_type: 'password', use_agent: 0 } as const
+  run(db.insertInto('ssh_connections').values({ id: 'imported', name: 'Imported', ...login }))
+  const [imported] = ssh.getConnections()
+  expect(imported).toMatchObject({ id: 'imported', lacksPassword: true })
+  const saved = await ssh.saveConnection({ ...imported!, password: 'secret' })
+  expect(saved).not.toHaveProperty('lacksPassword')
+  expect(ssh.getConnections()).toEqual([saved])
 })
 
 test('a connection is tested before it is saved', async () => {

@@ -32,6 +32,19 @@ export function createSshController(connections: SshConnectionManager, credentia
     }
   }
 
+  const toInfo = (row: Row<'ssh_connections'>): SshConnectionInfo => ({
+    id: row.id,
+    name: row.name,
+    host: row.host,
+    port: row.port,
+    username: row.username,
+    authType: row.auth_type,
+    privateKeyPath: row.private_key_path ?? undefined,
+    useAgent: row.use_agent === 1,
+    worktreesDir: row.metadata ? (JSON.parse(row.metadata) as { worktreesDir?: string }).worktreesDir : undefined,
+    ...(row.auth_type === 'password' && !credentials.hasPassword(row.id) && { lacksPassword: true }),
+  })
+
   return createRPCController({
     getConnections(): SshConnectionInfo[] {
       return all(db.selectFrom('ssh_connections').selectAll()).map(toInfo)
@@ -66,7 +79,7 @@ export function createSshController(connections: SshConnectionManager, credentia
         storeSecrets()
       })
       connections.forgetRefusal(saved.id)
-      return saved
+      return toInfo(findConnection(saved.id)!)
     },
 
     async deleteConnection(id: string): Promise<void> {
@@ -137,18 +150,4 @@ function isSameLogin(saved: Row<'ssh_connections'>, { host, port, username }: Ss
 function assertNameIsFree(id: string, name: string): void {
   const other = first(db.selectFrom('ssh_connections').select('id').where('name', '=', name).where('id', '!=', id))
   if (other) throw new Error(`There is already an SSH connection named "${name}".`)
-}
-
-function toInfo(row: Row<'ssh_connections'>): SshConnectionInfo {
-  return {
-    id: row.id,
-    name: row.name,
-    host: row.host,
-    port: row.port,
-    username: row.username,
-    authType: row.auth_type,
-    privateKeyPath: row.private_key_path ?? undefined,
-    useAgent: row.use_agent === 1,
-    worktreesDir: row.metadata ? (JSON.parse(row.metadata) as { worktreesDir?: string }).worktreesDir : undefined,
-  }
 }

@@ -1,5 +1,6 @@
 /** The part of the store for encrypted secrets that is used here. */
 interface SecretsStore {
+  hasSecret(key: string): boolean
   getSecret(key: string): Promise<string | null>
   encryptSecret(secret: string): Promise<string>
   setEncryptedSecret(key: string, encrypted: string): void
@@ -19,6 +20,9 @@ export class SshCredentialService {
     this.#secrets = secrets
   }
 
+  hasPassword(connectionId: string): boolean {
+    return this.#secrets.hasSecret(secretKey(connectionId, 'password'))
+  }
   getPassword(connectionId: string): Promise<string | undefined> {
     return this.#get(connectionId, 'password')
   }

@@ -21,6 +21,7 @@ export async function connectTestHost(sshd: TestHost, proxy = new SshClientProxy
 export function memoryCredentials(): SshCredentialService {
   const secrets = new Map<string, string>()
   return new SshCredentialService({
+    hasSecret: key => secrets.has(key),
     getSecret: async key => secrets.get(key) ?? null,
     encryptSecret: async secret => secret,
     setEncryptedSecret: (key, secret) => void secrets.set(key, secret),

@@ -6,7 +6,6 @@ import { errorMessage } from '#shared/error-message.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
-import { rpc } from '../../core/rpc/index.ts'
 import { Button, cn, Spinner } from '../../core/ui/index.ts'
 import { useParams } from '../../parts/layout/index.ts'
 import { appState, getProjectManagerStore, getProjectStore } from '../../stores/app-state/index.ts'
@@ -16,8 +15,9 @@ import {
   type ProjectCreationRequest,
   type ProjectStore,
 } from '../../stores/projects/index.ts'
-import { parentOf, RemoteDirectorySelector } from '../pickers/index.ts'
 import { askToRemoveProject } from '../project-actions/index.ts'
+import { useRelocation } from '../relocation/index.ts'
+import { enterPassword, missingPasswordMessage } from '../ssh-connections/index.ts'
 import { ActiveProject } from './active-project.tsx'
 
 const STAGE_LABELS = { 'creating-repo': 'Creating repository', cloning: 'Cloning', registering: 'Registering' }
@@ -152,82 +152,43 @@ const ProjectSshDisconnectedPanel = observer(({ project }: { project: ProjectSto
     }
     openAgain(project.id)
   }
+  const missingPassword = missingPasswordMessage(connectionId)
   const isConnecting =
     connectionId !== null && ['connecting', 'reconnecting'].includes(appState.sshConnections.stateFor(connectionId))
   return (
     <Panel icon={<Unplug />} title="SSH not connected">
-      <p>The SSH connection for this project is unavailable.</p>
+      <p>{missingPassword ?? 'The SSH connection for this project is unavailable.'}</p>
       {failure && (
         <p role="alert" className="text-small wrap-anywhere text-destructive">
           {failure}
         </p>
       )}
-      <Button variant="link" disabled={isConnecting || !connectionId} onClick={() => void reconnect()}>
-        {isConnecting ? 'Connecting…' : 'Reconnect'}
-      </Button>
+      {missingPassword && connectionId ? (
+        <Button variant="link" onClick={() => enterPassword(connectionId)}>
+          Enter password
+        </Button>
+      ) : (
+        <Button variant="link" disabled={isConnecting || !connectionId} onClick={() => void reconnect()}>
+          {isConnecting ? 'Connecting…' : 'Reconnect'}
+        </Button>
+      )}
     </Panel>
   )
 })
 
 const ProjectPathNotFoundPanel = observer(({ project }: { project: ProjectStore }) => {
   const { id, data } = project
-  const connectionId = data?.type === 'ssh' ? (data.connectionId ?? undefined) : undefined
-  /** The new path on an SSH host, while the person looks for it. */
-  const [remotePath, setRemotePath] = useState<string>()
-  const [isMoving, setMoving] = useState(false)
-  const [failure, setFailure] = useState<string>()
-
-  async function relocate(findPath: () => Promise<string | null>): Promise<void> {
-    setFailure(undefined)
-    setMoving(true)
-    try {
-      const path = await findPath()
-      if (path) await getProjectManagerStore().relocateProject(id, path)
-    } catch (error) {
-      setFailure(errorMessage(error))
-    }
-    setMoving(false)
-  }
-  const choose = () => {
-    if (data?.type === 'ssh') {
-      setRemotePath(parentOf(data.path))
-      return
-    }
-    const message = `Select the folder to which "${project.name}" was moved`
-    void relocate(() => rpc.app.openSelectDirectoryDialog({ title: 'Relocate project', message }))
-  }
-
+  const relocation = useRelocation(project)
   return (
     <Panel icon={<TriangleAlert />} title="Project not found">
       <code className="font-mono text-small wrap-anywhere">{data?.path}</code>
       <p>The project directory no longer exists at the configured path.</p>
-      {remotePath !== undefined && (
-        <div className="flex w-96 max-w-full gap-2 text-left *:first:flex-1">
-          <RemoteDirectorySelector
-            aria-label="New directory"
-            connectionId={connectionId}
-            value={remotePath}
-            onChange={setRemotePath}
-          />
-          <Button disabled={isMoving || !remotePath} onClick={() => void relocate(async () => remotePath)}>
-            Relocate
-          </Button>
-        </div>
-      )}
-      {failure && (
-        <p role="alert" className="text-small wrap-anywhere text-destructive">
-          {failure}
-        </p>
-      )}
+      {relocation.details}
       <div className="flex gap-4">
         <Button variant="link" onClick={() => openAgain(id)}>
           Try again
         </Button>
-        {remotePath === undefined && (
-          <Button variant="link" disabled={isMoving} onClick={choose}>
-            {isMoving ? 'Relocating…' : 'Relocate'}
-          </Button>
-        )}
+        {relocation.button}
         <Button variant="link" className="text-destructive" onClick={() => askToRemoveProject(id)}>
           Remove Project
         </Button>

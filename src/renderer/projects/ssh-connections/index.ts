@@ -1,1 +1,2 @@
 export { editSshConnection } from './edit-connection.ts'
+export { enterPassword, missingPasswordMessage } from './missing-password.ts'

@@ -58,7 +58,8 @@ async function replaceData(request: ImportRequest): Promise<string | undefined> 
   } catch (error) {
     return errorMessage(error)
   }
-  const { projects, sidebar } = appState
+  const { projects, sidebar, sshConnections } = appState
+  sshConnections.connectionsResource.invalidate()
   await projects.loadNew().catch((error: unknown) => log.warn('Failed to load the imported projects', error))
   sidebar.expandAllProjects()
   return undefined

@@ -1,0 +1,1 @@
+export { useRelocation } from './use-relocation.tsx'

@@ -1,0 +1,71 @@
+import { useState, type ReactNode } from 'react'
+
+import { errorMessage } from '#shared/error-message.ts'
+
+import { rpc } from '../../core/rpc/index.ts'
+import { Button } from '../../core/ui/index.ts'
+import { getProjectManagerStore } from '../../stores/app-state/index.ts'
+import type { ProjectStore } from '../../stores/projects/index.ts'
+import { parentOf, RemoteDirectorySelector } from '../pickers/index.ts'
+
+/**
+ * Lets the person say where a project's folder is now. `button` begins that, and `details` has what is needed next and
+ * what went wrong.
+ */
+export function useRelocation({ id, name, data }: ProjectStore): { button: ReactNode; details: ReactNode } {
+  const connectionId = data?.type === 'ssh' ? (data.connectionId ?? undefined) : undefined
+  /** The new path on an SSH host, while the person looks for it. */
+  const [remotePath, setRemotePath] = useState<string>()
+  const [isMoving, setMoving] = useState(false)
+  const [failure, setFailure] = useState<string>()
+
+  async function relocate(findPath: () => Promise<string | null>): Promise<void> {
+    setFailure(undefined)
+    setMoving(true)
+    try {
+      const path = await findPath()
+      if (path) await getProjectManagerStore().relocateProject(id, path)
+    } catch (error) {
+      setFailure(errorMessage(error))
+    }
+    setMoving(false)
+  }
+  const choose = () => {
+    if (data?.type === 'ssh') {
+      setRemotePath(parentOf(data.path))
+      return
+    }
+    const message = `Select the folder to which "${name}" was moved`
+    void relocate(() => rpc.app.openSelectDirectoryDialog({ title: 'Relocate project', message }))
+  }
+
+  return {
+    button: remotePath === undefined && (
+      <Button variant="link" disabled={isMoving} onClick={choose}>
+        {isMoving ? 'Relocating…' : 'Relocate'}
+      </Button>
+    ),
+    details: (
+      <>
+        {remotePath !== undefined && (
+          <div className="flex w-96 max-w-full gap-2 text-left *:first:flex-1">
+            <RemoteDirectorySelector
+              aria-label="New directory"
+              connectionId={connectionId}
+              value={remotePath}
+              onChange={setRemotePath}
+            />
+            <Button disabled={isMoving || !remotePath} onClick={() => void relocate(async () => remotePath)}>
+              Relocate
+            </Button>
+          </div>
+        )}
+        {failure && (
+          <p role="alert" className="text-small wrap-anywhere text-destructive">
+            {failure}
+          </p>
+        )}
+      </>
+    ),
+  }
+}
