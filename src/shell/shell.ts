@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 
+import { isFilePage } from '#shared/file-pages.ts'
 import {
   shellAskChannel,
   shellMenuChannel,
@@ -70,7 +71,7 @@ class BrowserShell implements Shell {
       'shell.resized': (width, height) => this.#window?.keepMinimum(width, height),
       'shell.focusChanged': () => this.#noteFocus(),
       'shell.left': () => undefined,
-      'shell.openExternal': url => openExternal(url),
+      'shell.openExternal': url => this.openExternal(url),
       'shell.listFolders': folder => listFolders(folder),
       'shell.makeFolder': makeFolder,
       'shell.pathOfFile': id => this.#window?.pathOfFile(id),
@@ -126,6 +127,7 @@ class BrowserShell implements Shell {
       this.bridge.accept(request, socket, head, { host: identity.host, origin: window.origin, secret })
     })
     this.#server = server
+    const openOutside = createOutsideOpener(browser)
     const window: AppWindow = (this.#window = new AppWindow({
       ...options,
       browser,
@@ -133,7 +135,10 @@ class BrowserShell implements Shell {
       identity,
       port: server.port,
       script: origin => pageScript({ origin, url: `ws://${identity.host}/`, secret, recordEvents: options.drivable }),
-      onOutsideAddress: createOutsideOpener(browser),
+      onOutsideAddress: url => {
+        if (isFilePage(url)) window.openPage(url).catch(() => {})
+        else openOutside(url)
+      },
       onClosed: () => {
         this.#forgetWindow()
         for (const listener of this.#listeners.closed) listener()
@@ -207,7 +212,8 @@ class BrowserShell implements Shell {
   }
 
   openExternal(url: string): Promise<void> {
-    return openExternal(url)
+    // Other users can read the command line of the person's own browser.
+    return isFilePage(url) ? this.openBrowserWindow(url) : openExternal(url)
   }
 
   async openBrowserWindow(url: string): Promise<void> {

@@ -12,11 +12,20 @@ import { PATIENCE_MS } from '../support/wait-for.ts'
 declare const createGuestView: (url: string) => GuestView
 declare const view: GuestView
 declare const heard: unknown[][]
+interface Scripted {
+  executeScript(details: { code: string }): Promise<unknown>
+}
 
 let open: OpenShell
 let server: Server
 let site: string
 let guest: DrivenWindow | undefined
+const PAGES: Record<string, string> = {
+  '/question': '<script>document.title = `${confirm("Delete?")} ${prompt("Name?", "Ada")}`</script>',
+  '/messages': '<script>for (;;) alert("again")</script>',
+  '/loop': '<title>begun</title><script>setTimeout(() => { for (;;); }, 1000)</script>',
+  '/popup': '<title>file</title><a href="/next" target="_blank">next</a>',
+}
 beforeAll(async () => {
   server = createServer((request, response) => {
     response.writeHead(200, {
@@ -26,7 +35,8 @@ beforeAll(async () => {
       'set-cookie': 'session=kept; Max-Age=3600; SameSite=Strict',
     })
     response.end(
-      `<title>${request.url}</title><p>cookie: ${request.headers.cookie ?? 'none'}</p><a href="/two">two</a>`,
+      PAGES[request.url ?? ''] ??
+        `<title>${request.url}</title><p>cookie: ${request.headers.cookie ?? 'none'}</p><a href="/two">two</a>`,
     )
   })
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
@@ -40,7 +50,8 @@ afterAll(async () => {
   server.close()
 })
 
-async function show(url: string): Promise<Page> {
+/** A page that asks at once cannot be driven, because it waits for the answer. */
+async function show(url: string, { isAsking = false } = {}): Promise<Page> {
   await open.page.evaluate(address => {
     const made = createGuestView(address)
     const log: unknown[][] = []
@@ -51,6 +62,7 @@ async function show(url: string): Promise<Page> {
     made.element.style.cssText = 'position: fixed; inset: 100px 0 0; width: 900px; height: 500px'
     document.body.append(made.element)
   }, url)
+  if (isAsking) return open.page
   guest = await driveWindow(open.userData, address => address.startsWith(url))
   return guest.page
 }
@@ -138,6 +150,51 @@ test('a page cannot block the window with a very long title or address', async (
   })
   await open.page.waitForFunction(() => view.title.startsWith('title'))
   expect(await open.page.evaluate(() => [view.title.length < 1000, view.url.length < 20_000])).toEqual([true, true])
+})
+
+/** Pages of one site share a process, and would hang together. */
+const siteOf = (name: string) => site.replace('127.0.0.1', `${name}.localhost`)
+
+test('the person answers the messages of a page, and can close one that shows one after another', async () => {
+  const press = (name: string) => open.page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
+  const titled = (title: string) => open.page.waitForFunction(expected => view.title === expected, title)
+  await show(`${siteOf('question')}/question`, { isAsking: true })
+  await press('OK')
+  await open.page.getByLabel('Name?').fill('Grace')
+  await open.page.keyboard.press('Enter')
+  await titled('true Grace')
+
+  await show(`${siteOf('messages')}/messages`, { isAsking: true })
+  await press('OK')
+  await press('Close page')
+  await open.page.waitForFunction(() => heard.some(([name]) => name === 'failed'))
+  await open.page.evaluate(address => view.load(address), `${site}/after`)
+  await titled('/after')
+})
+
+test('a page in an endless loop is left for another address', async () => {
+  await show(`${siteOf('loop')}/loop`)
+  await open.page.waitForFunction(
+    () =>
+      view.title === 'begun' &&
+      Promise.race([
+        (view.element as unknown as Scripted).executeScript({ code: '0' }).then(() => false),
+        new Promise(resolve => setTimeout(resolve, 1000, true)),
+      ]),
+  )
+  await open.page.evaluate(address => view.load(address), `${siteOf('loop')}/after`)
+  await open.page.waitForFunction(() => view.title === '/after')
+})
+
+test('no other program gets the address of a file page', async () => {
+  const file = `${siteOf('0f'.repeat(16))}/popup`
+  const embedded = await show(file)
+  await embedded.getByRole('link').click()
+  await open.page.waitForFunction(() => view.url.endsWith('/next'))
+  // Where no page can be embedded, the browser that shows the window opens it.
+  await open.shell.openExternal(file)
+  const window = await driveWindow(open.userData, address => address === file)
+  await window.close()
 })
 
 test('the session of embedded pages is kept after a restart', async () => {

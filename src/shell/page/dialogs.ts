@@ -5,7 +5,7 @@ import { keepFromBrowser } from './keys.ts'
 
 type Child = Node | string | undefined
 
-function element<K extends keyof HTMLElementTagNameMap>(
+export function element<K extends keyof HTMLElementTagNameMap>(
   tag: K,
   properties: Partial<HTMLElementTagNameMap[K]> = {},
   ...children: Child[]
@@ -22,7 +22,11 @@ interface DialogParts {
 }
 
 /** Shows a modal dialog until `done` is called or the person presses Escape. */
-function showDialog<T>(title: string, cancelled: T, fill: (parts: DialogParts, done: (answer: T) => void) => void) {
+export function showDialog<T>(
+  title: string,
+  cancelled: T,
+  fill: (parts: DialogParts, done: (answer: T) => void) => void,
+) {
   return new Promise<T>(resolve => {
     const heading = element('h2', { id: `shell-dialog-${crypto.randomUUID()}` }, title)
     const body = element('div', { className: 'body' })

@@ -14,19 +14,24 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
-/**
- * Returns what an embedded page gets when it requests a permission. `answer` is the button that the person presses, if
- * asked.
- */
-async function wish(permission: string, url: string, answer?: string): Promise<string> {
-  const view = createGuestView('https://embedded.example')
-  return new Promise(resolve => {
-    const request = { url, allow: () => resolve('allowed'), deny: () => resolve('denied') }
-    const event = new Event('permissionrequest', { cancelable: true })
-    view.element.dispatchEvent(Object.assign(event, { permission, request }))
-    const button = [...document.querySelectorAll('dialog button')].find(each => each.textContent === answer)
-    if (answer) (button as HTMLButtonElement).click()
-  })
+function showPage() {
+  const { element } = createGuestView('https://embedded.example')
+  // A real frame would load the page.
+  const page = document.body.appendChild(element)
+  return (permission: string, url: string) =>
+    new Promise<string>(resolve => {
+      const request = { url, allow: () => resolve('allowed'), deny: () => resolve('denied') }
+      const event = new Event('permissionrequest', { cancelable: true })
+      page.dispatchEvent(Object.assign(event, { permission, request }))
+    })
+}
+
+const buttons = (name: string) =>
+  [...document.querySelectorAll<HTMLButtonElement>('dialog[open] button')].filter(each => each.textContent === name)
+
+/** Presses the button, if the person is asked at all. */
+async function press(name: string | undefined) {
+  if (name) await vi.waitFor(() => buttons(name)[0]!.click())
 }
 
 test.each([
@@ -40,7 +45,22 @@ test.each([
   ['fullscreen', 'https://video.example/', undefined, 'allowed'],
   ['download', 'http://localhost/', undefined, 'denied'],
 ])('%s for %s, answered with %s, is %s', async (permission, url, answer, outcome) => {
-  expect(await wish(permission, url, answer)).toBe(outcome)
+  const wish = showPage()(permission, url)
+  await press(answer)
+  expect(await wish).toBe(outcome)
+})
+
+test('a page cannot cover the window with questions', async () => {
+  const [wish, other] = [showPage(), showPage()]
+  const site = 'https://meet.example/'
+  const wishes = [wish('media', site), wish('media', site), other('media', site)]
+  await vi.waitFor(() => expect(buttons('Allow')).toHaveLength(1))
+  await press("Don't allow")
+  expect(await Promise.all(wishes.slice(0, 2))).toEqual(['denied', 'denied'])
+  // Only the other page may still ask.
+  await press('Allow')
+  expect(await wishes[2]).toBe('allowed')
+  expect(await wish('media', site)).toBe('denied')
 })
 
 test('a page can open a window in the browser only after a press in it', async () => {

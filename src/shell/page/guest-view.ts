@@ -1,5 +1,7 @@
-import { showMessage } from './dialogs.ts'
+import { isFilePage } from '#shared/file-pages.ts'
+
 import { isMac } from './keys.ts'
+import { type PageMessage, PageQuestions } from './page-questions.ts'
 
 export interface GuestViewEvents {
   /** The first document has loaded: from now on, other addresses can be loaded. */
@@ -15,7 +17,10 @@ export interface GuestViewEvents {
 
 /** An embedded browser page with its own process and history. It never gets the bridge. */
 export interface GuestView {
-  /** The owner sets its place, size and visibility. The page loads once this element is in the document. */
+  /**
+   * The owner sets its place, size and visibility. The page loads once this element is in the document. If a page hangs,
+   * another element takes its place, so ask for it each time.
+   */
   readonly element: HTMLElement
   readonly url: string
   readonly title: string
@@ -59,6 +64,9 @@ interface PermissionEvent extends Event {
   permission: string
   request: { url?: string; allow(): void; deny(): void }
 }
+interface DialogEvent extends Event, PageMessage {
+  dialog: { ok(text?: string): void; cancel(): void }
+}
 
 interface FrameEvents {
   loadstart: LoadEvent
@@ -69,13 +77,7 @@ interface FrameEvents {
   consolemessage: Event & { message: string }
   newwindow: Event & { targetUrl: string; window: { discard(): void } }
   permissionrequest: PermissionEvent
-}
-
-const GRANTED = ['fullscreen', 'pointerLock']
-/** Local pages get these without a question. For all others the person is asked. */
-const ASKED: Record<string, string> = {
-  media: 'use your camera or microphone',
-  geolocation: 'know your location',
+  dialog: DialogEvent
 }
 
 /** The page reports changes of its title through its console, because the browser has no event for them. */
@@ -100,6 +102,10 @@ const TAKE_PRESS = `(() => {
 const MANY_MESSAGES = 5000
 const FLOOD_MS = 5000
 const FLOOD = 'It wrote so much to its console that the window stood still, so it was stopped.'
+const CLOSED = 'You closed this page, since it showed one message after another.'
+
+/** A page that answers no script for so long is in an endless loop, and would never let another one take its place. */
+const HANGS_MS = 5000
 
 /** What people do in any page: copy, search, zoom, edit text. The window gets none of these keys. */
 const PAGE_KEYS = '/^([acfpvxy0=+-]|(Shift)?(z|arrow.*|home|end|backspace|delete))$/'
@@ -140,32 +146,12 @@ const keysScript = (code: string): ContentScript => ({
   runAt: 'document-start',
 })
 
-/**
- * Host names under which files of a working copy are served. Their content may be a stranger's, so they don't count as
- * local.
- */
-const FILES_HOST = /^[0-9a-f]{32}\.localhost$/
-
-function isLocal(url: string): boolean {
-  const host = URL.parse(url)?.hostname ?? ''
-  if (FILES_HOST.test(host)) return false
-  return host === 'localhost' || host.endsWith('.localhost') || host === '[::1]' || /^127(\.\d+){3}$/.test(host)
-}
-
-async function decide(permission: string, url: string): Promise<boolean> {
-  if (GRANTED.includes(permission)) return true
-  const wish = ASKED[permission]
-  if (!wish) return false
-  if (isLocal(url)) return true
-  const text = `${URL.parse(url)?.host ?? url} wants to ${wish}.`
-  return (await showMessage({ title: 'Allow this page?', text, buttons: ['Allow', "Don't allow"], alone: false })) === 0
-}
-
 /** Creates a view. Its cookies and storage belong to the partition and outlive restarts. */
 export function createGuestView(url: string, partition = 'persist:tolvan-browser'): GuestView {
-  const frame = document.createElement('controlledframe') as ControlledFrame
-  return 'canGoBack' in frame ? embed(frame, url, partition) : offerOwnBrowser(url)
+  return 'canGoBack' in createFrame() ? embed(url, partition) : offerOwnBrowser(url)
 }
+
+const createFrame = () => document.createElement('controlledframe') as ControlledFrame
 
 function createListeners() {
   const listeners: { [E in keyof GuestViewEvents]?: Set<GuestViewEvents[E]> } = {}
@@ -181,8 +167,9 @@ function createListeners() {
   }
 }
 
-function embed(frame: ControlledFrame, firstUrl: string, partition: string): GuestView {
+function embed(firstUrl: string, partition: string): GuestView {
   const { on, tell } = createListeners()
+  let frame: ControlledFrame
   let url = firstUrl
   let title = ''
   let canGoBack = false
@@ -192,14 +179,16 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
   let isLoading = false
   let messages = 0
   let countedFrom = performance.now()
-  /** The page was replaced by an empty one because it wrote too much to its console. */
-  let isFlood = false
+  /** Why the page was replaced by an empty one. */
+  let stopReason: string | undefined
+  /** How many documents this frame has shown. */
+  let commits = 0
 
   const secret = crypto.randomUUID()
   const keys = reportKeys(secret)
   const press = (init: KeyboardEventInit) => {
     const isReload = init.key === 'F5' || (init.key?.toLowerCase() === 'r' && (isMac ? init.metaKey : init.ctrlKey))
-    if (isReload) frame.reload()
+    if (isReload) reload()
     else frame.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true, cancelable: true }))
   }
 
@@ -214,68 +203,130 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
     canGoForward = await frame.canGoForward()
   }
   const tellStopped = async () => {
-    const wasFlood = isFlood
-    isFlood = false
+    const reason = stopReason
+    stopReason = undefined
     await Promise.all([readTitle(), readHistory()])
     tell('stopped')
-    if (wasFlood) tell('failed', 0, FLOOD)
+    if (reason !== undefined) tell('failed', 0, reason)
   }
-  const listen = <N extends keyof FrameEvents>(name: N, listener: (event: FrameEvents[N]) => void) =>
-    frame.addEventListener(name, event => listener(event as FrameEvents[N]))
 
-  listen('loadstart', event => {
-    if (!event.isTopLevel) return
-    isLoading = true
-    tell('started')
-  })
-  listen('loadcommit', event => {
-    if (!event.isTopLevel) return
-    url = event.url.slice(0, LONGEST_ADDRESS)
-    if (isLoading) title = ''
-    tell(isLoading ? 'navigated' : 'navigatedInPage', url)
-    isLoading = false
-  })
-  listen('contentload', () => {
-    // The first page may load before the browser has accepted the script for keys. Running it twice has no other effect.
-    frame.executeScript({ code: `${WATCH_TITLE};${WATCH_PRESSES};${keys}` }).catch(() => {
-      // The browser's own error pages accept no script, and need none.
+  const questions = new PageQuestions(() => frame.isConnected)
+
+  const createPage = (address: string) => {
+    const made = createFrame()
+    frame = made
+    commits = 0
+    // A frame that was replaced may still report something.
+    const listen = <N extends keyof FrameEvents>(name: N, listener: (event: FrameEvents[N]) => void) =>
+      made.addEventListener(name, event => made === frame && listener(event as FrameEvents[N]))
+
+    listen('loadstart', event => {
+      if (!event.isTopLevel) return
+      isLoading = true
+      tell('started')
     })
-    if (!isReady) tell('ready')
-    isReady = true
-  })
-  listen('loadstop', () => void tellStopped())
-  listen('loadabort', event => {
-    if (event.isTopLevel) tell('failed', event.code, event.reason)
-  })
-  listen('consolemessage', ({ message }) => {
-    if (message === TITLE_MARK) void readTitle()
-    if (message.startsWith(secret)) press(JSON.parse(message.slice(secret.length)) as KeyboardEventInit)
-    if (++messages < MANY_MESSAGES) return
-    isFlood ||= performance.now() - countedFrom < FLOOD_MS
-    if (isFlood) frame.src = 'about:blank'
-    messages = 0
-    countedFrom = performance.now()
-  })
-  listen('newwindow', event => {
-    event.preventDefault()
-    event.window.discard()
-    void frame.executeScript({ code: TAKE_PRESS }).then(
-      ([wasPressed]) => wasPressed && window.open(event.targetUrl),
-      () => {},
-    )
-  })
-  listen('permissionrequest', event => {
-    event.preventDefault()
-    const { request, permission } = event
-    void decide(permission, request.url ?? url).then(granted => (granted ? request.allow() : request.deny()))
-  })
-  // The browser accepts scripts only once the view exists.
-  frame.addEventListener('loadstart', () => void frame.addContentScripts([keysScript(keys)]), { once: true })
-  frame.partition = partition
-  frame.src = firstUrl
+    listen('loadcommit', event => {
+      if (!event.isTopLevel) return
+      commits++
+      url = event.url.slice(0, LONGEST_ADDRESS)
+      if (isLoading) title = ''
+      tell(isLoading ? 'navigated' : 'navigatedInPage', url)
+      isLoading = false
+    })
+    listen('contentload', () => {
+      // The first page may load before the browser has accepted the script for keys. Running it twice has no other
+      // effect.
+      made.executeScript({ code: `${WATCH_TITLE};${WATCH_PRESSES};${keys}` }).catch(() => {
+        // The browser's own error pages accept no script, and need none.
+      })
+      if (!isReady) tell('ready')
+      isReady = true
+    })
+    listen('loadstop', () => void tellStopped())
+    listen('loadabort', event => {
+      if (event.isTopLevel) tell('failed', event.code, event.reason)
+    })
+    listen('consolemessage', ({ message }) => {
+      if (message === TITLE_MARK) void readTitle()
+      if (message.startsWith(secret)) press(JSON.parse(message.slice(secret.length)) as KeyboardEventInit)
+      if (++messages < MANY_MESSAGES) return
+      if (performance.now() - countedFrom < FLOOD_MS) stopReason = FLOOD
+      if (stopReason !== undefined) made.src = 'about:blank'
+      messages = 0
+      countedFrom = performance.now()
+    })
+    listen('newwindow', event => {
+      event.preventDefault()
+      event.window.discard()
+      void made.executeScript({ code: TAKE_PRESS }).then(
+        ([wasPressed]) => wasPressed && openOther(event.targetUrl),
+        () => {},
+      )
+    })
+    listen('permissionrequest', event => {
+      event.preventDefault()
+      const { request, permission } = event
+      const allowed = questions.allows(permission, request.url ?? url)
+      void allowed.then(isAllowed => (isAllowed ? request.allow() : request.deny()))
+    })
+    listen('dialog', event => {
+      event.preventDefault()
+      void answerMessage(made, event)
+    })
+    // The browser accepts scripts only once the view exists.
+    made.addEventListener('loadstart', () => void made.addContentScripts([keysScript(keys)]), { once: true })
+    made.partition = partition
+    made.src = address
+  }
+
+  const answerMessage = async (asking: ControlledFrame, event: DialogEvent) => {
+    const answer = await questions.answer(event)
+    if (asking !== frame || !asking.isConnected) return
+    if (answer === 'cancel') event.dialog.cancel()
+    else if (answer !== 'close') event.dialog.ok(answer.text)
+    else {
+      stopReason = CLOSED
+      replacePage('about:blank')
+    }
+  }
+
+  /**
+   * Puts a new frame in the place of one whose page hangs or waits for an answer. With an answer, a page that shows the
+   * next message while it is removed would crash the window.
+   */
+  const replacePage = (address: string) => {
+    const old = frame
+    createPage(address)
+    for (const { name, value } of old.attributes) {
+      if (name !== 'src' && name !== 'partition') frame.setAttribute(name, value)
+    }
+    old.replaceWith(frame)
+  }
+
+  /** Other users could read the address of a file page in the command line of the person's own browser. */
+  const openOther = (address: string) => {
+    if (isFilePage(address)) frame.src = address
+    else window.open(address)
+  }
+
+  /** Lets the person go to an address, also if the page that is there hangs. */
+  const leaveFor = async (address: string, go: () => void) => {
+    questions.forgetRefusals()
+    const left = frame
+    // Only a page that has begun to run can hang. Others wait for a slow server.
+    const answered = commits > 0 ? left.executeScript({ code: '0' }).catch(() => {}) : undefined
+    const before = commits
+    go()
+    const hangs = await Promise.race([answered, new Promise<true>(resolve => setTimeout(resolve, HANGS_MS, true))])
+    if (hangs === true && left === frame && commits === before) replacePage(address)
+  }
+  const reload = () => void leaveFor(url, () => frame.reload())
+  createPage(firstUrl)
 
   return {
-    element: frame,
+    get element() {
+      return frame
+    },
     get url() {
       return url
     },
@@ -288,12 +339,10 @@ function embed(frame: ControlledFrame, firstUrl: string, partition: string): Gue
     get canGoForward() {
       return canGoForward
     },
-    load: address => {
-      frame.src = address
-    },
+    load: address => void leaveFor(address, () => (frame.src = address)),
     goBack: () => void frame.back(),
     goForward: () => void frame.forward(),
-    reload: () => frame.reload(),
+    reload,
     on,
   }
 }

@@ -4,6 +4,7 @@ import { realpath, stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname, join, relative, sep } from 'node:path'
 
+import { filePageHost } from '#shared/file-pages.ts'
 import { isInsideGitFolder } from '#shared/git.ts'
 import { MIME_TYPES } from '#shared/mime-types.ts'
 
@@ -36,7 +37,7 @@ export class FilePageServer {
     const name = known ?? randomBytes(16).toString('hex')
     this.#folders.set(name, folder)
     const path = filePath.split('/').map(encodeURIComponent).join('/')
-    return `http://${name}.localhost:${this.#server.port}/${path}`
+    return `http://${filePageHost(name)}:${this.#server.port}/${path}`
   }
 
   dispose(): void {
@@ -74,6 +75,8 @@ export class FilePageServer {
       ...(type !== 'application/pdf' && { 'content-security-policy': PAGE_POLICY }),
       'x-content-type-options': 'nosniff',
       'cache-control': 'no-cache',
+      // Other pages must not learn the address from a link that leads to them.
+      'referrer-policy': 'no-referrer',
     })
     if (method === 'HEAD' || size === 0) response.end()
     else

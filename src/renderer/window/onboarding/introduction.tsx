@@ -20,11 +20,11 @@ function playerUrl(): string {
 
 /** An embedded view, since an isolated page shows nothing in a plain frame. */
 function showPlayer(place: HTMLElement | null): () => void {
-  const { element } = createGuestView(playerUrl(), 'introduction')
-  element.title = TITLE
-  Object.assign(element.style, { position: 'absolute', inset: 0, width: '100%', height: '100%' })
-  place?.append(element)
-  return () => element.remove()
+  const view = createGuestView(playerUrl(), 'introduction')
+  view.element.title = TITLE
+  Object.assign(view.element.style, { position: 'absolute', inset: 0, width: '100%', height: '100%' })
+  place?.append(view.element)
+  return () => view.element.remove()
 }
 
 /** A drawing of the window. If the build has a video, it plays over it. */
