@@ -163,6 +163,31 @@ test('changes are reviewed and edited in place, with comments that stay', async 
   expect(existsSync(join(copy.path, 'gone.txt'))).toBe(false)
 })
 
+test('a tab shows and saves the file that it names, also from a preview', async () => {
+  write('lib/run.sh', 'theirs')
+  write('lib\\run.sh', 'mine')
+  await openFile('lib/run.sh')
+  await soon(lines).toEqual(['theirs'])
+  await openFile('lib\\run.sh')
+  await soon(lines).toEqual(['mine'])
+
+  write('notes.md', 'one')
+  await openFile('notes.md')
+  await page.getByRole('button', { name: 'Edit source' }).click()
+  await soon(lines).toEqual(['one'])
+  await page.getByRole('textbox', { name: 'notes.md' }).focus()
+  await page.keyboard.type('typed ')
+  await page.getByRole('button', { name: 'Preview' }).click()
+  const preview = page.getByRole('document', { name: 'notes.md' })
+  await preview.getByText('typed one').waitFor()
+  await preview.press('Control+s')
+  await soon(() => read('notes.md')).toBe('typed one')
+
+  write('large.png', '.'.repeat(11_000_000))
+  await openFile('large.png')
+  await page.getByText('Image too large').waitFor()
+})
+
 test('files that would keep the window busy for ever are not drawn', async () => {
   const levels = Array.from({ length: 9 }, (_, n) => `<g id="g${n + 1}">${`<use href="#g${n}"/>`.repeat(10)}</g>`)
   write('bomb.svg', `<svg xmlns="http://www.w3.org/2000/svg"><path id="g0" d="M0 0h9v9z"/>${levels.join('')}</svg>`)
