@@ -49,6 +49,8 @@ export async function createConversation(params: CreateConversationParams): Prom
         is_initial_conversation: params.isInitialConversation ? 1 : 0,
         automation_id: params.automationId ?? null,
       })
+      // Stored before, when its agent could not be started.
+      .onConflict(stored => stored.column('id').doUpdateSet({ title: params.title }))
       .returningAll(),
   )
   const conversation = mapConversationRowToConversation(row!)

@@ -27,9 +27,13 @@ export function cancelCreation(taskId: string): void {
   expected.delete(taskId)
 }
 
+/** Can be repeated with the same id after a failure. */
 export async function createTask(params: CreateTaskParams): Promise<Creation> {
   const project = projectManager.getProject(params.projectId)
   if (!project) return err({ type: 'project-not-found', message: 'The project is not open.' })
+  const stored = findTask(params.id)
+  // Its set-up has failed before. It keeps its branch and its folder, which may hold work.
+  if (stored) return beginWork(stored, await taskManager.provisionTask(project, stored, []), params)
   expected.add(params.id)
   try {
     const plan = await planBranch(project, params)
@@ -64,6 +68,14 @@ async function createPlannedTask(
     const { error } = branch
     return err({ type: 'branch-create-failed', branch: newBranch.name, error, message: error.message })
   }
+  return beginWork(task, live, params)
+}
+
+async function beginWork(
+  task: Task,
+  live: Result<unknown, ProvisionError>,
+  params: CreateTaskParams,
+): Promise<Creation> {
   if (!live.success) return err(mapProvisionError(live.error))
   if (!findTask(task.id)) return err(DELETED)
 

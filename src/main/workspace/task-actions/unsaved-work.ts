@@ -3,14 +3,16 @@ import type { Task } from '#shared/tasks.ts'
 import { editorBufferService } from '../../host/editor-buffers/index.ts'
 import { findDoomedBranches, findTask, findWorkOnOwnMachine, getTaskFolder, taskManager } from '../tasks/index.ts'
 import { workspaceRegistry } from '../workspaces/index.ts'
-import { requireProject, requireTask } from './task-rows.ts'
+import { requireProject } from './task-rows.ts'
 
 /**
  * Names some work that would be lost with the task, if these tasks were deleted together. Returns undefined when all of
  * it is elsewhere too.
  */
 export async function getUnsavedWork(taskId: string, together: string[] = [taskId]): Promise<string | undefined> {
-  const task = requireTask(findTask(taskId), taskId)
+  const task = findTask(taskId)
+  // Its creation has failed before anything was stored.
+  if (!task) return undefined
   const { taskBranch, workspaceProvider } = task
   if (workspaceProvider === 'byoi') {
     const workspace = workspaceRegistry.get(taskManager.getWorkspaceId(taskId) ?? '')

@@ -1,3 +1,10 @@
 export { describeWorkToEnd } from './agents-at-work.ts'
-export { askToArchiveTasks, askToDeleteTasks, openTask, restoreTask, setTaskPinned } from './task-actions.ts'
+export {
+  askToArchiveTasks,
+  askToDeleteTask,
+  askToDeleteTasks,
+  openTask,
+  restoreTask,
+  setTaskPinned,
+} from './task-actions.ts'
 export { TaskMenu } from './task-menu.tsx'

@@ -7,7 +7,7 @@ import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { appState, getTaskManagerStore } from '../../stores/app-state/index.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 
-const works: Record<string, string> = { a: 'a changed file', b: 'a commit' }
+const works: Record<string, string> = { a: 'a changed file', b: 'a commit', new: 'an earlier file' }
 
 connectMainProcess({
   'projects.getProjects': () => [testProject('p')],
@@ -18,21 +18,18 @@ connectMainProcess({
     error: { type: 'project-not-found', message: 'The project is not open.' },
   }),
   'tasks.findBusyTerminals': taskIds => (taskIds.length > 1 ? ['"Logs" of a'] : []),
-  'tasks.getUnsavedWork': id => {
-    if (id === 'new') throw new Error('Task not found: new')
-    return works[id]
-  },
+  'tasks.getUnsavedWork': id => works[id],
 })
 
-test('lists the work that would be lost per task, and skips tasks that could not be created', async () => {
+test('lists the work that would be lost per task, also in the folder of one whose set-up has failed', async () => {
   await appState.projects.load()
   await vi.waitFor(() => expect(getTaskManagerStore('p')?.isLoaded).toBe(true))
   await getTaskManagerStore('p')!
     .createTask({ id: 'new', name: 'new' } as CreateTaskParams)
     .catch(() => {})
-  expect(await describeUnsavedWork('p', ['new'])).toBeUndefined()
+  expect(await describeUnsavedWork('p', ['new'])).toBe('Work would be lost, such as:\nan earlier file')
   expect(await describeUnsavedWork('p', ['a'])).toBe('Work would be lost, such as:\na changed file')
-  expect(await describeUnsavedWork('p', ['a', 'b', 'c', 'new'])).toBe(
+  expect(await describeUnsavedWork('p', ['a', 'b', 'c'])).toBe(
     'A program runs in the terminal "Logs" of a and will be ended.\nWork would be lost, such as:\na: a changed file\nb: a commit',
   )
 })

@@ -2,7 +2,6 @@ import { errorMessage } from '#shared/error-message.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
 import { getTaskStore } from '../../stores/app-state/index.ts'
-import { registeredTaskData } from '../../stores/tasks/index.ts'
 import { describeWorkToEnd } from './agents-at-work.ts'
 
 /** More names would only fill the dialog. */
@@ -16,13 +15,13 @@ export async function describeUnsavedWork(projectId: string, taskIds: string[]):
   const losses: string[] = []
   // One after another, because each check reads a lot from the disk.
   for (const taskId of taskIds) {
-    const task = registeredTaskData(getTaskStore(projectId, taskId))
-    // A task that was not created yet has no work.
-    if (!task) continue
+    const task = getTaskStore(projectId, taskId)
+    // A task that is being created has no work. One whose creation has failed may go on in an earlier folder.
+    if (!task || task.phase === 'creating') continue
     const work = await rpc.tasks
       .getUnsavedWork(taskId, taskIds)
       .catch((error: unknown) => `work that could not be looked at (${errorMessage(error)})`)
-    if (work) losses.push(taskIds.length === 1 ? work : `${task.name}: ${work}`)
+    if (work) losses.push(taskIds.length === 1 ? work : `${task.displayName}: ${work}`)
   }
   const more = losses.length - MAX_NAMED
   const lines = [

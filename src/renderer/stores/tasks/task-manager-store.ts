@@ -80,12 +80,18 @@ export class TaskManagerStore {
       if (!result.success) throw new Error(result.error.message)
       runInAction(() => task.transitionToUnprovisioned(result.data.task, { phase: 'provision' }))
     } catch (error) {
-      runInAction(() => task.failCreation(errorMessage(error)))
+      runInAction(() => task.failCreation(errorMessage(error), request))
       // The creation failed because the task was deleted in the meantime.
       if (this.tasks.get(request.id) !== task) return
       throw error
     }
     await this.provisionTask(request.id)
+  }
+
+  /** Tries again what has failed: to create the task, or to make it live. */
+  async retry(taskId: string): Promise<void> {
+    const life = this.tasks.get(taskId)?.life
+    await (life?.phase === 'create-error' ? this.createTask(life.request) : this.provisionTask(taskId))
   }
 
   /** Makes a task live. Set `isUsed` to false if the person has not asked for it. */

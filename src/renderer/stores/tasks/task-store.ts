@@ -2,7 +2,7 @@ import { isObservable, makeAutoObservable, observable, observableRef, runInActio
 
 import type { ShownAgentStatus } from '#shared/agent-state.ts'
 import type { Issue } from '#shared/issues.ts'
-import type { Task } from '#shared/tasks.ts'
+import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
@@ -18,7 +18,14 @@ export type TaskPlaceholder = Pick<
 /** A task that is being created ("unregistered"), not live ("unprovisioned") or live ("provisioned"). */
 type TaskLife =
   | { state: 'unregistered'; data: TaskPlaceholder; phase: 'creating' }
-  | { state: 'unregistered'; data: TaskPlaceholder; phase: 'create-error'; errorMessage: string }
+  /** `request` is what the person has chosen, for another try. */
+  | {
+      state: 'unregistered'
+      data: TaskPlaceholder
+      phase: 'create-error'
+      errorMessage: string
+      request: CreateTaskParams
+    }
   | ({ state: 'unprovisioned'; data: Task } & Rest)
   /** `provisionedTask` has the stores that exist only while the task is live. */
   | { state: 'provisioned'; data: Task; phase: null; provisionedTask: ProvisionedTask }
@@ -85,9 +92,9 @@ export class TaskStore {
     return stats
   }
 
-  failCreation(errorMessage: string): void {
+  failCreation(errorMessage: string, request: CreateTaskParams): void {
     if (this.life.state !== 'unregistered') return
-    this.life = { state: 'unregistered', data: this.life.data, phase: 'create-error', errorMessage }
+    this.life = { state: 'unregistered', data: this.life.data, phase: 'create-error', errorMessage, request }
   }
 
   transitionToProvisioned(task: Task, options: ProvisionedTaskOptions): void {
