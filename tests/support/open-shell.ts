@@ -17,12 +17,15 @@ interface OpenShellOptions {
   userData?: string
   /** If false, the page has no icon. It then cannot be installed as an application, and opens in a plain window. */
   installable?: boolean
+  /** Starts as a new person does: the browser installs the page, which takes seconds. */
+  isNew?: boolean
 }
 
 /** Opens the desktop layer alone, with a small page for trying what it adds to the window. */
 export async function openShell({
   userData = mkdtempSync(join(tmpdir(), 'tolvan-shell-')),
   installable = true,
+  isNew = false,
 }: OpenShellOptions = {}): Promise<OpenShell> {
   const rendererRoot = join(userData, 'page')
   await build({
@@ -32,7 +35,7 @@ export async function openShell({
     publicDir: installable ? join(import.meta.dirname, '../../src/renderer/public') : false,
     build: { outDir: rendererRoot, emptyOutDir: true },
   })
-  if (installable) await prepareBrowserProfile(userData, rendererRoot)
+  if (installable && !isNew) await prepareBrowserProfile(userData, rendererRoot)
   const shell = createShell()
   await shell.openWindow({ userData, rendererRoot, headless: true, drivable: true })
   const driven = await driveWindow(userData)

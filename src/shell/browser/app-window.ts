@@ -5,9 +5,10 @@ import type { Protocol } from 'devtools-protocol'
 import { PRODUCT_NAME } from '#shared/product.ts'
 
 import { browserFlags } from './flags.ts'
-import { removeMenuEntries } from './menu-entries.ts'
+import { removeLeftEntry, removeNewEntries } from './menu-entries.ts'
 import { edit, hasFocus, readFilePath, zoom, type EditCommand, type ZoomChange } from './page-actions.ts'
 import { startBrowser, type BrowserExit, type BrowserPipe, type Session } from './pipe.ts'
+import { hasForeignBrowser } from './profile-users.ts'
 import { isInstalled, noteInstalled, renewProfile, type Identity } from './profile.ts'
 
 const SIZE = { width: 1400, height: 900 }
@@ -24,6 +25,9 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
 const CLOSING_MS = 60_000
 /** Exit codes of a browser that found another one using its profile: 0 if it could hand over to it, 21 if not. */
 const GIVES_UP = [0, 21]
+const FOREIGN_BROWSER =
+  `A browser that ${PRODUCT_NAME} did not start is using its window's data. An icon called “${PRODUCT_NAME}” that the ` +
+  `browser itself had made opens it. Close that browser, and start ${PRODUCT_NAME} again.`
 const MIN_SIZE = { width: 700, height: 500 }
 /** The first start installs the application in the browser, which takes long; later ones take a second. */
 const OPEN_MS = 60_000
@@ -139,19 +143,20 @@ export class AppWindow {
     const { identity, profile } = this.#options
     const pipe = await (this.#browser ?? this.#start([]))
     const manifestId = this.origin
+    const isNew = !isInstalled(profile)
     const attached = this.#nextPage()
     const launch = () => pipe.browser.send('PWA.launch', { manifestId })
     const launched = launch().catch(async () => {
       // Installing it again in the same profile would fail again and again.
-      if (isInstalled(profile)) throw new DamagedProfile()
+      if (!isNew) throw new DamagedProfile()
       await pipe.browser.send('PWA.install', { manifestId, installUrlOrBundleUrl: `http://${identity.host}/` })
-      removeMenuEntries(profile)
       await launch()
     })
-    launched.then(
-      () => noteInstalled(profile),
-      () => {},
-    )
+    const noteLaunched = () => {
+      noteInstalled(profile)
+      removeNewEntries(profile, isNew)
+    }
+    launched.then(noteLaunched, () => {})
     // The page may be attached, and even drawn, long before the browser answers `PWA.launch`.
     return Promise.race([attached, launched.then(() => attached), pipe.browser.gone])
   }
@@ -197,7 +202,7 @@ export class AppWindow {
 
   /** Retries while the previous browser is still closing after a crash: until then, a new one exits at once. */
   async #connect(flags: string[]): Promise<BrowserPipe> {
-    const { browser } = this.#options
+    const { browser, profile } = this.#options
     for (const end = performance.now() + CLOSING_MS; !this.#closing; await sleep(200)) {
       const pipe = startBrowser(browser, flags)
       this.#pipe = pipe
@@ -207,6 +212,9 @@ export class AppWindow {
       } catch (error) {
         await pipe.close()
         const { code } = await pipe.exited
+        if (GIVES_UP.includes(code ?? -1) && (await hasForeignBrowser(profile))) {
+          throw new Error(FOREIGN_BROWSER, { cause: error })
+        }
         if ((code !== null && !GIVES_UP.includes(code)) || performance.now() > end) {
           throw new Error(`${browser} ended at its start (status ${code}). Start it by itself to see why.`, {
             cause: error,
@@ -395,6 +403,7 @@ export class AppWindow {
   }
 
   #browserEnded(pipe: BrowserPipe, exit: BrowserExit): void {
+    removeLeftEntry(this.#options.profile)
     if (this.#pipe !== pipe) return
     const hadWindow = this.#page !== undefined
     this.#forgetBrowser()

@@ -1,7 +1,9 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
-import { buildExternalToolEnv, powershellArgs } from '../shell-env/index.ts'
+import { powershellArgs } from '#shared/powershell.ts'
+
+import { buildExternalToolEnv } from '../shell-env/index.ts'
 
 const run = promisify(execFile)
 const MEBIBYTE = 1024 * 1024

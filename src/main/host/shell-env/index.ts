@@ -11,6 +11,5 @@ export {
   getWindowsEnvValue,
   getWindowsShell,
   ONLY_PATH_IS_SEARCHED,
-  powershellArgs,
   restoreProgramSearch,
 } from './windows-env.ts'

@@ -2,6 +2,8 @@ import { execFile } from 'node:child_process'
 import { win32 } from 'node:path'
 import { promisify } from 'node:util'
 
+import { powershellArgs } from '#shared/powershell.ts'
+
 // Windows takes `Path` and `PATH` for the same variable, a copy of the environment does not.
 
 type Env = NodeJS.ProcessEnv
@@ -40,13 +42,6 @@ export function ensureWindowsNpmGlobalBinInPath(env: Env = process.env): string 
   const folder = win32.join(appData, 'npm')
   return prependWindowsPathEntry(env, folder) ? folder : undefined
 }
-
-/** The arguments with which PowerShell runs a script. Without the first command, it replaces foreign letters by "?". */
-export const powershellArgs = (script: string): string[] => [
-  '-NoProfile',
-  '-Command',
-  `[Console]::OutputEncoding = [Text.Encoding]::UTF8; ${script}`,
-]
 
 const PRINT_PATHS = `'User', 'Machine' | ForEach-Object { [Environment]::GetEnvironmentVariable('Path', $_) }`
 
