@@ -116,7 +116,8 @@ export type SshConnectionEvent = { connectionId: string } & (
 export const sshConnectionEventChannel = defineEvent<SshConnectionEvent>('ssh:connection-event')
 
 export interface WatchEvent {
-  type: 'create' | 'modify' | 'delete' | 'rename'
+  /** After "missed", everything in the folder can have changed. */
+  type: 'create' | 'modify' | 'delete' | 'rename' | 'missed'
   entryType: 'file' | 'directory'
   /** Relative to the watched root, with "/" between names. */
   path: string

@@ -2,13 +2,26 @@ import { cpSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, symlin
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
+import type * as watcher from '@parcel/watcher'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { WatchEvent } from '#shared/events.ts'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { LocalFileSystem, watchFolder } from './index.ts'
 import { watchNatively } from './watch-natively.ts'
 import { type WatchFolderOptions } from './watch.ts'
+
+/** Reports an error of the watcher that was started last, as after too many changes at once. */
+let fail: (error: Error) => void
+vi.mock('@parcel/watcher', async importOriginal => {
+  const original = await importOriginal<typeof watcher>()
+  const subscribe: typeof watcher.subscribe = (folder, callback, options) => {
+    fail = error => callback(error, [])
+    return original.subscribe(folder, callback, options)
+  }
+  return { ...original, subscribe }
+})
 
 let base = ''
 let root = ''
@@ -96,18 +109,22 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('the watcher of macOS and Windows reports the same', async () => {
+test('the watcher of macOS and Windows reports the same, also after an error', async () => {
   mkdirSync(join(root, 'build'))
   writeFileSync(join(root, 'old'), 'old')
   symlinkSync(root, join(base, 'link'))
   const touched: string[] = []
   const exceptions = new Set<string>()
-  const watch = watchNatively(join(base, 'link'), {
-    ignoredNames: new Set(['build', 'dist']),
-    exceptions,
-    touch: (path, what) => touched.push(`${path} ${what}`),
-    onError: error => expect.fail(error.message),
-  })
+  const watch = watchNatively(
+    join(base, 'link'),
+    {
+      ignoredNames: new Set(['build', 'dist']),
+      exceptions,
+      touch: (path, what) => touched.push(`${path} ${what}`),
+      onMissed: () => touched.push('missed'),
+    },
+    1,
+  )
   open.push(watch)
   await watch.ready
   writeFileSync(join(root, 'build/output'), '')
@@ -121,6 +138,15 @@ test('the watcher of macOS and Windows reports the same', async () => {
   await watch.include(['build'])
   writeFileSync(join(root, 'build/tool'), '')
   await vi.waitFor(() => expect(touched).toContain('build/tool entry'))
+
+  expectLogged(/watched anew/)
+  for (const name of ['once', 'twice']) {
+    touched.length = 0
+    fail(new Error('Buffer overflow'))
+    await vi.waitFor(() => expect(touched).toContain('missed'))
+    writeFileSync(join(root, name), '')
+    await vi.waitFor(() => expect(touched).toContain(`${name} entry`))
+  }
 })
 
 test('a folder that is not there cannot be watched', async () => {

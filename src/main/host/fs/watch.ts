@@ -18,7 +18,10 @@ export interface WatchFolderOptions {
   isNeedless?: (path: string) => boolean
   /** Changes are reported together, after this many milliseconds without another one. */
   quietMs?: number
-  /** Gets each changed path once, with its latest state. A file that was replaced by another counts as created. */
+  /**
+   * Gets each changed path once, with its latest state. A file that was replaced by another counts as created. After
+   * changes were missed, it gets the watched folder itself as "missed".
+   */
   onChanges: (changes: WatchEvent[]) => void
   /** Changes may be missed from now on, mostly because the system allows no more watches. */
   onError?: (error: Error) => void
@@ -40,6 +43,8 @@ export interface SystemWatchOptions {
   isNeedless?: (path: string) => boolean
   /** An entry appeared, went away or was replaced; or the content of one changed. */
   touch: (path: string, what: 'entry' | 'content') => void
+  /** Changes anywhere in the folder were missed, but from now on they are reported again. */
+  onMissed: () => void
   onError: (error: Error) => void
 }
 
@@ -54,6 +59,7 @@ export function watchFolder(folder: string, options: WatchFolderOptions): Folder
     exceptions,
     isNeedless,
     touch: (path, what) => batches.add(path, what),
+    onMissed: () => onChanges([{ type: 'missed', entryType: 'directory', path: '' }]),
     onError,
   })
   // Callers that ignore `ready` must not cause an unhandled rejection.

@@ -123,6 +123,10 @@ export class GitWatcherRegistry {
         isNeedless: path => !isTelling(path),
         onError: fail,
         onChanges: changes => {
+          if (changes.some(({ type }) => type === 'missed')) {
+            this.#tell(projectId, project, everyFile(project, ownGitDir), ownGitDir)
+            return
+          }
           // Git first writes each file to a lock file beside it. No branch name can end with ".lock".
           const files = changes.filter(({ path, entryType }) => entryType === 'file' && !path.endsWith('.lock'))
           this.#tell(projectId, project, new Set(files.map(({ path }) => path)), ownGitDir)
@@ -155,4 +159,11 @@ export class GitWatcherRegistry {
     for (const kind of kinds)
       this.#surroundings.events.emit(gitWorkspaceChangedChannel, { projectId, workspaceId, kind })
   }
+}
+
+/** The files by which all changes in a repository and its open working copies are noticed. */
+function everyFile({ workspaces }: WatchedProject, ownGitDir: string): Set<string> {
+  const gitDirs = [ownGitDir, ...[...workspaces.values()].map(({ gitDir }) => gitDir)]
+  const own = gitDirs.flatMap(gitDir => ['index', 'HEAD'].map(name => (gitDir ? `${gitDir}/${name}` : name)))
+  return new Set(['packed-refs', 'config', ...own])
 }

@@ -12,7 +12,8 @@ import { onHostConnected } from '../ssh-connections/index.ts'
 
 /** The editors' models of files, as they are on disk and in git. Each model has a URI. */
 export interface ModelRegistry {
-  findDiskUris(filter: { workspaceId: string; filePath: string }): string[]
+  /** Without a path, all files of the workspace are meant. */
+  findDiskUris(filter: { workspaceId: string; filePath?: string }): string[]
   /** Fields that are missing match everything. */
   findGitUris(filter: { workspaceId?: string; projectId?: string; refKind?: GitRef['kind']; ref?: GitRef }): string[]
   /** Models whose text could not be read. */
@@ -23,6 +24,7 @@ export interface ModelRegistry {
 
 function diskUrisForFsWatchEvent(registry: ModelRegistry, workspaceId: string, event: WatchEvent): string[] {
   const { type, entryType, path, oldPath } = event
+  if (type === 'missed') return registry.findDiskUris({ workspaceId })
   const isMove = type === 'rename' && oldPath !== undefined
   const paths = isMove ? [path, oldPath] : [path]
   if ([path, oldPath ?? ''].some(isInsideGitFolder) || !(isMove || (entryType === 'file' && type !== 'rename')))

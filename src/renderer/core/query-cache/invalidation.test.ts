@@ -42,6 +42,7 @@ test('a changed file is read again, and changes in git’s own folder are ignore
   expect(change({ path: '.git/index' })).toEqual([])
   expect(change({ path: 'src', entryType: 'directory', type: 'create' })).toEqual([])
   expect(change({ path: 'lib', oldPath: 'src', entryType: 'directory', type: 'rename' })).toEqual(['w lib', 'w src'])
+  expect(change({ path: '', entryType: 'directory', type: 'missed' })).toEqual(['w'])
   stop()
   expect(change({ path: 'src/a.ts' })).toEqual([])
 })

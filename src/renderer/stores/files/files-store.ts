@@ -237,10 +237,16 @@ export class FilesStore {
     const isNews = changes.map(({ type, path, oldPath, entryType }) => {
       if (type === 'delete') return this.#files.remove(path)
       if (type === 'modify') return this.#touch(path, entryType)
+      if (type === 'missed') return this.#readAgain()
       const isMoved = oldPath !== undefined && this.#files.remove(oldPath)
       return this.#addNew(path, entryType) || isMoved
     })
     if (isNews.includes(true)) this.#bump()
+  }
+
+  #readAgain(): boolean {
+    for (const folder of ['', ...this.#openedFolders, ...this.loadedPaths]) void this.#queue.add(folder)
+    return false
   }
 
   #touch(path: string, entryType: WatchEvent['entryType']): boolean {

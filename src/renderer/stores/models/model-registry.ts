@@ -141,7 +141,13 @@ export class MonacoModelRegistry {
     return this.#keptTexts.forgetAll(copy, path)
   }
 
-  findDiskUris({ workspaceId, filePath }: { workspaceId: string; filePath: string }): string[] {
+  findDiskUris({ workspaceId, filePath }: { workspaceId: string; filePath?: string }): string[] {
+    if (filePath === undefined) {
+      const models = [...this.#entries.values()].map(({ model }) => model)
+      return models.flatMap(model =>
+        model instanceof FileModel && model.file.workspaceId === workspaceId ? [toDiskUri(model.uri)] : [],
+      )
+    }
     const uri = bufferUriOf({ workspaceId, filePath })
     return this.#entries.has(uri) ? [toDiskUri(uri)] : []
   }
