@@ -30,7 +30,7 @@ export class LocalExecutionContext implements IExecutionContext {
   constructor({ platform = process.platform, ...place }: Options = {}) {
     this.root = place.root ?? ''
     this.#platform = platform
-    this.#gitOptions = new GitOptions(place, (...args) => this.#exec('git', ...args), resolvePath)
+    this.#gitOptions = new GitOptions(this, place, (...args) => this.#exec('git', ...args), resolvePath)
   }
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {

@@ -21,7 +21,7 @@ export class SshExecutionContext implements IExecutionContext {
   constructor(proxy: SshClientProxy, place: ContextPlace = {}) {
     this.#proxy = proxy
     this.root = place.root
-    this.#gitOptions = new GitOptions(place, (...args) => this.#exec('git', ...args), posix.resolve)
+    this.#gitOptions = new GitOptions(this, place, (...args) => this.#exec('git', ...args), posix.resolve)
   }
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {

@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path'
 
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 
+import { startPasswordSshd } from '../../../../tests/support/password-sshd.ts'
 import { openRepository } from '../../../../tests/support/repositories.ts'
 import { ExecError, LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
@@ -85,6 +86,20 @@ test('a fetch in the background never asks for a password', async () => {
   repository.git('config', 'credential.helper', '!echo "$GCM_INTERACTIVE $GCM_GUI_PROMPT" >> helper; true')
   expect(await git.fetch('origin', { isAsked: false })).toEqual(fails('auth_failed'))
   expect([isAsked(), repository.read('helper').split('\n')[0]]).toEqual([false, 'never false'])
+  expect(await git.fetch('origin')).toEqual(fails('auth_failed'))
+  expect(isAsked()).toBe(true)
+
+  // So does ssh, on a desktop.
+  const host = await startPasswordSshd({ password: 'secret' })
+  onTestFinished(() => host.close())
+  repository.git('remote', 'set-url', 'origin', `ssh://${host.username}@${host.host}:${host.port}/a.git`)
+  const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'PubkeyAuthentication=no']
+  repository.git('config', 'core.sshCommand', `ssh -F none ${options.map(option => `-o ${option}`).join(' ')}`)
+  vi.stubEnv('DISPLAY', ':0')
+  vi.stubEnv('SSH_ASKPASS', join(repository.path, 'ask.sh'))
+  rmSync(join(repository.path, 'asked'))
+  expect(await git.fetch('origin', { isAsked: false })).toEqual(fails('auth_failed'))
+  expect(isAsked()).toBe(false)
   expect(await git.fetch('origin')).toEqual(fails('auth_failed'))
   expect(isAsked()).toBe(true)
 })

@@ -2,12 +2,14 @@ import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'n
 
 import {
   GIT_EXECUTABLE,
+  MISSING_FOLDER,
   READING_GIT_OPTIONS,
   type ExecOptions,
   type ExecResult,
   type IExecutionContext,
 } from '../../host/exec/index.ts'
 import { whenRefused } from './failure.ts'
+import { despiteLeftLock } from './left-lock.ts'
 
 /** Runs git with these arguments in one working copy. A failed command throws an `ExecError`. */
 export type GitRunner = (args: string[], options?: ExecOptions) => Promise<ExecResult>
@@ -19,12 +21,25 @@ const ENVIRONMENT = {
   GIT_TERMINAL_PROMPT: '0',
 }
 
-export function createGitRunner(ctx: IExecutionContext): GitRunner {
-  return (args, options) => ctx.exec('git', args, { ...options, env: { ...ENVIRONMENT, ...options?.env } })
+/** Elsewhere git has no terminal. On Windows, its ssh could wait for ever for an answer in one that nobody sees. */
+const ON_WINDOWS = { ...ENVIRONMENT, SSH_ASKPASS_REQUIRE: 'force' }
+
+export function createGitRunner(ctx: IExecutionContext, system = process.platform): GitRunner {
+  const isOnWindows = ctx.supportsLocalSpawn && system === 'win32'
+  const variables = isOnWindows ? ON_WINDOWS : ENVIRONMENT
+  const run: GitRunner = (args, options) =>
+    ctx.exec('git', args, { ...options, env: { ...variables, ...options?.env } })
+  return isOnWindows ? (...command) => despiteLeftLock(() => run(...command)) : run
 }
 
-/** The last two are for Git Credential Manager, which opens windows of its own. */
-const NO_DIALOGS = { GIT_ASKPASS: '', GCM_INTERACTIVE: 'never', GCM_GUI_PROMPT: 'false' }
+const NO_DIALOGS = {
+  GIT_ASKPASS: '',
+  // Without a program to ask with, ssh takes no answer for a no.
+  SSH_ASKPASS: MISSING_FOLDER,
+  // These are for Git Credential Manager, which opens windows of its own.
+  GCM_INTERACTIVE: 'never',
+  GCM_GUI_PROMPT: 'false',
+}
 
 /** For git commands that the person has not requested. They open no dialog for a password either. */
 export function unattended(git: GitRunner): GitRunner {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import {
   ODD_NAMES,
   openRepository,
@@ -12,6 +13,7 @@ import {
 } from '../../../../tests/support/repositories.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { commit } from './commits.ts'
+import { despiteLeftLock } from './left-lock.ts'
 import { createGitRunner, type GitRunner } from './runner.ts'
 import { revertAllFiles, revertFiles, stageAllFiles, stageFiles, unstageAllFiles, unstageFiles } from './staging.ts'
 
@@ -206,4 +208,21 @@ test('a failure is passed on', async () => {
   for (const operation of [unstageAllFiles, revertAllFiles, stageAllFiles]) {
     await expect(operation(git)).rejects.toThrow(/index\.lock/)
   }
+})
+
+test('the lock that an ended git has left is removed, but not while a git may still need it', async () => {
+  const { repository, git, exists, status } = open('with odd names')
+  repository.write({ '.git/index.lock': '' })
+  let running = ['git "C:\\Git\\git.exe" cat-file --batch', 'git commit -a']
+  const mended: GitRunner = (...command) =>
+    despiteLeftLock(
+      () => git(...command),
+      () => Promise.resolve(running),
+    )
+  await expect(revertAllFiles(mended)).rejects.toThrow(/index\.lock/)
+  expect(exists('.git/index.lock')).toBe(true)
+  expectLogged(/Removed the lock/)
+  running.pop()
+  await stageAllFiles(mended)
+  expect(status().every(line => /^\w /.test(line))).toBe(true)
 })

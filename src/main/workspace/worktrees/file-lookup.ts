@@ -9,7 +9,7 @@ import type { WorktreeHost } from './worktree-host.ts'
 /** What is needed to work with a project's repository and the files around it. */
 export interface Tools {
   /** For all commands but git. */
-  ctx: Pick<IExecutionContext, 'exec'>
+  ctx: Pick<IExecutionContext, 'exec' | 'supportsLocalSpawn'>
   git: GitRunner
   files: FileLookup
   host: WorktreeHost

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 
 import { log } from '../../core/log/index.ts'
-import { ExecError, NO_HOOKS } from '../../host/exec/index.ts'
+import { ExecError, withoutHooks } from '../../host/exec/index.ts'
 import { setUpstream, type GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
 import { OwnFiles } from './own-files.ts'
@@ -274,7 +274,7 @@ export class WorktreePool {
     await this.#makePool(this.#poolAround(folder))
     await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true })
     try {
-      const adding = this.#git([...(runsHooks ? [] : NO_HOOKS), 'worktree', 'add', ...what])
+      const adding = this.#git([...(runsHooks ? [] : withoutHooks(this.#tools.ctx)), 'worktree', 'add', ...what])
       void meanwhile()
       await adding
     } catch (error) {
