@@ -24,6 +24,9 @@ const CHOOSERS: Partial<Record<NodeJS.Platform, Chooser[]>> = {
         '-e',
         'on run {title, folder}',
         '-e',
+        // Otherwise the dialog can open behind the window.
+        'activate',
+        '-e',
         'POSIX path of (choose folder with prompt title default location (POSIX file folder))',
         '-e',
         'end run',

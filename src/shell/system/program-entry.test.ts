@@ -70,7 +70,7 @@ test('on Windows the registry and a shortcut in the start menu name the starter'
   const options = '-NoProfile -ExecutionPolicy Bypass -WindowStyle Hidden -File'
   const quoted = options.replaceAll(/\S+/g, '"$&"')
   const key = String.raw`HKCU\Software\Classes\tolvan\shell\open\command`
-  const line = String.raw`"powershell.exe" ${quoted} "${folder}\tolvan.ps1" "%1"`
+  const line = String.raw`"conhost.exe" "powershell.exe" ${quoted} "${folder}\tolvan.ps1" "%1"`
   expect(commands).toContainEqual(['reg', 'add', key, '/ve', '/d', line, '/f'])
   const shortcut = commands.at(-1)?.at(-1)
   expect(shortcut).toContain(
@@ -79,7 +79,7 @@ test('on Windows the registry and a shortcut in the start menu name the starter'
   expect(shortcut).toContain(
     String.raw`$link.IconLocation = 'C:\Users\An O''Hara\AppData\Local\Programs\tolvan\icon.ico'`,
   )
-  expect(shortcut).toContain(`$link.Arguments = '${options} "${folder.replace("'", "''")}\\tolvan.ps1"'`)
+  expect(shortcut).toContain(`$link.Arguments = 'powershell.exe ${options} "${folder.replace("'", "''")}\\tolvan.ps1"'`)
 })
 
 test('a restart gives the new program a console of its own on Windows', () => {
@@ -89,6 +89,6 @@ test('a restart gives the new program a console of its own on Windows', () => {
     'powershell.exe',
     '-NoProfile',
     '-Command',
-    String.raw`Start-Process 'powershell.exe' -WindowStyle Hidden -ArgumentList '-NoProfile -ExecutionPolicy Bypass -WindowStyle Hidden -File "C:\Users\An O''Hara\tolvan\tolvan.ps1" "--user-data=C:\my data"'`,
+    String.raw`Start-Process 'conhost.exe' -WindowStyle Hidden -ArgumentList 'powershell.exe -NoProfile -ExecutionPolicy Bypass -WindowStyle Hidden -File "C:\Users\An O''Hara\tolvan\tolvan.ps1" "--user-data=C:\my data"'`,
   ])
 })

@@ -24,7 +24,8 @@ exit $LASTEXITCODE
 export function starterCommand(system: NodeJS.Platform, folder: string): [string, ...string[]] {
   if (system !== 'win32') return [posix.join(folder, 'tolvan')]
   const options = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-WindowStyle', 'Hidden', '-File']
-  return ['powershell.exe', ...options, win32.join(folder, 'tolvan.ps1')]
+  // Only this console can hide. Windows 11 otherwise opens a terminal, and all agents would end with that.
+  return ['conhost.exe', 'powershell.exe', ...options, win32.join(folder, 'tolvan.ps1')]
 }
 
 /** Quotes a text for PowerShell. */
@@ -107,6 +108,11 @@ export function programEntry(
         ['plutil', '-replace', 'CFBundleURLTypes', '-json', JSON.stringify(schemes), settings],
         // It ends at once, so it needs no place in the Dock.
         ['plutil', '-replace', 'LSUIElement', '-bool', 'true', settings],
+        // The system would prefer the picture in there to ours.
+        ['rm', '-f', join(app, 'Contents/Resources/Assets.car')],
+        // Older systems do not write the key, and only a key that is there can be removed.
+        ['plutil', '-replace', 'CFBundleIconName', '-string', 'applet', settings],
+        ['plutil', '-remove', 'CFBundleIconName', settings],
         ['sips', '-s', 'format', 'icns', icon, '--out', join(app, 'Contents/Resources/applet.icns')],
         // The changes above have broken the signature that the system asks for.
         ['codesign', '--force', '--sign', '-', app],

@@ -1,4 +1,4 @@
-import { symlink } from 'node:fs/promises'
+import { stat, symlink } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 
 import { db, first } from '../../core/db/index.ts'
@@ -23,7 +23,16 @@ export async function copyInto(folder: string, fs: IFileSystem, paths: string[],
   }
   for (const source of sources) {
     const name = basename(source)
-    if (asSymlink) await symlink(source, join(folder, name))
+    if (asSymlink) await link(source, join(folder, name))
     else await target.importLocalPath(source, name)
   }
+}
+
+async function link(source: string, path: string): Promise<void> {
+  // Only a junction needs no special rights on Windows. Other systems ignore it.
+  const type = (await stat(source)).isDirectory() ? 'junction' : 'file'
+  await symlink(source, path, type).catch((error: NodeJS.ErrnoException) => {
+    if (process.platform !== 'win32' || error.code !== 'EPERM') throw error
+    throw new Error('Windows allows links to files only in its developer mode. Turn that on in its settings, or copy.')
+  })
 }

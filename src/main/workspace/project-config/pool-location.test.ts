@@ -11,5 +11,6 @@ test.each([
   ['CON', 'id'],
   ['lpt1', 'id'],
   ['..', 'id'],
+  ['Acme Inc.', 'Acme Inc'],
   ['  ', 'id'],
 ])('the project %j has the folder %s', (name, folder) => expect(safePathSegment(name, 'id')).toBe(folder))

@@ -17,7 +17,11 @@ export function getDefaultSshWorktreeDirectory(projectPath: string): string {
  * left.
  */
 export function safePathSegment(name: string, fallback: string): string {
-  const segment = basenameFromAnyPath(name).replace(UNSAFE_IN_FILE_NAMES, '-').trim()
-  const unusable = ['', '.', '..'].includes(segment) || isWindowsDeviceName(segment)
+  const segment = basenameFromAnyPath(name)
+    .replace(UNSAFE_IN_FILE_NAMES, '-')
+    // Most programs for Windows cannot open a folder whose name ends like this.
+    .replace(/[.\s]+$/, '')
+    .trim()
+  const unusable = segment === '' || isWindowsDeviceName(segment)
   return unusable ? fallback : segment
 }
