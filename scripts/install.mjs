@@ -1,7 +1,7 @@
 // Plain JavaScript, since it runs on the machine's own Node.js before the program's runtime is installed.
 import { spawnSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
@@ -20,11 +20,33 @@ function installedPackages() {
   }
 }
 
+/** Where the program's Node.js is moved that runs this script. The next start deletes it. */
+const leftOver = join(root, 'node_modules.old')
+
+/**
+ * Under npm, this script can run on the program's own Node.js. Windows deletes no running program, so npm could not
+ * replace the packages. Returns the program to run npm with.
+ */
+function leavePackages() {
+  const { execPath } = process
+  const place = relative(join(root, 'node_modules'), execPath)
+  if (place.startsWith('..') || isAbsolute(place)) return execPath
+  mkdirSync(leftOver, { recursive: true })
+  const moved = join(leftOver, `${process.pid}-${basename(execPath)}`)
+  renameSync(execPath, moved)
+  return moved
+}
+
 /**
  * Installs the packages unless the right ones are there. With `toRun`, it leaves out what only developers need, unless
  * some of that is there already.
  */
 export function installPackages({ toRun = false } = {}) {
+  try {
+    rmSync(leftOver, { recursive: true, force: true })
+  } catch {
+    // A program that was started from there still runs.
+  }
   const installed = installedPackages()
   const withTools = !toRun || Object.values(installed).some(({ dev }) => dev)
   const locked = readPackages('package-lock.json')
@@ -38,10 +60,13 @@ export function installPackages({ toRun = false } = {}) {
   console.log('Installing packages…')
   const npm = process.env.npm_execpath
   const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error', ...(withTools ? [] : ['--omit=dev'])]
+  const node = leavePackages()
   const { status } = npm
-    ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
+    ? spawnSync(node, [npm, ...args], { cwd: root, stdio: 'inherit' })
     : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
   if (status !== 0) {
+    // If the packages are still there, the next start needs it in its place.
+    if (node !== process.execPath && existsSync(dirname(process.execPath))) renameSync(node, process.execPath)
     console.error('The packages could not be installed. Try "npm ci" and read what it says.')
     process.exit(status ?? 1)
   }
