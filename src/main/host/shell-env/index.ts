@@ -7,9 +7,4 @@ export {
   resolveUserEnv,
   SHELL_ENV_CAPTURE_GUARD,
 } from './user-env.ts'
-export {
-  getWindowsEnvValue,
-  getWindowsShell,
-  ONLY_PATH_IS_SEARCHED,
-  restoreProgramSearch,
-} from './windows-env.ts'
+export { getWindowsEnvValue, getWindowsShell, ONLY_PATH_IS_SEARCHED, restoreProgramSearch } from './windows-env.ts'
