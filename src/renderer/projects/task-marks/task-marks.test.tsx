@@ -1,9 +1,11 @@
-import { act, cleanup, render, screen } from '@testing-library/react'
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { observable, runInAction } from 'mobx'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 
+import { queryClient } from '../../core/query-cache/index.ts'
 import type { TaskStore } from '../../stores/tasks/index.ts'
-import { AgentStatusIndicator, TaskGitDiffStats } from './index.ts'
+import { AgentStatusIndicator, TaskContextMenu, TaskGitDiffStats } from './index.ts'
 import { formatDiffLineCount } from './task-git-diff-stats.tsx'
 
 afterEach(cleanup)
@@ -31,4 +33,23 @@ test('line counts are short, follow the working copy, and are hidden when they m
   expect(after({ totalLinesAdded: 0 })).toBe('-1k')
   expect(after({ error: 'no repository' })).toBe('')
   expect(after({ error: undefined, totalLinesDeleted: 0 })).toBe('')
+})
+
+test.each([
+  ['/trees/fix', null],
+  ['', 'true'],
+])('the path "%s" of a task at rest can be copied unless it is empty', async (path, isDisabled) => {
+  const nothing = () => {}
+  const state = { taskId: path, isPinned: false, canPin: true, isArchived: true, worktreePath: async () => path }
+  render(
+    <QueryClientProvider client={queryClient}>
+      <TaskContextMenu {...state} onPin={nothing} onUnpin={nothing} onDelete={nothing}>
+        <button>fix</button>
+      </TaskContextMenu>
+    </QueryClientProvider>,
+  )
+  fireEvent.contextMenu(screen.getByRole('button'))
+  const item = await screen.findByRole('menuitem', { name: 'Copy file path' })
+  await vi.waitFor(() => expect(queryClient.getQueryData(['taskPath', path])).toBe(path))
+  await vi.waitFor(() => expect(item.getAttribute('aria-disabled')).toBe(isDisabled))
 })
