@@ -1,18 +1,31 @@
-/** About one second, because a list that is shown for the first time must load. */
-const LIST_FRAMES = 60
+/** A list that is shown for the first time must load, which takes long on a busy machine. */
+const LOADING_MS = 10_000
 
 /**
  * Focuses the list in the sidebar after it was opened by a shortcut. The Tab key does not reach it from the code
  * editor.
  */
-export function focusSidebarList(held = document.activeElement, framesLeft = LIST_FRAMES): void {
-  const rows = document.querySelectorAll<HTMLElement>(
-    'aside :is([role=tree], [role=list], ul) :is([tabindex="0"], li > button:not([tabindex]))',
-  )
-  const shown = [...rows].find(row => row.checkVisibility({ visibilityProperty: true }))
-  if (shown) shown.focus()
-  else if (framesLeft > 0 && [held, document.body].includes(document.activeElement))
-    requestAnimationFrame(() => focusSidebarList(held, framesLeft - 1))
+export function focusSidebarList(): void {
+  const held = document.activeElement
+  const end = performance.now() + LOADING_MS
+  const over = new AbortController()
+  // Somebody who types on or clicks elsewhere does not wait for the list any more.
+  for (const name of ['keydown', 'pointerdown'])
+    addEventListener(name, () => over.abort(), { capture: true, signal: over.signal })
+  const look = () => {
+    if (over.signal.aborted) return
+    const rows = document.querySelectorAll<HTMLElement>(
+      'aside :is([role=tree], [role=list], ul) :is([tabindex="0"], li > button:not([tabindex]))',
+    )
+    const shown = [...rows].find(row => row.checkVisibility({ visibilityProperty: true }))
+    if (!shown && performance.now() < end && [held, document.body].includes(document.activeElement)) {
+      requestAnimationFrame(look)
+      return
+    }
+    over.abort()
+    shown?.focus()
+  }
+  look()
 }
 
 /** Moves the focus from the right sidebar to the content of the active tab. */
