@@ -164,7 +164,8 @@ export class FilesStore {
     const now = new Set([...tracked, ...this.#ownFolders])
     this.#exceptions = now
     const changed = [...before, ...now].filter(path => !before.has(path) || !now.has(path))
-    if (changed.some(path => this.loadedPaths.has(folderOf(path)))) void this.#readAfterWatching(changed)
+    if (!this.#isDisposed && changed.some(path => this.loadedPaths.has(folderOf(path))))
+      void this.#readAfterWatching(changed)
   }
 
   /** The main process may not have watched these folders before. Changes in them are only reported from now on. */
