@@ -1,8 +1,9 @@
 // `npm test`: installs everything that the tests need and runs them. Runs on the machine's own Node.js.
 import { spawnSync } from 'node:child_process'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 
 import { installPackages, root, runtime } from './install.mjs'
+import { has, installWithApt } from './system-programs.mjs'
 
 /** System programs that the tests use. One name of each is enough, and `debian` is the package that contains it. */
 const PROGRAMS = [
@@ -19,11 +20,6 @@ const PROGRAMS = [
   },
 ]
 
-function has(/** @type {string} */ program) {
-  const path = [process.env.PATH, '/usr/sbin', '/sbin'].join(delimiter)
-  return spawnSync('sh', ['-c', 'command -v "$0"', program], { env: { ...process.env, PATH: path } }).status === 0
-}
-
 function installPrograms() {
   if (process.platform === 'darwin' && !has('tmux')) {
     console.error('The tests need a program that is missing here: brew install tmux')
@@ -32,15 +28,13 @@ function installPrograms() {
   if (process.platform !== 'linux') return
   const missing = PROGRAMS.filter(({ names }) => !names.some(has)).map(({ debian }) => debian)
   if (missing.length === 0) return
-  const command = `apt-get install -y --no-install-recommends ${missing.join(' ')}`
   if (!has('apt-get') || process.getuid?.() !== 0) {
-    console.error(`The tests need programs that are missing here: sudo ${command}`)
+    const command = `sudo apt-get install --no-install-recommends ${missing.join(' ')}`
+    console.error(`The tests need programs that are missing here: ${command}`)
     process.exit(1)
   }
   console.log(`Installing ${missing.join(', ')}…`)
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  const { status } = spawnSync('sh', ['-c', `apt-get update -qq && ${command} >/dev/null`], { stdio: 'inherit', env })
-  if (status !== 0) process.exit(status ?? 1)
+  if (!installWithApt(missing, { isLean: true })) process.exit(1)
 }
 
 installPrograms()

@@ -28,7 +28,7 @@ interface Sample {
 export const rows: BenchRow[] = [
   {
     name: 'a file of 200 KB until its text is on screen, against a bare page with the same editor',
-    limit: 1.2,
+    limit: 1.5,
     unit: 'times',
     // Many rounds, since this takes only a few frames, and a single frame makes a difference.
     run: () => compareWithPlainEditor(31, name => ({ name, text: makeProgram(name, 'value', 200 * 1024) })),

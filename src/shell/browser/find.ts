@@ -1,6 +1,6 @@
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { basename, delimiter, join } from 'node:path'
 
 type Environment = Record<string, string | undefined>
 
@@ -34,27 +34,56 @@ export function findBrowser(env: Environment = process.env, platform = process.p
     return ON_WINDOWS.flatMap(program => roots.map(root => join(root, program))).find(canRun)
   }
   const folders = (env.PATH ?? '').split(delimiter).filter(folder => folder !== '')
-  return ON_PATH.flatMap(name => folders.map(folder => join(folder, name))).find(canRun)
+  const installed = ON_PATH.flatMap(name => folders.map(folder => join(folder, name))).filter(canRun)
+  return installed.find(path => !isSnap(path)) ?? installed[0]
+}
+
+/** Snaps may not open a profile in the program's folder. A browser can also be a script that starts one. */
+function isSnap(path: string): boolean {
+  try {
+    const program = realpathSync(path)
+    return (
+      basename(program) === 'snap' ||
+      (statSync(program).size < 10_000 && /\/snap\//.test(readFileSync(program, 'utf8')))
+    )
+  } catch {
+    return false
+  }
+}
+
+/** Ubuntu's package of Chromium only installs a snap. */
+export function isUbuntu(): boolean {
+  try {
+    return /^ID="?ubuntu"?$/m.test(readFileSync('/etc/os-release', 'utf8'))
+  } catch {
+    return false
+  }
+}
+
+/** Returns one sentence if there is no screen for a window. */
+export function whyNoDisplay(
+  { headless }: { headless: boolean },
+  env: Environment = process.env,
+  platform = process.platform,
+): string | undefined {
+  if (platform !== 'linux' || headless || env.DISPLAY || env.WAYLAND_DISPLAY) return undefined
+  return 'Tolvan needs a display and found none: start it in a desktop session, or with "xvfb-run npm start".'
 }
 
 /**
  * Returns one sentence that says why no window can be shown here and what helps, or undefined when one can be shown.
  */
 export function whyNoWindow(
-  { headless }: { headless: boolean },
+  options: { headless: boolean },
   env: Environment = process.env,
   platform = process.platform,
 ): string | undefined {
-  if (!findBrowser(env, platform)) {
-    if (env.TOLVAN_BROWSER) return `TOLVAN_BROWSER names ${env.TOLVAN_BROWSER}, which is not a program that can be run.`
-    const help =
-      platform === 'linux'
-        ? 'install it with "sudo apt-get install chromium" (or your system\'s package of it)'
-        : 'install Google Chrome or Microsoft Edge'
-    return `Tolvan shows its window with Chromium, Chrome or Edge, and found none: ${help}.`
-  }
-  if (platform === 'linux' && !headless && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
-    return 'Tolvan needs a display and found none: start it in a desktop session, or with "xvfb-run npm start".'
-  }
-  return undefined
+  const noDisplay = whyNoDisplay(options, env, platform)
+  if (noDisplay || findBrowser(env, platform)) return noDisplay
+  if (env.TOLVAN_BROWSER) return `TOLVAN_BROWSER names ${env.TOLVAN_BROWSER}, which is not a program that can be run.`
+  const help =
+    platform === 'linux' && !isUbuntu()
+      ? 'install it with "sudo apt-get install chromium" (or your system\'s package of it)'
+      : 'install Google Chrome or Microsoft Edge'
+  return `Tolvan shows its window with Chromium, Chrome or Edge, and found none: ${help}.`
 }

@@ -2,7 +2,13 @@ export { agentSupport, type ProjectFolder } from './agent-support.ts'
 export { LASTING_MS } from './respawn.ts'
 export { buildTerminalEnv } from './session-env.ts'
 export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } from './spawn.ts'
-export { killTmuxSessionsOf, listTmuxSessions, makeTmuxSessionName, readTmuxPid, renameTmuxSessions } from './tmux.ts'
+export {
+  killTmuxSessionsOf,
+  listRecentTmuxSessions,
+  makeTmuxSessionName,
+  readTmuxPid,
+  renameTmuxSessions,
+} from './tmux.ts'
 export { endLostPrograms, endProgramsNamed, endUnseenSession } from './lost-programs.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
 export { parseCliPrefix } from './shell-words.ts'

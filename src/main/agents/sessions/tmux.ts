@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import { log } from '../../core/log/index.ts'
-import { ExecError, type IExecutionContext } from '../../host/exec/index.ts'
+import { ExecError, LocalExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
 import { quoteShellArg } from '../../host/ssh/index.ts'
 
 const TMUX_SESSION_PREFIX = 'tolvan-'
@@ -113,14 +113,38 @@ export async function killTmuxSession(ctx: IExecutionContext, sessionName: strin
  * Ends all tmux sessions of a task or a workspace, also those of earlier runs of Tolvan. Fails when the machine can't
  * be reached.
  */
-export async function killTmuxSessionsOf(ctx: IExecutionContext, projectId: string, scopeId: string): Promise<void> {
-  const sessionIds = await listTmuxSessions(ctx, makePtySessionId(projectId, scopeId, ''))
+export async function killTmuxSessionsOf(
+  ctx: IExecutionContext,
+  projectId: string,
+  scopeId: string,
+  list = listTmuxSessions,
+): Promise<void> {
+  const sessionIds = await list(ctx, makePtySessionId(projectId, scopeId, ''))
   await Promise.all(sessionIds.map(id => killTmuxSession(ctx, makeTmuxSessionName(id))))
 }
 
 /** The ids of all tmux sessions that begin with `prefix`. Fails when the machine can't be reached. */
 export async function listTmuxSessions(ctx: IExecutionContext, prefix: string): Promise<string[]> {
-  return (await listNames(ctx))
+  return findSessionIds(await listNames(ctx), prefix)
+}
+
+const RECENT_MS = 1000
+let lastHere: { at: number; names: Promise<string[]> } | undefined
+
+/**
+ * Like `listTmuxSessions`, but for this machine the answer can be up to a second old. At the start each project asks,
+ * and each start of a program blocks this process.
+ */
+export async function listRecentTmuxSessions(ctx: IExecutionContext, prefix: string): Promise<string[]> {
+  if (!(ctx instanceof LocalExecutionContext)) return listTmuxSessions(ctx, prefix)
+  if (!lastHere || performance.now() - lastHere.at > RECENT_MS) {
+    lastHere = { at: performance.now(), names: listNames(ctx) }
+  }
+  return findSessionIds(await lastHere.names, prefix)
+}
+
+function findSessionIds(names: string[], prefix: string): string[] {
+  return names
     .filter(name => name.startsWith(TMUX_SESSION_PREFIX))
     .map(name => Buffer.from(name.slice(TMUX_SESSION_PREFIX.length), 'base64url').toString())
     .filter(sessionId => sessionId.startsWith(prefix))

@@ -10,7 +10,7 @@ import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
 import { watchTrackedFolders } from '../../host/file-watches/index.ts'
 import { watchFolder, type FolderWatch } from '../../host/fs/index.ts'
-import type { Tips } from '../git/index.ts'
+import { forgetRemotes, type Tips } from '../git/index.ts'
 import type { ProjectManager } from '../projects/index.ts'
 import type { TaskManager } from '../tasks/index.ts'
 import { findGitFolder } from './git-folder.ts'
@@ -149,6 +149,7 @@ export class GitWatcherRegistry {
       this.#tellWorkspace(projectId, workspaceId, readWorkspaceChanges(files, gitDir))
     }
     for (const change of readRefChanges(files, ownGitDir)) {
+      if (change.kind === 'config') forgetRemotes()
       this.#hooks._emit('ref:changed', { projectId, ...change })
     }
   }

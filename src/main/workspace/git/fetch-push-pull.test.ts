@@ -13,6 +13,7 @@ import { LocalFileSystem } from '../../host/fs/index.ts'
 import { explain } from './failure.ts'
 import { fetchRemote } from './fetch-push-pull.ts'
 import { GitService } from './git-service.ts'
+import { forgetRemotes } from './remotes.ts'
 import { createGitRunner, type GitRunner } from './runner.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-transfers-'))
@@ -66,6 +67,8 @@ test('a failed fetch gives its reason', async () => {
   const tooLong = () => Promise.reject(new ExecError('Command failed', { killed: true }))
   expect(await fetchRemote(runner, tooLong)).toEqual(fails('network_error'))
   repository.git('remote', 'remove', 'origin')
+  // Called when the settings of a repository change.
+  forgetRemotes()
   expect(await git.fetch()).toEqual(fails('no_remote'))
 })
 

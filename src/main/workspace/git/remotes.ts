@@ -14,7 +14,27 @@ export function readRemotes(git: GitRunner): Promise<GitRemote[]> {
   return listRemotes(git).catch(whenRefused([]))
 }
 
-export async function listRemotes(git: GitRunner): Promise<GitRemote[]> {
+/** When a project opens, several services ask for its remotes at once. Each start of a program blocks this process. */
+const FRESH_MS = 2000
+
+let answers = new WeakMap<GitRunner, { at: number; remotes: Promise<GitRemote[]> }>()
+
+/** Call this when remotes may have changed, or the old ones could be returned for two more seconds. */
+export function forgetRemotes(): void {
+  answers = new WeakMap()
+}
+
+export function listRemotes(git: GitRunner): Promise<GitRemote[]> {
+  const last = answers.get(git)
+  if (last && performance.now() - last.at < FRESH_MS) return last.remotes
+  const remotes = askRemotes(git)
+  const kept = answers
+  kept.set(git, { at: performance.now(), remotes })
+  remotes.catch(() => kept.delete(git))
+  return remotes
+}
+
+async function askRemotes(git: GitRunner): Promise<GitRemote[]> {
   const { stdout } = await git(['remote', '-v'])
   const remotes = new Map<string, GitRemote>()
   for (const [, name = '', url = ''] of stdout.matchAll(/^(\S+)\t(.*) \(fetch\)/gm)) {
@@ -24,11 +44,11 @@ export async function listRemotes(git: GitRunner): Promise<GitRemote[]> {
 }
 
 export async function addRemote(git: GitRunner, name: string, url: string): Promise<void> {
-  await git(['remote', 'add', '--', name, url])
+  await git(['remote', 'add', '--', name, url]).finally(forgetRemotes)
 }
 
 export async function setRemoteUrl(git: GitRunner, name: string, url: string): Promise<void> {
-  await git(['remote', 'set-url', '--', name, url])
+  await git(['remote', 'set-url', '--', name, url]).finally(forgetRemotes)
 }
 
 /** The default branch of a remote, if it is known locally. Git stores it when it clones. */

@@ -54,11 +54,12 @@ export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs:
     const counted = listed.map(({ path }) => path).filter(path => unknown.has(path))
     return { staged, unstaged: listed, ownRepositories, untracked: await readUntracked(ctx, fs, counted) }
   }
-  const [changes, stagedDiff, unstagedDiff, checkedOut] = await Promise.all([
-    readChanges(),
-    git(['diff', '--raw', '--numstat', '-z', '--cached']).catch((error: unknown) => ({ stdout: '', error })),
+  // The one that takes longest is started first.
+  const [unstagedDiff, changes, stagedDiff, checkedOut] = await Promise.all([
     // Without refreshing the index, for which git would lock it while an agent may be committing.
     git(['-c', 'diff.autoRefreshIndex=false', 'diff', '--raw', '--numstat', '-z']).catch(() => ({ stdout: '' })),
+    readChanges(),
+    git(['diff', '--raw', '--numstat', '-z', '--cached']).catch((error: unknown) => ({ stdout: '', error })),
     readCheckedOut(git),
   ])
   const { ownRepositories, untracked } = changes

@@ -4,7 +4,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import { bareRefName } from '#shared/git.ts'
 import type { LocalProject, Project, SshProject } from '#shared/projects.ts'
 
-import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
+import { killTmuxSessionsOf, listRecentTmuxSessions } from '../../agents/sessions/index.ts'
 import { db, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { makeFolders, SshFileSystem } from '../../host/fs/index.ts'
@@ -106,5 +106,5 @@ async function readDefaultBranch({ baseRef }: Project, git: GitService): Promise
 
 /** Ends scripts of workspaces that tmux kept after the program was killed. They start again with their tasks. */
 function endLeftScripts({ id }: Project, type: WorkspaceType): Promise<void> {
-  return killTmuxSessionsOf(openMachine(type), id, `${type.kind}:${id}`)
+  return killTmuxSessionsOf(openMachine(type), id, `${type.kind}:${id}`, listRecentTmuxSessions)
 }

@@ -7,7 +7,7 @@ import { afterAll, expect, test } from 'vitest'
 import { openRepository, type RepositoryState } from '../../../../tests/support/repositories.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
-import { GitService } from '../git/index.ts'
+import { forgetRemotes, GitService } from '../git/index.ts'
 import { GitRepositoryService } from './repository-service.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-repository-'))
@@ -25,6 +25,7 @@ test('the chosen remote is used, or else the likeliest one', async () => {
   expect(await service.getConfiguredRemote()).toBe('origin')
   repository.git('remote', 'add', 'upstream', '../colleague')
   repository.git('fetch', '-q', 'upstream')
+  forgetRemotes()
   expect(await service.getRemoteState()).toEqual({ hasRemote: true, selectedRemoteUrl: '../colleague' })
   const remotes = [
     { name: 'origin', url: '../remote' },

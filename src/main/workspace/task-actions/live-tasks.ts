@@ -3,7 +3,7 @@ import type { LiveTask, ProvisionTaskResult } from '#shared/tasks.ts'
 
 import { agentStates } from '../../agents/agent-states/index.ts'
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
-import { listTmuxSessions } from '../../agents/sessions/index.ts'
+import { listRecentTmuxSessions } from '../../agents/sessions/index.ts'
 import { getDevServers } from '../../agents/terminals/index.ts'
 import { all, db, NOW } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
@@ -42,7 +42,7 @@ export async function getLiveTasks(projectId: string): Promise<LiveTask[]> {
   if (!project) throw new Error(`Project not found: ${projectId}`)
   const machine = openMachine(project.defaultWorkspaceType)
   // If the host is unreachable, only the agents that are known here are found.
-  const inTmux = await listTmuxSessions(machine, `${projectId}:`).catch(() => undefined)
+  const inTmux = await listRecentTmuxSessions(machine, `${projectId}:`).catch(() => undefined)
   const agents = all(
     db
       .selectFrom('conversations')

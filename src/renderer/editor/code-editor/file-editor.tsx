@@ -1,6 +1,6 @@
 import { reaction } from 'mobx'
 import { observer } from 'mobx-react-lite'
-import { useEffect, useLayoutEffect } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect } from 'react'
 
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { buildMonacoModelPath } from '../../stores/model-addresses/index.ts'
@@ -41,15 +41,13 @@ export const FileEditor = observer(({ path }: { path: string }) => {
     lease?.editor.updateOptions({ readOnly: whyReadOnly !== undefined, ariaLabel: path })
   }, [lease, path, whyReadOnly])
 
+  const save = useEffectEvent(() => void taskView.editorView.saveFile(path))
+  const saveAll = useEffectEvent(() => void taskView.editorView.saveAllFiles())
+  // Not for each file, because the editor sorts all its keys each time.
   useEffect(() => {
-    if (!lease) return undefined
-    const { editorView } = taskView
-    const keys = addSaveKeys(lease, {
-      save: () => void editorView.saveFile(path),
-      saveAll: () => void editorView.saveAllFiles(),
-    })
-    return () => keys.dispose()
-  }, [lease, taskView, path])
+    const keys = lease && addSaveKeys(lease, { save: () => save(), saveAll: () => saveAll() })
+    return () => keys?.dispose()
+  }, [lease])
 
   return (
     <div className="isolate flex size-full flex-col bg-background-1">

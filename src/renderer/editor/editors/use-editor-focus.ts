@@ -26,8 +26,9 @@ export function useMainFocus(
     if (!target || shownText === undefined || shownText === last.current) return
     last.current = shownText
     const holder = document.activeElement
-    // Don't take the focus from a list in which the person opened the file. A hidden element keeps the focus for one
-    // more frame.
+    // Don't take the focus from a list in which the person opened the file.
+    if (!isFocusFree() && holder?.closest('aside')) return
+    // A hidden element keeps the focus for one more frame. The check lays out the page, so it comes last.
     if (isFocusFree() || holder?.checkVisibility() === false) target.focus()
   }, [target, shownText])
 
