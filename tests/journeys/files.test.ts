@@ -62,6 +62,8 @@ test('a file is saved as it was typed, and never over an agent’s later changes
   write('f', 'one')
   await openFile('f')
   await soon(lines).toEqual(['one'])
+  // The focus comes right after the first frame with the text.
+  await page.locator('.monaco-editor.focused').waitFor()
   await page.keyboard.type('X')
   await press('Control+S')
   await page.keyboard.type('Y')
@@ -91,6 +93,7 @@ test('what was typed is there again after a crash, marked as not saved', async (
   write('crash.txt', 'one')
   await openFile('crash.txt')
   await soon(lines).toEqual(['one'])
+  await page.locator('.monaco-editor.focused').waitFor()
   await page.keyboard.type('typed ')
   await new Promise(resolve => setTimeout(resolve, 3000))
   await tolvan.kill()
