@@ -31,6 +31,24 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
+test('a rebase and an old commit are named where the branch was', async () => {
+  const { page } = tolvan
+  const head = page.getByLabel('Branch', { exact: true })
+  const branch = work.git('branch', '--show-current')
+  work.commit('second')
+  work.tryGit('rebase', '-q', '--exec', 'false', 'HEAD~1')
+  await head.getByText(`Rebasing ${branch}`).hover()
+  await page.getByText('is not finished').waitFor()
+  await picture('rebase')
+  work.git('rebase', '--abort')
+  work.git('switch', '-q', '--detach')
+  await head.getByText(`At ${work.git('rev-parse', '--short', 'HEAD')}`).hover()
+  await page.getByText('is checked out without a branch').waitFor()
+  await picture('old-commit')
+  work.git('switch', '-q', branch)
+  await head.getByText(branch, { exact: true }).waitFor()
+})
+
 test('files are staged and committed, and a commit that fails keeps its message', async () => {
   const { page } = tolvan
   const changed = page.getByRole('region', { name: 'Changed' })

@@ -1,4 +1,4 @@
-import { conversationCreatedChannel, taskCreationWarningChannel } from '#shared/events.ts'
+import { conversationCreatedChannel, gitRefChangedChannel, taskCreationWarningChannel } from '#shared/events.ts'
 import type { CreateBranchError } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 import type { CreateTaskError, CreateTaskParams, CreateTaskWarning, ProvisionError, Task } from '#shared/tasks.ts'
@@ -59,9 +59,17 @@ async function createPlannedTask(
     branch = await makeBranch(project, newBranch)
     if (!branch.success) throw new Error(branch.error.message)
     if (!findTask(task.id)) throw new Error(DELETED.message)
-    if (branch.data) warn(task.projectId, branch.data)
+    if (branch.data) {
+      warn(task.projectId, branch.data)
+      // The remote may have another default branch now, which nobody watches on an SSH host.
+      events.emit(gitRefChangedChannel, { projectId: task.projectId, kind: 'remote-refs' })
+    }
     const { publishTo } = newBranch
-    if (publishTo !== undefined) void inPushTurn(task.id, () => publishBranch(project, task, publishTo))
+    if (publishTo !== undefined) {
+      inPushTurn(task.id, () => publishBranch(project, task, publishTo)).catch((error: unknown) =>
+        log.warn('Failed to publish the branch of a new task', { taskId: task.id, error: String(error) }),
+      )
+    }
   })
   if (newBranch && branch && !branch.success) {
     forgetTask(task, branch.error)
