@@ -75,5 +75,7 @@ export interface ShellRequests {
   'shell.listFolders': (path: string) => FolderListing
   /** Returns the new folder's path. */
   'shell.makeFolder': (path: string, name: string) => string
+  /** Ends the script of an embedded page that hangs. */
+  'shell.stopScript': (url: string) => void
   'shell.pathOfFile': (id: number) => string
 }

@@ -74,6 +74,7 @@ class BrowserShell implements Shell {
       'shell.openExternal': url => this.openExternal(url),
       'shell.listFolders': folder => listFolders(folder),
       'shell.makeFolder': makeFolder,
+      'shell.stopScript': url => this.#window?.stopScript(url),
       'shell.pathOfFile': id => this.#window?.pathOfFile(id),
     }
     for (const [channel, handler] of Object.entries(requests)) {

@@ -50,8 +50,8 @@ afterAll(async () => {
   server.close()
 })
 
-/** A page that asks at once cannot be driven, because it waits for the answer. */
-async function show(url: string, { isAsking = false } = {}): Promise<Page> {
+/** A page that asks or hangs at once cannot be driven. */
+async function show(url: string, { isDriven = true } = {}): Promise<Page> {
   await open.page.evaluate(address => {
     const made = createGuestView(address)
     const log: unknown[][] = []
@@ -62,7 +62,7 @@ async function show(url: string, { isAsking = false } = {}): Promise<Page> {
     made.element.style.cssText = 'position: fixed; inset: 100px 0 0; width: 900px; height: 500px'
     document.body.append(made.element)
   }, url)
-  if (isAsking) return open.page
+  if (!isDriven) return open.page
   guest = await driveWindow(open.userData, address => address.startsWith(url))
   return guest.page
 }
@@ -152,19 +152,16 @@ test('a page cannot block the window with a very long title or address', async (
   expect(await open.page.evaluate(() => [view.title.length < 1000, view.url.length < 20_000])).toEqual([true, true])
 })
 
-/** Pages of one site share a process, and would hang together. */
-const siteOf = (name: string) => site.replace('127.0.0.1', `${name}.localhost`)
-
 test('the person answers the messages of a page, and can close one that shows one after another', async () => {
   const press = (name: string) => open.page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
   const titled = (title: string) => open.page.waitForFunction(expected => view.title === expected, title)
-  await show(`${siteOf('question')}/question`, { isAsking: true })
+  await show(`${site}/question`, { isDriven: false })
   await press('OK')
   await open.page.getByLabel('Name?').fill('Grace')
   await open.page.keyboard.press('Enter')
   await titled('true Grace')
 
-  await show(`${siteOf('messages')}/messages`, { isAsking: true })
+  await show(`${site}/messages`, { isDriven: false })
   await press('OK')
   await press('Close page')
   await open.page.waitForFunction(() => heard.some(([name]) => name === 'failed'))
@@ -173,7 +170,7 @@ test('the person answers the messages of a page, and can close one that shows on
 })
 
 test('a page in an endless loop is left for another address', async () => {
-  await show(`${siteOf('loop')}/loop`)
+  await show(`${site}/loop`, { isDriven: false })
   await open.page.waitForFunction(
     () =>
       view.title === 'begun' &&
@@ -182,12 +179,12 @@ test('a page in an endless loop is left for another address', async () => {
         new Promise(resolve => setTimeout(resolve, 1000, true)),
       ]),
   )
-  await open.page.evaluate(address => view.load(address), `${siteOf('loop')}/after`)
+  await open.page.evaluate(address => view.load(address), `${site}/after`)
   await open.page.waitForFunction(() => view.title === '/after')
 })
 
 test('no other program gets the address of a file page', async () => {
-  const file = `${siteOf('0f'.repeat(16))}/popup`
+  const file = `${site.replace('127.0.0.1', `${'0f'.repeat(16)}.localhost`)}/popup`
   const embedded = await show(file)
   await embedded.getByRole('link').click()
   await open.page.waitForFunction(() => view.url.endsWith('/next'))

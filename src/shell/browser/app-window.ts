@@ -87,6 +87,8 @@ export class AppWindow {
   readonly #outsidePages = new Set<string>()
   /** Pages of `openPage`, which stay in this browser. */
   readonly #keptPages = new Set<string>()
+  /** The sessions of embedded pages, by their ids. They begin early, since a page that hangs accepts none. */
+  readonly #embedded = new Map<string, Session | undefined>()
   /** The browser that is running or starting. */
   #browser: Promise<BrowserPipe> | undefined
   /** The same browser, set as soon as its process exists, so that it can be ended while it is still starting. */
@@ -233,10 +235,15 @@ export class AppWindow {
         // The target closed in the meantime.
       })
     })
-    browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#leadOutside(targetInfo))
+    browser.on('Target.targetInfoChanged', ({ targetInfo }) => {
+      this.#leadOutside(targetInfo)
+      // An embedded page gets this type only after it was created.
+      if (targetInfo.type === 'webview') this.#followEmbedded(pipe, targetInfo.targetId)
+    })
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       this.#outsidePages.delete(targetId)
       this.#keptPages.delete(targetId)
+      this.#embedded.delete(targetId)
       if (targetId !== this.#page?.targetId) return
       this.#page = undefined
       this.#options.onClosed()
@@ -256,6 +263,16 @@ export class AppWindow {
         filter: AT_THEIR_START,
       }),
     ])
+  }
+
+  #followEmbedded(pipe: BrowserPipe, targetId: string): void {
+    if (this.#embedded.has(targetId)) return
+    const attached = pipe.browser.send('Target.attachToTarget', { targetId, flatten: true })
+    this.#embedded.set(targetId, undefined)
+    attached.then(
+      ({ sessionId }) => this.#embedded.has(targetId) && this.#embedded.set(targetId, pipe.session(sessionId)),
+      () => {},
+    )
   }
 
   #nextPage(): Promise<OpenPage> {
@@ -358,6 +375,22 @@ export class AppWindow {
     // Answered once the page runs. Before that, the browser can lose the address.
     await session?.send('Runtime.evaluate', { expression: '0' })
     await session?.send('Page.navigate', { url })
+  }
+
+  /**
+   * Ends the script with which an embedded page hangs. The pages of a site share a process, so they all hang with it, and
+   * any of them can end the script.
+   */
+  async stopScript(url: string): Promise<void> {
+    const targets = await this.#pipe?.browser.send('Target.getTargets')
+    for (const target of targets?.targetInfos ?? []) {
+      if (URL.parse(target.url)?.origin !== URL.parse(url)?.origin) continue
+      // Not awaited: a page that waits for the person ends its script only after the answer.
+      this.#embedded
+        .get(target.targetId)
+        ?.send('Runtime.terminateExecution')
+        .catch(() => {})
+    }
   }
 
   async openDevTools(): Promise<void> {

@@ -280,20 +280,28 @@ function embed(firstUrl: string, partition: string): GuestView {
   }
 
   const answerMessage = async (asking: ControlledFrame, event: DialogEvent) => {
+    if (stopReason !== undefined) {
+      // Its script could not be stopped. If it got an answer and showed the next message while its frame is removed, the
+      // window would crash.
+      replacePage('about:blank')
+      return
+    }
     const answer = await questions.answer(event)
     if (asking !== frame || !asking.isConnected) return
     if (answer === 'cancel') event.dialog.cancel()
     else if (answer !== 'close') event.dialog.ok(answer.text)
     else {
       stopReason = CLOSED
-      replacePage('about:blank')
+      await stopScript()
+      event.dialog.cancel()
+      frame.src = 'about:blank'
     }
   }
 
-  /**
-   * Puts a new frame in the place of one whose page hangs or waits for an answer. With an answer, a page that shows the
-   * next message while it is removed would crash the window.
-   */
+  /** Without this, other pages of the same site would go on hanging with this one. */
+  const stopScript = () => window.tolvan.invoke('shell.stopScript', url).catch(() => {})
+
+  /** Puts a new frame in the place of one whose page hangs. */
   const replacePage = (address: string) => {
     const old = frame
     createPage(address)
@@ -318,7 +326,9 @@ function embed(firstUrl: string, partition: string): GuestView {
     const before = commits
     go()
     const hangs = await Promise.race([answered, new Promise<true>(resolve => setTimeout(resolve, HANGS_MS, true))])
-    if (hangs === true && left === frame && commits === before) replacePage(address)
+    if (hangs !== true || left !== frame || commits !== before) return
+    await stopScript()
+    replacePage(address)
   }
   const reload = () => void leaveFor(url, () => frame.reload())
   createPage(firstUrl)
