@@ -8,6 +8,8 @@ export type ClassifierResult =
     }
   | { type: 'stop'; message: 'Task completed' }
   | { type: 'error' }
+  /** The person has answered "No", and the agent has nothing to do until it is told what. */
+  | { type: 'interrupted' }
 
 export interface Classifier {
   add(chunk: string): void

@@ -7,6 +7,7 @@ import {
   ERROR,
   IDLE,
   idle,
+  INTERRUPTED,
   PERMISSION,
   permission,
   prompt,
@@ -251,7 +252,7 @@ const GENERIC_TESTS = [
 export const createGenericClassifier = classifierOf(...GENERIC_TESTS, ERROR)
 
 /** For agents that mostly report by hooks. */
-const createHookedClassifier = classifierOf(API_ERROR, ...GENERIC_TESTS)
+const createHookedClassifier = classifierOf(API_ERROR, INTERRUPTED, ...GENERIC_TESTS)
 
 const classifierFactories: Readonly<Record<AgentProviderId, () => Classifier>> = {
   amp: createAmpClassifier,

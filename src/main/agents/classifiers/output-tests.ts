@@ -79,6 +79,12 @@ export const API_ERROR: OutputTest = {
   verdict: { type: 'error' },
   anywhere: true,
 }
+/** Hooks don't report this either. Only the agent's prompt follows the line. */
+export const INTERRUPTED: OutputTest = {
+  pattern: /^[^\p{L}\n]*(?:Conversation )?interrupted\b.*\n[^\p{L}❯›>]*[❯›>](?!\s*\d\.)/imu,
+  verdict: { type: 'interrupted' },
+  anywhere: true,
+}
 /** Only for agents without hooks, since such words are printed by every run of tests. */
 export const ERROR: OutputTest = {
   pattern: /error:|fatal:|exception|failed/i,

@@ -24,9 +24,11 @@ function start(providerId = 'hermes', isResumed = false) {
     onExit: (handler: (info: object) => void) => void (exit = () => handler({})),
   }
   const { hooks } = new AgentStates({ emit: () => {} })
+  const note = vi.fn()
   const session = { pty, providerId, projectId: 'p', taskId: 't', conversationId: 'c', isResumed }
-  wireAgentClassifier(session, reporter, { hooks })
+  wireAgentClassifier(session, reporter, { hooks, note })
   return {
+    note,
     reporter,
     reported,
     kinds: () => reported.map(({ type, payload }) => payload.notificationType ?? type),
@@ -179,6 +181,21 @@ test('a failed request is reported although hooks have spoken, and not again aft
   agent.address()
   await agent.say('All good now.\r\n❯ ', 20_000)
   expect(agent.kinds()).toEqual(['error'])
+})
+
+test.each([
+  ['claude', '  ⎿  Interrupted · What should Claude do instead?'],
+  ['codex', '■ Conversation interrupted - tell the model what to do differently.'],
+])('after "No", %s is at rest, although hooks have spoken', async (agentId, line) => {
+  const agent = start(agentId)
+  agent.reporter.hasHookSpoken.mockReturnValue(true)
+  agent.address()
+  // It was told right away what to do instead.
+  await agent.say(`${line}\r\n\r\n● I'll read the form then.\r\n────\r\n❯ \r\n────`)
+  expect(agent.note).not.toHaveBeenCalled()
+  agent.address()
+  await agent.say(`${line}\r\n\r\n────\r\n❯ \r\n────\r\n  ? for shortcuts`)
+  expect([agent.note.mock.calls, agent.reported]).toEqual([[['c', 'stopped']], []])
 })
 
 /** What agents show while they work, when they ask, and when they are done. "@" is what moves while they work. */

@@ -31,7 +31,7 @@ export interface ClassifiedSession {
 export function wireAgentClassifier(
   { pty, isResumed = false, ...identity }: ClassifiedSession,
   reporter: Pick<AgentEventReporter, 'report' | 'hasHookSpoken'> = agentEventReporter,
-  { hooks }: Pick<AgentStates, 'hooks'> = agentStates,
+  states: Pick<AgentStates, 'hooks' | 'note'> = agentStates,
 ): void {
   const { hookFile, supportsHooks, hooksReportAll } = getProvider(identity.providerId) ?? {}
   const hasHooks = supportsHooks || hookFile !== undefined
@@ -69,6 +69,10 @@ export function wireAgentClassifier(
       return
     }
     const since = hooksReportAll ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
+    if (result?.type === 'interrupted') {
+      states.note(identity.conversationId, 'stopped')
+      return
+    }
     // Hooks don't report that the agent could not go on.
     const isUnreported = hasHooks && result?.type === 'error'
     if (!result || (!isUnreported && reporter.hasHookSpoken(ptyId, since))) return
@@ -77,7 +81,7 @@ export function wireAgentClassifier(
     await reporter.report({ ...identity, type, source: 'classifier', ptyId, timestamp, payload })
   }
 
-  const stopListening = hooks.on('agent:addressed', id => {
+  const stopListening = states.hooks.on('agent:addressed', id => {
     if (id !== identity.conversationId) return
     isMuted = false
     isAddressed = true
