@@ -84,16 +84,19 @@ function AgentRow({ agent, isDetected, isInstalling, onInstall }: AgentRowProps)
         <span className={cn('size-1.5 rounded-full', isDetected ? 'bg-status-completed' : 'bg-border-mark')} />
         {isDetected ? 'Detected' : 'Not detected'}
       </span>
-      {!isDetected && (
-        <AgentInstallButton
-          agentId={id}
-          canInstall={Boolean(installCommand)}
-          isInstalled={false}
-          isInstalling={isInstalling}
-          side="top"
-          onInstall={onInstall}
-        />
-      )}
+      {/* Keeps its room, so that the marks of all rows are below each other. */}
+      <span className="w-6 shrink-0">
+        {!isDetected && (
+          <AgentInstallButton
+            agentId={id}
+            canInstall={Boolean(installCommand)}
+            isInstalled={false}
+            isInstalling={isInstalling}
+            side="top"
+            onInstall={onInstall}
+          />
+        )}
+      </span>
       <IconButton
         label={`${name} execution settings`}
         tooltip="Execution settings"
