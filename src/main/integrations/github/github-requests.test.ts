@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 
 import { startGitHubServer, type GitHubServer } from '../../../../tests/support/github-server.ts'
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd } from '../../../../tests/support/sshd.ts'
@@ -135,11 +136,14 @@ test('a repository is cloned and gets its first commit, on any branch, here and 
       const { clone_url } = github.addRepository('ada', name, { default_branch: 'trunk' })
       const targetPath = join(root, 'clones', name)
       expect(await requests.cloneRepository(clone_url, targetPath, connectionId)).toEqual({ success: true })
+      const remote = new TestRepository(join(root, `github/ada/${name}.git`))
+      expectLogged(/Failed to push the first commit/)
+      remote.hook('pre-receive', 'exit 1')
+      expect(await requests.initializeProject({ targetPath, name, connectionId })).toMatchObject({ success: false })
+      remote.hook('pre-receive', 'exit 0')
       expect(await requests.initializeProject({ targetPath, name, connectionId })).toEqual({ success: true })
       expect(readFileSync(join(targetPath, 'README.md'), 'utf8')).toBe(`# ${name}\n`)
-      expect(new TestRepository(join(root, `github/ada/${name}.git`)).git('log', '--format=%s', 'trunk')).toBe(
-        'Initial commit',
-      )
+      expect(remote.git('log', '--format=%s', 'trunk')).toBe('Initial commit')
       expect(await requests.initializeProject({ targetPath: `${targetPath}2`, name, connectionId })).toEqual({
         success: false,
         error: 'Local path does not exist',

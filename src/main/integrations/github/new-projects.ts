@@ -7,7 +7,7 @@ import { endProgramsNamed } from '../../agents/sessions/index.ts'
 import { onPageGone } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
-import { createGitRunner, explain } from '../../workspace/git/index.ts'
+import { createGitRunner, explain, whenRefused } from '../../workspace/git/index.ts'
 import { openFolder, reachMachine } from '../../workspace/workspaces/index.ts'
 import { githubMessage } from './github-message.ts'
 import { findNameFault } from './repository-names.ts'
@@ -65,7 +65,7 @@ onPageGone(() => {
   for (const ending of clones.values()) ending.abort(new Error('The window was closed'))
 })
 
-/** Gives the clone of an empty repository its first commit, and pushes it. */
+/** Gives the clone of an empty repository its first commit, and pushes it. Can be repeated after a failure. */
 export async function initializeNewProject({
   targetPath,
   name,
@@ -77,7 +77,9 @@ export async function initializeNewProject({
   await fs.write('README.md', description ? `# ${name}\n\n${description}\n` : `# ${name}\n`)
   const git = createGitRunner(authCtx)
   await git(['add', 'README.md'])
-  await git(['commit', '-m', 'Initial commit'])
+  // An earlier try may have committed it already, and failed to push.
+  const isCommitted = await git(['diff', '--cached', '--quiet']).then(() => true, whenRefused(false))
+  if (!isCommitted) await git(['commit', '-m', 'Initial commit'])
   // Pushes the branch whatever its name is. It becomes the default branch.
   await git(['push', '-u', 'origin', 'HEAD']).catch((error: unknown) => {
     log.warn('Failed to push the first commit:', explain(error))

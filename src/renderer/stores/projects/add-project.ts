@@ -46,12 +46,16 @@ export async function addProject(
   const connectionId = kind.type === 'ssh' ? kind.connectionId : undefined
   if (request.mode === 'new') {
     const repository = `${request.repositoryOwner}/${request.repositoryName}`
-    const repositoryUrl = notCloned.get(repository) ?? (await createRepository(request))
-    notCloned.set(repository, repositoryUrl)
+    const begun = unfinished.get(repository) ?? { url: await createRepository(request) }
+    unfinished.set(repository, begun)
     enter('cloning')
-    orThrow(await rpc.github.cloneRepository(repositoryUrl, path, connectionId))
-    notCloned.delete(repository)
+    const place = `${connectionId ?? ''}:${path}`
+    if (begun.clonedTo !== place || !(await isFolder(path, connectionId))) {
+      orThrow(await rpc.github.cloneRepository(begun.url, path, connectionId))
+      begun.clonedTo = place
+    }
     orThrow(await rpc.github.initializeProject({ targetPath: path, name, connectionId }))
+    unfinished.delete(repository)
   } else if (request.mode === 'clone') {
     orThrow(await rpc.github.cloneRepository(request.repositoryUrl, path, connectionId))
   }
@@ -67,8 +71,15 @@ export async function cancelClone({ kind, request }: ProjectAddition): Promise<v
   await rpc.github.cancelClone(folderOf(request), kind.type === 'ssh' ? kind.connectionId : undefined)
 }
 
-/** The addresses of repositories that were created, but could not be cloned yet. A new try clones them. */
-const notCloned = new Map<string, string>()
+/** The repositories that were created, but do not have their first commit yet. A new try goes on from there. */
+const unfinished = new Map<string, { url: string; clonedTo?: string }>()
+
+async function isFolder(path: string, connectionId: string | undefined): Promise<boolean> {
+  const status = await (connectionId === undefined
+    ? rpc.projects.getLocalProjectPathStatus(path)
+    : rpc.projects.getSshProjectPathStatus(path, connectionId))
+  return status.isDirectory
+}
 
 /** Creates the repository on GitHub and returns the address to clone it from. */
 async function createRepository(request: ProjectCreationRequest & { mode: 'new' }): Promise<string> {
