@@ -10,7 +10,6 @@ import { authServer, requestAuth } from './auth-server.ts'
 import { HostedClient } from './hosted-client.ts'
 import { userIdOf } from './jwt.ts'
 import { readProfile, storeProfile, updateProfile } from './profile.ts'
-import { providerTokenRegistry } from './provider-tokens.ts'
 import { SessionTokens } from './session-tokens.ts'
 
 /** The person is waiting for an answer of these requests, and a service that is out of reach ends no session. */
@@ -31,7 +30,6 @@ interface AccountHooks {
 interface SignInAnswer {
   access_token?: string
   refresh_token?: string
-  provider_token?: string
   user?: {
     id: string
     email?: string
@@ -90,11 +88,6 @@ export class TolvanAccountService {
     storeProfile({ hasAccount: true, ...user, provider, lastValidated: new Date().toISOString() })
     await this.#tokens.start({ accessToken, refreshToken })
 
-    if (answer.provider_token) {
-      await providerTokenRegistry
-        .dispatch(provider, answer.provider_token)
-        .catch((error: unknown) => log.warn(`Failed to connect ${provider}:`, errorMessage(error)))
-    }
     this.#hooks._emit('accountChanged', username, id, email)
     if (TOLVAN_WEBSITE_URL) {
       const query = new URLSearchParams({ user_id: id, email, provider })

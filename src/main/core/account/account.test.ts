@@ -14,7 +14,6 @@ import { encryptedAppSecretsStore as secrets } from '../secrets/index.ts'
 import { shell } from '../shell/index.ts'
 import { TolvanAccountService } from './account-service.ts'
 import { setAuthServer } from './auth-server.ts'
-import { providerTokenRegistry } from './provider-tokens.ts'
 
 let folder: string
 let accounts: Accounts
@@ -217,18 +216,14 @@ test('without a keyring the person stays signed in until the program ends', asyn
   expect((await startService().getSession()).isSignedIn).toBe(false)
 })
 
-test('the token of a provider is passed on, and its failure is none of the sign-in', async () => {
-  const handler = vi.fn().mockRejectedValue(new Error('no keyring'))
-  providerTokenRegistry.register('github', handler)
-  expectLogged(/Failed to connect github: no keyring/)
+test('a sign-in needs no more than an access token and a user', async () => {
   // The service does not know this token. The test can end before it says so.
   allowLogged(/profiles query error/)
   accounts.disturb('POST /auth/v1/token', {
-    body: { access_token: 'a.b.c', provider_token: 'gho_1', user: { id: 'u', email: 'ada@example.com' } },
+    body: { access_token: 'a.b.c', user: { id: 'u', email: 'ada@example.com' } },
   })
   const { user } = await service.signIn('github')
   expect(user).toEqual({ userId: 'u', username: 'ada@example.com', avatarUrl: '', email: 'ada@example.com' })
-  expect(handler).toHaveBeenCalledExactlyOnceWith('gho_1')
   await expect(service.getSupabaseSessionForAgent()).rejects.toThrow('No refresh token stored')
 
   accounts.disturb('POST /auth/v1/token', { body: { access_token: 'a.b.c' } })

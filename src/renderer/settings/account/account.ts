@@ -8,7 +8,6 @@ import { queryClient } from '../../core/query-cache/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
 import { SignInStore } from '../../stores/sign-in/index.ts'
-import { githubConnection } from '../github-connection/index.ts'
 import { seenOnboarding } from './seen-onboarding.ts'
 
 /** The person's account. */
@@ -44,8 +43,7 @@ class Account {
   /** Resolves when the person has finished in the browser. A later call cancels an earlier one, which returns false. */
   async login(provider?: 'github' | 'google'): Promise<boolean> {
     const succeeded = await this.signIn.signIn(() => rpc.account.signIn(provider))
-    // The account can bring a connection to GitHub, and lists such as the automations belong to it.
-    githubConnection.readAgain()
+    // Lists such as the automations belong to the account.
     void queryClient.invalidateQueries()
     return succeeded
   }
