@@ -5,6 +5,7 @@ import { createRPCController } from '#shared/rpc.ts'
 
 import { events } from '../../core/events/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
+import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
 import { explain, type PullRequestSource } from '../../workspace/git/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import type { GitRepositoryService } from '../../workspace/repository/index.ts'
@@ -34,6 +35,7 @@ export const repositoryController = createRPCController({
     if (!project) return err(NOT_OPEN)
     try {
       await (isKnown ? project.repository.setRemoteUrl(name, url) : project.repository.addRemote(name, url))
+      gitWatcherRegistry.noteConfigChange(projectId)
       return ok()
     } catch (error) {
       return err({ type: 'git_error', message: explain(error) })

@@ -17,7 +17,7 @@ import {
   withVisibleMarks,
 } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
-import { getProjectStore } from '../../stores/app-state/index.ts'
+import { getProjectStore, getRegisteredTaskData } from '../../stores/app-state/index.ts'
 import { useGitActions } from '../../task-workspace/git-actions/index.ts'
 
 const STALE_MS = 30_000
@@ -114,15 +114,16 @@ function UnpushedCommits({ count }: { count: number }) {
 }
 
 const PublishButton = observer(({ isPublishing, publish }: GitActions) => {
-  const { projectId, workspaceId, workspace, repositoryStore } = useProvisionedTask()
+  const { projectId, taskId, workspaceId, workspace, repositoryStore } = useProvisionedTask()
   const { branchName, fullStatus } = workspace.git
   const areRemotesKnown = repositoryStore.remoteData.data !== null
   const hasRemote = !areRemotesKnown || repositoryStore.remotes.length > 0
   const press = () => {
     if (branchName === null) return
     const projectName = getProjectStore(projectId)?.name ?? 'repository'
+    const sourceBranch = getRegisteredTaskData(projectId, taskId)?.sourceBranch?.branch
     if (hasRemote) publish()
-    else showModal('addRemoteModal', { projectId, projectName, branchName, workspaceId })
+    else showModal('addRemoteModal', { projectId, projectName, branchName, sourceBranch, workspaceId })
   }
   const label = hasRemote ? 'Publish' : 'Add Remote'
   const hint = hasRemote ? 'Publish branch' : 'Create or link a remote, then publish this branch'

@@ -92,7 +92,14 @@ interface Modals {
   integrationSetupModal: Modal<{ integration: Exclude<IssueProviderType, 'github'> }>
   /** The connections to GitHub and the issue trackers. */
   integrationsModal: Modal
-  addRemoteModal: Modal<{ projectId: string; projectName: string; workspaceId: string; branchName: string }>
+  addRemoteModal: Modal<{
+    projectId: string
+    projectName: string
+    workspaceId: string
+    branchName: string
+    /** The branch that the task started from. */
+    sourceBranch?: string
+  }>
   /** How an agent is started. */
   customCommandModal: Modal<{ providerId: AgentProviderId }>
   saveSnapshotModal: Modal<{ onSave: (name: string) => Promise<void> }>

@@ -16,19 +16,26 @@ import {
   ToggleGroup,
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
+import { githubConnection } from '../../settings/github-connection/index.ts'
 import { getRepositoryStore } from '../../stores/app-state/index.ts'
-import { OwnerField, useGithubOwners, VisibilityField, type RepositoryVisibility } from '../pickers/index.ts'
+import {
+  GithubAuthDisclaimer,
+  OwnerField,
+  useGithubOwners,
+  VisibilityField,
+  type RepositoryVisibility,
+} from '../pickers/index.ts'
 import { publishToRemote, type NewRemote, type Progress } from './publish-to-remote.ts'
 
 /** Adds a remote to a project that has none, and publishes the task's branch there. */
 export const AddRemoteModal = observer(
-  ({ projectId, projectName, workspaceId, branchName, onSuccess }: ModalProps<'addRemoteModal'>) => {
+  ({ projectId, projectName, workspaceId, branchName, sourceBranch, onSuccess }: ModalProps<'addRemoteModal'>) => {
     const [tab, setTab] = useState<NewRemote['kind']>('create')
     const [name, setName] = useState(projectName)
     const [chosenOwner, setOwner] = useState<string>()
     const [visibility, setVisibility] = useState<RepositoryVisibility>('private')
     const [url, setUrl] = useState('')
-    const { owners, error: ownersError } = useGithubOwners()
+    const { owners, error: ownersError } = useGithubOwners(githubConnection.authenticated)
     const owner = chosenOwner ?? owners[0]
     const { isSubmitting, error, submit } = useSubmission()
     const progress = useRef<Progress>({ repositories: new Map() })
@@ -42,7 +49,11 @@ export const AddRemoteModal = observer(
           : { kind: 'create', name: name.trim(), owner: owner ?? '', isPrivate: visibility === 'private' }
       const repository = getRepositoryStore(projectId)
       void submit(async () => {
-        await publishToRemote({ projectId, workspaceId, branchName, repository }, remote, progress.current)
+        await publishToRemote(
+          { projectId, workspaceId, branchName, sourceBranch, repository },
+          remote,
+          progress.current,
+        )
         onSuccess()
       })
     }
@@ -72,7 +83,9 @@ export const AddRemoteModal = observer(
             <ToggleGroupItem value="create">Create Repository</ToggleGroupItem>
             <ToggleGroupItem value="link">Link Existing</ToggleGroupItem>
           </ToggleGroup>
-          {tab === 'create' ? (
+          {tab === 'create' && githubConnection.needsGhAuth ? (
+            <GithubAuthDisclaimer purpose="create a repository" />
+          ) : tab === 'create' ? (
             <>
               <Field key="name">
                 <FieldLabel>Repository Name</FieldLabel>

@@ -21,6 +21,7 @@ const main = connectMainProcess({
   'projects.openProject': () => ok(),
   'tasks.getTasks': () => ['a', 'b'].map(id => testTask(id, { name: `task-${id}` })),
   'tasks.getLiveTasks': () => [],
+  'github.getStatus': () => ({ authenticated: true, user: null, tokenSource: 'cli' }),
   'github.getOwners': () => ({ success: true, owners: [{ login: 'ada', type: 'User' }] }),
   'github.createRepository': () => ({
     success: true,
@@ -30,6 +31,12 @@ const main = connectMainProcess({
   }),
   'repository.addRemote': () => ok(),
   'repository.fetch': () => ({ success: false, error: { type: 'error', message: 'no network' } }),
+  'repository.getRemoteBranches': () => ({ remoteBranches: [], remotes: [], gitDefaultBranch: 'main' }),
+  'repository.getLocalBranches': () => ({
+    localBranches: ['develop', 'main', 'work'].map(branch => ({ type: 'local', branch })),
+    currentBranch: 'main',
+    isUnborn: false,
+  }),
   'git.publishBranch': () => ok({ output: '' }),
 })
 
@@ -68,8 +75,8 @@ test('a task that is not live can be renamed, and the dialog shows why it fails'
   await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
 })
 
-test('a retry of adding a remote continues after the last successful step', async () => {
-  const remote = { projectId: 'p', projectName: 'app', workspaceId: 'w', branchName: 'work' }
+test('the first remote also gets the branches to merge into, and a retry continues after the last successful step', async () => {
+  const remote = { projectId: 'p', projectName: 'app', workspaceId: 'w', branchName: 'work', sourceBranch: 'develop' }
   show(() => showModal('addRemoteModal', remote))
   await vi.waitFor(() => expect(button(/Publish/).disabled).toBe(false))
   fireEvent.click(button(/Publish/))
@@ -79,4 +86,5 @@ test('a retry of adding a remote continues after the last successful step', asyn
   await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
   expect(main.asked('github.createRepository')).toHaveLength(1)
   expect(main.asked('repository.addRemote')).toHaveLength(1)
+  expect(main.asked('git.publishBranch').map(([, , branch]) => branch)).toEqual(['main', 'develop', 'work'])
 })
