@@ -11,7 +11,7 @@ import { agentStates } from './agents/agent-states/index.ts'
 import { localDependencyManager } from './agents/dependencies/index.ts'
 import { agentHookService } from './agents/hook-server/index.ts'
 import { agentSupport } from './agents/sessions/index.ts'
-import { hasHostedAccounts, providerTokenRegistry, setAuthServer, tolvanAccountService } from './core/account/index.ts'
+import { hasHostedAccounts, setAuthServer, tolvanAccountService } from './core/account/index.ts'
 import { storeWaitingNow } from './core/background-writes/index.ts'
 import { closeDatabase, initializeDatabase, isDatabaseDamaged, planReplacement } from './core/db/index.ts'
 import { events } from './core/events/index.ts'
@@ -41,6 +41,7 @@ import { withTimeout } from './workspace/lifecycle/index.ts'
 import { projectManager } from './workspace/projects/index.ts'
 import { confirmQuit } from './workspace/quitting/index.ts'
 import { searchService } from './workspace/search/index.ts'
+import { followCheckouts } from './workspace/task-actions/index.ts'
 import { setGitHubTokenLookup } from './workspace/workspaces/index.ts'
 
 export { confirmQuit }
@@ -103,6 +104,7 @@ const START: Step[] = [
   { run: followAccount },
   { run: serveAccounts, warning: 'Failed to start the account service:' },
   { run: () => gitWatcherRegistry.initialize() },
+  { run: followCheckouts },
   { run: () => prSyncScheduler.initialize() },
   { run: () => appService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
@@ -186,10 +188,6 @@ function followAccount(): void {
   account.on('accountCleared', () => telemetryService.clearIdentity())
   account.on('sessionExpired', () => events.emit(accountSessionExpiredChannel, {}))
   account.on('sessionRefreshed', () => events.emit(accountSessionRefreshedChannel, {}))
-  providerTokenRegistry.register('github', async token => {
-    // This token sees no private repositories, so it must not replace one that does.
-    if (!(await githubConnectionService.isAuthenticated())) await githubConnectionService.storeToken(token)
-  })
 }
 
 function startAutomations(): void {

@@ -94,6 +94,11 @@ export const taskCreationWarningChannel = defineEvent<{ projectId: string; warni
   'task:creation-warning',
 )
 
+/** Sent when another branch was checked out in the task's folder, or the one there was renamed. */
+export const taskBranchChangedChannel = defineEvent<{ projectId: string; taskId: string; checkedOutBranch: string }>(
+  'task:branch-changed',
+)
+
 export const dependencyStatusUpdatedChannel = defineEvent<{
   id: string
   state: DependencyState
@@ -164,6 +169,8 @@ export const prUpdatedChannel = defineEvent<{ prs: PullRequest[] }>('pr:updated'
 export const githubAuthDeviceCodeChannel = defineEvent<GitHubDeviceCode>('github:auth:device-code')
 export const githubAuthSuccessChannel = defineEvent<{ user: GitHubUser }>('github:auth:success')
 export const githubAuthErrorChannel = defineEvent<{ error: 'device_flow_error'; message: string }>('github:auth:error')
+/** Sent after each request that GitHub has refused because of the person's token. */
+export const githubTokenRefusedChannel = defineEvent('github:token-refused')
 export const githubAuthCancelledChannel = defineEvent('github:auth:cancelled')
 
 export const planEventChannel = defineEvent<{

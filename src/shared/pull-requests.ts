@@ -152,14 +152,14 @@ export type InvalidRepository = Failure<'invalid_repository'> & { input: string 
 
 /** The parts of a task that decide which pull requests belong to it. */
 interface TaskOnBranch {
-  taskBranch?: string
+  checkedOutBranch?: string
   pullRequest?: number
   isStrangers: boolean
 }
 
 /**
- * Whether a pull request belongs to a task: the one that the task reviews, or one that was opened from the task's
- * branch. Anybody can open a request from a branch of the same name in a fork, so it has to be a fork of the person's
+ * Whether a pull request belongs to a task: the one that the task reviews, or one that was opened from the branch in the
+ * task's folder. Anybody can open a request from a branch of the same name in a fork, so it has to be a fork of the person's
  * own. A request from the default branch of any fork has nothing to do with that of the project.
  */
 export function isRequestOfTask(
@@ -167,14 +167,14 @@ export function isRequestOfTask(
     PullRequest,
     'identifier' | 'isCrossRepository' | 'headRefName' | 'headRepositoryUrl' | 'repositoryUrl'
   >,
-  { taskBranch, pullRequest, isStrangers }: TaskOnBranch,
+  { checkedOutBranch, pullRequest, isStrangers }: TaskOnBranch,
   { defaultBranch, ownRepositories }: RequestRule,
 ): boolean {
   if (request.identifier === `#${pullRequest}`) return true
-  if (isStrangers || request.headRefName !== taskBranch) return false
+  if (isStrangers || request.headRefName !== checkedOutBranch) return false
   if (!request.isCrossRepository) return true
   // After a fork was deleted, its requests name the project's repository.
   const isOwn =
     request.headRepositoryUrl !== request.repositoryUrl && ownRepositories.includes(request.headRepositoryUrl)
-  return isOwn && taskBranch !== defaultBranch
+  return isOwn && checkedOutBranch !== defaultBranch
 }

@@ -14,6 +14,11 @@ export interface Task {
   sourceBranch?: BranchInfo
   /** Missing for a task that works in the project's own folder. */
   taskBranch?: string
+  /**
+   * The branch that was last seen in the task's folder, where agents and people can switch and rename branches. Missing
+   * if `taskBranch` is.
+   */
+  checkedOutBranch?: string
   /** The number of the pull request on whose branch it works. */
   pullRequest?: number
   /**

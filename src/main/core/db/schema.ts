@@ -68,6 +68,8 @@ export interface Schema {
     pull_request: number | null
     /** Its commits come from a stranger's fork. */
     is_strangers: Flag
+    /** The branch that was last seen in the task's folder. Null if that is `task_branch`. */
+    checked_out_branch: string | null
   }
   /** The folders below the worktree directory that hold the projects' worktrees. */
   worktree_pools: { project_id: string; folder_name: string }

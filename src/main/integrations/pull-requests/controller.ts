@@ -47,9 +47,9 @@ export const pullRequestController = createRPCController({
     return attempt('task_pull_requests_failed', 'Failed to get pull requests for task:', async () => {
       const remote = await prQueryService.getProjectRemoteInfo(projectId)
       const task = findTask(taskId)
-      if (remote.status !== 'ready' || !task?.taskBranch) return ok({ prs: [], taskBranch: null })
+      if (remote.status !== 'ready' || !task?.checkedOutBranch) return ok({ prs: [], taskBranch: null })
       const requests = await prQueryService.getRequestsOfTasks(projectId, [task], remote.repositoryUrl)
-      return ok({ prs: requests.get(taskId) ?? [], taskBranch: task.taskBranch })
+      return ok({ prs: requests.get(taskId) ?? [], taskBranch: task.checkedOutBranch })
     })
   },
 
@@ -62,7 +62,7 @@ export const pullRequestController = createRPCController({
       const rule = await prQueryService.getRequestRule(projectId)
       if (remote.status !== 'ready') return ok({ repositoryUrl: null, rule, byTask: {} })
       const { repositoryUrl } = remote
-      const tasks = getTasks(projectId).filter(({ taskBranch }) => taskBranch !== undefined)
+      const tasks = getTasks(projectId).filter(({ checkedOutBranch }) => checkedOutBranch !== undefined)
       const requests = await prQueryService.getRequestsOfTasks(projectId, tasks, repositoryUrl)
       return ok({ repositoryUrl, rule, byTask: Object.fromEntries(requests) })
     })

@@ -18,7 +18,7 @@ import { dbRowToUserRow, fetchRelated } from './records.ts'
 const PAGE_SIZE = 50
 
 /** The part of a task that decides which pull requests belong to it. */
-type TaskOnBranch = Pick<Task, 'id' | 'taskBranch' | 'pullRequest' | 'isStrangers'>
+type TaskOnBranch = Pick<Task, 'id' | 'checkedOutBranch' | 'pullRequest' | 'isStrangers'>
 
 /** Reads the stored copies of pull requests, so that no list waits for GitHub. */
 export class PrQueryService {
@@ -75,7 +75,7 @@ export class PrQueryService {
     repositoryUrl: string,
   ): Promise<Map<string, PullRequest[]>> {
     const rule = await this.getRequestRule(projectId)
-    const branches = tasks.flatMap(({ taskBranch }) => taskBranch ?? [])
+    const branches = tasks.flatMap(({ checkedOutBranch }) => checkedOutBranch ?? [])
     const identifiers = tasks.flatMap(({ pullRequest }) => (pullRequest === undefined ? [] : `#${pullRequest}`))
     const candidates = db
       .selectFrom('pull_requests')

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, onTestFinished, test, vi, type Mock } from 'vitest'
 
-import { gitRefChangedChannel, type GitRefChange } from '#shared/events.ts'
+import { gitRefChangedChannel, gitWorkspaceChangedChannel, type GitRefChange } from '#shared/events.ts'
 import type { FileChange } from '#shared/git.ts'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
@@ -147,6 +147,7 @@ test('reading the status of a folder that is not watched reports what git did th
   repository.git('remote', 'add', 'origin', remote.path)
   await occupy(repository)
   onTestFinished(gitWatcherRegistry.on('ref:changed', change => events.emit(gitRefChangedChannel, change)))
+  onTestFinished(gitWatcherRegistry.on('workspace:changed', change => events.emit(gitWorkspaceChangedChannel, change)))
   const emit = vi.spyOn(events, 'emit')
   const heard = async () => {
     emit.mockClear()

@@ -18,6 +18,7 @@ import { isTelling, readRefChanges, readWorkspaceChanges } from './read-changes.
 
 interface GitWatcherHooks {
   'ref:changed': (change: GitRefChange) => unknown
+  'workspace:changed': (change: GitWorkspaceChange) => unknown
 }
 
 interface Surroundings {
@@ -54,6 +55,7 @@ export class GitWatcherRegistry {
   initialize(): void {
     const { events, projectManager, taskManager } = this.#surroundings
     this.#hooks.on('ref:changed', change => events.emit(gitRefChangedChannel, change))
+    this.#hooks.on('workspace:changed', change => events.emit(gitWorkspaceChangedChannel, change))
     projectManager.on('projectOpened', async (projectId, { type, repoPath }) => {
       if (type === 'local') await this.#startWatching(projectId, repoPath)
     })
@@ -102,6 +104,11 @@ export class GitWatcherRegistry {
     for (const change of readRefChanges(files, '')) {
       this.#hooks._emit('ref:changed', { projectId, ...(ownRepository && { workspaceId }), ...change })
     }
+  }
+
+  /** Reports that git's settings were changed here, since nothing watches them on a host. */
+  noteConfigChange(projectId: string): void {
+    this.#hooks._emit('ref:changed', { projectId, kind: 'config' })
   }
 
   dispose(): void {
@@ -157,8 +164,7 @@ export class GitWatcherRegistry {
   #tellWorkspace(projectId: string, workspaceId: string, kinds: GitWorkspaceChange['kind'][]): void {
     // Before the window asks for the folder of a new file, so that it misses no later change there.
     if (kinds.length > 0) watchTrackedFolders(projectId, workspaceId)
-    for (const kind of kinds)
-      this.#surroundings.events.emit(gitWorkspaceChangedChannel, { projectId, workspaceId, kind })
+    for (const kind of kinds) this.#hooks._emit('workspace:changed', { projectId, workspaceId, kind })
   }
 }
 

@@ -22,7 +22,7 @@ export async function renameTask(taskId: string, name: string): Promise<Task> {
 async function renameBranchOf(project: ProjectProvider, taskId: string, name: string): Promise<void> {
   const task = findTask(taskId)
   if (task?.taskBranch === undefined || !mayRenameBranch(task, task.taskBranch)) return
-  const { taskBranch } = task
+  const { taskBranch, checkedOutBranch } = task
   const folder = getTaskFolder(taskId)
   const newBranch = nameTaskBranch(name)
   const result = await project.repository.renameBranch(taskBranch, newBranch)
@@ -30,7 +30,8 @@ async function renameBranchOf(project: ProjectProvider, taskId: string, name: st
     logFailure(taskId, { taskBranch, ...result.error })
     return
   }
-  if (!updateTask(taskId, { task_branch: newBranch })) {
+  const isCheckedOut = checkedOutBranch === taskBranch
+  if (!updateTask(taskId, { task_branch: newBranch, ...(isCheckedOut && { checked_out_branch: null }) })) {
     // The task was deleted at this very moment, with the old branch name.
     taskRemovals.remember({ ...task, taskBranch: newBranch }, 'deleted', { folder })
     void taskRemovals.carryOut(project, taskId)

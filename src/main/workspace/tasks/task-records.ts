@@ -21,6 +21,7 @@ export function mapTaskRowToTask(
     status: row.status,
     sourceBranch: readJson(row, 'source_branch') as BranchInfo | undefined,
     taskBranch: row.task_branch ?? undefined,
+    checkedOutBranch: row.checked_out_branch ?? row.task_branch ?? undefined,
     pullRequest: row.pull_request ?? undefined,
     isStrangers: row.is_strangers === 1,
     linkedIssue: readJson(row, 'linked_issue') as Issue | undefined,

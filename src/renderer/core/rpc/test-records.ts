@@ -34,6 +34,7 @@ export const testTask = (id: string, more: Partial<Task> = {}): Task => ({
   conversations: {},
   isPinned: false,
   isStrangers: false,
+  checkedOutBranch: more.taskBranch,
   ...more,
 })
 

@@ -26,7 +26,7 @@ export const TaskMenu = observer(({ projectId, task, children }: TaskMenuProps) 
       isPinned={isPinned}
       canPin={registered !== undefined}
       isArchived={Boolean(registered?.archivedAt)}
-      branchName={live?.workspace.git.branchName ?? registered?.taskBranch}
+      branchName={live?.workspace.git.branchName ?? registered?.checkedOutBranch}
       worktreePath={live?.path ?? (registered && (() => rpc.tasks.getTaskPath(taskId)))}
       onPin={() => setTaskPinned(projectId, taskId, true)}
       onUnpin={() => setTaskPinned(projectId, taskId, false)}

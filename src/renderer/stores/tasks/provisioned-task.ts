@@ -33,7 +33,6 @@ export interface ProvisionedTaskOptions extends ProvisionTaskResult {
 export class ProvisionedTask {
   readonly projectId: string
   readonly taskId: string
-  readonly taskBranch: string | undefined
   /** The folder that the task works in. */
   readonly path: string
   readonly workspaceId: string
@@ -47,16 +46,17 @@ export class ProvisionedTask {
   /** When the task was last in use, in milliseconds since 1970. */
   lastActiveAt = Date.now()
   readonly #task: WorkspaceTask
+  readonly #hasBranch: boolean
   readonly #stops: (() => void)[]
 
   constructor(task: WorkspaceTask, { id: taskId, projectId, taskBranch }: Task, options: ProvisionedTaskOptions) {
     const { path, workspaceId, settingsStore, baseRef, sshConnectionId, isHeldBack } = options
     this.projectId = projectId
     this.taskId = taskId
-    this.taskBranch = taskBranch
     this.path = path
     this.workspaceId = workspaceId
     this.#task = task
+    this.#hasBranch = taskBranch !== undefined
     this.workspace = workspaceRegistry.acquire(projectId, workspaceId, task, {
       settingsStore,
       baseRef,
@@ -87,6 +87,14 @@ export class ProvisionedTask {
 
   get repositoryStore(): RepositoryStore {
     return this.workspace.repository
+  }
+
+  /**
+   * The branch that its pull requests come from. Null for a task in the project's own folder, and while no branch is
+   * checked out.
+   */
+  get requestBranch(): string | null {
+    return this.#hasBranch ? this.workspace.git.branchName : null
   }
 
   activate(): void {

@@ -1,6 +1,11 @@
 import { compareStructural, reaction, runInAction } from 'mobx'
 
-import { gitRefChangedChannel, prSyncProgressChannel, prUpdatedChannel } from '#shared/events.ts'
+import {
+  gitRefChangedChannel,
+  prSyncProgressChannel,
+  prUpdatedChannel,
+  taskBranchChangedChannel,
+} from '#shared/events.ts'
 import { isRequestOfTask, type PullRequest, type TaskPullRequests } from '#shared/pull-requests.ts'
 import type { Task } from '#shared/tasks.ts'
 
@@ -29,6 +34,7 @@ export class TaskPullRequestsStore {
         { ...reload, subscribe: this.#onSyncDone },
         // The project's remotes, or its choice of one, may have changed.
         { ...reload, subscribe: this.#onRemotesChanged },
+        { ...reload, subscribe: this.#onBranchChanged },
         { ...reload, subscribe: onHostConnected },
         {
           ...reload,
@@ -89,6 +95,14 @@ export class TaskPullRequestsStore {
     events.on(prSyncProgressChannel, ({ kind, status, remoteUrl }) => {
       // A single pull request is reported by `pr:updated` instead.
       if (kind !== 'single' && status === 'done' && remoteUrl === this.#answer.data?.repositoryUrl) done()
+    })
+
+  readonly #onBranchChanged = (changed: () => void) =>
+    events.on(taskBranchChangedChannel, ({ taskId, checkedOutBranch }) => {
+      const task = this.#listTasks().find(({ id }) => id === taskId)
+      if (!task) return
+      runInAction(() => (task.checkedOutBranch = checkedOutBranch))
+      changed()
     })
 
   readonly #onRemotesChanged = (changed: () => void) =>

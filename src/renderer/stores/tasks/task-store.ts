@@ -129,7 +129,8 @@ export class TaskStore {
     await this.#change({ name }, async () => {
       const renamed = await rpc.tasks.renameTask(task.projectId, task.id, name)
       // Renaming a task can also rename its branch.
-      runInAction(() => Object.assign(this.data, { name: renamed.name, taskBranch: renamed.taskBranch }))
+      const { taskBranch, checkedOutBranch } = renamed
+      runInAction(() => Object.assign(this.data, { name: renamed.name, taskBranch, checkedOutBranch }))
     })
   }
 
