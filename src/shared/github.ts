@@ -15,6 +15,8 @@ export interface GitHubConnectionStatus {
   authenticated: boolean
   user: GitHubUser | null
   tokenSource: GitHubTokenSource | null
+  /** GitHub does not accept the token any more, or it may not read repositories. */
+  isRefused?: true
 }
 
 /** The code that a person enters on GitHub's page to sign this program in. */

@@ -57,7 +57,7 @@ export function Places() {
       />
       <RemoteDirectorySelector aria-label="Remote folder" connectionId="host" value={path} onChange={setPath} />
       <LocalDirectorySelector aria-label="Folder" title="" message="" path={path} onPathChange={setPath} />
-      <GithubAuthDisclaimer purpose="create a repository" onConnect={() => {}} />
+      <GithubAuthDisclaimer purpose="create a repository" />
     </Section>
   )
 }

@@ -84,7 +84,9 @@ test('a failed request is an error, but nothing is requested while GitHub is not
   expect(await checkConnection()).toMatchObject({ connected: true, displayName: 'ada' })
   github.revoke(token)
   expect(await checkConnection()).toMatchObject({ connected: true, displayName: undefined })
-  expect(await listIssues({ repositoryUrl })).toMatchObject({ error: expect.stringContaining('Bad credentials') })
+  expect(await listIssues({ repositoryUrl })).toMatchObject({
+    error: expect.stringContaining('no longer accepts your sign-in'),
+  })
   githubConnectionService.logout()
   expect(await checkConnection()).toMatchObject({ connected: false })
   expect(await listIssues({ repositoryUrl })).toEqual({ success: true, issues: [] })

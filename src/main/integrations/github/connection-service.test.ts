@@ -64,8 +64,15 @@ test('the token of gh is used, and read only once for all who ask', async () => 
   const client = await service.getClient()
   expect(await service.getClient()).toBe(client)
 
-  github.revoke(token)
+  // What a sign-in to another service gets from GitHub.
+  const headers = { 'X-OAuth-Scopes': 'read:user, user:email' }
+  github.disturb('GET /user', { headers, body: { id: 1, login: 'ada' } }, { status: 502 })
+  expect(await service.getStatus()).toMatchObject({ user: { login: 'ada' }, isRefused: true })
   expect(await service.getStatus()).toEqual({ authenticated: true, user: null, tokenSource: 'cli' })
+  github.revoke(token)
+  expect(await service.getStatus()).toEqual({ authenticated: true, user: null, tokenSource: 'cli', isRefused: true })
+  await expect(client.rest.users.getAuthenticated()).rejects.toThrow()
+  expect(emitted).toEqual([['github:token-refused', undefined]])
 })
 
 test('a token of gh follows gh, and a sign-in of the person’s own stays', async () => {

@@ -4,11 +4,13 @@ import {
   githubAuthDeviceCodeChannel,
   githubAuthErrorChannel,
   githubAuthSuccessChannel,
+  githubTokenRefusedChannel,
 } from '#shared/events.ts'
 import type { GitHubConnectionStatus, GitHubDeviceCode, GitHubTokenSource, GitHubUser } from '#shared/github.ts'
 
 import { transaction } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
+import { HookBus } from '../../core/hooks/index.ts'
 import { serviceAddress } from '../../core/http/index.ts'
 import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
@@ -18,6 +20,7 @@ import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { createGitHubClient, type GitHubClient } from './client.ts'
 import { requestDeviceToken } from './device-flow.ts'
 import { extractGhCliToken } from './gh-cli.ts'
+import { isTokenRefused } from './github-message.ts'
 import { TTLCache } from './ttl-cache.ts'
 
 const TOKEN_SECRET_KEY = 'tolvan-github-token'
@@ -32,16 +35,27 @@ interface GitHubTokenRecord {
 }
 const NO_TOKEN: GitHubTokenRecord = { token: null, source: null }
 
+/** Whom a token belongs to. Without a user, GitHub has refused it or is out of reach. */
+type TokenOwner = Pick<GitHubConnectionStatus, 'user' | 'isRefused'>
+
+interface ConnectionHooks {
+  /** The person has connected GitHub, or `gh` has another token than before. */
+  tokenStored: () => unknown
+}
+
 export type GitHubAuthResult = { success: true } | { success: false; error: string }
 const CANCELLED: GitHubAuthResult = { success: false, error: 'Auth cancelled' }
 
 /** Owns the one GitHub token of the program, and says whose it is. */
 export class GitHubConnectionServiceImpl {
+  readonly #hooks = new HookBus<ConnectionHooks>('GitHubConnection')
   readonly #notes = new KV<{ tokenSource: unknown }>('github')
   readonly #record = new TTLCache<GitHubTokenRecord>(TOKEN_CACHE_MS)
   #client: { token: string; client: Promise<GitHubClient> } | undefined
   /** The latest sign-in, while it runs. */
   #signIn: AbortController | undefined
+
+  readonly on = this.#hooks.on.bind(this.#hooks)
 
   async getToken(): Promise<string | null> {
     return (await this.resolveTokenRecord()).token
@@ -54,7 +68,7 @@ export class GitHubConnectionServiceImpl {
   async getStatus(): Promise<GitHubConnectionStatus> {
     const { token, source } = await this.resolveTokenRecord()
     if (!token) return { authenticated: false, user: null, tokenSource: null }
-    return { authenticated: true, user: await this.getUserInfo(token), tokenSource: source }
+    return { authenticated: true, tokenSource: source, ...(await this.#findOwner(token)) }
   }
 
   async getCurrentUser(): Promise<GitHubUser | null> {
@@ -65,20 +79,34 @@ export class GitHubConnectionServiceImpl {
   /** One client serves all requests that are made with the same token. */
   async getClient(): Promise<GitHubClient> {
     const token = await this.getToken()
-    if (!token) throw new Error('Not authenticated')
-    if (this.#client?.token !== token) this.#client = { token, client: createGitHubClient(token) }
+    if (!token) throw new Error('GitHub is not connected. Connect it in the settings, under "Integrations".')
+    if (this.#client?.token !== token) this.#client = { token, client: this.#createClient(token) }
     return this.#client.client
+  }
+
+  async #createClient(token: string): Promise<GitHubClient> {
+    const client = await createGitHubClient(token)
+    client.hook.error('request', error => {
+      if (isTokenRefused(error)) events.emit(githubTokenRefusedChannel)
+      throw error
+    })
+    return client
   }
 
   /** Also returns null when GitHub rejects the token or is out of reach. */
   async getUserInfo(token: string): Promise<GitHubUser | null> {
+    return (await this.#findOwner(token)).user
+  }
+
+  async #findOwner(token: string): Promise<TokenOwner> {
     try {
       const { rest } = await createGitHubClient(token)
-      const { data } = await rest.users.getAuthenticated()
+      const { data, headers } = await rest.users.getAuthenticated()
       const { id, login, name, email, avatar_url } = data
-      return { id: Number(id), login, name: name ?? '', email: email ?? '', avatar_url }
-    } catch {
-      return null
+      const user = { id: Number(id), login, name: name ?? '', email: email ?? '', avatar_url }
+      return { user, ...(!mayReadRepositories(headers['x-oauth-scopes']) && { isRefused: true }) }
+    } catch (error) {
+      return { user: null, ...(isTokenRefused(error) && { isRefused: true }) }
     }
   }
 
@@ -107,7 +135,9 @@ export class GitHubConnectionServiceImpl {
   /** Stores the token of `gh`, unless the person has signed in or out meanwhile. */
   async #followCli(token: string | null, isCurrent: () => boolean): Promise<void> {
     const encrypted = token && (await encryptedAppSecretsStore.encryptSecret(token))
-    if (isCurrent()) this.#write(encrypted, 'cli')
+    if (!isCurrent()) return
+    this.#write(encrypted, 'cli')
+    if (encrypted) this.#hooks._emit('tokenStored')
   }
 
   async #readStored(): Promise<GitHubTokenRecord> {
@@ -120,6 +150,7 @@ export class GitHubConnectionServiceImpl {
     const encrypted = await encryptedAppSecretsStore.encryptSecret(token)
     this.#write(encrypted, source)
     this.#record.invalidate()
+    this.#hooks._emit('tokenStored')
   }
 
   logout(): void {
@@ -204,15 +235,19 @@ export class GitHubConnectionServiceImpl {
   /** Reads the sign-in of `gh` again, so that it works at once after the person has followed the advice below. */
   async #adoptCliSignIn(): Promise<GitHubUser | null> {
     this.#record.invalidate()
-    const token = (await this.getToken()) ?? (await this.#replaceByCli())
-    if (token) return this.getUserInfo(token)
+    for (const find of [() => this.getToken(), () => this.#replaceByCli()]) {
+      const token = await find()
+      const owner = token ? await this.#findOwner(token) : undefined
+      if (owner && !owner.isRefused) return owner.user
+    }
     throw new Error(
       'This version has no GitHub sign-in of its own. Run "gh auth login" in a terminal, then connect again.',
     )
   }
 
   /**
-   * Replaces a stored token that can't be read by the one of `gh`, since the keyring may have lost its key for good.
+   * Replaces a stored token by the one of `gh`, since GitHub may have revoked it, or the keyring has lost its key for
+   * good.
    */
   async #replaceByCli(): Promise<string | null> {
     const token = (await extractGhCliToken(new LocalExecutionContext())) ?? null
@@ -225,10 +260,15 @@ export class GitHubConnectionServiceImpl {
   }
 }
 
+/** A token can have been made only to tell who the person is. Fine-grained ones have no scopes. */
+function mayReadRepositories(scopes: string | undefined): boolean {
+  return !scopes || /(^|, )(public_)?repo(,|$)/.test(scopes)
+}
+
 export const githubConnectionService = new GitHubConnectionServiceImpl()
 
 /**
- * Call this for each request, since the person may sign in as somebody else. Throws "Not authenticated" without a
- * token.
+ * Call this for each request, since the person may sign in as somebody else. Without a token it throws an error that
+ * says so.
  */
 export const getGitHubClient = (): Promise<GitHubClient> => githubConnectionService.getClient()

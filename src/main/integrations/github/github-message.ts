@@ -21,6 +21,9 @@ interface Fault {
 export function githubMessage(error: unknown): string {
   const limit = readRateLimit(error)
   if (limit) return limit.message
+  if (isTokenRefused(error)) {
+    return 'GitHub no longer accepts your sign-in. Connect it again in the settings, under "Integrations".'
+  }
   // GraphQL lists its errors in the response itself, and REST sends them with the status.
   const { errors, response } = error as Failure & { response?: { status: number; data?: Failure | string } }
   const data = response?.data
@@ -28,6 +31,10 @@ export function githubMessage(error: unknown): string {
   if (typeof data === 'string') return `GitHub answered with status ${response?.status}`
   const fault = errors?.[0] ?? data?.errors?.[0]
   return fault?.message ?? [data?.message ?? explain(error), fault && describeFault(fault)].filter(Boolean).join(': ')
+}
+
+export function isTokenRefused(error: unknown): boolean {
+  return (error as { status?: number }).status === 401
 }
 
 const FAULTS: Record<string, string> = {

@@ -131,10 +131,9 @@ test('each failure has a type, and no secrets are logged', async () => {
 
   githubConnectionService.logout()
   vi.stubEnv('PATH', '')
-  const message = 'Not authenticated'
   expect(await requests.mergePullRequest(APP, 1, merge)).toEqual({
     success: false,
-    error: { type: 'merge_failed', message },
+    error: { type: 'merge_failed', message: expect.stringMatching(/^GitHub is not connected.*settings/) },
   })
   expect(await requests.refreshPullRequest(APP, 1)).toEqual({ success: true, data: { pr: null } })
   expect(await requests.syncPullRequests('p')).toMatchObject({

@@ -94,7 +94,7 @@ test('a sync that was interrupted goes on where it was', async () => {
   expect(await told()).toEqual(['0', '25/60', 'full cancelled'])
   const documentation_url = 'https://docs.github.com'
   github.disturb('POST /graphql', { status: 401, body: { message: 'Bad credentials', documentation_url } })
-  expect(await sync()).toEqual(['0', 'full error Bad credentials'])
+  expect(await sync()).toEqual(['0', expect.stringMatching(/^full error .*no longer accepts your sign-in/)])
   expect(await sync()).toEqual(['0', '25/60', '35/60', 'full done 35'])
   expect(stored()).toHaveLength(60)
 

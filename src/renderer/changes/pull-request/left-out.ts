@@ -12,11 +12,10 @@ export async function describeLeftOut(pr: PullRequest, task: ProvisionedTask): P
   const log = await rpc.git.getLog(projectId, workspaceId, 1, 0, undefined, undefined, head)
   // If the commit of the pull request is not known here, the branch is compared with its upstream.
   const commits = log.success ? log.data.aheadCount : git.aheadCount
-  const changes = git.fileChanges.reduce((total, { fileCount = 1 }) => total + fileCount, 0)
   const typed = taskView.editorView.unsavedPaths.length
   const parts = [
     count(commits, 'commit', 'commits'),
-    count(changes, 'file with uncommitted changes', 'files with uncommitted changes'),
+    count(git.changedFileCount, 'file with uncommitted changes', 'files with uncommitted changes'),
     count(typed, 'file with unsaved text', 'files with unsaved text'),
   ].filter(part => part !== undefined)
   return parts.length === 0 ? undefined : `Not in this pull request:\n${parts.join('\n')}`

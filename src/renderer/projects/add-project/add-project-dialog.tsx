@@ -177,7 +177,7 @@ export const AddProjectModal = observer(({ failedProjectId, ...props }: ModalPro
         )}
         {mode === 'new' &&
           (isGithubMissing ? (
-            <GithubAuthDisclaimer purpose="create a repository" onConnect={() => void github.handleGithubConnect()} />
+            <GithubAuthDisclaimer purpose="create a repository" />
           ) : (
             <CreateNewPanel
               mode={create}

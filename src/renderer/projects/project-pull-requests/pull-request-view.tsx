@@ -52,10 +52,7 @@ export const PullRequestView = observer(({ projectId }: { projectId: string }) =
         project settings.
       </p>
     )
-  if (githubConnection.needsGhAuth) {
-    const connect = () => void githubConnection.handleGithubConnect()
-    return <GithubAuthDisclaimer purpose="view pull requests" onConnect={connect} />
-  }
+  if (githubConnection.needsGhAuth) return <GithubAuthDisclaimer purpose="view pull requests" />
   return <PullRequests key={repositoryUrl} projectId={projectId} repositoryUrl={repositoryUrl} />
 })
 

@@ -1,17 +1,20 @@
 import { makeAutoObservable, runInAction } from 'mobx'
 
+import { githubTokenRefusedChannel } from '#shared/events.ts'
 import type { GitHubConnectionStatus, GitHubTokenSource, GitHubUser } from '#shared/github.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
-import { rpc } from '../../core/rpc/index.ts'
+import { events, rpc } from '../../core/rpc/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
 import { SignInStore } from '../../stores/sign-in/index.ts'
 import { deviceFlow } from './device-flow.ts'
 
-/** GitHub is also one of the issue trackers, whose states are cached elsewhere. */
-function readTrackerAgain(): void {
-  void queryClient.invalidateQueries({ queryKey: ['issues:connection-status', 'github'] })
+/** What is cached elsewhere and depends on who is signed in. GitHub is also one of the issue trackers. */
+function readCachedAgain(): void {
+  for (const queryKey of [['issues:connection-status', 'github'], ['owners']]) {
+    void queryClient.invalidateQueries({ queryKey })
+  }
 }
 
 /** The window's connection to GitHub. */
@@ -25,12 +28,17 @@ class GithubConnection {
   }
 
   get authenticated(): boolean {
-    return this.signIn.session.data?.authenticated ?? false
+    return this.signIn.session.data !== null && !this.needsGhAuth
   }
 
-  /** True if GitHub is known not to be connected. */
+  /** GitHub is connected, but does not accept that any more. */
+  get isRefused(): boolean {
+    return this.signIn.session.data?.isRefused ?? false
+  }
+
+  /** True if GitHub is known not to be connected, or not to accept it any more. */
   get needsGhAuth(): boolean {
-    return this.signIn.session.data?.authenticated === false
+    return this.signIn.session.data?.authenticated === false || this.isRefused
   }
 
   get user(): GitHubUser | null {
@@ -44,6 +52,7 @@ class GithubConnection {
   /** Call this once, when the window starts. */
   start(): void {
     this.signIn.session.start()
+    events.on(githubTokenRefusedChannel, () => this.signIn.session.invalidate())
   }
 
   /** Requests the status again, even if it is recent. */
@@ -55,8 +64,8 @@ class GithubConnection {
     this.githubLoading = true
     try {
       // The person may have signed in elsewhere in the meantime.
-      const { authenticated } = await this.checkStatus()
-      if (authenticated || !this.githubLoading) return
+      await this.checkStatus()
+      if (this.authenticated || !this.githubLoading) return
       // Fails at once where there is no page to sign in on.
       if ((await this.#signInWith(() => rpc.github.connectOAuth())) || !this.githubLoading) return
       void this.login()
@@ -84,16 +93,10 @@ class GithubConnection {
 
   async #signInWith(send: () => Promise<{ success: boolean; error?: string }>): Promise<boolean> {
     if (!(await this.signIn.signIn(send))) return false
-    readTrackerAgain()
+    readCachedAgain()
     const description = this.user ? `Signed in as ${this.user.login}` : undefined
     toast({ title: 'Connected to GitHub', description })
     return true
-  }
-
-  /** Call this when somebody else may have connected GitHub. */
-  readAgain(): void {
-    this.signIn.session.invalidate()
-    readTrackerAgain()
   }
 
   async logout(): Promise<void> {
@@ -103,7 +106,8 @@ class GithubConnection {
     } catch (error) {
       toastFailure('Failed to disconnect GitHub', error)
     }
-    this.readAgain()
+    this.signIn.session.invalidate()
+    readCachedAgain()
   }
 }
 

@@ -80,6 +80,11 @@ export class GitStore {
     return data ? mergeChanges(data) : []
   }
 
+  /** Where a folder stands for too many changes, its files are counted. */
+  get changedFileCount(): number {
+    return this.fileChanges.reduce((total, { fileCount = 1 }) => total + fileCount, 0)
+  }
+
   get totalLinesAdded(): number {
     return (this.fullStatus.data?.totalAdded ?? 0) + sumOf('additions', this.unstagedFileChanges)
   }
