@@ -10,10 +10,12 @@ import { expectLogged } from '../../../../tests/support/logs.ts'
 import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, removeHome, storeTask } from '../../../../tests/support/tasks.ts'
+import { PATIENCE_MS } from '../../../../tests/support/wait-for.ts'
 import { all, db } from '../../core/db/index.ts'
 import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
 import { projectController, projectManager } from '../../workspace/projects/index.ts'
-import { taskManager } from '../../workspace/tasks/index.ts'
+import { taskManager, updateTask } from '../../workspace/tasks/index.ts'
+import { githubConnectionService } from '../github/index.ts'
 import { prSyncScheduler } from './index.ts'
 import { prSyncEngine } from './sync-engine.ts'
 
@@ -83,6 +85,21 @@ test('the remotes of an open project are followed, as they are at each time', as
   await vi.waitFor(() => expect(remotes()).toEqual([stored[0]]))
   await projectManager.closeProject(project.id)
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('nobody waits for a new connection, or for the pull request of a branch that was just pushed', async () => {
+  const { project, repository } = addProject('app', { origin: APP })
+  await open(project)
+  await mirror.told()
+  await githubConnectionService.storeToken(mirror.github.addUser('eve'))
+  expect(await mirror.told()).toContain('incremental done 0')
+
+  storeTask(project.id, 'topic')
+  updateTask('topic', { checked_out_branch: 'named-by-agent' })
+  for (const branch of ['topic', 'named-by-agent'])
+    repository.git('update-ref', `refs/remotes/origin/${branch}`, 'HEAD')
+  mirror.app.add({ headRefName: 'named-by-agent' })
+  await vi.waitFor(async () => expect(await mirror.told()).toContain('incremental done 1'), PATIENCE_MS)
 })
 
 test("a task's pull request is read again when the task becomes live", async () => {

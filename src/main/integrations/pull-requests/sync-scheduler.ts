@@ -1,17 +1,23 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+
 import { errorMessage } from '#shared/error-message.ts'
-import type { GitRemote } from '#shared/git.ts'
+import type { GitRemote, ObjectRef } from '#shared/git.ts'
 import { parseGitHubRepository } from '#shared/github-repository.ts'
+import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { all, db, run, transaction } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
 import { projectEvents, projectManager } from '../../workspace/projects/index.ts'
-import { findTask, taskManager } from '../../workspace/tasks/index.ts'
+import { findTask, getTasks, taskManager } from '../../workspace/tasks/index.ts'
+import { githubConnectionService } from '../github/index.ts'
 import { prQueryService } from './query-service.ts'
 import { numberOf } from './store.ts'
 import { prSyncEngine } from './sync-engine.ts'
 
 const INCREMENTAL_SYNC_INTERVAL_MS = 300_000
+/** Pull requests are mostly opened soon after the push, by an agent or on GitHub's page. */
+const PAUSES_AFTER_PUSH_MS = [5000, 15_000, 40_000]
 
 /** The GitHub repositories of an open project, and the timer of their syncs. */
 interface Followed {
@@ -30,9 +36,11 @@ export class PrSyncScheduler {
       projectManager.on('projectOpened', projectId => this.onProjectMounted(projectId)),
       projectManager.on('projectClosed', projectId => this.onProjectUnmounted(projectId)),
       taskManager.hooks.on('task:provisioned', ({ taskId }) => this.onTaskProvisioned(taskId)),
-      gitWatcherRegistry.on('ref:changed', ({ projectId, kind }) =>
-        kind === 'config' ? this.onRemoteChanged(projectId) : undefined,
-      ),
+      gitWatcherRegistry.on('ref:changed', ({ projectId, kind, changedRefs = [] }) => {
+        if (kind === 'config') return this.onRemoteChanged(projectId)
+        return kind === 'remote-refs' ? this.onBranchesPushed(projectId, changedRefs) : undefined
+      }),
+      githubConnectionService.on('tokenStored', () => this.onTokenStored()),
       projectEvents.on('project:deleting', projectId => {
         this.onProjectUnmounted(projectId)
         prSyncEngine.deleteProjectData(projectId)
@@ -64,10 +72,45 @@ export class PrSyncScheduler {
     if (this.#projects.has(projectId)) await this.onProjectMounted(projectId)
   }
 
+  /** Syncs all open projects. A sync that is already running would go on with the token before. */
+  onTokenStored(): void {
+    for (const url of new Set([...this.#projects.values()].flatMap(({ repositoryUrls }) => repositoryUrls))) {
+      prSyncEngine.cancel(url)
+      prSyncEngine.sync(url)
+    }
+  }
+
+  /** Looks a few times for the pull request of a branch that an agent or the person has just pushed. */
+  async onBranchesPushed(projectId: string, changedRefs: readonly ObjectRef[]): Promise<void> {
+    const pushed = changedRefs.flatMap(ref => (ref.kind === 'branch' ? ref.branch.branch : []))
+    for (const pause of PAUSES_AFTER_PUSH_MS) {
+      await sleep(pause, undefined, { ref: false })
+      if (!(await this.#lacksRequest(projectId, pushed))) return
+      this.#sync(projectId)
+    }
+  }
+
+  /** Whether a task on one of these branches has no open pull request. */
+  async #lacksRequest(projectId: string, branches: string[]): Promise<boolean> {
+    const followed = this.#projects.get(projectId)
+    if (!followed) return false
+    const tasks = getTasks(projectId).filter(({ checkedOutBranch = '' }) => branches.includes(checkedOutBranch))
+    if (tasks.length === 0) return false
+    const found = await Promise.all(
+      followed.repositoryUrls.map(url => prQueryService.getRequestsOfTasks(projectId, tasks, url)),
+    )
+    const isOpen = ({ status }: PullRequest) => status === 'open'
+    return !tasks.every(({ id }) => found.some(requests => requests.get(id)?.some(isOpen)))
+  }
+
+  #sync(projectId: string): void {
+    for (const url of this.#projects.get(projectId)?.repositoryUrls ?? []) prSyncEngine.sync(url)
+  }
+
   /** Reads the task's pull request again, since the person is about to look at it. */
   async onTaskProvisioned(taskId: string): Promise<void> {
     const task = findTask(taskId)
-    if (!task?.taskBranch) return
+    if (!task?.checkedOutBranch) return
     const { projectId, pullRequest } = task
     const remote = await prQueryService.getProjectRemoteInfo(projectId)
     const ofProject = remote.status === 'ready' ? [remote.repositoryUrl] : []
@@ -86,9 +129,7 @@ export class PrSyncScheduler {
     if (this.#projects.get(projectId) !== followed) return
     const repositoryUrls = readRepositories(projectId)
     log.debug('PrSyncScheduler: found GitHub remotes', { projectId, repositoryUrls })
-    const sync = () => {
-      for (const url of repositoryUrls) prSyncEngine.sync(url)
-    }
+    const sync = () => this.#sync(projectId)
     clearInterval(followed.timer)
     const timer = repositoryUrls.length > 0 ? setInterval(sync, INCREMENTAL_SYNC_INTERVAL_MS) : undefined
     this.#projects.set(projectId, { repositoryUrls, timer })

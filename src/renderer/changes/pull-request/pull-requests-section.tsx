@@ -17,10 +17,11 @@ import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { getPrSyncStore } from '../../stores/app-state/index.ts'
 import { FoldButton } from '../section-header/index.ts'
 import { PullRequestEntry } from './pull-request-entry.tsx'
+import { useLook } from './use-look.ts'
 
 /** The pull requests of the task's branch. Only the current one is shown in full. */
 export const PullRequestsSection = observer(() => {
-  const { projectId, workspaceId, taskBranch, workspace, repositoryStore, taskView } = useProvisionedTask()
+  const { projectId, workspaceId, requestBranch, workspace, repositoryStore, taskView } = useProvisionedTask()
   const { pullRequests, currentPr } = workspace.pr
   const { changesView } = taskView.diffView
   const { repositoryUrl, remotesError } = repositoryStore
@@ -29,8 +30,8 @@ export const PullRequestsSection = observer(() => {
   const isRefreshing = repositoryUrl !== null && (getPrSyncStore(projectId)?.isSyncing(repositoryUrl) ?? false)
 
   const create = (draft: boolean) => () => {
-    if (taskBranch === undefined) return
-    showModal('createPrModal', { repositoryUrl: repositoryUrl ?? '', branchName: taskBranch, draft, workspaceId })
+    if (requestBranch === null) return
+    showModal('createPrModal', { repositoryUrl: repositoryUrl ?? '', branchName: requestBranch, draft, workspaceId })
   }
   const refresh = () => {
     if (currentPr) workspace.pr.refresh(currentPr.url)
@@ -52,7 +53,7 @@ export const PullRequestsSection = observer(() => {
               size="xs"
               labelClassName="sr-only @min-[340px]:not-sr-only"
               icon={<Plus aria-hidden className="size-3" />}
-              disabled={hasOpenPr || taskBranch === undefined}
+              disabled={hasOpenPr || requestBranch === null}
               actions={[
                 { value: 'create-pr', label: 'Create PR', action: create(false) },
                 { value: 'create-draft-pr', label: 'Create draft PR', action: create(true) },
@@ -78,10 +79,14 @@ export const PullRequestsSection = observer(() => {
           description="Pull requests are currently available only for configured GitHub remotes."
         />
       )}
-      {isOpen && repositoryUrl !== null && !currentPr && (
-        <EmptyState label="No pull requests" description="Push your branch and create a PR to start a review." />
-      )}
+      {isOpen && repositoryUrl !== null && !currentPr && <NoPullRequests projectId={projectId} />}
       {isOpen && repositoryUrl !== null && currentPr && <PullRequestEntry key={currentPr.url} pr={currentPr} />}
     </section>
   )
 })
+
+function NoPullRequests({ projectId }: { projectId: string }) {
+  // The person may have opened one on GitHub's page.
+  useLook(() => void rpc.pullRequests.syncPullRequests(projectId).catch(() => {}))
+  return <EmptyState label="No pull requests" description="Push your branch and create a PR to start a review." />
+}

@@ -16,7 +16,7 @@ const OLD = '2026-01-01T00:00:00Z'
 const running = { status: 'IN_PROGRESS', conclusion: null } as PullRequestCheck
 const passed = { status: 'COMPLETED', conclusion: 'SUCCESS' } as PullRequestCheck
 
-test('a pull request is refreshed when it is shown, and again while its state is not final', () => {
+test('a pull request is refreshed when it is shown or returned to, and while its state is not final', () => {
   const main = connectMainProcess({})
   const refresh = vi.fn<(url: string) => void>()
   const request = (mergeStateStatus: string, ...checks: PullRequestCheck[]) =>
@@ -39,6 +39,9 @@ test('a pull request is refreshed when it is shown, and again while its state is
   rerender(request('CLEAN', passed))
   expect(refresh).toHaveBeenCalledTimes(1)
   expect([result.current, readsIn(300)]).toEqual([false, 0])
+
+  for (let count = 0; count < 2; count++) dispatchEvent(new Event('focus'))
+  expect(refresh).toHaveBeenCalledTimes(1)
 
   act(() =>
     main.tell(gitRefChangedChannel.name, { projectId: 'p', kind: 'remote-refs', changedRefs: [remoteRef('o', 'fix')] }),

@@ -7,6 +7,7 @@ import { whileVisible } from '../../core/resource/index.ts'
 import { events } from '../../core/rpc/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
 import { computeCheckBucket } from './check-runs.ts'
+import { useLook } from './use-look.ts'
 
 /** GitHub only computes whether a pull request can be merged after a request, which takes some seconds. */
 const DELAYS_MS = [2000, 3000, 5000]
@@ -15,8 +16,8 @@ const LATER_MS = 30_000
 const YOUNG_MS = 20_000
 
 /**
- * Refreshes an open pull request when it is shown, and again while its state is not final. Returns whether a check is
- * running.
+ * Refreshes an open pull request when it is shown, when the person comes back to the window, and while its state is not
+ * final. Returns whether a check is running.
  */
 export function useFreshPullRequest(pr: PullRequest, store: PrStore): boolean {
   const { headRefName, status, updatedAt } = pr
@@ -24,7 +25,11 @@ export function useFreshPullRequest(pr: PullRequest, store: PrStore): boolean {
   const hasRunning = pr.checks.some(check => computeCheckBucket(check) === 'pending')
   const isUnsettled = hasRunning || (pr.mergeStateStatus ?? 'UNKNOWN') === 'UNKNOWN'
   const [pushedAt, setPushedAt] = useState(0)
-  const refresh = useEffectEvent(() => store.refresh(pr.url))
+  const look = useLook(() => {
+    // A closed one can be opened again.
+    if (status !== 'merged') store.refresh(pr.url)
+  })
+  const refresh = useEffectEvent(look)
 
   useEffect(() => {
     if (isOpen) refresh()
