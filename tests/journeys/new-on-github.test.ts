@@ -5,9 +5,10 @@ import { join, resolve } from 'node:path'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
-import { EDITED_FILE, writeAgent } from '../support/agent.ts'
+import { EDITED_FILE, taskForAgent, writeAgent } from '../support/agent.ts'
 import { servePullRequests } from '../support/github-pull-requests.ts'
 import { startGitHubServer, type GitHubServer } from '../support/github-server.ts'
+import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 
 const pictures = resolve(import.meta.dirname, '../output')
@@ -104,4 +105,42 @@ test('an agent names its branch and opens a pull request by itself', async () =>
   })
   await requests().getByRole('img', { name: 'Merged' }).waitFor()
   await picture('merged')
+})
+
+test('a project that was only here gets a repository into which its tasks can be merged', async () => {
+  const { page } = tolvan
+  const repository = TestRepository.create(join(folder, 'blog'))
+  repository.commit('first', { 'a.txt': 'a' })
+  repository.git('branch', 'develop')
+  const { id } = await tolvan.invoke('projects.createLocalProject', { name: 'blog', path: repository.path })
+  await page.reload()
+  await page.getByRole('navigation', { name: 'Sidebar' }).getByRole('button', { name: 'blog', exact: true }).click()
+  await tolvan.invoke(
+    'tasks.createTask',
+    taskForAgent(id, 'post', { sourceBranch: { type: 'local', branch: 'develop' } }),
+  )
+  await page.reload()
+  await page.getByRole('main').getByText('post', { exact: true }).click()
+  await page.keyboard.press('Control+Shift+1')
+
+  github.revoke(token)
+  await button('Add Remote').click()
+  const addRemote = page.getByRole('dialog', { name: 'Add Remote' })
+  await addRemote.getByText('GitHub does not accept your sign-in any more').waitFor()
+  await picture('refused')
+  await button('Connect GitHub').click()
+  const { userCode } = await tolvan.nextEvent('github:auth:device-code')
+  github.answerSignIn(userCode, { access_token: github.addUser('ada') })
+  await addRemote.locator('button:enabled', { hasText: 'Create & Publish' }).click()
+  await addRemote.waitFor({ state: 'hidden' })
+  const remote = github.gitRepositories.get('ada/blog')!
+  expect(remote.git('branch', '--format=%(refname:short)').split('\n')).toEqual([
+    'develop',
+    'main',
+    expect.stringContaining('post'),
+  ])
+  await picture('published')
+  await requests().getByRole('button', { name: 'Create PR', exact: true }).click()
+  await page.getByRole('dialog', { name: 'Create Pull Request' }).getByText('origin/develop').waitFor()
+  await picture('proposed')
 })
