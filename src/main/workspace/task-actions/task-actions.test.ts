@@ -610,6 +610,8 @@ test('a branch of the task’s own is renamed with it', async () => {
   expect(await rename('old', 'merged')).toMatchObject({ taskBranch: expect.stringMatching(/^merged-/) })
   await expect(tasks.renameTask(project.id, 'gone', 'x')).rejects.toThrow('Task not found: gone')
 
+  await inPushTurn('old', () => Promise.resolve())
+
   // Simulates a host that cannot be reached.
   renameSync(join(project.path, '.git'), join(root, 'away'))
   expect(await rename('old', 'offline')).toMatchObject({ name: 'offline' })
