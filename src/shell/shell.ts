@@ -20,7 +20,7 @@ import { findBrowser, whyNoWindow } from './browser/find.ts'
 import { readIdentity } from './browser/profile.ts'
 import { servePages } from './page-server.ts'
 import { listFolders } from './system/list-folders.ts'
-import { createOutsideOpener, openExternal, openUrl } from './system/open-external.ts'
+import { createOutsideOpener, openExternal, openUrl, startPersonsBrowser } from './system/open-external.ts'
 import { pickFolder } from './system/pick-folder.ts'
 import type { Message, Shell, ShellEvents, ShellOptions } from './types.ts'
 
@@ -32,14 +32,15 @@ interface Asked {
   reject: (error: Error) => void
 }
 
-export function createShell(): Shell {
-  return new BrowserShell()
+export function createShell(system = process.platform): Shell {
+  return new BrowserShell(system)
 }
 
 /** A shell that shows the window with an installed browser of the Chromium family. */
 class BrowserShell implements Shell {
   readonly bridge = new Bridge()
   readonly #listeners: { [E in keyof ShellEvents]: ShellEvents[E][] } = { focus: [], blur: [], closed: [] }
+  readonly #system: NodeJS.Platform
   readonly #asked = new Map<number, Asked>()
   #lastAsk = 0
   #pageIsReady = false
@@ -52,7 +53,8 @@ class BrowserShell implements Shell {
   #window: AppWindow | undefined
   #hasWindow = false
 
-  constructor() {
+  constructor(system: NodeJS.Platform) {
+    this.#system = system
     const requests: { [R in keyof ShellRequests]: (...args: Parameters<ShellRequests[R]>) => unknown } = {
       'shell.ready': () => {
         this.#pageIsReady = true
@@ -128,13 +130,18 @@ class BrowserShell implements Shell {
       this.bridge.accept(request, socket, head, { host: identity.host, origin: window.origin, secret })
     })
     this.#server = server
-    const openOutside = createOutsideOpener(browser)
+    const openOutside = createOutsideOpener(browser, this.#system)
     const window: AppWindow = (this.#window = new AppWindow({
       ...options,
       browser,
       profile,
       identity,
       port: server.port,
+      system: this.#system,
+      onBrowserIcon: () => {
+        if (this.#hasWindow) startPersonsBrowser(browser)
+        else void this.openWindow(options)
+      },
       script: origin => pageScript({ origin, url: `ws://${identity.host}/`, secret, recordEvents: options.drivable }),
       onOutsideAddress: url => {
         if (isFilePage(url)) window.openPage(url).catch(() => {})

@@ -19,6 +19,8 @@ interface OpenShellOptions {
   installable?: boolean
   /** Starts as a new person does: the browser installs the page, which takes seconds. */
   isNew?: boolean
+  /** The system on which the shell believes to run. */
+  system?: NodeJS.Platform
 }
 
 /** Opens the desktop layer alone, with a small page for trying what it adds to the window. */
@@ -26,6 +28,7 @@ export async function openShell({
   userData = mkdtempSync(join(tmpdir(), 'tolvan-shell-')),
   installable = true,
   isNew = false,
+  system,
 }: OpenShellOptions = {}): Promise<OpenShell> {
   const rendererRoot = join(userData, 'page')
   await build({
@@ -36,7 +39,7 @@ export async function openShell({
     build: { outDir: rendererRoot, emptyOutDir: true },
   })
   if (installable && !isNew) await prepareBrowserProfile(userData, rendererRoot)
-  const shell = createShell()
+  const shell = createShell(system)
   await shell.openWindow({ userData, rendererRoot, headless: true, drivable: true })
   const driven = await driveWindow(userData)
   await driven.page.waitForFunction(() => 'createGuestView' in globalThis)

@@ -28,6 +28,8 @@ const GIVES_UP = [0, 21]
 const FOREIGN_BROWSER =
   `A browser that ${PRODUCT_NAME} did not start is using its window's data. An icon called “${PRODUCT_NAME}” that the ` +
   `browser itself had made opens it. Close that browser, and start ${PRODUCT_NAME} again.`
+/** The page of an empty window. Our own pages cannot open it. */
+const NEW_TAB = /^(chrome|edge):\/\/new-?tab/
 const MIN_SIZE = { width: 700, height: 500 }
 /** The first start installs the application in the browser, which takes long; later ones take a second. */
 const OPEN_MS = 60_000
@@ -40,6 +42,7 @@ const LEAVE_MS = 3000
 const CRASH_AGAIN_MS = 30_000
 
 interface WindowOptions {
+  system: NodeJS.Platform
   browser: string
   profile: string
   identity: Identity
@@ -50,6 +53,8 @@ interface WindowOptions {
   script: (origin: string) => string
   /** Called with an address that the page wants to open outside the window. */
   onOutsideAddress: (url: string) => void
+  /** Called when the person has clicked the browser's own icon, and macOS gave that to the browser of our window. */
+  onBrowserIcon: () => void
   onClosed: () => void
 }
 
@@ -285,7 +290,7 @@ export class AppWindow {
     return page
   }
 
-  async #attach(session: Session, target: { targetId: string; type: string; url: string }): Promise<void> {
+  async #attach(session: Session, target: Protocol.Target.TargetInfo): Promise<void> {
     const firstUrl = this.isolated ? this.origin : 'data:text/html,<title>'
     if (target.type !== 'tab' && target.url.startsWith(firstUrl)) await this.#preparePage(session, target.targetId)
     else if (target.type === 'page') {
@@ -308,10 +313,13 @@ export class AppWindow {
   }
 
   /** Moves a page that ours opened to the person's own browser, as soon as it has an address. */
-  #leadOutside({ targetId, url }: { targetId: string; url: string }): void {
-    if (!/^https?:/i.test(url) || this.#keptPages.has(targetId) || !this.#outsidePages.delete(targetId)) return
+  #leadOutside({ targetId, url, openerId }: Protocol.Target.TargetInfo): void {
+    const isAddress = /^https?:/i.test(url)
+    const isFromIcon = this.#options.system === 'darwin' && openerId === undefined && NEW_TAB.test(url)
+    if (!(isAddress || isFromIcon) || this.#keptPages.has(targetId) || !this.#outsidePages.delete(targetId)) return
     this.#pipe?.browser.send('Target.closeTarget', { targetId }).catch(() => {})
-    this.#options.onOutsideAddress(url)
+    if (isAddress) this.#options.onOutsideAddress(url)
+    else this.#options.onBrowserIcon()
   }
 
   async #place(): Promise<void> {

@@ -51,6 +51,11 @@ function noteOpened(url: string): void {
   opened.set(url, Date.now())
 }
 
+/** Starts another browser of the same kind, which uses the person's own profile. */
+export function startPersonsBrowser(browser: string, ...addresses: string[]): void {
+  spawn(browser, addresses, { detached: true, stdio: 'ignore' }).unref()
+}
+
 /**
  * Opens the addresses that pages of our window's browser lead to. When that browser is also the person's own one, macOS
  * gives them back to the running one, which may be ours. Then a second one is started, with the person's own profile.
@@ -59,7 +64,7 @@ export function createOutsideOpener(
   browser: string,
   system: NodeJS.Platform = process.platform,
   open: (url: string) => Promise<void> = openExternal,
-  start = (program: string, url: string) => spawn(program, [url], { detached: true, stdio: 'ignore' }).unref(),
+  start = startPersonsBrowser,
 ): (url: string) => void {
   return url => {
     const isReturned = system === 'darwin' && Date.now() - (opened.get(url) ?? 0) < RETURN_MS
