@@ -80,7 +80,7 @@ test('an agent names its branch and opens a pull request by itself', async () =>
   await requests().getByRole('button', { name: 'Create PR', exact: true }).click()
   const dialog = page.getByRole('dialog', { name: 'Create Pull Request' })
   await dialog.getByText('mend-the-cart').waitFor()
-  await dialog.getByText('2 files have uncommitted changes').waitFor()
+  await dialog.getByText(/uncommitted changes, which will not be in/).waitFor()
   await dialog.getByLabel('Title').fill('Mend the cart')
   await picture('typed')
   await page.keyboard.press('Escape')
