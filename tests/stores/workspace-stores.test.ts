@@ -5,11 +5,13 @@ import { join, relative } from 'node:path'
 import { autorun, observable, runInAction } from 'mobx'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
+import { fsWatchEventChannel } from '#shared/events.ts'
 import type { Project } from '#shared/projects.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
 import { ptySessionRegistry } from '../../src/main/agents/pty/index.ts'
 import { freshDatabase } from '../../src/main/core/db/testing.ts'
+import { events } from '../../src/main/core/events/index.ts'
 import { appSettingsService } from '../../src/main/core/settings/index.ts'
 import { taskController, terminalsController } from '../../src/main/requests/tasks/index.ts'
 import { gitWatcherRegistry } from '../../src/main/workspace/git-watcher/index.ts'
@@ -297,7 +299,7 @@ test('on an SSH host, edits show while the task is on screen, and new files in f
   onTestFinished(() => sshd.close())
   project = makeProject(root, 'remote', {}, saveConnection(sshd))
   new TestRepository(project.path).commit('more', { 'in/old.ts': '' })
-  const { workspace, folder } = await openTask('fix')
+  const { workspace, workspaceId, folder } = await openTask('fix')
   const { git, files } = workspace
   await vi.waitFor(() => expect(git.hasData).toBe(true))
   folder.write({ 'a.txt': 'b\n' })
@@ -313,4 +315,10 @@ test('on an SSH host, edits show while the task is on screen, and new files in f
   files.refresh('in/mine.ts')
   await vi.waitFor(() => expect(files.pendingPaths.size).toBe(0))
   expect(files.nodes.has('in/mine.ts')).toBe(true)
+
+  // A closed folder is only listed again after a watcher has missed changes.
+  folder.write({ 'in/new/later.ts': '' })
+  const missed = { type: 'missed', entryType: 'directory', path: '' } as const
+  events.emit(fsWatchEventChannel, { projectId: project.id, workspaceId, events: [missed] })
+  await vi.waitFor(() => expect(files.nodes.has('in/new/later.ts')).toBe(true))
 })

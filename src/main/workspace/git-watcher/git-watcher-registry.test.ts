@@ -3,13 +3,25 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { waitFor } from '../../../../tests/support/wait-for.ts'
 import { HookBus } from '../../core/hooks/index.ts'
+import type * as files from '../../host/fs/index.ts'
 import { GitWatcherRegistry } from './git-watcher-registry.ts'
 import { readRefChanges } from './read-changes.ts'
+
+/** Says that changes were missed, as the watchers of macOS and Windows do after an error. */
+let miss = () => {}
+vi.mock('../../host/fs/index.ts', async importOriginal => {
+  const original = await importOriginal<typeof files>()
+  const watchFolder: typeof files.watchFolder = (path, options) => {
+    miss = () => options.onChanges([{ type: 'missed', entryType: 'directory', path: '' }])
+    return original.watchFolder(path, options)
+  }
+  return { ...original, watchFolder }
+})
 
 let folder: string
 let repository: TestRepository
@@ -96,6 +108,15 @@ test.runIf(/ (2\.(4[5-9]|[5-9]\d)|[3-9])\./.test(version))(
     await heard(() => tables.git('branch', 'other'), 'head main copy', ...refs)
   },
 )
+
+test('after changes were missed, everything is reported', async () => {
+  repository.git('worktree', 'add', '-q', '-b', 'task', '../worktree')
+  await open(repository.path)
+  live('a', 'main copy', '')
+  live('b', 'task copy', 'worktrees/worktree')
+  const copies = ['main copy', 'task copy'].flatMap(copy => [`index ${copy}`, `head ${copy}`])
+  await heard(miss, ...copies, 'local-refs', 'remote-refs', 'config')
+})
 
 test('changes of a working copy are reported as long as one task is live in it', async () => {
   repository.git('worktree', 'add', '-q', '-b', 'task', '../worktree')
