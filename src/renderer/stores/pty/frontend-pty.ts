@@ -164,16 +164,18 @@ export class FrontendPty {
       resizeTerminal(terminal, { cols, rows })
       const text = withoutExcessMarks(buffer.slice(at, resizes[index + 1]?.at))
       await new Promise<void>(resolve => terminal.write(text, resolve))
-      if (!all.has(this)) return
+      if (!all.has(this)) break
     }
     const nextSize = this.#replay?.nextSize
     this.#replay = undefined
-    if (nextSize) resizeTerminal(terminal, nextSize)
+    if (nextSize && all.has(this)) resizeTerminal(terminal, nextSize)
   }
 
   /** Resolves when the emulator has processed the text. If it is slow, the program has to wait. */
   #follow(output: string): Promise<void> {
     if (this.#replay) return this.#replay.done.then(() => this.#follow(output))
+    // It was closed while the output waited.
+    if (!all.has(this)) return Promise.resolve()
     const { terminal } = this
     const text = withoutExcessMarks(output)
     return new Promise(onTaken => {

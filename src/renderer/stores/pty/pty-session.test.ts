@@ -96,6 +96,17 @@ test('each part of earlier output is shown in its own size, and new output waits
   expect([screen(session.pty!), session.pty!.terminal.cols]).toEqual(['log\nwide!', 60])
 })
 
+test('output that comes while a terminal is closed does not stop the window', async () => {
+  start = { buffer: 'earlier', isFirstLook: false }
+  const session = new PtySession('p:t:a')
+  const connected = session.connect()
+  await vi.waitFor(() => expect(listeners.has('pty:data.p:t:a')).toBe(true))
+  const taken = print('p:t:a', 'new')
+  session.dispose()
+  await Promise.all([connected, taken])
+  expect(session.status).toBe('disconnected')
+})
+
 test('lines are wrapped as the pseudo-terminal of Windows does', async () => {
   start = { buffer: '', isFirstLook: true, windowsBuild: 19045 }
   const { pty } = await connect()
