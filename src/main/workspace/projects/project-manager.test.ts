@@ -117,7 +117,8 @@ test.each([true, false])('when it closes its tasks end, or with tmux (%s) contin
 })
 
 test('a project keeps its worktrees when it gets another name', async () => {
-  const project = makeProject(root, 'app')
+  // The default directory, although it is written in another way.
+  const project = makeProject(root, 'app', { worktreeDirectory: '~/tolvan/worktrees/' })
   const branch = { type: 'local', branch: 'main' } as const
   const before = await (await open(project)).worktreeService.checkoutBranchWorktree(branch, 'fix')
   await projectManager.closeProject(project.id)

@@ -5,7 +5,7 @@ type PoolFolders = [string, string]
 export class Pools {
   /** For new worktrees. */
   current!: PoolFolders
-  /** Includes those of worktrees that were made before the person chose another directory. */
+  /** Each one once. Includes those of worktrees that were made before the person chose another directory. */
   all!: string[]
   readonly #suffix: string
 
@@ -19,6 +19,7 @@ export class Pools {
     const folders = paths.map((path): PoolFolders => [path, `${path}-${this.#suffix}`])
     if (!folders[0]) throw new Error('A project needs a folder for its worktrees')
     this.current = folders[0]
-    this.all = folders.flat()
+    // The settings can name the same directory in several ways, and whoever waits for a pool twice waits for ever.
+    this.all = [...new Set(folders.flat())]
   }
 }
