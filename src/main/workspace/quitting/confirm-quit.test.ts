@@ -18,11 +18,15 @@ const running = new Set<string>()
 const states: ConversationState[] = []
 vi.spyOn(agentStates, 'list').mockImplementation(() => states)
 vi.spyOn(ptySessionRegistry, 'get').mockImplementation(id => (running.has(id) ? ({} as IPtySession) : undefined))
+const isBusy = async (terminalId: string) => {
+  if (terminalId === 'on a silent host') await new Promise(() => {})
+  return terminalId === 'unknown' ? undefined : terminalId !== 'at rest'
+}
 vi.spyOn(taskManager, 'getTask').mockImplementation(
   id =>
     ({
       conversations: { survivesQuit: id === 'in tmux' },
-      terminals: { isBusy: async terminalId => (terminalId === 'unknown' ? undefined : terminalId !== 'at rest') },
+      terminals: { isBusy },
     }) as ReturnType<typeof taskManager.getTask>,
 )
 
@@ -59,6 +63,7 @@ test('programs in terminals are named, unless they go on or are only servers', a
   const server = { scopeId: 'here', terminalId: 'server' }
   rememberDevServer({ ...server, url: 'http://localhost:1' })
   expect(await confirmQuit()).toBe(true)
+  add('on a silent host')
   add('training')
   expect(await confirmQuit()).toBe(false)
   expect(showMessage).toHaveBeenCalledExactlyOnceWith(

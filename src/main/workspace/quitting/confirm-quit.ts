@@ -20,8 +20,8 @@ let asked: Promise<boolean> | undefined
 
 /**
  * Asks the person before the program ends, if agents at work or programs in terminals would end with it, or if typed text
- * would be lost. Returns
- * whether the program may end. Call this for everything that a person can do by mistake, but not for signals.
+ * would be lost. Returns whether the program may end. Call this for everything that a person can do by mistake, but not
+ * for signals.
  */
 export function confirmQuit(options: Options = {}): Promise<boolean> {
   asked ??= ask(options).finally(() => (asked = undefined))

@@ -12,9 +12,12 @@ const PATIENCE_MS = 1000
  * Development servers do not count, since they are started again without any loss.
  */
 export async function findBusyTerminals(taskIds?: string[]): Promise<string[]> {
-  const checks = findTerminals(taskIds).map(async ({ name, isBusy }) => ((await isBusy()) ? name : []))
-  const names = Promise.all(checks).then(found => found.flat())
-  return Promise.race([names, delay(PATIENCE_MS, [], { ref: false })])
+  // A silent host must not hide the programs of other machines.
+  const late = delay(PATIENCE_MS, false, { ref: false })
+  const checks = findTerminals(taskIds).map(async ({ name, isBusy }) =>
+    (await Promise.race([isBusy(), late])) ? name : [],
+  )
+  return (await Promise.all(checks)).flat()
 }
 
 interface Candidate {
