@@ -4,6 +4,7 @@ import { basename, relative, sep } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 import { log } from '../../core/log/index.ts'
+import { createTurns } from '../../core/turns/index.ts'
 import type { FolderWatch, SystemWatchOptions } from './watch.ts'
 
 const MAX_PAUSE_MS = 60_000
@@ -49,12 +50,15 @@ export function watchNatively(
   let subscription = start()
   let isClosed = false
 
-  const renew = async () => {
-    const next = start()
-    await next
-    end(isClosed ? next : subscription)
-    if (!isClosed) subscription = next
-  }
+  const inTurn = createTurns()
+  const renew = () =>
+    // Each knows the exceptions that were there when it started, so the last one must stay.
+    inTurn('', async () => {
+      const next = start()
+      await next
+      end(isClosed ? next : subscription)
+      if (!isClosed) subscription = next
+    })
   const recover = async (error: unknown): Promise<void> => {
     if (isClosed) return
     log.warn('watchNatively: a folder has to be watched anew', { folder, error: String(error) })
