@@ -3,6 +3,7 @@ import { parseGitHubRepository } from '#shared/github-repository.ts'
 
 import { whenRefused } from './failure.ts'
 import { despiteOtherGits } from './other-gits.ts'
+import { forgetRemotes } from './remotes.ts'
 import { readSetting, splitNul, type GitRunner } from './runner.ts'
 
 // What the program has to know of branches and remotes is kept in git's own settings, which go with them.
@@ -57,6 +58,7 @@ export async function addRemoteForRequest(git: GitRunner, url: string, known: Re
   // Git prefers tags to branches, so a stranger's tag "main" would pass for the person's branch.
   await set('tagOpt', '--no-tags')
   await set('url', url)
+  forgetRemotes()
   return name
 }
 
