@@ -99,6 +99,8 @@ export class DependencyManager {
     const outcome = await runInstall(installCommand)
     if (!outcome.success) return outcome
     const first = await this.probe(id)
+    // A search that began earlier can miss the new folder, and its result would be shared.
+    await this.#renewal
     const isHidden = first.status === 'missing' && (await this.#findNewFolders())
     const state = isHidden ? await this.probe(id) : first
     if (state.status === 'available') return ok(state)
