@@ -55,9 +55,11 @@ export interface NewProject {
 }
 
 /** Returns why a new folder can not have this name, or undefined if it can. A name must not lead to another folder. */
-export function findFolderNameFault(name: string): string | undefined {
+export function findFolderNameFault(name: string, system?: string): string | undefined {
   if (name === '.' || name === '..') return 'The name can not be only dots'
   // oxlint-disable-next-line no-control-regex -- they are what is looked for
   if (/[/\\\x00-\x1f]/.test(name)) return 'The name can not contain slashes'
+  // Windows leaves out such a dot for most programs, so they would not find the folder.
+  if (system === 'win32' && name.endsWith('.')) return 'The name can not end with a dot'
   return undefined
 }

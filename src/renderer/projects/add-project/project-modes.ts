@@ -4,6 +4,7 @@ import { stripGitSuffix } from '#shared/github-repository.ts'
 import { basenameFromAnyPath, lastName } from '#shared/paths.ts'
 import { findFolderNameFault } from '#shared/projects.ts'
 
+import { PLATFORM } from '../../core/platform/index.ts'
 import type { ProjectCreationRequest } from '../../stores/projects/index.ts'
 import type { RepositoryVisibility } from '../pickers/index.ts'
 
@@ -94,7 +95,7 @@ export function useNewMode(
   const [chosenPath, setPath] = useState(typed?.path)
   const path = chosenPath ?? defaultDirectory
   const owner = chosenOwner ?? owners[0]
-  const nameFault = name.trim() ? findFolderNameFault(name.trim()) : undefined
+  const nameFault = name.trim() ? findFolderNameFault(name.trim(), PLATFORM) : undefined
   const isValid = Boolean(name.trim() && !nameFault && repositoryName.trim() && path.trim() && owner)
   return {
     name,
@@ -142,7 +143,7 @@ export function useCloneMode(defaultDirectory: string, before?: ProjectCreationR
   )
   const [chosenPath, setPath] = useState(typed?.path)
   const path = chosenPath ?? defaultDirectory
-  const nameFault = name.trim() ? findFolderNameFault(name.trim()) : undefined
+  const nameFault = name.trim() ? findFolderNameFault(name.trim(), PLATFORM) : undefined
   const isValid = Boolean(name.trim() && !nameFault && repositoryUrl.trim() && path.trim())
   return {
     repositoryUrl,
