@@ -11,7 +11,9 @@ import { PostgrestClient } from '@supabase/postgrest-js'
 import { REALTIME_SUBSCRIBE_STATES, RealtimeClient } from '@supabase/realtime-js'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
+import { openDatabase } from './database.ts'
 import { type AccountServer, startAccountServer } from './index.ts'
+import { Rows } from './rows.ts'
 
 let folder: string
 let server: AccountServer
@@ -150,6 +152,15 @@ test('rows are filtered, ordered and changed as the client library asks', async 
   expect((await tables.from('accounts').select()).status).toBe(404)
   expect((await tables.from('automations').delete().eq('id', daily.id)).error).toBeNull()
   expect((await tables.from('automation_runs').select()).data).toEqual([])
+})
+
+test('the latest of many runs are found without sorting all of them', () => {
+  const database = openDatabase(join(folder, 'account.db'))
+  onTestFinished(() => database.close())
+  const prepare = vi.spyOn(database, 'prepare')
+  new Rows(database, 'mira', 'automation_runs').select(new URLSearchParams('order=scheduled_for.desc&limit=50'))
+  const plan = database.prepare(`EXPLAIN QUERY PLAN ${prepare.mock.lastCall![0]}`).all('mira')
+  expect(plan.map(({ detail }) => detail).join()).not.toContain('ORDER BY')
 })
 
 test('an account can neither read nor change what belongs to another one', async () => {

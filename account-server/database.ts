@@ -61,6 +61,9 @@ function createTables(database: DatabaseSync): void {
       const columns = table.unique.map(each => `"${each}"`).join(', ')
       database.exec(`CREATE UNIQUE INDEX IF NOT EXISTS "${name}_unique" ON "${name}" (${columns})`)
     }
+    if (table.sortedBy) {
+      database.exec(`CREATE INDEX IF NOT EXISTS "${name}_sorted" ON "${name}" ("${table.sortedBy}")`)
+    }
     if (table.keptDays) {
       const oldest = new Date(Date.now() - table.keptDays * 86_400_000).toISOString()
       database.prepare(`DELETE FROM "${name}" WHERE created_at < ?`).run(oldest)

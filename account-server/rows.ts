@@ -103,7 +103,8 @@ export class Rows {
     const { column, of } = this.#definition.owner
     if (!of) return { sql: `"${column}" = ?`, values: [this.#accountId] }
     const parent = new Rows(this.#database, this.#accountId, of).#owned()
-    return { sql: `"${column}" IN (SELECT id FROM "${of}" WHERE ${parent.sql})`, values: parent.values }
+    // The plus keeps SQLite from looking up all rows of the account by this column, only to sort them and return a few.
+    return { sql: `+"${column}" IN (SELECT id FROM "${of}" WHERE ${parent.sql})`, values: parent.values }
   }
 
   #where(query: URLSearchParams): Condition {

@@ -8,6 +8,8 @@ export interface Table {
   json?: string[]
   /** Rows that repeat the values of these columns are refused. */
   unique?: string[]
+  /** The column by which many rows are sorted to find the latest ones. */
+  sortedBy?: string
   /** Fill in what an insert leaves out. Every row gets an `id` and a `created_at` as well. */
   defaults?: Record<string, () => string>
   /** Rows are deleted after this time. */
@@ -62,6 +64,7 @@ export const TABLES: Record<string, Table> = {
     owner: { column: 'automation_id', of: 'automations' },
     text: ['host_id', 'status', 'scheduled_for', 'started_at', 'completed_at', 'output', 'error'],
     unique: ['automation_id', 'scheduled_for'],
+    sortedBy: 'scheduled_for',
   },
   hosts: {
     owner: { column: 'user_id' },
