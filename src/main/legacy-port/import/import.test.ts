@@ -80,6 +80,13 @@ test('whoever starts afresh keeps the sign-in, connected services, the work mode
   expect(column('SELECT id FROM projects')).toEqual(['later'])
 })
 
+test('sources that do not exist change nothing', async () => {
+  fillCurrent()
+  expect(await port.runImport({ sources: ['v2' as 'v0'] })).toEqual({ success: true })
+  expect(port.checkStatus()).toMatchObject({ portStatus: 'skipped-legacy', hasExistingData: true })
+  expect(column('SELECT id FROM tasks')).toEqual(['now-t'])
+})
+
 function fillCurrentAgain(): void {
   sqlite().exec("INSERT INTO projects (id, name, path) VALUES ('later', 'Later', '/later')")
 }

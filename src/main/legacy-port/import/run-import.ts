@@ -67,6 +67,11 @@ async function importData(folders: ImportFolders, request: ImportRequest): Promi
   const legacyPath = resolveLegacyDatabasePath(userDataPath)
   const betaPath = resolveBetaDatabasePath(userDataPath)
   const [hasV0, hasBeta] = [sources.includes('v0'), sources.includes('v1-beta')]
+  // Only an empty list asks for a fresh start.
+  if (sources.length > 0 && !hasV0 && !hasBeta) {
+    portNotes.setOrThrow('status', 'skipped-legacy')
+    return
+  }
   if (hasV0 && !existsSync(legacyPath)) {
     log.info('legacy-port: no legacy tolvan.db found, marking complete')
     portNotes.setOrThrow('status', 'no-legacy-file')
