@@ -14,7 +14,7 @@ import type { CreateTaskParams, CreateTaskWarning, Task } from '#shared/tasks.ts
 
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
-import { makeProject, open, prepareHome, removeHome, tracesOf } from '../../../../tests/support/tasks.ts'
+import { makeProject, open, prepareHome, removeHome, storeTask, tracesOf } from '../../../../tests/support/tasks.ts'
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
@@ -757,6 +757,18 @@ test('work that would be lost with a task is named, and none if all of it is els
   expect(await tasks.getUnsavedWork('work')).toBeUndefined()
   editorBufferService.saveBuffer(project.id, findTask('work')!.workspaceId!, 'a.txt', 'typed', '')
   expect(await tasks.getUnsavedWork('work')).toBe('text that was typed in a.txt and not saved')
+})
+
+test('a worktree that others have made stays when its task is deleted, which the person is told', async () => {
+  expectLogged(/Failed to delete the branch/)
+  const own = await create('own')
+  const folder = join(root, 'of-an-older-version')
+  repository.git('worktree', 'add', '-q', '-b', 'old', folder)
+  storeTask(project.id, 'imported', { branch: 'old' })
+  expect(await Promise.all([own.id, 'imported'].map(id => tasks.getLastingWorktree(id)))).toEqual([undefined, folder])
+  tasks.deleteTask(project.id, 'imported')
+  await removals()
+  expect([existsSync(join(folder, 'a.txt')), repository.git('branch', '--list', 'old')]).toEqual([true, '+ old'])
 })
 
 test('commits on two branches that are deleted together, or one after the other, are named', async () => {

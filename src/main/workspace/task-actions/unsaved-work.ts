@@ -34,6 +34,13 @@ export async function getUnsavedWork(taskId: string, together: string[] = [taskI
   return isLost ? `commits on ${taskBranch} that are on no other branch` : undefined
 }
 
+/** The worktree that stays with its branch when the task is deleted, because an older version or the person made it. */
+export async function getLastingWorktree(taskId: string): Promise<string | undefined> {
+  const task = findTask(taskId)
+  if (!task || task.workspaceProvider === 'byoi' || task.taskBranch === undefined) return undefined
+  return requireProject(task).worktreeService.getForeignWorktree(task.taskBranch, getTaskFolder(taskId))
+}
+
 function findTypedText({ projectId, workspaceId = '' }: Task): string | undefined {
   const [typed] = editorBufferService.listBuffers(projectId, workspaceId)
   return typed && `text that was typed in ${typed.filePath} and not saved`

@@ -28,6 +28,8 @@ export interface FoundWorktree {
   /** The folder with all links resolved. */
   realPath: string
   inPool: boolean
+  /** It is the repository's main checkout. */
+  isMain: boolean
 }
 
 /** Git locks a worktree with this reason until all its files are there. */
@@ -97,7 +99,8 @@ export class WorktreeLookup {
     const pooled = await this.pooled(records)
     const describe = (record: WorktreeRecord) => {
       const folder = pooled.find(item => item.record === record)?.folder
-      return { folder: folder ?? record.path, realPath: record.path, inPool: folder !== undefined }
+      const isMain = record === records[0]
+      return { folder: folder ?? record.path, realPath: record.path, inPool: folder !== undefined, isMain }
     }
     const isThere = async (record: WorktreeRecord) => {
       if (isUnfinished(record)) return false

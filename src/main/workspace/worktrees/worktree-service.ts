@@ -113,6 +113,12 @@ export class WorktreeService {
     return (await this.#find(branchName, before))?.folder
   }
 
+  /** The worktree of the branch if others have made it, such as an older version. It is never removed. */
+  async getForeignWorktree(branchName: string, before?: string): Promise<string | undefined> {
+    const found = await this.#find(branchName, before)
+    return found && !found.inPool && !found.isMain ? found.folder : undefined
+  }
+
   async #find(branchName: string, before?: string): Promise<FoundWorktree | undefined> {
     if (!isBranchFolder(branchName)) return undefined
     // A worktree that is being created is returned when it is complete.
