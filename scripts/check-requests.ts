@@ -75,7 +75,6 @@ const UNUSED = [
   'viewState.del',
   'skills.removeAssignment',
   'automations.get',
-  'automations.listRuns',
   'automations.registerHost',
   'automations.deleteHost',
   'automations.previewSchedule',

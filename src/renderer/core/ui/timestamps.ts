@@ -40,6 +40,20 @@ export function toFullLabel(date: Date): string {
   return wording.format(age < 0 ? count : -count, unit)
 }
 
+const DAY_AND_TIME = new Intl.DateTimeFormat('en-US', {
+  month: 'short',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+})
+
+/** Returns a text such as "Jan 1, 07:00", in the time zone of this computer. */
+export function formatTime(time: Timestamp): string {
+  const date = parseTimestamp(time)
+  return date ? DAY_AND_TIME.format(date) : '—'
+}
+
 function inLargestUnit(ms: number, round: (count: number) => number): { count: number; unit: keyof typeof LETTERS } {
   if (ms < MINUTE_MS) return { count: round(ms / 1000), unit: 'second' }
   if (ms < HOUR_MS) return { count: round(ms / MINUTE_MS), unit: 'minute' }

@@ -6,16 +6,27 @@ import { errorMessage } from '#shared/error-message.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
-import { IconButton, Spinner, Switch } from '../../core/ui/index.ts'
+import { formatTime, IconButton, Spinner, Switch } from '../../core/ui/index.ts'
 import { ItemRow } from '../item-list/index.ts'
 import { HostStatusBadge } from './host-status-badge.tsx'
 import { findRunFault } from './run-faults.ts'
-import { formatTime } from './time-zones.ts'
-import { useDeleteAutomation, useRunAutomationNow, useUpdateAutomation, useWebhooks } from './use-automations.ts'
+import {
+  useDeleteAutomation,
+  useLastRun,
+  useRunAutomationNow,
+  useUpdateAutomation,
+  useWebhooks,
+} from './use-automations.ts'
 
 const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
-const Facts = observer((automation: Automation) => {
+interface FactsProps {
+  automation: Automation
+  /** Why the last run has failed. */
+  failure?: string
+}
+
+const Facts = observer(({ automation, failure }: FactsProps) => {
   const { triggerType, schedule, provider, enabled, hostId, nextRunAt } = automation
   const { data: webhooks } = useWebhooks()
   const fault = enabled && hostId === null ? findRunFault(automation, webhooks) : undefined
@@ -31,6 +42,12 @@ const Facts = observer((automation: Automation) => {
         </>
       )}
       {!fault && triggerType === 'cron' && enabled && nextRunAt && ` · next ${formatTime(nextRunAt)}`}
+      {failure !== undefined && (
+        <>
+          {' · '}
+          <span className="text-destructive">{failure}</span>
+        </>
+      )}
     </>
   )
 })
@@ -46,6 +63,10 @@ export function AutomationRow({ automation, tabIndex, onEdit }: AutomationRowPro
   const { mutateAsync: update, isPending: isUpdating } = useUpdateAutomation()
   const { mutateAsync: remove, isPending: isDeleting } = useDeleteAutomation()
   const { mutateAsync: run, isPending: isStarting } = useRunAutomationNow()
+
+  const lastRun = useLastRun(id)
+  const failure =
+    lastRun?.status === 'failed' ? `failed ${formatTime(lastRun.scheduledFor)}: ${lastRun.error}` : undefined
 
   const toggleLabel = enabled ? 'Disable' : 'Enable'
   const tell = (title: string, retry: () => void) => (error: unknown) =>
@@ -96,7 +117,8 @@ export function AutomationRow({ automation, tabIndex, onEdit }: AutomationRowPro
       }
       name={name}
       isOff={!enabled}
-      description={<Facts {...automation} />}
+      description={<Facts automation={automation} failure={failure} />}
+      hint={failure}
       tabIndex={tabIndex}
       onOpen={() => onEdit(automation)}
       onSpace={isUpdating ? undefined : askToToggle}

@@ -69,6 +69,7 @@ beforeEach(() => {
   main.answers['automations.listHosts'] = () => []
   main.answers['automations.listWebhooks'] = () => [webhook]
   main.answers['automations.listAllRuns'] = () => []
+  main.answers['automations.listRuns'] = () => []
   main.answers['automations.update'] = () => automation
   render(
     <QueryClientProvider client={queryClient}>
@@ -94,6 +95,17 @@ test('an automation that cannot run says why', async () => {
   main.answers['automations.list'] = () => [{ ...automation, triggerType: 'webhook', webhookId: 'gone' }]
   await queryClient.invalidateQueries()
   await screen.findByText('Its webhook was deleted. Select another one.')
+})
+
+test('the row says why the last run failed, also when the person has just started it', async () => {
+  main.answers['automations.runNow'] = () => {
+    const run = { id: 'r', automationId: 'a1', hostId: null, scheduledFor: created, createdAt: created, output: null }
+    const end = { status: 'failed', error: 'Claude Code is not installed', startedAt: created, completedAt: created }
+    main.answers['automations.listRuns'] = () => [{ ...run, ...end } as AutomationRun]
+  }
+  await press('Run automation now')
+  await press('Run now')
+  await screen.findByText(/^failed .*: Claude Code is not installed$/)
 })
 
 test('a schedule that was not touched is saved as it was, and chosen days are sorted', async () => {

@@ -3,7 +3,7 @@ import { useState } from 'react'
 
 import type { AutomationRun, AutomationRunStatus } from '#shared/automations.ts'
 
-import { cn, EmptyState } from '../../core/ui/index.ts'
+import { cn, EmptyState, formatTime } from '../../core/ui/index.ts'
 import { PageHeader } from '../../parts/page/index.ts'
 import { agentMeta } from '../../settings/agent-catalog/index.ts'
 import {
@@ -17,7 +17,6 @@ import {
   SortByName,
 } from '../item-list/index.ts'
 import { LoadFailure } from './load-failure.tsx'
-import { formatTime } from './time-zones.ts'
 import { useAllAutomationRuns, useAutomations } from './use-automations.ts'
 
 const ROW_HEIGHT = 52

@@ -67,14 +67,3 @@ export const COMMON_TIMEZONES = [
 ]
 
 export const getOwnTimezone = () => Intl.DateTimeFormat().resolvedOptions().timeZone
-
-const TIME = new Intl.DateTimeFormat('en-US', {
-  month: 'short',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-})
-
-/** Formats an ISO 8601 time in the time zone of this computer: "Jan 1, 07:00". */
-export const formatTime = (time: string) => TIME.format(new Date(time))

@@ -6,7 +6,7 @@ import { rpc } from '../../core/rpc/index.ts'
 
 const AUTOMATIONS_KEY = ['automations']
 const HOSTS_KEY = ['automations:hosts']
-const ALL_RUNS_KEY = ['automations:all-runs']
+const RUNS_KEY = ['automations:runs']
 const WEBHOOKS_KEY = ['automations:webhooks']
 
 /** Other computers change these lists too. */
@@ -34,15 +34,22 @@ export const useWebhooks = () =>
 const isStarting = ({ status, startedAt }: AutomationRun) =>
   status === 'running' && Date.now() - Date.parse(startedAt ?? '') < TICK_MS
 
-/** The last runs, which are loaded again and again while they are shown. */
-export const useAllAutomationRuns = () =>
+/** Loaded again and again while they are shown. */
+const useRuns = (key: string, load: () => Promise<AutomationRun[]>) =>
   useQuery({
-    queryKey: ALL_RUNS_KEY,
-    queryFn: () => rpc.automations.listAllRuns(),
+    queryKey: [...RUNS_KEY, key],
+    queryFn: load,
     staleTime,
     refetchInterval: ({ state }) => (state.data?.some(isStarting) ? RUN_MS : TICK_MS),
     retry: 1,
   })
+
+/** The last runs of all automations. */
+export const useAllAutomationRuns = () => useRuns('all', () => rpc.automations.listAllRuns())
+
+/** Undefined while it loads, and for an automation that has never run. */
+export const useLastRun = (automationId: string): AutomationRun | undefined =>
+  useRuns(automationId, () => rpc.automations.listRuns(automationId, 1)).data?.[0]
 
 /** A request that changes something, after which the list is loaded again. */
 function useChange<Input, Result>(list: QueryKey, send: (input: Input) => Promise<Result>) {
@@ -56,7 +63,7 @@ function useChange<Input, Result>(list: QueryKey, send: (input: Input) => Promis
 export const useCreateAutomation = () => useChange(AUTOMATIONS_KEY, rpc.automations.create)
 export const useUpdateAutomation = () => useChange(AUTOMATIONS_KEY, rpc.automations.update)
 export const useDeleteAutomation = () => useChange(AUTOMATIONS_KEY, rpc.automations.delete)
-export const useRunAutomationNow = () => useChange(ALL_RUNS_KEY, rpc.automations.runNow)
+export const useRunAutomationNow = () => useChange(RUNS_KEY, rpc.automations.runNow)
 
 export const useCreateWebhook = () => useChange(WEBHOOKS_KEY, rpc.automations.createWebhook)
 export const useDeleteWebhook = () => useChange(WEBHOOKS_KEY, rpc.automations.deleteWebhook)

@@ -12,6 +12,8 @@ interface ItemRowProps {
   /** Shown beside the name. */
   badge?: ReactNode
   description?: ReactNode
+  /** Shown while the pointer rests on the row. By default the description, if it is a text. */
+  hint?: string
   /** Shown at the end of the row, until the actions take their place. */
   marks?: ReactNode
   /** Buttons that appear while the pointer or the focus is in the row. Without marks, a narrow window always shows them. */
@@ -35,6 +37,7 @@ export function ItemRow(props: ItemRowProps) {
     isOff = false,
     badge,
     description,
+    hint = typeof description === 'string' ? description : undefined,
     marks,
     actions,
     end,
@@ -53,7 +56,7 @@ export function ItemRow(props: ItemRowProps) {
             type={onOpen && 'button'}
             data-row-name
             tabIndex={tabIndex}
-            title={typeof description === 'string' ? description : undefined}
+            title={hint}
             className={cn(
               'min-w-0 truncate text-left outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent',
               onOpen ? 'font-medium' : 'after:pointer-events-none',
