@@ -34,6 +34,11 @@ export const IDLE: AgentState = {
 }
 const WORKING: AgentState = { ...IDLE, status: 'working' }
 
+/** Whether the agent is in the middle of something. */
+export function isAtWork({ status }: Pick<AgentState, 'status'>): boolean {
+  return status === 'working' || status === 'awaiting-input'
+}
+
 /** Returns a state that the person should hear of. */
 function news(status: AgentStatus): AgentState {
   return { ...IDLE, status, seen: false }
@@ -66,7 +71,7 @@ export type AgentHappening =
 /** Returns `state` itself if nothing changes. */
 export function stateAfter(state: AgentState, happening: AgentHappening): AgentState {
   const { status, seen, mayWork } = state
-  const isBusy = status === 'working' || status === 'awaiting-input'
+  const isBusy = isAtWork(state)
   /** The state after the end of a process that was not busy. What was sent to it means nothing to the next one. */
   const atRest = () => (mayWork ? { ...state, mayWork: false } : state)
   switch (happening) {

@@ -1,6 +1,6 @@
 import type { ChangeStatus, GitRef, ObjectRef } from '#shared/git.ts'
 
-import type { DiffGroup } from '../diff-view/index.ts'
+import type { DiffGroup, DiffTarget } from '../diff-view/index.ts'
 import { getFileKind, type FileKind } from '../model-addresses/index.ts'
 
 interface TabEntry {
@@ -72,4 +72,19 @@ export function fileFields(path: string): Omit<FileTabStore, 'kind' | 'tabId' | 
 export function getDefaultRenderer(fileKind: FileKind): FileRenderer {
   if (fileKind === 'markdown' || fileKind === 'image' || fileKind === 'binary') return { kind: fileKind }
   return { kind: 'text' }
+}
+
+export function makeDiffTab(
+  { path, oldPath, group, originalRef, modifiedRef, prNumber }: DiffTarget,
+  tab: Pick<DiffTabStore, 'status' | 'isPreview'>,
+): DiffTabStore {
+  return { kind: 'diff', tabId: newId(), path, oldPath, diffGroup: group, originalRef, modifiedRef, prNumber, ...tab }
+}
+
+export function newConversationTab(conversationId: string): ConversationTabEntry {
+  return { kind: 'conversation', tabId: newId(), conversationId, isPreview: false }
+}
+
+export function newId(): string {
+  return crypto.randomUUID()
 }

@@ -11,6 +11,9 @@ import { buildMonacoModelPath, workspaceModelRoot } from '../model-addresses/ind
 import { modelStates } from '../models/index.ts'
 import {
   fileFields,
+  makeDiffTab,
+  newConversationTab,
+  newId,
   type AnyTabEntry,
   type ConversationTabEntry,
   type DiffTabStore,
@@ -148,7 +151,7 @@ export class TabManagerStore implements strip.TabStripState {
 
   openConversation(conversationId: string): void {
     const tab = this.#find('conversation', each => each.conversationId === conversationId)
-    this.#open(tab ?? { kind: 'conversation', tabId: newId(), conversationId, isPreview: false })
+    this.#open(tab ?? newConversationTab(conversationId))
   }
 
   /** Shows an agent that waits for an answer and has no tab. Otherwise, the active tab stays. */
@@ -164,6 +167,7 @@ export class TabManagerStore implements strip.TabStripState {
    */
   addConversation(conversationId: string): void {
     const shown = this.isVisible ? this.resolvedActiveTabId : undefined
+    this.#replaceEarlierRuns(conversationId)
     this.openConversation(conversationId)
     if (shown !== undefined) strip.setTabActive(this, shown)
     else if (this.isVisible) this.unaskedTabId = this.resolvedActiveTabId
@@ -202,9 +206,7 @@ export class TabManagerStore implements strip.TabStripState {
     const tab = open ?? makeDiffTab(target, { status, isPreview: true })
     if (!open && preview) {
       // Use a new tab id, because an editor stores its scroll position by the tab's id.
-      this.entries.delete(preview.tabId)
-      this.entries.set(tab.tabId, tab)
-      this.tabOrder[this.tabOrder.indexOf(preview.tabId)] = tab.tabId
+      this.#replace(preview, tab)
     }
     this.#show(tab)
   }
@@ -311,6 +313,30 @@ export class TabManagerStore implements strip.TabStripState {
     return buildMonacoModelPath(this.modelRootPath, path)
   }
 
+  #replace(old: AnyTabEntry, tab: AnyTabEntry): void {
+    this.entries.delete(old.tabId)
+    this.entries.set(tab.tabId, tab)
+    this.tabOrder[this.tabOrder.indexOf(old.tabId)] = tab.tabId
+  }
+
+  /**
+   * Gives a new run of an automation the tab of the last one, and closes those of all others, unless they are in use.
+   * Otherwise there would be hundreds after a week.
+   */
+  #replaceEarlierRuns(conversationId: string): void {
+    const { conversations } = this.conversations
+    const automationId = conversations.get(conversationId)?.data.automationId
+    if (!automationId || this.#find('conversation', tab => tab.conversationId === conversationId)) return
+    const shown = this.isVisible ? this.resolvedActiveTabId : undefined
+    const earlier = this.#tabs.filter(tab => {
+      const store = tab.kind === 'conversation' ? conversations.get(tab.conversationId) : undefined
+      return store?.data.automationId === automationId && tab.tabId !== shown && !store.isInUse()
+    })
+    const last = earlier.pop()
+    for (const { tabId } of earlier) this.dropTab(tabId)
+    if (last) this.#replace(last, newConversationTab(conversationId))
+  }
+
   #append(tab: AnyTabEntry): void {
     this.entries.set(tab.tabId, tab)
     strip.addTabId(this, tab.tabId)
@@ -370,15 +396,4 @@ export class TabManagerStore implements strip.TabStripState {
       { equals: compareStructural },
     )
   }
-}
-
-function makeDiffTab(
-  { path, oldPath, group, originalRef, modifiedRef, prNumber }: DiffTarget,
-  tab: Pick<DiffTabStore, 'status' | 'isPreview'>,
-): DiffTabStore {
-  return { kind: 'diff', tabId: newId(), path, oldPath, diffGroup: group, originalRef, modifiedRef, prNumber, ...tab }
-}
-
-function newId(): string {
-  return crypto.randomUUID()
 }

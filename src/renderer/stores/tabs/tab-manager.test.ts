@@ -100,6 +100,32 @@ test('the tab of an agent that started by itself stays behind the one that the p
   expect([strip(), tabs.unaskedTabId]).toEqual(['a*', tabs.resolvedActiveTabId])
 })
 
+test('a new run of an automation takes over the tabs of earlier ones that nobody uses', () => {
+  const run = (id: string, automationId = 'nightly') => {
+    runInAction(() => conversations.conversations.set(id, new ConversationStore({ ...talk(id), automationId })))
+    tabs.addConversation(id)
+  }
+  tabs.openConversation('a')
+  run('1')
+  tabs.openConversation('c')
+  run('2')
+  run('other', 'weekly')
+  expect(strip()).toBe('a 2 c other*')
+
+  agentStates.note('t', '2', 'prompted')
+  run('3')
+  conversations.conversations.get('3')!.noteInput('wait')
+  run('4')
+  expect(strip()).toBe('a 2 c other 3 4*')
+  navigation.navigate('task', { projectId: 'p', taskId: 't' })
+  agentStates.note('t', '2', 'exited')
+  run('5')
+  expect(strip()).toBe('a 5 c other 3 4*')
+  conversations.conversations.get('3')!.noteInput('\u0003')
+  run('6')
+  expect(strip()).toBe('a c other 6 4*')
+})
+
 test('an agent that is shown counts as seen, and one that waits without a tab gets one', () => {
   tabs.openConversation('a')
   const [a, b] = ['a', 'b'].map(id => conversations.conversations.get(id)!)

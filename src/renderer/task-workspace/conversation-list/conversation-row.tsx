@@ -9,6 +9,7 @@ import {
   ContextMenuItem,
   ContextMenuSeparator,
   ContextMenuTrigger,
+  formatTime,
   RelativeTime,
 } from '../../core/ui/index.ts'
 import { RenameField } from '../../parts/rename-field/index.tsx'
@@ -16,6 +17,8 @@ import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { AgentStatusIndicator } from '../../projects/task-marks/index.ts'
 import { formatConversationTitleForDisplay } from '../../stores/conversations/index.ts'
 import { ConversationLogo } from './conversation-logo.tsx'
+
+const TIME_STYLE = 'shrink-0 pr-1 text-right text-caption text-status-idle tabular-nums'
 
 interface ConversationRowProps {
   conversationId: string
@@ -58,6 +61,7 @@ export const ConversationRow = observer((props: ConversationRowProps) => {
       variant: 'destructive',
       onSuccess: () => void manager.deleteConversation(id).catch(() => {}),
     })
+  const isRun = data.automationId !== null
   const isActive = taskView.tabManager.activeConversationId === id
   return (
     <ContextMenu>
@@ -75,14 +79,11 @@ export const ConversationRow = observer((props: ConversationRowProps) => {
           >
             {logo}
             <span className="min-w-0 flex-1 truncate">{title}</span>
-            {indicatorStatus ? (
-              <AgentStatusIndicator status={indicatorStatus} disableTooltip />
-            ) : (
-              <RelativeTime
-                value={data.lastInteractedAt}
-                compact
-                className="min-w-6 pr-1 text-right text-caption text-status-idle tabular-nums"
-              />
+            {indicatorStatus && <AgentStatusIndicator status={indicatorStatus} disableTooltip />}
+            {/* All runs of an automation have the same title. */}
+            {isRun && <time className={TIME_STYLE}>{formatTime(data.lastInteractedAt)}</time>}
+            {!isRun && !indicatorStatus && (
+              <RelativeTime value={data.lastInteractedAt} compact className={cn('min-w-6', TIME_STYLE)} />
             )}
           </button>
         }
