@@ -1,6 +1,7 @@
 import {
   callFor,
   IDLE,
+  isAtWork,
   stateAfter,
   stateAfterReport,
   type AgentCall,
@@ -83,6 +84,11 @@ export class AgentStates {
       taskId,
       state: this.#current.get(id) ?? parseState(agent_state),
     }))
+  }
+
+  /** The ids of the conversations whose agents are in the middle of something. */
+  listAtWork(): string[] {
+    return this.list().flatMap(({ conversationId, state }) => (isAtWork(state) ? [conversationId] : []))
   }
 
   /** Call this when a conversation was deleted. */

@@ -33,6 +33,8 @@ interface Entry {
 export interface SessionActivity {
   /** When it printed last. Milliseconds since 1970. */
   printedAt: number
+  /** When a pane showed it last, which may be now. */
+  shownAt: number
   /** Whether the person has typed anything into it, and how many typed characters are not sent yet. */
   wasTypedInto: boolean
   unsent: number
@@ -84,7 +86,7 @@ export class PtySessionRegistry {
       output: new SessionOutput(this.#events, sessionId, session, this.#shown.has(sessionId)),
       stopInput: this.#events.on(ptyInputChannel, data => void this.type(sessionId, data), sessionId),
       isKnown: this.#followed.has(sessionId),
-      activity: { printedAt: Date.now(), wasTypedInto: false, unsent: 0 },
+      activity: { printedAt: Date.now(), shownAt: 0, wasTypedInto: false, unsent: 0 },
       onResize,
     }
     this.#entries.set(sessionId, entry)
@@ -156,7 +158,10 @@ export class PtySessionRegistry {
   getActivity(prefix: string): (SessionActivity & { sessionId: string })[] {
     return [...this.#entries]
       .filter(([sessionId, { state }]) => state === 'live' && sessionId.startsWith(prefix))
-      .map(([sessionId, { activity }]) => ({ sessionId, ...activity }))
+      .map(([sessionId, { activity }]) => {
+        const shownAt = this.#shown.has(sessionId) ? Date.now() : activity.shownAt
+        return { sessionId, ...activity, shownAt }
+      })
   }
 
   subscribe(sessionId: string): SessionStart {
@@ -179,6 +184,9 @@ export class PtySessionRegistry {
   setShown(sessionId: string, isShown: boolean): void {
     if (isShown) this.#shown.add(sessionId)
     else this.#shown.delete(sessionId)
-    this.#entries.get(sessionId)?.output.setShown(isShown)
+    const entry = this.#entries.get(sessionId)
+    if (!entry) return
+    entry.activity.shownAt = Date.now()
+    entry.output.setShown(isShown)
   }
 }

@@ -4,7 +4,7 @@ import { AGENT_PROVIDERS, providerConfigDefaults } from '#shared/agent-catalog/i
 import type { ProviderCustomConfig } from '#shared/settings.ts'
 
 import type { OwnSession } from '../own-sessions/index.ts'
-import { buildAgentCommand, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
+import { buildAgentCommand, canResumeById, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
 import { parseCliPrefix, parseShellWords } from './shell-words.ts'
 
 function line(providerId: string, options: Partial<AgentCommandOptions> = {}) {
@@ -81,6 +81,13 @@ describe('an agent’s command line', () => {
     expect(buildAgentCommand({ ...base, initialPrompt: ' -x - y' }).args.at(-1)).toBe(' -x - y')
   })
   const base = { providerId: 'claude', providerConfig: { cli: 'claude' }, sessionId: 'ID', isResuming: false }
+})
+
+test('a session is continued exactly if it has the conversation’s id, or if its own one is known', () => {
+  const agents = ['claude', 'codex', 'droid', 'gemini'] as const
+  const ofThose = (session: OwnSession) => agents.filter(id => canResumeById(id, session, providerConfigDefaults[id]))
+  expect(ofThose('last')).toEqual(['claude'])
+  expect(ofThose({ id: 'own' })).toEqual(['claude', 'codex', 'droid'])
 })
 
 test('words are split as a shell does', () => {

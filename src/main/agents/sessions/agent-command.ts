@@ -82,6 +82,17 @@ function newSessionArgs(
   return newConversationFlag ? [newConversationFlag] : []
 }
 
+/** Whether the agent knows its session by the conversation's id, and can continue exactly that one. */
+export function isSessionNamed(config: ProviderCustomConfig = {}): boolean {
+  return Boolean(config.sessionIdFlag && config.resumeFlag && !config.sessionIdOnResumeOnly)
+}
+
+/** Whether the agent can continue exactly this session, and not only the last one in its folder. */
+export function canResumeById(providerId: string, ownSession: OwnSession, config: ProviderCustomConfig = {}): boolean {
+  if (typeof ownSession === 'string') return isSessionNamed(config)
+  return Boolean(config.sessionIdFlag || (config.resumeFlag && getProvider(providerId)?.resumeIdFlag))
+}
+
 /** The variables that the person set for an agent, without those that have invalid names. */
 export function resolveProviderEnv(config: ProviderCustomConfig | undefined): Record<string, string> | undefined {
   const entries = Object.entries(config?.env ?? {}).filter(([name]) => ENV_NAME_PATTERN.test(name))

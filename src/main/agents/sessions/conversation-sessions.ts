@@ -8,7 +8,7 @@ import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { resolveCommandPath } from '../../host/exec/index.ts'
 import type { IPtySession, TerminalSize } from '../pty/index.ts'
-import { buildAgentCommand, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
+import { buildAgentCommand, isSessionNamed, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
 import { firstRun, nextRun, runOnDemand, type AgentRun } from './respawn.ts'
@@ -136,7 +136,10 @@ export abstract class ConversationSessions implements IConversationProvider {
     const { conversation, size, agent, isReturning } = run
     if (isReturning && !this.isConnected()) return undefined
     const { autoApprove, id: conversationId } = conversation
-    const providerId = conversation.providerId ?? ''
+    const { providerId } = conversation
+    if (!providerId) {
+      throw new Error('An older version did not store which agent this conversation had. Start a new conversation.')
+    }
     await this.#refuseTrap(conversation, agent)
     const reportArgs = await this.prepare(providerId)
 
@@ -231,9 +234,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     if (isCutOff) this.onCutOff(run.conversation, size)
     else if (this.options.tmux) return undefined
 
-    const { sessionIdFlag, sessionIdOnResumeOnly, resumeFlag } =
-      providerOverrideSettings.getItem(run.conversation.providerId ?? '') ?? {}
-    const isNamed = Boolean(sessionIdFlag && resumeFlag && !sessionIdOnResumeOnly)
+    const isNamed = isSessionNamed(providerOverrideSettings.getItem(run.conversation.providerId ?? ''))
     const agent = nextRun(run.agent, { exitCode: info.exitCode, ranMs, isNamed })
     if (!agent) {
       log.error(`${this.#owner}: respawn limit reached, giving up`, { conversationId: run.conversation.id })

@@ -1,3 +1,4 @@
+export { canResumeById } from './agent-command.ts'
 export { agentSupport, type ProjectFolder } from './agent-support.ts'
 export { LASTING_MS } from './respawn.ts'
 export { buildTerminalEnv } from './session-env.ts'

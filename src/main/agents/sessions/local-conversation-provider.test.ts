@@ -87,6 +87,8 @@ describe('agents on this machine', () => {
     expect(runs()).toEqual([`[claude-conv-c][${folder}/task/sub][mine][--session-id][c][${prompt}]`])
     window.send('pty:input.p:t:c', 'typed\n')
     await eventually(() => expect(output('c')).toContain('typed'))
+    const imported = testConversation('imported', { providerId: null })
+    await expect(provider.startSession(imported)).rejects.toThrow('did not store which agent this conversation had')
   })
 
   test("ask for permissions in a stranger's folder until the person allows commands there", async () => {

@@ -17,6 +17,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CreateAutomationInput } from '#shared/automations.ts'
 import { conversationCreatedChannel } from '#shared/events.ts'
 import type { Project } from '#shared/projects.ts'
+import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import type { Accounts } from '../../../../tests/support/accounts.ts'
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
@@ -24,12 +25,18 @@ import { signIn, startAccount } from '../../../../tests/support/own-account.ts'
 import { startSshd } from '../../../../tests/support/sshd.ts'
 import { makeProject, prepareHome, removeHome, saveConnection, storeTask } from '../../../../tests/support/tasks.ts'
 import { agentStates } from '../../agents/agent-states/index.ts'
+import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { tolvanAccountService as account } from '../../core/account/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService, providerOverrideSettings } from '../../core/settings/index.ts'
-import { getConversationsForTask } from '../../workspace/conversations/index.ts'
+import {
+  ensureConversationSession,
+  getConversationsForTask,
+  noteAgentState,
+  restConversations,
+} from '../../workspace/conversations/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import { findTask, taskManager, updateTask } from '../../workspace/tasks/index.ts'
 import { automationsController as automations, localAutomationRunner, webhookTriggerService } from './index.ts'
@@ -114,6 +121,35 @@ test('a program that was closed over several due times makes one run, however of
   expect(agentStates.list()).toMatchObject([{ conversationId: conversation!.id, state: { status: 'working' } }])
   await vi.waitFor(() => expect(prompts()).toEqual(['Review the open pull requests']))
   for (const runner of runners) runner.dispose()
+})
+
+test('the agent of a run that nobody uses is ended, and resumes when somebody looks', async () => {
+  await automations.runNow((await create()).id)
+  await ended(1)
+  await vi.waitFor(() => expect(prompts()).toHaveLength(1))
+  const { id } = talks()[0]!
+  const session = makePtySessionId(project.id, 'review', id)
+  const rest = (since = Date.now() + 1000) => restConversations([id], since)
+  expect(await rest()).toEqual([])
+  noteAgentState(id, 'stopped')
+  expect(await rest(0)).toEqual([])
+  ptySessionRegistry.type(session, 'and')
+  expect(await rest()).toEqual([])
+  ptySessionRegistry.type(session, '\u0015')
+  providerOverrideSettings.updateItem('claude', { resumeFlag: '' })
+  expect(await rest()).toEqual([])
+  providerOverrideSettings.resetItem('claude')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  ptySessionRegistry.setShown(session, true)
+  expect(await rest(Date.now())).toEqual([])
+  ptySessionRegistry.setShown(session, false)
+  expect(await rest(Date.now())).toEqual([])
+
+  expect(await rest()).toEqual([id])
+  expect([ptySessionRegistry.get(session), talks().length]).toEqual([undefined, 1])
+  await ensureConversationSession(project.id, 'review', id)
+  await vi.waitFor(() => expect(prompts()).toContain(id))
 })
 
 test('a computer that wakes up gets a minute to find its network', async () => {

@@ -9,6 +9,7 @@ import {
   getConversationsForTask,
   noteAgentState,
   renameConversation,
+  restConversations,
   touchConversation,
 } from '../../workspace/conversations/index.ts'
 
@@ -22,4 +23,5 @@ export const conversationController = createRPCController({
   renameConversation,
   touchConversation,
   ensureConversationSession,
+  restConversations,
 })

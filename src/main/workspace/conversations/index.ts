@@ -10,3 +10,4 @@ export {
   renameConversation,
   touchConversation,
 } from './conversations.ts'
+export { restConversations } from './rest-conversations.ts'

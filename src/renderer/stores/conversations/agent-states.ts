@@ -2,6 +2,7 @@ import { observable, runInAction, type ObservableMap } from 'mobx'
 
 import {
   IDLE,
+  isAtWork,
   shownStatus,
   stateAfter,
   type AgentHappening,
@@ -51,7 +52,7 @@ class AgentStates {
 
   /** The number of the task's agents that are in the middle of something. They may run in tmux while it is not live. */
   atWork(taskId: string): number {
-    return this.#of(taskId).filter(({ status }) => status === 'working' || status === 'awaiting-input').length
+    return this.#of(taskId).filter(isAtWork).length
   }
 
   /** Whether an agent of the task has done something that the person has not looked at yet. */

@@ -119,6 +119,17 @@ export class ConversationManagerStore {
     for (const id of conversationIds) this.conversations.get(id)?.connect()
   }
 
+  /** Ends the agents of automations' runs that have not been in use after `since`. They resume at the next look. */
+  async restRuns(since: number): Promise<void> {
+    const runs = [...this.conversations.values()].filter(
+      ({ data, session }) => data.automationId !== null && session.status === 'ready',
+    )
+    if (runs.length === 0) return
+    const ids = runs.map(({ data }) => data.id)
+    const rested = await rpc.conversations.restConversations(ids, since)
+    for (const { data, session } of runs) if (rested.includes(data.id)) session.rest()
+  }
+
   /** Connects to an agent that the main process has started by itself. */
   receive(conversation: Conversation): void {
     this.#add([conversation], false)

@@ -18,11 +18,14 @@ import { soundPlayer } from './sound-player.ts'
 const listeners = new Map<string, Set<(data: unknown) => unknown>>()
 let stored: Conversation[]
 let refused: string | undefined
+/** The conversations that the main process puts to rest. */
+let rested: string[]
 let tones: number[]
 let notifications: { enabled: boolean; sound: boolean; soundFocusMode: string }
 const invoke = vi.fn((channel: string, ...args: any[]): Promise<unknown> => {
   if (channel === refused) return Promise.reject(new Error('out of order'))
   if (channel === 'conversations.getConversationsForTask') return Promise.resolve(stored)
+  if (channel === 'conversations.restConversations') return Promise.resolve(rested)
   if (channel === 'conversations.createConversation') return Promise.resolve(talk(args[0].id))
   if (channel === 'conversations.getAgentStates') return Promise.resolve([change('resting', 'completed', 'r')])
   if (channel === 'pty.subscribe')
@@ -211,6 +214,27 @@ test('a new conversation counts as being created until its agent runs, and is re
   expect(asked('conversations.deleteConversation')).toEqual([['p', 't', 'c']])
   expect(say.mock.lastCall![0]).toMatchObject({ title: 'Failed to start the agent', description: 'out of order' })
   stop()
+  manager.dispose()
+})
+
+test('the agents of runs rest when nobody uses them, and are back at the next look', async () => {
+  const { manager, get } = open('own')
+  for (const id of ['run', 'shown', 'used']) {
+    tell('conversation:created', { conversation: { ...talk(id), automationId: 'nightly' } })
+  }
+  const stop = autorun(() => get('shown').session.status)
+  const statuses = () => ['own', 'run', 'shown', 'used'].map(id => get(id).session.status)
+  get('own').connect()
+  await vi.waitFor(() => expect(statuses()).toEqual(Array(4).fill('ready')))
+  rested = ['run', 'shown']
+  await manager.restRuns(7)
+  expect(asked('conversations.restConversations')).toEqual([[['run', 'shown', 'used'], 7]])
+  expect(statuses()).toEqual(['ready', 'disconnected', 'connecting', 'ready'])
+  await vi.waitFor(() => expect(get('shown').session.status).toBe('ready'))
+  stop()
+  const look = autorun(() => get('run').session.status)
+  await vi.waitFor(() => expect(get('run').session.status).toBe('ready'))
+  look()
   manager.dispose()
 })
 

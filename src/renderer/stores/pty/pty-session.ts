@@ -1,4 +1,4 @@
-import { makeObservable, observable, onBecomeObserved, runInAction } from 'mobx'
+import { makeObservable, observable, onBecomeObserved, onBecomeUnobserved, runInAction } from 'mobx'
 
 import { errorMessage } from '#shared/error-message.ts'
 
@@ -26,13 +26,18 @@ export class PtySession {
   pty: FrontendPty | null = null
   readonly #beforeConnect: (() => Promise<unknown>) | undefined
   #attempt: Promise<void> | null = null
+  #isObserved = false
 
   /** `beforeConnect` makes sure that the program is running. It may be called several times. */
   constructor(sessionId: string, beforeConnect?: () => Promise<unknown>) {
     this.sessionId = sessionId
     this.#beforeConnect = beforeConnect
     makeObservable(this, { status: observable, error: observable })
+    onBecomeUnobserved(this, 'status', () => {
+      this.#isObserved = false
+    })
     onBecomeObserved(this, 'status', () => {
+      this.#isObserved = true
       // This can run while a component renders, when no state may change.
       if (this.status === 'disconnected') queueMicrotask(() => void this.connect().catch(() => {}))
     })
@@ -54,6 +59,12 @@ export class PtySession {
     this.pty = null
     pty?.dispose()
     this.#set('disconnected')
+  }
+
+  /** Call this after the program was put to rest. It starts again at the next look, which may have begun already. */
+  rest(): void {
+    this.dispose()
+    if (this.#isObserved) this.connect().catch(() => {})
   }
 
   /** Stops as soon as `isWanted` returns false. */

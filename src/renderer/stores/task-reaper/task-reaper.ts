@@ -11,7 +11,10 @@ import { selectTasksToReap } from './select-tasks.ts'
 
 const SWEEP_INTERVAL_MS = 60_000
 
-/** Tears down live tasks that are not in use, because each one holds programs, watchers and stores. */
+/**
+ * Tears down live tasks that are not in use, because each one holds programs, watchers and stores. In the others it ends
+ * the agents of automations' earlier runs, since an automation that runs often keeps its task in use for ever.
+ */
 export class TaskReaper {
   #projects: ProjectManagerStore | undefined
   #timer: ReturnType<typeof setInterval> | undefined
@@ -29,7 +32,7 @@ export class TaskReaper {
     this.#timer = undefined
   }
 
-  /** Resolves when the selected tasks have been torn down. */
+  /** Resolves when the selected tasks have been torn down, and the selected agents have ended. */
   async sweep(): Promise<void> {
     const since = this.#lastSweepAt
     this.#lastSweepAt = Date.now()
@@ -45,23 +48,32 @@ export class TaskReaper {
       return false
     })
     const hasCurrentTask = navigation.shownTask !== undefined
-    const selected = selectTasksToReap(candidates, { ...limits, now: Date.now(), hasCurrentTask })
-    if (selected.size === 0) return
-    log.info('TaskReaper: tearing down idle tasks', [...selected])
-    await Promise.all(candidates.filter(({ taskId }) => selected.has(taskId)).map(task => this.#putToRest(task)))
+    const now = Date.now()
+    const selected = selectTasksToReap(candidates, { ...limits, now, hasCurrentTask })
+    if (selected.size > 0) log.info('TaskReaper: tearing down idle tasks', [...selected])
+    const isSelected = ({ taskId }: ProvisionedTask) => selected.has(taskId)
+    const others = this.#liveTasks.flatMap(({ live }) => (isSelected(live) ? [] : [live]))
+    const { idleTaskTimeoutMinutes: minutes } = limits
+    await Promise.all([
+      ...candidates.filter(isSelected).map(task => this.#putToRest(task)),
+      ...(minutes > 0 ? others.map(({ conversations }) => conversations.restRuns(now - minutes * 60_000)) : []),
+    ])
+  }
+
+  get #liveTasks(): { task: TaskStore; live: ProvisionedTask }[] {
+    const projects = [...(this.#projects?.projects.values() ?? [])]
+    return projects
+      .flatMap(({ mountedProject }) => [...(mountedProject?.taskManager.tasks.values() ?? [])])
+      .flatMap(task => (task.provisionedTask ? [{ task, live: task.provisionedTask }] : []))
   }
 
   /** Returns the live tasks that are not in use in the window, and marks all others as used. */
   #findQuietTasks(): ProvisionedTask[] {
-    const projects = [...(this.#projects?.projects.values() ?? [])]
-    return projects
-      .flatMap(({ mountedProject }) => [...(mountedProject?.taskManager.tasks.values() ?? [])])
-      .flatMap(task => {
-        const { provisionedTask } = task
-        if (provisionedTask && !isUsed(task, provisionedTask)) return [provisionedTask]
-        provisionedTask?.touch()
-        return []
-      })
+    return this.#liveTasks.flatMap(({ task, live }) => {
+      if (!isUsed(task, live)) return [live]
+      live.touch()
+      return []
+    })
   }
 
   async #putToRest({ projectId, taskId }: ProvisionedTask): Promise<void> {

@@ -1,0 +1,37 @@
+import { makePtySessionId } from '#shared/pty-session-id.ts'
+
+import { agentStates } from '../../agents/agent-states/index.ts'
+import { ownSessions } from '../../agents/own-sessions/index.ts'
+import { ptySessionRegistry } from '../../agents/pty/index.ts'
+import { canResumeById } from '../../agents/sessions/index.ts'
+import { all, db, type Row } from '../../core/db/index.ts'
+import { log } from '../../core/log/index.ts'
+import { providerOverrideSettings } from '../../core/settings/index.ts'
+import { resolveTask } from '../tasks/index.ts'
+
+/**
+ * Ends the agents of those of the conversations that have not been in use after `since`. Returns the ids of these
+ * conversations, which stay: their agents resume at the next look.
+ */
+export async function restConversations(conversationIds: string[], since: number): Promise<string[]> {
+  const rows = all(db.selectFrom('conversations').selectAll().where('id', 'in', conversationIds))
+  const atWork = agentStates.listAtWork()
+  const quiet = rows.filter(row => !atWork.includes(row.id) && isQuiet(row, since))
+  await Promise.all(
+    quiet.map(async ({ id, task_id }) => {
+      try {
+        await resolveTask(task_id)?.conversations.stopSession(id)
+      } catch (error) {
+        log.warn('Failed to end the agent of a quiet conversation', { conversationId: id, error: String(error) })
+      }
+    }),
+  )
+  return quiet.map(({ id }) => id)
+}
+
+/** Whether the agent runs for nothing, and could go on later with exactly this conversation. */
+function isQuiet({ id, project_id, task_id, provider }: Row<'conversations'>, since: number): boolean {
+  const [activity] = ptySessionRegistry.getActivity(makePtySessionId(project_id, task_id, id))
+  if (!activity || activity.printedAt >= since || activity.shownAt >= since || activity.unsent > 0) return false
+  return provider !== null && canResumeById(provider, ownSessions.find(id), providerOverrideSettings.getItem(provider))
+}
