@@ -62,7 +62,7 @@ test('a task opens with its first agent, and later with its saved tabs', () => {
   view.setSidebarCollapsed(false)
   view.setFocusedRegion('bottom')
   view.openInBrowser('http://localhost:3000')
-  const saved = JSON.parse(JSON.stringify({ ...view.snapshot, editor: { expandedPaths: ['src'] } }))
+  const saved = JSON.parse(JSON.stringify({ ...view.snapshot, editor: { expandedPaths: ['src'], ownFolders: [] } }))
   const again = open(saved)
   expect(again.snapshot).toEqual(saved)
   expect(again).toMatchObject({ activeRenderer: 'markdown', focusedRegion: 'bottom', pendingBrowserUrl: null })
