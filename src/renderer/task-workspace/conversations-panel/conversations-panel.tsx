@@ -63,7 +63,7 @@ export const ConversationsPanel = observer(() => {
 const Starting = observer(({ conversation }: { conversation: ConversationStore | undefined }) => {
   const error = conversation?.session.error
   if (conversation && error !== undefined) {
-    return <FailedState label="Failed to start the agent" description={error} onRetry={conversation.connect} />
+    return <FailedState label="Failed to start the agent" description={error} onRetry={() => conversation.connect()} />
   }
   return (
     <div role="status" className="flex size-full animate-late items-center justify-center gap-2 text-foreground-muted">
