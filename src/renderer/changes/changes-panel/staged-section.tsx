@@ -45,7 +45,7 @@ export const StagedSection = observer(() => {
             )}
             <VirtualizedChangesList
               label="Staged files"
-              className="min-h-16 flex-1"
+              className="min-h-8 flex-1"
               changes={changes}
               isSelected={path => selection.has(path)}
               onToggleSelect={path => changesView.toggleStagedItem(path)}

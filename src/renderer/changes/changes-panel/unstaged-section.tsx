@@ -84,7 +84,7 @@ export const UnstagedSection = observer(() => {
             </ActionCard>
             <VirtualizedChangesList
               label="Changed files"
-              className="min-h-16 flex-1"
+              className="min-h-8 flex-1"
               changes={changes}
               isSelected={path => selection.has(path)}
               onToggleSelect={path => changesView.toggleUnstagedItem(path)}

@@ -35,7 +35,11 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
     button.current?.click()
   }
   return (
-    <div className="flex shrink-0 flex-col gap-2 p-3" onKeyDown={onKeyDown}>
+    // In a low section, the description gives way first. The button always stays in sight.
+    <div
+      className="sticky bottom-0 z-2 flex min-h-33 shrink flex-col gap-2 bg-background p-3 *:shrink-0"
+      onKeyDown={onKeyDown}
+    >
       <Input
         ref={subject}
         aria-label="Commit message"
@@ -47,7 +51,7 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
       <Textarea
         aria-label="Description"
         placeholder="Description"
-        className="max-h-40"
+        className="max-h-40 min-h-8 shrink!"
         disabled={!isIdle}
         value={commit.description}
         onChange={event => commit.setDescription(event.target.value)}

@@ -82,7 +82,7 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
   const markReady = () =>
     store.markReadyForReview(pr.url).catch((error: unknown) => toastFailure('Not marked as ready', error))
   return (
-    <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-3 py-2">
+    <footer className="sticky bottom-0 z-2 flex shrink-0 flex-wrap items-center gap-2 border-t bg-background px-3 py-2">
       <span className="flex max-w-full grow-999 items-center gap-2" title={detail}>
         {checksRunning ? (
           <Spinner size="sm" aria-label="Checks are still running" className="text-warning" />

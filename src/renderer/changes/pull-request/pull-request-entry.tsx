@@ -51,7 +51,7 @@ export const PullRequestEntry = observer(({ pr }: { pr: PullRequest }) => {
           Checks
         </ToggleGroupItem>
       </ToggleGroup>
-      <div className="min-h-16 flex-1 overflow-y-auto">
+      <div className="min-h-8 flex-1 overflow-y-auto">
         {tab === 'files' && <PrFilesList pr={pr} />}
         {tab === 'commits' && <PrCommitsList pr={pr} />}
         {tab === 'checks' && <PrChecksList pr={pr} />}

@@ -29,5 +29,9 @@ export function SectionHeader({ selectionState, onToggleAll, ...section }: Secti
 
 /** The content below a header. In a low window it scrolls as a whole, so that everything can be reached. */
 export function SectionBody({ children }: { children: ReactNode }) {
-  return <div className="flex min-h-0 flex-1 scrollbar-none flex-col overflow-y-auto">{children}</div>
+  return (
+    <div className="flex min-h-0 scrollbar-slim flex-1 [scrollbar-gutter:auto]! flex-col overflow-y-auto">
+      {children}
+    </div>
+  )
 }

@@ -19,7 +19,7 @@ export const FileNotice = observer(({ path }: { path: string }) => {
       : isGone && 'This file is no longer there. Saving writes it again.')
   if (!text) return null
   return (
-    // The buttons of some kinds of files lie over the right corner, such as "Open in browser".
+    // The button for a markdown file's preview lies over the right corner.
     <div
       role="status"
       className="flex shrink-0 items-center gap-3 border-b py-2 pr-40 pl-4 text-small text-foreground-muted"

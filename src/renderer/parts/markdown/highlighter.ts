@@ -4,7 +4,7 @@ import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 /** Loaded with the first document. Code in other languages is not coloured. */
 export const highlighter: Promise<HighlighterCore> = createHighlighterCore({
   engine: createJavaScriptRegexEngine({ forgiving: true }),
-  themes: [import('shiki/themes/github-light.mjs'), import('shiki/themes/github-dark.mjs')],
+  themes: [import('shiki/themes/light-plus.mjs'), import('shiki/themes/dark-plus.mjs')],
   langs: [
     import('shiki/langs/bash.mjs'),
     import('shiki/langs/c.mjs'),

@@ -3,7 +3,7 @@ import { createContext, use, useMemo, type ComponentProps } from 'react'
 import ReactMarkdown, { defaultUrlTransform, type Components } from 'react-markdown'
 
 import { rpc } from '../../core/rpc/index.ts'
-import { cn } from '../../core/ui/index.ts'
+import { Checkbox, cn } from '../../core/ui/index.ts'
 import { DrawnImage } from '../drawings/index.ts'
 import { findAnchor } from './anchors.ts'
 import { ResolvedImage, type ResolveImage } from './resolved-image.tsx'
@@ -28,7 +28,7 @@ const Ways = createContext<Pick<MarkdownRendererProps, 'resolveImage' | 'onOpenP
 
 const COMPONENTS: Components = {
   a: Link,
-  input: ({ checked }) => <input type="checkbox" disabled checked={checked} aria-label={checked ? 'Done' : 'To do'} />,
+  input: ({ checked }) => <Checkbox disabled checked={checked ?? false} aria-label={checked ? 'Done' : 'To do'} />,
   table: ({ children }) => (
     <div className="overflow-x-auto">
       <table>{children}</table>

@@ -10,7 +10,7 @@ import { withoutExcessMarks } from '#shared/excess-marks.ts'
 import { sanitizeSchema } from './sanitize-schema.ts'
 
 const COLOURS = {
-  themes: { light: 'github-light', dark: 'github-dark' },
+  themes: { light: 'light-plus', dark: 'dark-plus' },
   defaultColor: false,
   fallbackLanguage: 'text',
   // The limit for one line. The first line of a language takes long, because its grammar is compiled then.

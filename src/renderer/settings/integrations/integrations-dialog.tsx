@@ -7,7 +7,8 @@ export function IntegrationsModal() {
       <DialogHeader>
         <DialogTitle>Integrations</DialogTitle>
       </DialogHeader>
-      <DialogContentArea>
+      {/* The first button disconnects a service, which one press of Enter must not do. */}
+      <DialogContentArea data-autofocus tabIndex={-1} className="outline-none">
         <IntegrationsCard />
       </DialogContentArea>
     </>

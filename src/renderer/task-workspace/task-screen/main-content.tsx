@@ -7,7 +7,7 @@ import type { FileRendererKind } from '../../stores/task-view/index.ts'
 import { startNewConversation } from '../conversation-list/index.ts'
 import { UnifiedMainTabBar } from '../tab-bar/index.ts'
 import { KeepAlive } from './keep-alive.tsx'
-import { OpenInBrowserOverlay } from './open-in-browser-overlay.tsx'
+import { OpenInBrowserBar } from './open-in-browser-bar.tsx'
 
 /** The tab bar and the content of the active tab. */
 export const MainContent = observer(() => {
@@ -17,6 +17,7 @@ export const MainContent = observer(() => {
   return (
     <div className="flex h-full min-h-0 flex-col">
       <UnifiedMainTabBar />
+      {taskView.activeRenderer === 'monaco' && <OpenInBrowserBar />}
       <div className="relative min-h-0 flex-1">
         {Object.entries(taskParts.main).map(([kind, Part]) => (
           <KeepAlive key={kind} isShown={taskView.activeRenderer === (kind as FileRendererKind)}>
@@ -25,7 +26,6 @@ export const MainContent = observer(() => {
             </div>
           </KeepAlive>
         ))}
-        {taskView.activeRenderer === 'monaco' && <OpenInBrowserOverlay />}
       </div>
     </div>
   )

@@ -7,23 +7,19 @@ import { openFileInBrowser } from '../file-actions/index.ts'
 
 const BROWSER_VIEWABLE_KINDS = ['html', 'svg', 'json', 'csv']
 
-/** A button over the source of a file that the browser panel can show. Not available for files on an SSH host. */
-export const OpenInBrowserOverlay = observer(() => {
+/** A bar above the source of a file that the browser panel can show. Not available for files on an SSH host. */
+export const OpenInBrowserBar = observer(() => {
   const task = useProvisionedTask()
   const { workspace, taskView } = task
   const file = taskView.tabManager.activeFileEntry
   const isViewable = file !== undefined && BROWSER_VIEWABLE_KINDS.includes(file.fileKind)
   if (!isViewable || workspace.sshConnectionId !== undefined) return null
   return (
-    <Button
-      variant="outline"
-      size="xs"
-      // In front of the editor's minimap.
-      className="absolute top-2 right-4 z-10"
-      onClick={() => void openFileInBrowser(task, file.path)}
-    >
-      <Globe />
-      Open in browser
-    </Button>
+    <div className="flex h-9 shrink-0 items-center justify-end bg-background-1 pr-2 pl-4">
+      <Button variant="outline" size="xs" onClick={() => void openFileInBrowser(task, file.path)}>
+        <Globe />
+        Open in browser
+      </Button>
+    </div>
   )
 })
