@@ -28,7 +28,14 @@ const Ways = createContext<Pick<MarkdownRendererProps, 'resolveImage' | 'onOpenP
 
 const COMPONENTS: Components = {
   a: Link,
-  input: ({ checked }) => <Checkbox disabled checked={checked ?? false} aria-label={checked ? 'Done' : 'To do'} />,
+  input: ({ checked }) => (
+    <Checkbox
+      disabled
+      checked={checked ?? false}
+      aria-label={checked ? 'Done' : 'To do'}
+      className="mr-2 inline-flex align-[-3px] data-disabled:opacity-100"
+    />
+  ),
   table: ({ children }) => (
     <div className="overflow-x-auto">
       <table>{children}</table>
