@@ -7,11 +7,12 @@ import { ok } from '#shared/result.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { testConversation, testProject, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
-import { agentStates } from '../conversations/index.ts'
+import { agentStates, ConversationManagerStore } from '../conversations/index.ts'
 import { ProjectManagerStore } from '../projects/index.ts'
 import { TaskReaper } from './task-reaper.ts'
 
-test('only tasks without any sign of use are torn down', async () => {
+test('only tasks without any sign of use are torn down, and in the others the agents of quiet runs end', async () => {
+  const restRuns = vi.spyOn(ConversationManagerStore.prototype, 'restRuns').mockResolvedValue()
   const ids = [
     'shown',
     'working',
@@ -64,8 +65,15 @@ test('only tasks without any sign of use are torn down', async () => {
   const reaper = new TaskReaper()
   reaper.start(projects)
   await reaper.sweep()
-  reaper.stop()
   expect(main.asked('tasks.getActivity')).toEqual([[['busy', 'quiet', 'finished'], expect.any(Number)]])
   expect(live().map(({ taskId }) => taskId)).toEqual(ids.slice(0, -2))
+
+  expect(restRuns).not.toHaveBeenCalled()
+  limits.idleTaskTimeoutMinutes = 30
+  const latest = Date.now() - 30 * 60_000
+  await reaper.sweep()
+  reaper.stop()
+  expect(restRuns).toHaveBeenCalledTimes(live().length)
+  expect(restRuns.mock.lastCall![0]).toBeGreaterThanOrEqual(latest)
   runInAction(() => projects.projects.get('p')!.dispose())
 })
