@@ -38,12 +38,20 @@ export async function changeFolderFile(
   const root = await files.realPath('')
   // Other tasks may work in the same folder.
   await inTurn(join(root, path), async () => {
-    const old = await readFile(files, path)
-    const text = await change(old)
-    if (text !== old && keepTracked && (await isTracked(ctx, root, path))) return
-    await prepare?.()
-    if (text === undefined) await files.remove?.(path)
-    else if (text !== old) await writeOwnFiles([path], () => files.write(path, text))
+    for (let isDone = false; !isDone;) {
+      const old = await readFile(files, path)
+      const text = await change(old)
+      if (text !== old && keepTracked && (await isTracked(ctx, root, path))) return
+      await prepare?.()
+      if (text === old) return
+      const replace = async () => {
+        // Running agents write their files too, for example when the person allows them a command for good.
+        if ((await readFile(files, path)) !== old) return false
+        await (text === undefined ? files.remove?.(path) : files.write(path, text))
+        return true
+      }
+      isDone = await (text === undefined ? replace() : writeOwnFiles([path], replace))
+    }
   })
 }
 

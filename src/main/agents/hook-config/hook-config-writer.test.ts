@@ -93,6 +93,18 @@ describe('Claude Code', () => {
     })
   })
 
+  test('what another agent writes at the same time stays', async () => {
+    const ctx = new LocalExecutionContext()
+    const exec = ctx.exec.bind(ctx)
+    const permissions = { allow: ['Bash(ls)'] }
+    vi.spyOn(ctx, 'exec').mockImplementationOnce((...command) => {
+      put(CLAUDE, JSON.stringify({ permissions }))
+      return exec(...command)
+    })
+    await new HookConfigWriter(new LocalFileSystem(folder), ctx).writeForProvider('claude')
+    expect(JSON.parse(read(CLAUDE))).toMatchObject({ permissions, hooks: { Stop: [own('stop')] } })
+  })
+
   test.each(['{ "a": 1, }', '[]', '5'])('%s is left as it is', async text => {
     put(CLAUDE, text)
     await expect(writer.writeForProvider('claude')).rejects.toThrow()
