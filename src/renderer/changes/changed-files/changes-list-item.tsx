@@ -2,8 +2,8 @@ import { Folder } from 'lucide-react'
 
 import type { FileChange } from '#shared/git.ts'
 
-import { Checkbox, cn, withVisibleMarks } from '../../core/ui/index.ts'
-import { CHANGE_KINDS, FileIcon, GitChangeStatusIcon } from '../../parts/files/index.ts'
+import { Checkbox, cn } from '../../core/ui/index.ts'
+import { CHANGE_KINDS, FileFolder, FileIcon, FileName, GitChangeStatusIcon } from '../../parts/files/index.ts'
 
 interface ChangesListItemProps {
   change: FileChange
@@ -32,7 +32,7 @@ export function ChangesListItem({
   const slash = path.lastIndexOf('/', path.length - 2)
   // Only the top folder is called "./".
   const name = path === './' ? 'All files' : path.slice(slash + 1)
-  const folder = slash > 0 && withVisibleMarks(path.slice(0, slash))
+  const folder = slash > 0 && path.slice(0, slash)
   return (
     <div
       className={cn(
@@ -57,13 +57,12 @@ export function ChangesListItem({
         onDoubleClick={onDoubleClick}
         onFocus={onPoint}
       >
-        <span className="truncate">{withVisibleMarks(name)}</span>
-        {/* The folder is cut off before the name, because people look for the name. */}
+        <FileName name={name} />
         {isFolder && (
           <span className="shrink-0 text-caption text-foreground-passive">{fileCount.toLocaleString('en')} files</span>
         )}
         {kind && <span className="shrink-0 text-caption text-foreground-passive">{CHANGE_KINDS[kind]}</span>}
-        {folder && <span className="min-w-0 shrink-99999 truncate text-caption text-foreground-passive">{folder}</span>}
+        {folder && <FileFolder path={folder} />}
       </button>
       <span className="relative z-1 flex size-4 shrink-0 items-center justify-center">
         <GitChangeStatusIcon

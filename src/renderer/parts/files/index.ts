@@ -1,5 +1,6 @@
 export { CHANGE_KINDS } from './change-kinds.ts'
 export { FileIcon } from './file-icon.tsx'
+export { FileFolder, FileName } from './file-name.tsx'
 export { GitChangeStatusIcon } from './git-change-status-icon.tsx'
 export { FileNotice, TooLargeNotice } from './file-notice.tsx'
 export { formatBytes } from './format-bytes.ts'

@@ -5,7 +5,7 @@ import { lastName } from '#shared/paths.ts'
 
 import { toastFailure } from '../../core/toast/index.ts'
 import { cn, Spinner, useDelayedBoolean, withVisibleMarks } from '../../core/ui/index.ts'
-import { FileIcon, GitChangeStatusIcon, formatBytes } from '../../parts/files/index.ts'
+import { FileIcon, FileName, GitChangeStatusIcon, formatBytes } from '../../parts/files/index.ts'
 import { RenameField } from '../../parts/rename-field/index.tsx'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { AgentStatusIndicator } from '../../projects/task-marks/index.ts'
@@ -38,7 +38,11 @@ export const ConversationTabItem = observer(({ tab, index }: TabItemProps<'conve
       tab={tab}
       index={index}
       icon={<ConversationLogo providerId={data.providerId} className="size-3.5" />}
-      label={<span className="max-w-24 truncate pr-0.5">{title}</span>}
+      label={
+        <span dir="auto" className="max-w-24 truncate pr-0.5">
+          {title}
+        </span>
+      }
       tooltip={`${title}${tab.isPreview ? ' (preview — double-click to rename)' : ' — double-click to rename'}`}
       name={title}
       mark={<AgentStatusIndicator status={indicatorStatus} disableTooltip />}
@@ -78,9 +82,7 @@ export const FileTabItem = observer(({ tab, index }: TabItemProps<'file'>) => {
       tab={tab}
       index={index}
       icon={isLoading ? <Spinner aria-label="Loading" className="size-3" /> : <FileIcon filename={name} />}
-      label={
-        <span className={cn('max-w-50 truncate pr-0.5', problem && 'text-status-error')}>{withVisibleMarks(name)}</span>
-      }
+      label={<FileName name={name} className={cn('max-w-50 pr-0.5', problem && 'text-status-error')} />}
       tooltip={`${withVisibleMarks(path)}${problem ? ` — ${problem}` : isPreview ? ' (preview — double-click to rename)' : ' — double-click to rename'}`}
       name={name}
       mark={isDirty && <UnsavedMark />}
@@ -141,7 +143,7 @@ export const DiffTabItem = observer(({ tab, index }: TabItemProps<'diff'>) => {
       icon={<FileIcon filename={name} />}
       label={
         <>
-          <span className="max-w-50 truncate pr-0.5">{withVisibleMarks(name)}</span>
+          <FileName name={name} className="max-w-50 pr-0.5" />
           <small className="text-caption text-foreground-passive">{suffix}</small>
         </>
       }
