@@ -54,12 +54,8 @@ export async function httpRequest(
 
 /** Explains what `fetch` has thrown. `timeoutMs` is set if the request was given up after this time. */
 export function networkError(address: string | URL, error: unknown, timeoutMs?: number): NetworkError {
-  const { host } = new URL(address)
-  if (timeoutMs !== undefined) {
-    return new NetworkError(`${host} did not answer within ${timeoutMs / 1000} seconds`, 'ETIMEDOUT', error)
-  }
-  const code = causeOf(error)
-  return new NetworkError(explain(code, host), code, error)
+  const code = timeoutMs === undefined ? causeOf(error) : 'ETIMEDOUT'
+  return new NetworkError(explainNoConnection(new URL(address).host, code, timeoutMs), code, error)
 }
 
 /** `fetch` itself says "fetch failed", and keeps the reason in its cause. */
@@ -71,7 +67,9 @@ function causeOf(error: unknown): string {
 /** How Node.js names certificates that it refuses. */
 const UNTRUSTED = /CERT|SELF_SIGNED|UNABLE_TO_(?:GET|VERIFY)|ALTNAME/
 
-function explain(code: string, host: string): string {
+/** Says why there is no connection to a host. `timeoutMs` is set if it was given up after this time. */
+export function explainNoConnection(host: string, code: string, timeoutMs?: number): string {
+  if (timeoutMs !== undefined) return `${host} did not answer within ${timeoutMs / 1000} seconds`
   if (code === 'ENOTFOUND' || code === 'EAI_AGAIN')
     return `${host} could not be found. Check the address and the network.`
   if (code === 'ECONNREFUSED') return `${host} refused the connection`

@@ -1,6 +1,6 @@
 import { Client, type ConnectConfig } from 'ssh2'
 
-import { SshConnectionError } from './errors.ts'
+import { explainUnreachable, SshConnectionError } from './errors.ts'
 import { KnownHost } from './known-hosts.ts'
 
 export interface SshConnectOptions {
@@ -65,7 +65,7 @@ export async function connectSsh(
         isReady = true
         resolve()
       })
-      client.on('error', error => (isReady ? onError?.(error) : reject(refusal ?? error)))
+      client.on('error', error => (isReady ? onError?.(error) : reject(refusal ?? explainUnreachable(error, options))))
       client.on('close', () => {
         reject(new SshConnectionError('The host closed the connection before the login was done'))
         onClose?.(client)

@@ -83,6 +83,8 @@ test('a connection is tested before it is saved', async () => {
   expect(debugLogs.join()).toContain('OpenSSH')
   const refused = await ssh.testConnection({ ...config, username: 'nobody-here' })
   expect(refused).toMatchObject({ success: false, error: 'All configured authentication methods failed' })
+  const nobody = await ssh.testConnection({ ...config, host: '127.0.0.1', port: 9 })
+  expect(nobody).toMatchObject({ success: false, error: '127.0.0.1:9 refused the connection' })
   const noKey = await ssh.testConnection({ ...config, privateKeyPath: '~/no-key' })
   expect(noKey).toMatchObject({ success: false, error: expect.stringContaining('no-key') })
 })

@@ -1,3 +1,6 @@
+import { explainNoConnection } from '../../core/http/index.ts'
+import type { SshConnectOptions } from './connect.ts'
+
 /** The host refused the login. Trying again does not help. */
 export class SshAuthError extends Error {
   override readonly name = 'SshAuthError'
@@ -11,9 +14,24 @@ export class SshConnectionError extends Error {
   override readonly name = 'SshConnectionError'
 }
 
+interface ClientError extends Error {
+  level?: string
+  code?: string
+}
+
+/** Says in a sentence why a host could not be reached. Other failures, such as a refused login, explain themselves. */
+export function explainUnreachable(error: ClientError, { host, port, readyTimeout }: SshConnectOptions): Error {
+  const place = port === 22 ? host : `${host}:${port}`
+  if (error.level === 'client-timeout') {
+    return new SshTimeoutError(explainNoConnection(place, 'ETIMEDOUT', readyTimeout), { cause: error })
+  }
+  if (error.level !== 'client-socket') return error
+  return new SshConnectionError(explainNoConnection(place, error.code ?? error.message), { cause: error })
+}
+
 /** Checks the client's kind of error before the message, since a host may be called "auth.example". */
-export function classifyError(error: Error & { level?: string }): SshAuthError | SshTimeoutError | SshConnectionError {
-  if (error instanceof SshConnectionError) return error
+export function classifyError(error: ClientError): SshAuthError | SshTimeoutError | SshConnectionError {
+  if (error instanceof SshConnectionError || error instanceof SshTimeoutError) return error
   const message = error.message.toLowerCase()
   const isAuth =
     error.level === undefined || error.level === 'agent'

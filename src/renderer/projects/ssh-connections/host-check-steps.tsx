@@ -138,7 +138,7 @@ export function HostCheckSteps({ check, onPrepare, onInstallAgent }: HostCheckSt
   }, [check])
   if (!check.test) return null
   return (
-    <FieldBox ref={box} role="status">
+    <FieldBox ref={box} role="status" className="scroll-mb-4">
       <ol className="divide-y">
         <TestStep test={check.test} />
         {check.dependencies && <DependenciesStep {...check} onPrepare={onPrepare} />}
