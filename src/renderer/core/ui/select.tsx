@@ -74,7 +74,7 @@ export function SelectContent({
           data-align-trigger={alignItemWithTrigger}
           className={cn(
             POPUP,
-            'relative max-h-(--available-height) w-(--anchor-width) min-w-36 overflow-x-hidden overflow-y-auto data-[align-trigger=true]:transition-none',
+            'relative max-h-(--available-height) max-w-[min(var(--available-width),max(var(--anchor-width),28rem))] min-w-[max(var(--anchor-width),9rem)] overflow-x-hidden overflow-y-auto data-[align-trigger=true]:transition-none',
             className,
           )}
           {...props}

@@ -30,7 +30,7 @@ interface ListToolsProps {
 export function ListTools({ search, onSearch, placeholder, filters, children }: ListToolsProps) {
   return (
     <div className="flex shrink-0 items-center gap-2 pb-3">
-      <div className="min-w-24 flex-[0_1_280px]">
+      <div className="min-w-24 flex-[0_99999_280px]">
         <ListSearch search={search} onSearch={onSearch} placeholder={placeholder} />
       </div>
       {filters}

@@ -52,7 +52,7 @@ export function WorkModeCard() {
                 <Icon className={cn('size-4', isChosen && 'text-accent')} />
                 <span className="min-w-0 flex-1">
                   <span className="block truncate font-medium text-foreground">{label}</span>
-                  <span className="block truncate text-small text-foreground-muted">{summary}</span>
+                  <span className="block text-small text-foreground-muted">{summary}</span>
                 </span>
                 <span
                   className={cn(
