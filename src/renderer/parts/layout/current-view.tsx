@@ -41,7 +41,7 @@ export function WorkspaceViewContent({ dialogs }: { dialogs: ReactNode }) {
   const { params } = useParams(currentView)
   useEffect(() => navigation.setShownView(viewId), [viewId])
   return (
-    <Suspense>
+    <Suspense fallback={<div className="h-full bg-background-1" />}>
       <WrapView {...params}>
         {dialogs}
         <WorkspaceContentLayout titlebarSlot={<TitlebarSlot />} mainPanel={<MainPanel />} />

@@ -159,7 +159,7 @@ function SidebarFooter() {
   return (
     <footer className="flex h-10 shrink-0 items-center border-t px-2">
       {'feedbackModal' in modalRegistry && (
-        <SidebarMenuButton className="w-auto min-w-0" onClick={() => showModal('feedbackModal', {})}>
+        <SidebarMenuButton className="w-auto min-w-0 pr-1" onClick={() => showModal('feedbackModal', {})}>
           <MessageCircle />
           <span className="truncate">Help & Feedback</span>
         </SidebarMenuButton>
@@ -173,7 +173,8 @@ function SidebarFooter() {
 const UpdateSection = observer(() => {
   const { hasUpdate, currentVersion } = updateStore
   if (!hasUpdate) {
-    return <span className="ml-auto px-2 text-caption text-foreground-passive lowercase">v{currentVersion}</span>
+    if (!currentVersion) return null
+    return <span className="ml-auto pr-2 text-caption text-foreground-passive lowercase">v{currentVersion}</span>
   }
   return (
     <Button

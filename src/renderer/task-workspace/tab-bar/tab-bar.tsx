@@ -51,7 +51,7 @@ export const UnifiedMainTabBar = observer(() => {
         ref={strip}
         role="group"
         aria-label="Tabs"
-        className="flex h-9 shrink-0 scrollbar-none items-center gap-1 overflow-x-auto overflow-y-hidden border-b px-2"
+        className="flex h-9 shrink-0 scroll-px-2 scrollbar-none items-center gap-1 overflow-x-auto overflow-y-hidden border-b px-2"
       >
         {tabs.map((tab, index) => {
           if (tab.kind === 'conversation') return <ConversationTabItem key={tab.tabId} tab={tab} index={index} />
