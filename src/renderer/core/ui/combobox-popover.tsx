@@ -112,7 +112,9 @@ export function ComboboxPopover({
                   return (
                     <ComboboxItem key={item.value} value={item}>
                       {Icon ? <Icon /> : 'picture' in item && item.picture}
-                      <span className="truncate">{item.label}</span>
+                      <span dir="auto" className="truncate">
+                        {item.label}
+                      </span>
                     </ComboboxItem>
                   )
                 }}

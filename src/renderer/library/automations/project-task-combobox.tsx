@@ -54,7 +54,9 @@ export const ProjectTaskCombobox = observer((props: ProjectTaskComboboxProps) =>
           {chosen ? (
             <span className="flex items-center gap-2">
               {chosen.picture}
-              <span className="truncate">{chosen.label}</span>
+              <span dir="auto" className="truncate">
+                {chosen.label}
+              </span>
             </span>
           ) : (
             <span className="text-foreground-passive">Select project / task…</span>

@@ -29,7 +29,9 @@ export const ProjectSelector = observer(({ value, onChange, trigger }: ProjectSe
             aria-label={`Project: ${selected?.label ?? 'none'}`}
           >
             <Folder />
-            <span className="truncate">{selected?.label ?? 'Select a project'}</span>
+            <span dir="auto" className="truncate">
+              {selected?.label ?? 'Select a project'}
+            </span>
             <ChevronDown />
           </Button>
         )

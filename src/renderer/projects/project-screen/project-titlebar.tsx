@@ -28,7 +28,9 @@ const ProjectTitlebarLeft = observer(({ project }: { project: ProjectStore }) =>
   const title = (
     <>
       <ProjectAvatar name={name} logo={data?.logo} />
-      <span className="truncate font-medium">{name}</span>
+      <span dir="auto" className="truncate font-medium">
+        {name}
+      </span>
     </>
   )
   if (state !== 'mounted')

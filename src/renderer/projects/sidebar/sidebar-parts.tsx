@@ -51,6 +51,7 @@ export function SidebarRowName({ isActive, state, className, children, ...props 
     <button
       type="button"
       data-row-name
+      dir="auto"
       // Long names are usually cut off.
       title={children}
       aria-label={state === undefined ? undefined : `${children}, ${state}`}

@@ -51,12 +51,13 @@ export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect, 
           />
         </span>
         {archivedAt ? (
-          <span title={name} className="min-w-0 flex-1 truncate">
+          <span dir="auto" title={name} className="min-w-0 flex-1 truncate text-left">
             {name}
           </span>
         ) : (
           <button
             type="button"
+            dir="auto"
             title={name}
             className={cn(
               'min-w-0 flex-1 truncate text-left outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent',

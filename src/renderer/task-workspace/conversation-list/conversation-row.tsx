@@ -78,7 +78,9 @@ export const ConversationRow = observer((props: ConversationRowProps) => {
             onClick={event => props.onSelect(event.shiftKey)}
           >
             {logo}
-            <span className="min-w-0 flex-1 truncate">{title}</span>
+            <span dir="auto" className="min-w-0 flex-1 truncate">
+              {title}
+            </span>
             {indicatorStatus && <AgentStatusIndicator status={indicatorStatus} disableTooltip />}
             {/* All runs of an automation have the same title. */}
             {isRun && <time className={TIME_STYLE}>{formatTime(data.lastInteractedAt)}</time>}

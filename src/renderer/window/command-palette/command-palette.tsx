@@ -135,9 +135,11 @@ const PaletteItem = memo(({ item, index, count, start, onSelect }: PaletteItemPr
       onClick={() => onSelect(item)}
     >
       <Icon className="size-3.5 shrink-0 text-foreground-passive" />
-      <span className="min-w-0 flex-1 truncate">{withVisibleMarks(item.title)}</span>
+      <span dir="auto" className="min-w-0 flex-1 truncate text-left">
+        {withVisibleMarks(item.title)}
+      </span>
       {item.kind === 'task' && item.projectId && (
-        <span className="max-w-40 shrink-0 truncate text-small text-foreground-passive">
+        <span dir="auto" className="max-w-40 shrink-0 truncate text-small text-foreground-passive">
           {withVisibleMarks(getProjectStore(item.projectId)?.name ?? '')}
         </span>
       )}

@@ -74,7 +74,9 @@ export function ProjectConflicts({ conflicts, choices, onChoose }: ProjectConfli
         {conflicts.map(({ identityKey, kind, v0, v1Beta }) => (
           <li key={v0.id} className="p-2">
             <div className="flex gap-2 px-1 pb-1.5 text-small text-foreground-passive">
-              <span className="flex-1 truncate font-medium text-foreground">{withVisibleMarks(v1Beta.name)}</span>
+              <span dir="auto" className="flex-1 truncate text-left font-medium text-foreground">
+                {withVisibleMarks(v1Beta.name)}
+              </span>
               {kind === 'ssh' ? 'SSH' : 'Local'}
             </div>
             <div role="group" aria-label={withVisibleMarks(v1Beta.name)} className="grid grid-cols-2 gap-2">
