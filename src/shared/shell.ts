@@ -1,5 +1,6 @@
 // The messages between the desktop layer and its part that runs in the page.
 import { defineEvent } from './event-emitter.ts'
+import type { ShortcutKey } from './shortcuts.ts'
 
 export type MenuRole =
   | 'quit'
@@ -23,8 +24,11 @@ export type MenuItem =
   | { type: 'separator' }
   /** Standard items that the desktop layer handles itself. */
   | { type: 'role'; role: MenuRole }
-  /** `accelerator` is written as "Mod+Shift+Z". "Mod" is the Command key on macOS and Control elsewhere. */
-  | { type: 'action'; id: string; label: string; accelerator?: string }
+  /**
+   * `accelerator` is written as "Mod+Shift+Z". "Mod" is the Command key on macOS and Control elsewhere. An item with a
+   * `shortcut` of the window has none: the menu only shows the shortcut's keys, and the window runs it.
+   */
+  | { type: 'action'; id: string; label: string; accelerator?: string; shortcut?: ShortcutKey }
 
 export interface Menu {
   label: string

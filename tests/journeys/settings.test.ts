@@ -136,6 +136,14 @@ test('a changed shortcut and font reach a running terminal', async () => {
   await button('Command Palette: Ctrl+K').click()
   await page.keyboard.press('Control+Shift+N')
   await page.getByText('Conflicts with "New Project". Choose a different shortcut.').waitFor()
+  for (const [keys, owner] of [
+    ['n', 'typing'],
+    ['Control+V', '"Paste"'],
+  ] as const) {
+    await button('Command Palette: Ctrl+K').click()
+    await page.keyboard.press(keys)
+    await page.getByText(`Conflicts with ${owner}. Choose a different shortcut.`).waitFor()
+  }
   await button('Command Palette: Ctrl+K').click()
   await page.keyboard.press('Control+Shift+7')
   await page.getByText('Command Palette is now Ctrl+Shift+7').waitFor()
@@ -156,6 +164,23 @@ test('a changed shortcut and font reach a running terminal', async () => {
   await row.getByRole('button', { name: 'Reset to default' }).click()
   await page.getByText('Command Palette reset to default.').waitFor()
   await expectPalette('Control+K')
+
+  const item = page.getByRole('menuitem', { name: 'Settings…' })
+  await button('Settings: Ctrl+,').click()
+  await page.keyboard.press('Alt+F8')
+  await page.getByText('Settings is now Alt+F8').waitFor()
+  await button('Application menu').click()
+  expect(await item.textContent()).toBe('Settings…Alt+F8')
+  await page.keyboard.press('Escape')
+  await tolvan.invoke('appSettings.update', 'keyboard', { settings: null })
+  await button('Settings: no shortcut').waitFor()
+  await showTerminal()
+  await page.keyboard.press('Control+,')
+  await button('Application menu').click()
+  expect([await item.textContent(), await settings().count()]).toEqual(['Settings…', 0])
+  await item.click()
+  await settings().waitFor()
+  await tolvan.invoke('appSettings.resetField', 'keyboard', 'settings')
 })
 
 test('every one of many quick changes survives a reload, and can be put back', async () => {

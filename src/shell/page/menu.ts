@@ -1,5 +1,6 @@
 import type { Bridge } from '#shared/bridge.ts'
 import type { Menu, MenuItem, MenuRole } from '#shared/shell.ts'
+import type { ShortcutKey } from '#shared/shortcuts.ts'
 
 import { isEditing, isMac, keepFromBrowser, matches } from './keys.ts'
 
@@ -100,16 +101,31 @@ async function doRole(role: MenuRole, bridge: Bridge): Promise<void> {
   }
 }
 
-function drawItem(item: MenuItem, choose: (run: () => void) => void, bridge: Bridge): Node {
+/** Returns the keys of a shortcut of the window as they are shown, or undefined if it has none. */
+type ShortcutHints = (shortcut: ShortcutKey) => string | undefined
+
+function hintOf(item: Exclude<MenuItem, { type: 'separator' }>, shortcutHints: ShortcutHints): string | undefined {
+  if (item.type === 'action' && item.shortcut) return shortcutHints(item.shortcut)
+  const keys = item.type === 'role' ? ROLES[item.role].keys : item.accelerator
+  return keys && keyHint(keys)
+}
+
+interface MenuOptions {
+  choose: (run: () => void) => void
+  bridge: Bridge
+  shortcutHints: ShortcutHints
+}
+
+function drawItem(item: MenuItem, { choose, bridge, shortcutHints }: MenuOptions): Node {
   if (item.type === 'separator') return document.createElement('hr')
-  const { label, keys } = item.type === 'role' ? ROLES[item.role] : { label: item.label, keys: item.accelerator }
   const button = document.createElement('button')
   button.role = 'menuitem'
   button.tabIndex = -1
-  button.append(label)
+  button.append(item.type === 'role' ? ROLES[item.role].label : item.label)
+  const keys = hintOf(item, shortcutHints)
   if (keys) {
     const hint = document.createElement('kbd')
-    hint.textContent = keyHint(keys)
+    hint.textContent = keys
     button.append(hint)
   }
   button.addEventListener('click', () =>
@@ -122,7 +138,7 @@ function drawItem(item: MenuItem, choose: (run: () => void) => void, bridge: Bri
 }
 
 /** Opens the application menu below `anchor`. When it closes, the focus returns to where it was. */
-function openMenu(anchor: HTMLElement, bridge: Bridge): void {
+function openMenu(anchor: HTMLElement, bridge: Bridge, shortcutHints: ShortcutHints): void {
   const field = document.activeElement === anchor ? lastField : document.activeElement
   const popup = document.createElement('div')
   popup.className = 'shell-menu'
@@ -142,7 +158,7 @@ function openMenu(anchor: HTMLElement, bridge: Bridge): void {
     const heading = document.createElement('span')
     heading.ariaHidden = 'true'
     heading.textContent = label
-    group.append(heading, ...items.map(item => drawItem(item, choose, bridge)))
+    group.append(heading, ...items.map(item => drawItem(item, { choose, bridge, shortcutHints })))
     popup.append(group)
   }
   popup.addEventListener('keydown', event => {
@@ -177,7 +193,7 @@ let lastField: Element | null = null
  * The button that opens the application menu. It is needed on macOS too, where the menu bar shows the browser's own
  * menu.
  */
-export function createMenuButton(): HTMLButtonElement {
+export function createMenuButton(shortcutHints: ShortcutHints): HTMLButtonElement {
   const button = document.createElement('button')
   button.className = 'shell-menu-button'
   button.ariaLabel = 'Application menu'
@@ -189,6 +205,6 @@ export function createMenuButton(): HTMLButtonElement {
   button.addEventListener('pointerdown', () => {
     lastField = document.activeElement
   })
-  button.addEventListener('click', () => openMenu(button, window.tolvan))
+  button.addEventListener('click', () => openMenu(button, window.tolvan, shortcutHints))
   return button
 }

@@ -21,5 +21,5 @@ async function openTerminal(sessionId: string): Promise<Terminal> {
 }
 
 startShellPage()
-document.body.prepend(createMenuButton())
+document.body.prepend(createMenuButton(() => undefined))
 Object.assign(window, { createGuestView, openTerminal })

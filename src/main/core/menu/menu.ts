@@ -7,6 +7,7 @@ import {
 } from '#shared/events.ts'
 import { PRODUCT_NAME } from '#shared/product.ts'
 import type { Menu, MenuItem, MenuRole } from '#shared/shell.ts'
+import type { ShortcutKey } from '#shared/shortcuts.ts'
 
 import { TOLVAN_DOCS_URL, TOLVAN_RELEASES_URL } from '../env/index.ts'
 import { events } from '../events/index.ts'
@@ -21,10 +22,17 @@ const action = (id: string, label: string, accelerator?: string): MenuItem => ({
   label,
   accelerator,
 })
+/** An item that does the same as a shortcut of the window, whose keys the person may have changed. */
+const likeShortcut = (shortcut: ShortcutKey, id: string, label: string): MenuItem => ({
+  type: 'action',
+  id,
+  label,
+  shortcut,
+})
 
 /** The menu for a platform. Only macOS has an application menu; elsewhere its items are in File and Help. */
 export function applicationMenu(platform: NodeJS.Platform): Menu[] {
-  const settings = action('settings', 'Settings…', 'Mod+,')
+  const settings = likeShortcut('settings', 'settings', 'Settings…')
   const updates = action('updates', 'Check for Updates…')
   const links = [
     ...(TOLVAN_DOCS_URL ? [action('docs', 'Docs')] : []),
@@ -57,7 +65,7 @@ export function applicationMenu(platform: NodeJS.Platform): Menu[] {
     const about = action('about', `About ${PRODUCT_NAME}`)
     return [
       { label: PRODUCT_NAME, items: [about, separator, settings, updates, separator, ...roles('quit')] },
-      { label: 'File', items: [action('closeTab', 'Close Tab', 'Mod+W')] },
+      { label: 'File', items: [likeShortcut('tabClose', 'closeTab', 'Close Tab')] },
       edit('Shift+Mod+Z'),
       view,
       window,

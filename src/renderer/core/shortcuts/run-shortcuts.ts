@@ -1,14 +1,14 @@
 import { getHotkeyManager, matchesKeyboardEvent } from '@tanstack/react-hotkeys'
 
 /**
- * Runs the window's shortcuts for a key event before other listeners get it. Returns whether there was one. With
- * `isShiftAdded`, it runs the shortcuts of the same key without Shift.
+ * Runs the window's shortcuts for a key that was pressed where people type, before other listeners get it. Returns
+ * whether there was one. With `isShiftAdded`, it runs the shortcuts of the same key without Shift.
  */
 export function runShortcutsOf(event: KeyboardEvent, { isShiftAdded = false } = {}): boolean {
   const matching = [...getHotkeyManager().registrations.state.values()]
     .filter(each => each.kind === 'chord')
     .filter(({ options, parsedChord: chord }) => {
-      if (options.enabled === false || (isShiftAdded && chord.shift)) return false
+      if (options.enabled === false || options.ignoreInputs === true || (isShiftAdded && chord.shift)) return false
       return matchesKeyboardEvent(event, isShiftAdded ? { ...chord, shift: true } : chord)
     })
   for (const { options, callback, ...chord } of matching) {

@@ -5,6 +5,7 @@ import { APP_SHORTCUTS, type ShortcutKey } from '#shared/shortcuts.ts'
 
 import { getEffectiveHotkey, getHotkeyRegistration, type KeyboardBindings } from './bindings.ts'
 import { getTerminalHotkey, isTerminalFocused, onFocusMoved } from './terminal-keys.ts'
+import { isTypingKey } from './typing-keys.ts'
 
 /** The person's `keyboard` setting. Outside a provider, all shortcuts have their defaults. */
 export const KeyboardBindingsContext = createContext<KeyboardBindings | undefined>(undefined)
@@ -35,8 +36,10 @@ export function useShortcut(
   { enabled = true }: { enabled?: boolean } = {},
 ): void {
   const bindings = use(KeyboardBindingsContext)
-  useHotkey(getHotkeyRegistration(key, bindings) as RegisterableHotkey, run, {
+  const hotkey = getHotkeyRegistration(key, bindings)
+  useHotkey(hotkey as RegisterableHotkey, run, {
     enabled: enabled && getEffectiveHotkey(key, bindings) !== null,
+    ignoreInputs: isTypingKey(hotkey),
     conflictBehavior: APP_SHORTCUTS[key].conflictBehavior ?? 'warn',
   })
 }

@@ -34,11 +34,11 @@ export function KeyboardSettingsCard() {
     onRecord: (hotkey, { event }) => {
       stop()
       if (!recorded) return
-      const conflict = findConflict(event, recorded, bindings)
+      const conflict = findConflict({ hotkey, event }, recorded, bindings)
       if (conflict) {
         toast({
           title: 'Shortcut conflict',
-          description: `Conflicts with "${APP_SHORTCUTS[conflict].label}". Choose a different shortcut.`,
+          description: `Conflicts with ${conflict}. Choose a different shortcut.`,
           variant: 'destructive',
         })
         return

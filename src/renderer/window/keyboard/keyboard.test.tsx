@@ -79,6 +79,27 @@ test('a shortcut runs its command once, wherever the focus is, and with the pers
   expect(inEditor).toHaveBeenCalledExactlyOnceWith('j')
 })
 
+test('keys that type are left to fields and the code editor, and all others work there', () => {
+  runInAction(() => void (task.hasDrawer = true))
+  const pressed = (field: string, init: KeyboardEventInit) => {
+    const element = screen.getByLabelText(field)
+    element.focus()
+    toggleDrawer.mockClear()
+    const isTyped = fireEvent.keyDown(element, init)
+    return [toggleDrawer.mock.calls.length, isTyped]
+  }
+  const { rerender } = render(page({ toggleTerminalDrawer: 'N' }))
+  for (const field of ['Prompt', 'Code']) expect(pressed(field, { key: 'n', code: 'KeyN' })).toEqual([0, true])
+  for (const [hotkey, init] of [
+    ['Shift+Enter', { key: 'Enter', code: 'Enter', shiftKey: true }],
+    ['F8', { key: 'F8', code: 'F8' }],
+  ] as const) {
+    rerender(page({ toggleTerminalDrawer: hotkey }))
+    for (const field of ['Prompt', 'Code'])
+      expect([hotkey, field, ...pressed(field, init)]).toEqual([hotkey, field, 1, false])
+  }
+})
+
 test('the palette is opened with the current project and task', () => {
   render(page())
   const asked = () => {
