@@ -139,8 +139,6 @@ const QUIT_PATIENCE_MS = 15_000
 
 /** The steps before the program ends. Each must also work for a service that was never started. */
 const STOP: Step[] = [
-  // First, since the system may end the program before it has finished.
-  { run: () => updateService.installPending(), warning: 'The update could not be installed:' },
   { run: () => updateService.dispose() },
   { run: () => telemetryService.capture('app_closed') },
   { run: () => telemetryService.dispose(), warning: 'telemetry dispose failed:' },

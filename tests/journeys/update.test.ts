@@ -93,7 +93,25 @@ test('an installed program replaces itself by a newer version, and its agents in
 
   serveArchive({ text: archive })
   await button('Check for updates').click()
-  await button('Update').click()
+  // On a laptop, the row is far below the start of the page, which may be open already.
+  await page.setViewportSize({ width: 1280, height: 640 })
+  for (const open of ['Interface', 'General']) {
+    await button(open).click()
+    await page.getByRole('heading', { name: open, level: 1 }).scrollIntoViewIfNeeded()
+    await button('Update').click()
+    await expect
+      .poll(
+        () =>
+          button('Download')
+            .evaluate(each => each.getBoundingClientRect().bottom <= innerHeight)
+            .catch(() => false),
+        {
+          timeout: PATIENCE_MS,
+        },
+      )
+      .toBe(true)
+    await page.screenshot({ path: join(import.meta.dirname, `../output/update-${open}.png`) })
+  }
   await button('Download').press('Enter')
   await button('Restart').waitFor()
   await page.keyboard.press('Enter')

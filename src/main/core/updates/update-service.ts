@@ -56,8 +56,6 @@ export class UpdateService {
   #isActive = false
   #check: Promise<UpdateInfo | null> | undefined
   #offer: Offer | undefined
-  /** The folder of the version that the next start can use. */
-  #ready: string | undefined
   #isInstallRequested = false
   #checkTimer: NodeJS.Timeout | undefined
   #guardTimer: NodeJS.Timeout | undefined
@@ -171,7 +169,7 @@ export class UpdateService {
     Object.assign(this.#state, { status: 'downloading', downloadProgress: undefined, error: undefined })
     this.#announce()
     try {
-      this.#ready = await installation.addVersion(info.version, async folder => {
+      const home = await installation.addVersion(info.version, async folder => {
         const file = `${folder}.tar.gz`
         try {
           await downloadFile(archive.url, file, { size: archive.size, onProgress: this.#progressOf(archive.size) })
@@ -183,6 +181,9 @@ export class UpdateService {
           await rm(file, { force: true })
         }
       })
+      // At once, since nothing may run any more when the program ends, as in a power cut. If the person has installed
+      // another version meanwhile, that one stays.
+      if (installation.current === this.#program.home) await installation.switchTo(home)
     } catch (error) {
       this.#fail('Update download failed:', error)
       throw error
@@ -233,9 +234,11 @@ export class UpdateService {
       INSTALL_RESTART_GUARD_TIMEOUT_MS,
     )
     setTimeout(() => {
-      this.installPending()
-        .then(restart)
-        .catch((error: unknown) => this.#rollBack(`quitAndInstall threw: ${formatUpdaterError(error)}`))
+      try {
+        restart()
+      } catch (error) {
+        this.#rollBack(`quitAndInstall threw: ${formatUpdaterError(error)}`)
+      }
     }, INSTALL_DELAY_MS)
   }
 
@@ -245,13 +248,6 @@ export class UpdateService {
     this.#state.status = 'downloaded'
     this.#announce()
     log.error(reason)
-  }
-
-  /** Makes the downloaded version the one that starts next. Called before the program ends, whatever ends it. */
-  async installPending(): Promise<void> {
-    // If the person has installed another version meanwhile, that one stays.
-    if (!this.#ready || this.#installation?.current !== this.#program.home) return
-    await this.#installation?.switchTo(this.#ready)
   }
 
   /** For people who install the newest version themselves. */

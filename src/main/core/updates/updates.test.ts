@@ -97,32 +97,29 @@ test('a newer version is found, downloaded and started next, and replaces the ol
   await service.checkForUpdates()
   expect([told(), server.requests.length]).toEqual([['downloaded'], 2])
 
+  // Whatever ends the program now, this version starts next.
+  const next = installation.current!
+  expect(readFileSync(join(next, 'program.json'), 'utf8')).toBe('1.10.0')
+
   end.mayRestart.mockResolvedValueOnce(false)
   await service.quitAndInstall()
-  expect([told(), installation.current]).toEqual([['downloaded'], home])
+  expect(told()).toEqual(['downloaded'])
 
   await service.quitAndInstall()
   await vi.waitFor(() => expect(end.restart).toHaveBeenCalledOnce())
   expect(told()).toEqual(['installing'])
-  const next = installation.current!
-  expect(readFileSync(join(next, 'program.json'), 'utf8')).toBe('1.10.0')
-
   expect(versions().toSorted()).toEqual([basename(next), basename(home)].toSorted())
   new UpdateService({ version: '1.10.0', home: next }, installation).initialize(end)
   await vi.waitFor(() => expect(versions()).toEqual([basename(next)]))
 })
 
-test('a program that ends installs what it has downloaded, unless the person has installed something else', async () => {
-  const { service, installation, home } = await setUp()
+test('a download does not replace another version that the person has installed meanwhile', async () => {
+  const { service, installation } = await setUp()
   await service.checkForUpdates()
-  await service.downloadUpdate()
   const other = await addVersion(installation, '2.0.0')
   await installation.switchTo(other)
-  await service.installPending()
+  await service.downloadUpdate()
   expect(installation.current).toBe(other)
-  await installation.switchTo(home)
-  await service.installPending()
-  expect(readFileSync(join(installation.current!, 'program.json'), 'utf8')).toBe('1.10.0')
 })
 
 test.each(['1.2.0', '1.1.9', '2.0.0-beta.1'])('version %s is not offered to 1.2.0', async offered => {

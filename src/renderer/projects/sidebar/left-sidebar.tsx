@@ -177,12 +177,7 @@ const UpdateSection = observer(() => {
     return <span className="ml-auto pr-2 text-caption text-foreground-passive lowercase">v{currentVersion}</span>
   }
   return (
-    <Button
-      variant="outline"
-      size="xs"
-      className="ml-auto"
-      onClick={() => navigation.navigate('settings', { tab: 'general' })}
-    >
+    <Button variant="outline" size="xs" className="ml-auto" onClick={() => updateStore.show()}>
       Update
     </Button>
   )

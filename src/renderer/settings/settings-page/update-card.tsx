@@ -1,6 +1,6 @@
 import { Check, Download, RefreshCw, RotateCw, TriangleAlert } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
-import type { ReactNode } from 'react'
+import { useEffect, useRef, type ReactNode } from 'react'
 
 import { PRODUCT_NAME } from '#shared/product.ts'
 
@@ -14,10 +14,16 @@ const done = <Check aria-hidden className="mr-1.5 inline size-3 align-[-1.5px] t
 
 /** Shows which version runs, and installs a newer one. */
 export const UpdateCard = observer(() => {
-  const { state, currentVersion, updatesItself } = updateStore
+  const { state, currentVersion, updatesItself, isSought } = updateStore
+  const row = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!isSought) return
+    row.current?.scrollIntoView({ block: 'center' })
+    updateStore.noteShown()
+  }, [isSought])
   return (
     <SettingCard>
-      <div>
+      <div ref={row}>
         <SettingRow
           title={
             <>

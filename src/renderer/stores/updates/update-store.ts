@@ -13,6 +13,7 @@ import {
 import type { DownloadProgress } from '#shared/updates.ts'
 
 import { log } from '../../core/log/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import { toast } from '../../core/toast/index.ts'
 
@@ -53,6 +54,8 @@ export class UpdateStore {
   currentVersion = ''
   /** False for a copy that never updates itself, such as a checkout. */
   updatesItself = true
+  /** Whether the settings still have to scroll to the update. */
+  isSought = false
 
   constructor() {
     makeAutoObservable(this)
@@ -96,6 +99,16 @@ export class UpdateStore {
 
   #set(state: UpdateStatus): void {
     runInAction(() => (this.state = state))
+  }
+
+  /** Opens the settings where they show the version and its update. */
+  show(): void {
+    this.isSought = true
+    navigation.navigate('settings', { tab: 'general' })
+  }
+
+  noteShown(): void {
+    this.isSought = false
   }
 
   /** Asks for a newer version, because the person wants to know. */

@@ -39,7 +39,7 @@ async function showConversation(
 /** Shows the settings' tab with the version, which says how the check goes. */
 function checkForUpdates(): void {
   firstScreen.openWorkspace()
-  navigation.navigate('settings', { tab: 'general' })
+  updateStore.show()
   void updateStore.check()
 }
 
