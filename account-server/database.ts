@@ -7,13 +7,14 @@ import { columnsOf, makeWebhookToken, TABLES } from './tables.ts'
  * Opens the service's file. Only its owner may read it, because it contains the keys with which others could act for
  * the accounts.
  */
-export function openDatabase(file: string): DatabaseSync {
+export function openDatabase(file: string, check?: (database: DatabaseSync) => void): DatabaseSync {
   // SQLite gives its other two files the rights of this one, unless they are there already.
   closeSync(openSync(file, 'a', 0o600))
   for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) chmodSync(file + part, 0o600)
   const database = new DatabaseSync(file, { timeout: 5000 })
   try {
     database.exec('PRAGMA journal_mode = WAL')
+    check?.(database)
     transaction(database, () => createTables(database))
   } catch (error) {
     database.close()

@@ -10,6 +10,8 @@ import { AccountRequests } from './requests.ts'
 interface AccountServerOptions {
   /** The service's SQLite file, which is created if it is missing. */
   file: string
+  /** Throws if the file is damaged, before the service changes anything in it. */
+  check?: (database: DatabaseSync) => void
   /** Creates the server on which the service then listens. */
   createServer: (answer: RequestListener) => Server
   warn: (message: string, details?: unknown) => void
@@ -35,8 +37,8 @@ const drawPort = () => String(randomInt(10_240, 32_768))
  * a hosted one as the program needs.
  */
 export async function startAccountServer(options: AccountServerOptions): Promise<AccountServer> {
-  const { file, createServer, warn, keepConnection } = options
-  const database = openDatabase(file)
+  const { file, check, createServer, warn, keepConnection } = options
+  const database = openDatabase(file, check)
   const key = serviceValue(database, 'key', () => randomBytes(32).toString('base64url'))
   const requests = new AccountRequests(database, { key, warn, keepConnection })
   const server = createServer((request, response) => void requests.answer(request, response))

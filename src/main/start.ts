@@ -13,7 +13,15 @@ import { agentHookService } from './agents/hook-server/index.ts'
 import { agentSupport } from './agents/sessions/index.ts'
 import { hasHostedAccounts, setAuthServer, tolvanAccountService } from './core/account/index.ts'
 import { storeWaitingNow } from './core/background-writes/index.ts'
-import { closeDatabase, initializeDatabase, isDatabaseDamaged, planReplacement } from './core/db/index.ts'
+import {
+  closeDatabase,
+  damagedPath,
+  initializeDatabase,
+  isDatabaseDamaged,
+  moveDatabase,
+  planReplacement,
+  readAllTables,
+} from './core/db/index.ts'
 import { events } from './core/events/index.ts'
 import { adoptProxy } from './core/http/index.ts'
 import { hasInstallation, ownInstallation, runningProgram, registerInstallation } from './core/installation/index.ts'
@@ -165,12 +173,7 @@ async function serveAccounts({ userData }: StartOptions): Promise<void> {
   if (hasHostedAccounts) return
   const file = join(userData, 'account.db')
   try {
-    accountServer = await startAccountServer({
-      file,
-      createServer: answer => createLimitedServer(createServer, 100, answer),
-      warn: log.warn,
-      keepConnection,
-    })
+    accountServer = await openAccounts(file)
   } catch (error) {
     // Whoever wants to sign in reads this.
     setAuthServer(new Error(`The accounts of this computer could not be opened: ${errorMessage(error)} (${file})`))
@@ -178,6 +181,36 @@ async function serveAccounts({ userData }: StartOptions): Promise<void> {
   }
   setAuthServer({ baseUrl: accountServer.url, anonKey: accountServer.key })
   console.info(`${PRODUCT_NAME} keeps your account on this computer, at ${accountServer.url}`)
+}
+
+async function openAccounts(file: string): Promise<AccountServer> {
+  try {
+    return await startAccountServer({
+      file,
+      check: readAllTables,
+      createServer: answer => createLimitedServer(createServer, 100, answer),
+      warn: log.warn,
+      keepConnection,
+    })
+  } catch (error) {
+    if (!isDatabaseDamaged(error) || !(await offerNewAccounts(file, error))) throw error
+    return openAccounts(file)
+  }
+}
+
+/** Without this, nobody who is signed out could sign in again. Returns whether the damaged file was put aside. */
+async function offerNewAccounts(file: string, error: unknown): Promise<boolean> {
+  log.error('The file with the accounts is damaged:', error)
+  const keptPath = damagedPath(file)
+  const text = [
+    `${PRODUCT_NAME} keeps your account in a file on this computer, and this file is damaged.`,
+    errorMessage(error),
+    `You can start afresh: sign in with your name again, and set up your automations anew. Your projects and tasks stay as they are. The damaged file is kept as ${keptPath}`,
+  ].join('\n\n')
+  const buttons = ['Start Afresh', 'Not Now']
+  const answer = await shell.showMessage({ title: 'Account Damaged', text, buttons }, { alone: true })
+  if (answer === 0) moveDatabase(file, keptPath)
+  return answer === 0
 }
 
 function followAccount(): void {

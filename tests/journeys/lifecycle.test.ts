@@ -99,6 +99,30 @@ test('a program whose output was closed continues to work, and ends when it is t
   rmSync(userData, { recursive: true, maxRetries: 5 })
 })
 
+test('a damaged file with the accounts is replaced if the person agrees, so that everybody can sign in', async () => {
+  const tolvan = await launch({ signedOut: true })
+  await tolvan.kill()
+  const file = join(tolvan.userData, 'account.db')
+  const text = 'this is no database, but it is long enough to look like one'.repeat(50)
+  writeFileSync(file, text)
+  for (const part of ['-wal', '-shm']) rmSync(file + part, { force: true })
+
+  await tolvan.restart()
+  const dialog = () => tolvan.page.getByRole('dialog', { name: 'Account Damaged' })
+  await dialog().getByText('this file is damaged').waitFor()
+  await tolvan.page.screenshot({ path: join(pictures, 'damaged-accounts.png') })
+  await dialog().getByRole('button', { name: 'Not Now' }).click()
+  await tolvan.page.getByRole('heading', { name: 'Crie sua conta no Tolvan' }).waitFor()
+  expect(readFileSync(file, 'utf8')).toBe(text)
+
+  await tolvan.restart()
+  await dialog().getByRole('button', { name: 'Start Afresh' }).click()
+  await tolvan.page.getByRole('heading', { name: 'Crie sua conta no Tolvan' }).waitFor()
+  expect(await tolvan.invoke('account.checkHealth')).toBe(true)
+  const kept = readdirSync(tolvan.userData).find(name => name.startsWith('account.db.damaged-'))
+  expect(readFileSync(join(tolvan.userData, kept ?? ''), 'utf8')).toBe(text)
+})
+
 test('a damaged database is replaced if the person agrees, and one of a newer version is left alone', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-broken-'))
   const file = join(folder, 'broken.db')

@@ -118,15 +118,25 @@ export function planReplacement({ userDataPath }: { userDataPath: string }): Rep
   const current = chosenPath() ?? join(userDataPath, CURRENT_DB_FILENAME)
   const isThere = existsSync(current)
   // Without a current file, the one of the previous generation could not be read. It stays where it is.
-  const keptPath = isThere ? `${current}.damaged-${fileTime()}` : join(userDataPath, PREVIOUS_DB_FILENAME)
+  const keptPath = isThere ? damagedPath(current) : join(userDataPath, PREVIOUS_DB_FILENAME)
   const replace = () => {
-    // Whoever repairs the file needs its logs. They go first, because SQLite would apply them to the new file.
-    const parts = isThere ? ['-wal', '-shm', ''].filter(part => existsSync(current + part)) : []
-    for (const part of parts) renameSync(current + part, keptPath + part)
+    if (isThere) moveDatabase(current, keptPath)
     // Without a file, the data of the previous generation would be carried over again.
     writeFileSync(current, '')
   }
   return { keptPath, replace }
+}
+
+/** Where a damaged database is kept. */
+export function damagedPath(path: string): string {
+  return `${path}.damaged-${fileTime()}`
+}
+
+/** Renames a database that is closed. */
+export function moveDatabase(path: string, newPath: string): void {
+  // Whoever repairs the file needs its logs. They go first, because SQLite would apply them to the next file.
+  const parts = ['-wal', '-shm', ''].filter(part => existsSync(path + part))
+  for (const part of parts) renameSync(path + part, newPath + part)
 }
 
 /** The current time as part of a file's name. */

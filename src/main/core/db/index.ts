@@ -3,10 +3,13 @@ export { all, closeDatabase, db, first, run, sqlite, transaction, withoutWaiting
 export {
   copyOpenDatabase,
   copySqliteDatabase,
+  damagedPath,
   fileTime,
   isDatabaseDamaged,
+  moveDatabase,
   planReplacement,
   PREVIOUS_DB_FILENAME,
+  readAllTables,
   removeDatabaseCopy,
 } from './database-file.ts'
 export { initializeDatabase } from './initialize.ts'
