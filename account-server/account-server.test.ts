@@ -89,6 +89,18 @@ test('a name is an account, whose session the client library renews', async () =
   expect((await client.getUser()).data.user?.id).toBe(mira.user.id)
 })
 
+test('the sign-in page begins with the name that the program gives it', async () => {
+  const query = new URLSearchParams({
+    redirect_to: `${server.url}/callback`,
+    code_challenge: createHash('sha256').update('verifier').digest('base64url'),
+    code_challenge_method: 'S256',
+  })
+  const page = async () => (await fetch(`${server.url}/auth/v1/authorize?${query}`)).text()
+  expect(await page()).toContain(' value="" ')
+  query.set('name', 'Ada "<b>" & Co')
+  expect(await page()).toContain(' value="Ada &#34;&#60;b&#62;&#34; &#38; Co" ')
+})
+
 test('a code is good once, for a minute, only with its verifier, and only on this machine', async () => {
   const fresh = async (name = 'Mira') => (await askForCode(name, 'verifier')).code
   const used = await fresh()

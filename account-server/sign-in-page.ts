@@ -11,16 +11,20 @@ const MAX_NAME = 64
 /** Enough for a form with a name in any script. Much longer ones take minutes to parse. */
 const MAX_FORM_BYTES = 4096
 
-const ASK = browserPage({
-  title: `Sign in to ${PRODUCT_NAME}`,
-  content: `<form method="post">
+const escapeHtml = (text: string) => text.replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`)
+
+/** The field contains `name` at first, so that nobody ends up in an empty account by another spelling. */
+const ask = (name: string) =>
+  browserPage({
+    title: `Sign in to ${PRODUCT_NAME}`,
+    content: `<form method="post">
 <h1>Sign in to ${PRODUCT_NAME}</h1>
 <p>${PRODUCT_NAME} on this computer asks for your name.</p>
-<label>Your name<input name="name" required pattern=".*\\S.*" maxlength="${MAX_NAME}" autocomplete="username" autofocus></label>
+<label>Your name<input name="name" required pattern=".*\\S.*" maxlength="${MAX_NAME}" autocomplete="username" value="${escapeHtml(name)}" autofocus></label>
 <button>Sign in</button>
 <small>Your account stays on this computer. It needs no password, and nothing is sent to Google, GitHub or anyone else.</small>
 </form>`,
-})
+  })
 
 const EXPIRED = browserPage({
   title: `Sign in to ${PRODUCT_NAME}`,
@@ -53,7 +57,7 @@ export async function answerSignInPage(
   const form = request.method === 'POST' ? await readBody(request, MAX_FORM_BYTES) : ''
   const name = new URLSearchParams(form).get('name')?.trim()
   if (!name) {
-    response.writeHead(200, BROWSER_PAGE_HEADERS).end(ASK)
+    response.writeHead(200, BROWSER_PAGE_HEADERS).end(ask(query.get('name')?.slice(0, MAX_NAME) ?? ''))
     return
   }
   callback.searchParams.set('code', accounts.makeCode(name.slice(0, MAX_NAME), challenge))

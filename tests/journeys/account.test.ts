@@ -76,6 +76,7 @@ test('a person signs out and in again on the page of the account', async () => {
       .pages()
       .find(each => each.url().includes('/auth/v1/authorize')),
   )
+  expect(await signIn.getByLabel('Your name').inputValue()).toBe('Ada')
   await signIn.getByLabel('Your name').fill('Grace')
   await signIn.keyboard.press('Enter')
   // Grace is new here.

@@ -6,7 +6,7 @@ import { HookBus } from '../hooks/index.ts'
 import { log } from '../log/index.ts'
 import { executeOAuthFlow } from '../oauth/index.ts'
 import { shell } from '../shell/index.ts'
-import { authServer, requestAuth } from './auth-server.ts'
+import { authServer, hasHostedAccounts, requestAuth } from './auth-server.ts'
 import { HostedClient } from './hosted-client.ts'
 import { userIdOf } from './jwt.ts'
 import { readProfile, storeProfile, updateProfile } from './profile.ts'
@@ -99,12 +99,15 @@ export class TolvanAccountService {
 
   #askToSignIn(provider: string, signal: AbortSignal): Promise<SignInAnswer> {
     const { baseUrl, anonKey } = authServer()
+    // On this computer, a name is all that leads to an account. The page itself must not tell it, since everybody on
+    // this machine can open the page.
+    const name = hasHostedAccounts ? undefined : readProfile()?.username
     const scopes = provider === 'github' ? 'read:user user:email' : 'email profile'
     return executeOAuthFlow({
       authorizeUrl: `${baseUrl}/auth/v1/authorize`,
       exchangeUrl: `${baseUrl}/auth/v1/token?grant_type=pkce`,
       errorRedirectUrl: TOLVAN_WEBSITE_URL || undefined,
-      extraParams: provider ? { provider, scopes } : {},
+      extraParams: { ...(provider && { provider, scopes }), ...(name && { name }) },
       timeoutMs: Number(process.env.TOLVAN_AUTH_TIMEOUT_MS) || undefined,
       redirectParamName: 'redirect_to',
       exchangeCodeField: 'auth_code',
