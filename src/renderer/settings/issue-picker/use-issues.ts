@@ -1,4 +1,4 @@
-import { keepPreviousData, useQuery } from '@tanstack/react-query'
+import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 
 import {
@@ -56,7 +56,8 @@ export function useIssues(provider: IssueProviderType | undefined, place: IssueP
       issuesOf(await rpc.issues.searchIssues(provider!, { limit: SEARCH_LIMIT, searchTerm: term, ...place })),
     enabled: provider !== undefined && isSearch,
     staleTime: SEARCH_STALE_MS,
-    placeholderData: keepPreviousData,
+    // The issues of another tracker would stand under this one's name.
+    placeholderData: (issues, query) => (query?.queryKey[1] === provider ? issues : undefined),
   })
   const shown = isSearch ? search : list
   return {
