@@ -45,6 +45,11 @@ test('the branch prefix is saved without blanks around it, when the field is lef
   await waitFor(() => expect(stored.localProject).toMatchObject({ branchPrefix: '', pushOnCreate: true }))
   expect(main.asked('appSettings.update')).toHaveLength(1)
   expect(document.body.textContent).toContain('Example: my-feature-a3f')
+
+  // A shortcut leaves the settings without a blur event.
+  fireEvent.change(field, { target: { value: 'ada' } })
+  cleanup()
+  await waitFor(() => expect(stored.localProject).toMatchObject({ branchPrefix: 'ada' }))
 })
 
 test('the telemetry switch shows what the main process has stored', async () => {
