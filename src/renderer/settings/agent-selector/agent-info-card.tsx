@@ -50,7 +50,7 @@ export function AgentInfoCard({ id }: { id: AgentProviderId }) {
       <p className="text-foreground-muted">{description}</p>
       <div className="flex gap-4">
         <PageLink url={docUrl}>Docs</PageLink>
-        <PageLink url={AGENTS_URL}>Compare agents</PageLink>
+        {AGENTS_URL && <PageLink url={AGENTS_URL}>Compare agents</PageLink>}
       </div>
       {installCommand && (
         <div className="flex h-7 items-center gap-1 rounded-control bg-hover pr-0.5 pl-2">

@@ -202,17 +202,19 @@ const Waiting = observer(({ onCancel }: { onCancel: () => void }) => {
         </Button>
       </Frame>
       <footer className="flex flex-col items-center gap-1 border-t py-3 text-small text-foreground-passive">
-        <p>
-          Having{' '}
-          <button
-            type="button"
-            className="underline underline-offset-3"
-            onClick={() => void rpc.app.openExternal(HELP_URL)}
-          >
-            trouble
-          </button>
-          ?
-        </p>
+        {HELP_URL && (
+          <p>
+            Having{' '}
+            <button
+              type="button"
+              className="underline underline-offset-3"
+              onClick={() => void rpc.app.openExternal(HELP_URL)}
+            >
+              trouble
+            </button>
+            ?
+          </p>
+        )}
         <p className="flex items-center gap-1">
           <HotkeyKeys hotkey="Mod+C" /> to copy • <HotkeyKeys hotkey="Mod+R" /> to reopen •{' '}
           <HotkeyKeys hotkey="Escape" /> to cancel
