@@ -35,6 +35,7 @@ export function ConfirmButton({ ref, isLoading = false, onClick, children, ...pr
   return (
     <Button
       ref={button}
+      data-confirms=""
       aria-keyshortcuts={useAriaShortcut('confirm')}
       {...props}
       onClick={event => {

@@ -33,6 +33,22 @@ function keepConfirmChord(event: KeyboardEvent<HTMLElement>) {
   if (event.key === 'Enter' && (event.metaKey || event.ctrlKey || event.altKey)) event.preventDefault()
 }
 
+/** Where people type. Some controls have hidden fields of their own. */
+const TEXT_FIELD =
+  'textarea, [contenteditable=true], input:not([type=checkbox], [type=radio], [type=hidden], [aria-hidden=true])'
+
+/** Enter confirms a dialog that asks for a single line. Fields in a form do that themselves. */
+function confirmSingleLine(event: KeyboardEvent<HTMLElement>) {
+  const { key, target, currentTarget, shiftKey, repeat, nativeEvent } = event
+  if (key !== 'Enter' || shiftKey || repeat || nativeEvent.isComposing || event.defaultPrevented) return
+  const [field, another] = currentTarget.querySelectorAll(TEXT_FIELD)
+  if (!(field instanceof HTMLInputElement) || field !== target || field.form || another) return
+  // There, Enter is for the list.
+  if (field.role === 'combobox') return
+  event.preventDefault()
+  currentTarget.querySelector<HTMLButtonElement>('[data-confirms]')?.click()
+}
+
 const IN_BODY =
   '[data-slot=dialog-content-area] :is(a[href], button, input, textarea, [tabindex]):not([tabindex="-1"], [readonly], :disabled, [aria-hidden=true])'
 
@@ -79,6 +95,7 @@ export function DialogContent({ ref, className, ...props }: PartProps<typeof Bas
           className,
         )}
         onKeyDownCapture={keepConfirmChord}
+        onKeyDown={confirmSingleLine}
         {...props}
       />
     </DialogPortal>

@@ -41,6 +41,29 @@ test('the confirm button follows the hotkey of its shortcut', () => {
   expect(pressesOf(confirm)).toBe(0)
 })
 
+test('Enter confirms a dialog that asks for one line', () => {
+  const confirm = vi.fn()
+  const dialog = (another: boolean) => (
+    <Dialog open>
+      <DialogContent>
+        <Input aria-label="Key" />
+        <Switch aria-label="Remember" />
+        {another && <textarea aria-label="Note" />}
+        <ConfirmButton onClick={confirm}>Connect</ConfirmButton>
+      </DialogContent>
+    </Dialog>
+  )
+  const { rerender } = render(dialog(false))
+  const press = (init?: KeyboardEventInit) => fireEvent.keyDown(screen.getByLabelText('Key'), { key: 'Enter', ...init })
+  for (const init of [{ repeat: true }, { isComposing: true }, { key: 'a' }]) press(init)
+  expect(confirm).not.toHaveBeenCalled()
+  press()
+  expect(confirm).toHaveBeenCalledOnce()
+  rerender(dialog(true))
+  press()
+  expect(confirm).toHaveBeenCalledOnce()
+})
+
 test('Escape removes the focus from a field, unless the caller handles the key', () => {
   render(
     <>

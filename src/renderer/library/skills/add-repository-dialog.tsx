@@ -73,9 +73,6 @@ export function AddRepositoryModal({ onSuccess, onClose }: ModalProps<'addReposi
                 clearError()
                 setAddress(event.target.value)
               }}
-              onKeyDown={event => {
-                if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) void connect()
-              }}
             />
             <FieldDescription>The repository must contain skill directories with a SKILL.md file.</FieldDescription>
             <FieldError>{error}</FieldError>
