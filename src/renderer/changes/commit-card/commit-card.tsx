@@ -35,9 +35,9 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
     button.current?.click()
   }
   return (
-    // In a low section, the description gives way first. The button always stays in sight.
+    // In a low section, the description gives way first. The button and the first file always stay in sight.
     <div
-      className="sticky bottom-0 z-2 flex min-h-33 shrink flex-col gap-2 bg-background p-3 *:shrink-0"
+      className="sticky bottom-0 z-2 flex min-h-33.5 shrink flex-col gap-2 bg-background p-3 *:shrink-0 [@media(height<700px)]:min-h-31.5 [@media(height<700px)]:pt-1"
       onKeyDown={onKeyDown}
     >
       <Input
@@ -51,7 +51,7 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
       <Textarea
         aria-label="Description"
         placeholder="Description"
-        className="max-h-40 min-h-8 shrink!"
+        className="max-h-40 min-h-8.5 shrink!"
         disabled={!isIdle}
         value={commit.description}
         onChange={event => commit.setDescription(event.target.value)}
