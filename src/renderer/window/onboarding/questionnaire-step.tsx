@@ -105,7 +105,7 @@ export function QuestionnaireStep({ onComplete }: StepProps) {
               <SelectTrigger className="w-full">
                 <SelectValue placeholder="Selecione..." />
               </SelectTrigger>
-              <SelectContent lang={LANGUAGE} alignItemWithTrigger={false}>
+              <SelectContent lang={LANGUAGE} align="start" alignItemWithTrigger={false}>
                 {options.map(option => (
                   <SelectItem key={option.value} value={option.value}>
                     {option.label}
