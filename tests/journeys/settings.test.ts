@@ -28,7 +28,6 @@ beforeAll(async () => {
     env: { PATH: [folder, process.env.PATH].join(delimiter) },
   })
   ;({ page } = tolvan)
-  page.setDefaultTimeout(15000)
 })
 afterAll(async () => {
   await tolvan?.close()

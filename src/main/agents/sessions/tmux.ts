@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import { log } from '../../core/log/index.ts'
+import { TTLCache } from '../../core/ttl-cache/index.ts'
 import { ExecError, LocalExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
 import { quoteShellArg } from '../../host/ssh/index.ts'
 
@@ -128,8 +129,7 @@ export async function listTmuxSessions(ctx: IExecutionContext, prefix: string): 
   return findSessionIds(await listNames(ctx), prefix)
 }
 
-const RECENT_MS = 1000
-let lastHere: { at: number; names: Promise<string[]> } | undefined
+const namesHere = new TTLCache<string[]>(1000)
 
 /**
  * Like `listTmuxSessions`, but for this machine the answer can be up to a second old. At the start each project asks,
@@ -137,10 +137,7 @@ let lastHere: { at: number; names: Promise<string[]> } | undefined
  */
 export async function listRecentTmuxSessions(ctx: IExecutionContext, prefix: string): Promise<string[]> {
   if (!(ctx instanceof LocalExecutionContext)) return listTmuxSessions(ctx, prefix)
-  if (!lastHere || performance.now() - lastHere.at > RECENT_MS) {
-    lastHere = { at: performance.now(), names: listNames(ctx) }
-  }
-  return findSessionIds(await lastHere.names, prefix)
+  return findSessionIds(await namesHere.get(() => listNames(ctx)), prefix)
 }
 
 function findSessionIds(names: string[], prefix: string): string[] {

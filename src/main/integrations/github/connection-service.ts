@@ -16,12 +16,12 @@ import { KV } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
 import { executeOAuthFlow } from '../../core/oauth/index.ts'
 import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
+import { TTLCache } from '../../core/ttl-cache/index.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { createGitHubClient, type GitHubClient } from './client.ts'
 import { requestDeviceToken } from './device-flow.ts'
 import { extractGhCliToken } from './gh-cli.ts'
 import { isTokenRefused } from './github-message.ts'
-import { TTLCache } from './ttl-cache.ts'
 
 const TOKEN_SECRET_KEY = 'tolvan-github-token'
 /** Without `workflow`, GitHub refuses pushes that change its own workflow files. */

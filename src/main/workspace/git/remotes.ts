@@ -1,5 +1,6 @@
 import type { GitRemote } from '#shared/git.ts'
 
+import { TTLCache } from '../../core/ttl-cache/index.ts'
 import { whenRefused } from './failure.ts'
 import type { GitRunner } from './runner.ts'
 
@@ -17,7 +18,7 @@ export function readRemotes(git: GitRunner): Promise<GitRemote[]> {
 /** When a project opens, several services ask for its remotes at once. Each start of a program blocks this process. */
 const FRESH_MS = 2000
 
-let answers = new WeakMap<GitRunner, { at: number; remotes: Promise<GitRemote[]> }>()
+let answers = new WeakMap<GitRunner, TTLCache<GitRemote[]>>()
 
 /** Call this when remotes may have changed, or the old ones could be returned for two more seconds. */
 export function forgetRemotes(): void {
@@ -25,13 +26,9 @@ export function forgetRemotes(): void {
 }
 
 export function listRemotes(git: GitRunner): Promise<GitRemote[]> {
-  const last = answers.get(git)
-  if (last && performance.now() - last.at < FRESH_MS) return last.remotes
-  const remotes = askRemotes(git)
-  const kept = answers
-  kept.set(git, { at: performance.now(), remotes })
-  remotes.catch(() => kept.delete(git))
-  return remotes
+  const answer = answers.get(git) ?? new TTLCache(FRESH_MS)
+  answers.set(git, answer)
+  return answer.get(() => askRemotes(git))
 }
 
 async function askRemotes(git: GitRunner): Promise<GitRemote[]> {

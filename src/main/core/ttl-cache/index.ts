@@ -1,0 +1,1 @@
+export { TTLCache } from './ttl-cache.ts'
