@@ -14,6 +14,7 @@ import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open } from '../../../../tests/support/tasks.ts'
 import { sqlite } from '../../core/db/index.ts'
 import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
+import { forgetRemotes } from '../../workspace/git/index.ts'
 import { parseGitRemoteUrl, resolvePreferredRemote } from './git-remote.ts'
 import { forgejoIssueProvider, gitlabIssueProvider } from './index.ts'
 import { normalizeHostedInstanceUrl } from './instance-url.ts'
@@ -119,10 +120,12 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
     })
     // An SSH address does not include the path of the instance.
     repository.git('remote', 'set-url', 'origin', `ssh://git@127.0.0.1:2222/${slug}.git`)
+    forgetRemotes()
     expect(await tracker.listIssues({ ...options, limit: 1 })).toMatchObject({ issues: [{ identifier: '#2' }] })
 
     // The repository was renamed after it was cloned.
     repository.git('remote', 'set-url', 'origin', `${server.instanceUrl}/acme/old-app.git`)
+    forgetRemotes()
     expect(await tracker.searchIssues({ ...options, searchTerm: 'breaks' })).toMatchObject({
       issues: [{ identifier: '#1' }],
     })
@@ -151,10 +154,12 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
       await connect()
     }
     repository.git('remote', 'set-url', 'origin', 'git@elsewhere.example:acme/app.git')
+    forgetRemotes()
     expect(await tracker.listIssues(options)).toMatchObject({
       error: `Git remote host "elsewhere.example" does not match configured ${name} instance "127.0.0.1".`,
     })
     repository.git('remote', 'set-url', 'origin', `${server.instanceUrl}/acme/unknown`)
+    forgetRemotes()
     expect(await tracker.listIssues(options)).toMatchObject({ error: expect.stringContaining('not found') })
     await server.close()
     expect(await tracker.listIssues(options)).toMatchObject({

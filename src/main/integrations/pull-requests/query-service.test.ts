@@ -10,6 +10,7 @@ import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, removeHome, storeTask } from '../../../../tests/support/tasks.ts'
 import { db, type NewRow, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
+import { forgetRemotes } from '../../workspace/git/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import { pullRequestController as requests } from './index.ts'
 
@@ -137,8 +138,10 @@ test('a task has the request that it reviews, or those of its branch, but none o
     await open(project)
     expect(await ofTask('patch')).toEqual([null])
     repository.git('remote', 'add', 'origin', 'git@example.com:acme/app.git')
+    forgetRemotes()
     expect(await ofTask('patch')).toEqual([null])
     repository.git('remote', 'set-url', 'origin', 'git@github.com:acme/app.git')
+    forgetRemotes()
     expect(await ofTask('patch')).toEqual(['patch'])
     run(db.insertInto('project_remotes').values({ project_id: project.id, remote_name: 'mine', remote_url: FORK }))
     expect(await ofTask('patch')).toEqual(['patch', '#1'])

@@ -13,6 +13,7 @@ import { makeProject, open, prepareHome, removeHome, storeTask } from '../../../
 import { PATIENCE_MS } from '../../../../tests/support/wait-for.ts'
 import { all, db } from '../../core/db/index.ts'
 import { gitWatcherRegistry } from '../../workspace/git-watcher/index.ts'
+import { forgetRemotes } from '../../workspace/git/index.ts'
 import { projectController, projectManager } from '../../workspace/projects/index.ts'
 import { taskManager, updateTask } from '../../workspace/tasks/index.ts'
 import { githubConnectionService } from '../github/index.ts'
@@ -73,6 +74,7 @@ test('the remotes of an open project are followed, as they are at each time', as
 
   // Git cannot list the remotes now, so the stored ones are kept.
   renameSync(join(project.path, '.git'), join(root, 'away'))
+  forgetRemotes()
   await prSyncScheduler.onRemoteChanged(project.id)
   expect(await mirror.told()).toContain('incremental done 1')
   expect(remotes()).toEqual(stored)
@@ -82,6 +84,7 @@ test('the remotes of an open project are followed, as they are at each time', as
   repository.git('config', 'remote.eve.tolvan-added', 'true')
   repository.git('config', 'remote.eve.url', 'https://github.com/eve/app')
   repository.git('remote', 'remove', 'origin')
+  forgetRemotes()
   await vi.waitFor(() => expect(remotes()).toEqual([stored[0]]))
   await projectManager.closeProject(project.id)
   expect(vi.getTimerCount()).toBe(0)

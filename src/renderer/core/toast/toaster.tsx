@@ -40,7 +40,13 @@ function Toasts() {
           <Toast.Description className="max-h-60 scrollbar-slim overflow-y-auto text-small whitespace-pre-line text-foreground-muted" />
           <Toast.Action className="mt-2" render={<Button variant="outline" size="xs" />} />
         </div>
-        <Toast.Close aria-label="Close" className="-my-0.5 -mr-1" render={<Button variant="ghost" size="icon-xs" />}>
+        <Toast.Close
+          aria-label="Close"
+          // The library hides it from screen readers until the pointer is over the toasts, but keys reach it.
+          aria-hidden={false}
+          className="-my-0.5 -mr-1"
+          render={<Button variant="ghost" size="icon-xs" />}
+        >
           <X />
         </Toast.Close>
       </Toast.Content>
