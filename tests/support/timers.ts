@@ -52,6 +52,9 @@ globalThis.scheduler = {
   yield: () => Promise.resolve(),
 }
 
+// In a browser, cancelling an animation only rejects a promise that somebody has asked for.
+Animation.prototype.cancel = () => {}
+
 // The terminals' table of emoji is read from the start of a buffer's memory. Small buffers share theirs in Node.js.
 Buffer.poolSize = 0
 

@@ -1,3 +1,6 @@
+import { useEffect, useRef } from 'react'
+
+import { isCalm } from '../../core/theme/index.ts'
 import { cn } from '../../core/ui/index.ts'
 
 const FRAMES_1 = '⠋ ⠙ ⠹ ⠸ ⠼ ⠴ ⠦ ⠧ ⠇ ⠏'.split(' ')
@@ -16,19 +19,23 @@ interface CLISpinnerProps {
  * below each other and are moved past an opening: changing the text instead would lay out and paint the page each time.
  */
 export function CLISpinner({ variant = '1', className }: CLISpinnerProps) {
+  const strip = useRef<HTMLSpanElement>(null)
   const frames = variant === '1' ? FRAMES_1 : FRAMES_2
+  useEffect(() => {
+    if (isCalm()) return undefined
+    // An animation in CSS sends an event after each round, and for each event the browser updates the page several times.
+    const animation = strip.current?.animate(
+      { transform: ['none', 'translateY(-100%)'] },
+      { duration: frames.length * FRAME_MS, easing: `steps(${frames.length})`, iterations: Infinity },
+    )
+    return () => animation?.cancel()
+  }, [frames])
   return (
     <span
       aria-hidden
       className={cn('h-[1em] overflow-hidden text-title leading-none text-status-working select-none', className)}
     >
-      <span
-        className="block animate-frames whitespace-pre motion-reduce:animate-none"
-        style={{
-          animationDuration: `${frames.length * FRAME_MS}ms`,
-          animationTimingFunction: `steps(${frames.length})`,
-        }}
-      >
+      <span ref={strip} className="block whitespace-pre">
         {frames.join('\n')}
       </span>
     </span>
