@@ -29,9 +29,11 @@ async function openPage() {
   const received: WindowMessage[] = []
   const untaken: PageMessage[] = []
   socket.on('message', (data: Buffer) => {
-    const message = JSON.parse(data.toString()) as WindowMessage
-    received.push(message)
-    if (message[0] === 'event') untaken.push(['taken', message[1], data.toString().length])
+    for (const line of data.toString().split('\n')) {
+      const message = JSON.parse(line) as WindowMessage
+      received.push(message)
+      if (message[0] === 'event') untaken.push(['taken', [[message[1], line.length]]])
+    }
   })
   await new Promise(resolve => socket.once('open', resolve))
   const send = (message: PageMessage) => socket.send(JSON.stringify(message))

@@ -20,6 +20,9 @@ const IN_FLIGHT = 128 * 1024
  */
 const IN_FLIGHT_IN_ALL = 3 * IN_FLIGHT
 
+/** Longer messages are sent alone, since keys wait while the page handles what arrives together. */
+const TOGETHER = 32 * 1024
+
 /** The `readyState` of an open socket. */
 const OPEN: typeof WebSocket.OPEN = 1
 
@@ -56,6 +59,8 @@ export class Bridge {
   #inFlight = 0
   #server: WebSocketServer | undefined
   #socket: WebSocket | undefined
+  /** Messages of this turn. They are sent together, because waking up costs the page more than most of them. */
+  #unsent = ''
   readonly #onPageGone: (() => void)[] = []
   /** Requests that wait for `open` because their channel has no handler yet. Undefined once open. */
   #held: (() => void)[] | undefined = []
@@ -94,7 +99,7 @@ export class Bridge {
       return
     }
     this.#addInFlight(state, text.length)
-    this.#socket.send(text)
+    this.#post(text)
   }
 
   /** Characters of a topic that are still queued here because the page is slow. */
@@ -156,8 +161,21 @@ export class Bridge {
     const lanes = [...this.#lanes.values()]
     this.#lanes.clear()
     this.#inFlight = 0
+    this.#unsent = ''
     for (const lane of lanes) for (const drained of lane.onDrain) drained()
     for (const callback of this.#onPageGone) callback()
+  }
+
+  #post(text: string): void {
+    if (this.#unsent.length + text.length > TOGETHER) this.#sendAll()
+    if (this.#unsent === '') queueMicrotask(() => this.#sendAll())
+    else this.#unsent += '\n'
+    this.#unsent += text
+  }
+
+  #sendAll(): void {
+    if (this.#unsent !== '') this.#socket?.send(this.#unsent)
+    this.#unsent = ''
   }
 
   #hasRoom(lane: Lane): boolean {
@@ -190,7 +208,7 @@ export class Bridge {
         return
       case 'taken':
         // Ignores acknowledgements from an earlier page.
-        if (socket === this.#socket) this.#taken(message[1], message[2])
+        if (socket === this.#socket) for (const [lane, size] of message[1]) this.#taken(lane, size)
         return
       default:
         message satisfies never
@@ -207,7 +225,7 @@ export class Bridge {
     } catch (error) {
       text = JSON.stringify(['failure', id, errorMessage(error)] satisfies WindowMessage)
     }
-    if (socket.readyState === OPEN) socket.send(text)
+    if (socket === this.#socket) this.#post(text)
   }
 
   #taken(name: string, size: number): void {
@@ -219,7 +237,7 @@ export class Bridge {
       if (!next) break
       this.#addInFlight(lane, next.size)
       lane.backlog -= next.size
-      this.#socket?.send(next.text)
+      this.#post(next.text)
     }
     if (lane.backlog > 0) return
     for (const drained of lane.onDrain.splice(0)) drained()

@@ -52,7 +52,7 @@ function installBridge({ origin, url, secret, recordEvents }: PageOptions): void
 
   /** Acknowledgements are collected, so that not every small message causes one. */
   const TELL_AT = 16 * 1024
-  const TELL_AFTER_MS = 100
+  const TELL_AFTER_MS = 1000
 
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
   const listeners = new Map<string, Set<(data: unknown) => unknown>>()
@@ -68,19 +68,16 @@ function installBridge({ origin, url, secret, recordEvents }: PageOptions): void
     if (socket.readyState === 1) socket.send(JSON.stringify(message))
     else unsent.push(message)
   }
-  const tell = (lane: string) => {
-    const size = taken.get(lane)
-    taken.delete(lane)
-    if (size) send(['taken', lane, size])
+  const tell = () => {
+    clearTimeout(tellTimer)
+    tellTimer = undefined
+    if (taken.size > 0) send(['taken', [...taken]])
+    taken.clear()
   }
   const take = (lane: string, size: number) => {
     taken.set(lane, (taken.get(lane) ?? 0) + size)
-    if (taken.get(lane)! >= TELL_AT) tell(lane)
-    else
-      tellTimer ??= setTimeout(() => {
-        tellTimer = undefined
-        for (const name of taken.keys()) tell(name)
-      }, TELL_AFTER_MS)
+    if (taken.get(lane)! >= TELL_AT) tell()
+    else tellTimer ??= setTimeout(tell, TELL_AFTER_MS)
   }
 
   const receive = (text: string) => {
@@ -109,7 +106,7 @@ function installBridge({ origin, url, secret, recordEvents }: PageOptions): void
 
   const connect = () => {
     socket = new page.WebSocket(url, [secret])
-    socket.addEventListener('message', event => receive(event.data))
+    socket.addEventListener('message', event => event.data.split('\n').forEach(receive))
     socket.addEventListener('open', () => {
       const messages = unsent
       unsent = []

@@ -1,11 +1,12 @@
-// The messages between the page and the main process, sent as JSON arrays.
+// The messages between the page and the main process, sent as JSON arrays. The main process sends several at once, each
+// in a line of its own.
 
 export type PageMessage =
   /** Id, channel, arguments, and the indexes of the arguments that are `undefined`, which JSON cannot express. */
   | ['invoke', number, string, unknown[], number[]]
   | ['event', string, unknown]
-  /** The page has handled this many characters of a lane. */
-  | ['taken', string, number]
+  /** Lanes, and how many characters of each the page has handled. */
+  | ['taken', [string, number][]]
 
 export type WindowMessage =
   /** The third element is missing when the answer is `undefined`. */

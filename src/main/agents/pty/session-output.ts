@@ -3,6 +3,7 @@ import { ptyDataChannel, ptyExitChannel, type PtyExitInfo } from '#shared/events
 import type { LatestOutput } from '#shared/terminals.ts'
 
 import { NO_OUTPUT, Replay, REPLAY_CAP } from './replay.ts'
+import type { Rounds } from './rounds.ts'
 import type { TerminalModes } from './terminal-modes.ts'
 import type { IPtySession } from './types.ts'
 
@@ -19,10 +20,12 @@ export interface WindowEvents extends Pick<EventEmitter, 'emit' | 'on'> {
 /** One frame: the window draws at most once a frame, so sending more often only costs. */
 const FLUSH_INTERVAL_MS = 16
 /**
- * Output that no pane shows is sent less often. All these sessions send at the same moments, since waking up costs the
- * window more than the text does.
+ * What a program draws at once often arrives in several pieces. If the first were sent alone, the window would draw half
+ * of it, and the rest a frame later.
  */
-const HIDDEN_INTERVAL_MS = 1000
+const PIECES_MS = 2
+/** Shorter text after a quiet frame is sent at once, because it may be the echo of a key. */
+const ECHO_LENGTH = 32
 /** Messages are short, since keystrokes for other sessions wait while the window handles one. */
 const MESSAGE_CAP = 32 * 1024
 /** The program is paused when this much output waits for the window. */
@@ -65,9 +68,24 @@ export class SessionOutput {
   #exit: PtyExitInfo | undefined
   #silenced = false
   #isShown: boolean
+  /**
+   * When output that no pane shows is sent. Sessions with such output share the rounds, since waking up costs the window
+   * more than the text does.
+   */
+  readonly #hiddenRounds: Rounds
+  readonly #flushNow = () => {
+    clearTimeout(this.#flushTimer)
+    this.#flush()
+  }
 
-  constructor(events: WindowEvents, topic: string, session: IPtySession, isShown: boolean) {
+  constructor(
+    events: WindowEvents,
+    topic: string,
+    session: IPtySession,
+    { isShown, hiddenRounds }: { isShown: boolean; hiddenRounds: Rounds },
+  ) {
     this.#isShown = isShown
+    this.#hiddenRounds = hiddenRounds
     this.#events = events
     this.#topic = topic
     this.#session = session
@@ -125,15 +143,12 @@ export class SessionOutput {
     }
     this.#pending += chunk
     if (this.#isShown) {
-      // After a quiet frame the text goes out at once: it may be the echo of a key.
-      if (!this.#flushTimer) this.#flush()
+      if (!this.#flushTimer && chunk.length < ECHO_LENGTH) this.#flush()
+      else this.#flushTimer ??= setTimeout(() => this.#flush(), PIECES_MS)
     } else if (this.#isUrgent(chunk)) {
       this.#flushNow()
     } else {
-      this.#flushTimer ??= setTimeout(
-        () => this.#flush(),
-        HIDDEN_INTERVAL_MS - (performance.now() % HIDDEN_INTERVAL_MS),
-      )
+      this.#hiddenRounds.wait(this.#flushNow)
     }
     if (this.#waitsForWindow && this.#pending.length > PAUSE_AT) this.#hold()
   }
@@ -141,11 +156,6 @@ export class SessionOutput {
   #isUrgent(chunk: string): boolean {
     if (this.#pending.length >= MESSAGE_CAP) return true
     return QUESTION.test(this.#pending.slice(-chunk.length - QUESTION_LENGTH))
-  }
-
-  #flushNow(): void {
-    clearTimeout(this.#flushTimer)
-    this.#flush()
   }
 
   #flush(): void {

@@ -26,7 +26,16 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-test('output is sent at once after a quiet frame, and then once a frame', () => {
+test('what a program draws at once is sent in one message', () => {
+  const program = run()
+  const pieces = ['╭────────────────────────────────────────╮', '\r\n', '╰────────────────────────────────────────╯']
+  for (const piece of pieces) program.print(piece)
+  expect(data()).toEqual([])
+  vi.advanceTimersByTime(2)
+  expect(data()).toEqual([pieces.join('')])
+})
+
+test('short output is sent at once after a quiet frame, and then once a frame', () => {
   const program = run()
   program.print('a')
   expect(data()).toEqual(['a'])
@@ -101,7 +110,7 @@ test('a view that opens late gets the terminal modes of the program, and no cut 
   expect(replay()).not.toMatch(/^\x1b\[\?/)
 })
 
-test('hidden output is sent once a second, unless the program waits for an answer or prints very much', () => {
+test('hidden output is sent every few seconds, unless the program waits for an answer or prints very much', () => {
   registry.setShown(ID, false)
   const program = run()
   const other = new TestProgram('p:t:other')
@@ -109,9 +118,9 @@ test('hidden output is sent once a second, unless the program waits for an answe
   // All of them at the same moments, whenever they began.
   for (let frame = 0; frame < 20; frame++) {
     program.print(`${frame} `)
-    vi.advanceTimersByTime(50)
+    vi.advanceTimersByTime(250)
     other.print('x')
-    vi.advanceTimersByTime(50)
+    vi.advanceTimersByTime(250)
   }
   expect(data().join('')).toContain('0 1 2 3 ')
   expect(data().length).toBeLessThanOrEqual(3)
@@ -130,7 +139,7 @@ test('hidden output is sent once a second, unless the program waits for an answe
   expect(data().at(-1)).not.toBe('now')
   registry.setShown(ID, true)
   expect(data().at(-1)).toBe('now')
-  vi.advanceTimersByTime(1000)
+  vi.advanceTimersByTime(5000)
   expect(vi.getTimerCount()).toBe(0)
 })
 

@@ -4,6 +4,7 @@ import { ptyInputChannel } from '#shared/events.ts'
 import type { LatestOutput } from '#shared/terminals.ts'
 
 import { NO_OUTPUT } from './replay.ts'
+import { Rounds } from './rounds.ts'
 import { SessionOutput, type WindowEvents } from './session-output.ts'
 import type { IPtySession, TerminalSize } from './types.ts'
 import { countUnsent, ENTER, typedText } from './unsent-text.ts'
@@ -62,6 +63,7 @@ export class PtySessionRegistry {
   /** Sessions that the page follows, and those of them that a pane shows. */
   readonly #followed = new Set<string>()
   readonly #shown = new Set<string>()
+  readonly #hiddenRounds = new Rounds()
 
   constructor(events: WindowEvents) {
     this.#events = events
@@ -83,7 +85,10 @@ export class PtySessionRegistry {
     const entry: Entry = {
       state: 'live',
       session,
-      output: new SessionOutput(this.#events, sessionId, session, this.#shown.has(sessionId)),
+      output: new SessionOutput(this.#events, sessionId, session, {
+        isShown: this.#shown.has(sessionId),
+        hiddenRounds: this.#hiddenRounds,
+      }),
       stopInput: this.#events.on(ptyInputChannel, data => void this.type(sessionId, data), sessionId),
       isKnown: this.#followed.has(sessionId),
       activity: { printedAt: Date.now(), shownAt: 0, wasTypedInto: false, unsent: 0 },
