@@ -5,7 +5,7 @@ import { KV } from '../../core/kv/index.ts'
 import { DEFAULT_SIZE } from '../pty/index.ts'
 
 const store = new KV<{ size: TerminalSize }>('agent-terminals')
-const writes = new BackgroundWrites<TerminalSize>((_, size) => store.set('size', size))
+const writes = new BackgroundWrites<TerminalSize>((_, size) => store.setOrThrow('size', size))
 
 /**
  * The size that the window last gave to an agent's terminal. An agent that is started before a pane shows it begins with
