@@ -26,8 +26,8 @@ import { SshExecutionContext } from '../exec/index.ts'
 import { SshConnectionManager } from './connection-manager.ts'
 import { memoryCredentials } from './testing.ts'
 
-// A connection that is cut can be reset, or just end.
-allowLogged(/SshConnectionManager: connection error/)
+// A connection that is cut can be reset, or just end, and the host may just be asked for its environment.
+allowLogged(/SshConnectionManager: connection error/, /Failed to ask a host for its login shell and environment/)
 
 let sshd: Sshd
 beforeAll(async () => {
