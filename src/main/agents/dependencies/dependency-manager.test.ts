@@ -52,6 +52,7 @@ function addProgram(name: string, script: string): string {
 test.each([
   ['git version 2.43.0\nmore 1.2', '2.43.0'],
   ['\n v24.1.0 \n', '24.1.0'],
+  ['GitHub Copilot CLI 1.0.102.', '1.0.102'],
   ['tmux 3.4a', '3.4'],
   ['nightly', 'nightly'],
   [' \n', null],
@@ -110,16 +111,35 @@ test('an installed program is found', async () => {
 const INSTALLS_BY_PROFILE = `mkdir -p ~/new && echo 'PATH="$HOME/new:$PATH"' >>~/.profile
 printf '#!/bin/sh\\necho codex 1.2.3' >~/new/codex; chmod +x ~/new/codex`
 
-test('a program in a new folder is found after its installation, and by the next search', async () => {
+test('a program in a new folder is found after its installation, and by a search some minutes later', async () => {
   vi.stubEnv('HOME', folder)
   addProgram('npm', INSTALLS_BY_PROFILE)
   expect(await dependencies.install('codex')).toMatchObject({ success: true, data: { path: `${folder}/new/codex` } })
 
   mkdirSync(join(folder, 'later'))
-  writeFileSync(join(folder, '.profile'), 'PATH="$HOME/later:$PATH"\n')
+  writeFileSync(join(folder, '.profile'), 'PATH="$HOME/later:$PATH"; echo read >>~/reads\n')
   writeFileSync(join(folder, 'later/amp'), '#!/bin/sh\necho 1.0', { mode: 0o755 })
-  await dependencies.probeCategory('agent')
+  // Each run of the login files can leave a program behind.
+  for (let count = 0; count < 3; count++) await dependencies.probeCategory('agent')
+  const minutesLater = performance.now() + 10 * 60_000
+  vi.spyOn(performance, 'now').mockReturnValue(minutesLater)
+  for (let count = 0; count < 3; count++) await dependencies.probeCategory('agent')
+  vi.mocked(performance.now).mockRestore()
   await vi.waitFor(async () => expect(await dependencies.get('amp')).toMatchObject({ status: 'available' }), 20_000)
+  expect(readFileSync(join(folder, 'reads'), 'utf8')).toBe('read\n')
+})
+
+test('the login files are read at each search while no agent is found', async () => {
+  vi.stubEnv('HOME', folder)
+  await dependencies.probeCategory('agent')
+  mkdirSync(join(folder, 'later'))
+  writeFileSync(join(folder, 'later/amp'), '#!/bin/sh\necho 1.0', { mode: 0o755 })
+  writeFileSync(join(folder, '.profile'), 'PATH="$HOME/later:$PATH"\n')
+  // The first search may still be reading the old files.
+  await vi.waitFor(async () => {
+    await dependencies.probeCategory('agent')
+    expect(await dependencies.get('amp')).toMatchObject({ status: 'available' })
+  })
 })
 
 test("only a command of the person's own counts, and a changed one is looked for again", async () => {

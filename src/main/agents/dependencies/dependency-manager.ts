@@ -14,12 +14,19 @@ import { parseVersion, runVersionProbe } from './version.ts'
 
 /** An SSH host refuses more than a few commands at once. */
 const PROBES_AT_ONCE = 4
+/**
+ * Looking for new folders runs the person's login files. Some of them start a program each time, such as an
+ * `ssh-agent`, so this must not happen with each look at the list of agents.
+ */
+const RENEWAL_INTERVAL_MS = 10 * 60_000
 
 interface Options {
   events: Pick<EventEmitter, 'emit'>
   runInstall?: InstallRunner
   /** Looks for folders with programs that are new, such as those that installers make. Returns whether there are any. */
   findNewFolders: () => Promise<boolean>
+  /** Whether the person's login files could be read when the program started. */
+  isPathKnown: () => Promise<boolean>
   /** Absent for this machine. */
   connectionId?: string
 }
@@ -32,6 +39,8 @@ export class DependencyManager {
   /** The names under which each program was looked for last. */
   readonly #commands = new Map<string, string[]>()
   #renewal: Promise<boolean> | undefined
+  #renewedAt = performance.now()
+  #wasRenewed = false
 
   constructor(ctx: IExecutionContext, options: Options) {
     this.#ctx = ctx
@@ -115,11 +124,19 @@ export class DependencyManager {
   }
 
   async #lookInNewFolders(descriptors: DependencyDescriptor[]): Promise<void> {
-    if (!(await this.#findNewFolders())) return
+    const isDue = performance.now() - this.#renewedAt >= RENEWAL_INTERVAL_MS
+    const isNeeded = isDue || !this.#hasAgent() || (!this.#wasRenewed && !(await this.#options.isPathKnown()))
+    if (!isNeeded || !(await this.#findNewFolders())) return
     await this.#probeEach(descriptors.filter(({ id }) => this.#states.get(id)?.status === 'missing'))
   }
 
+  #hasAgent(): boolean {
+    return this.getByCategory('agent').some(({ status }) => status !== 'missing')
+  }
+
   #findNewFolders(): Promise<boolean> {
+    this.#renewedAt = performance.now()
+    this.#wasRenewed = true
     this.#renewal ??= this.#options
       .findNewFolders()
       .catch((error: unknown) => {

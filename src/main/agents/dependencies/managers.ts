@@ -1,7 +1,7 @@
 import type { EventEmitter } from '#shared/event-emitter.ts'
 
 import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
-import { addNewUserFolders, ensureUserBinDirsInPath } from '../../host/shell-env/index.ts'
+import { addNewUserFolders, ensureUserBinDirsInPath, isUserEnvKnown } from '../../host/shell-env/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { DependencyManager } from './dependency-manager.ts'
 import { sshInstallRunner } from './install.ts'
@@ -22,6 +22,7 @@ export class DependencyManagers {
     this.local = new DependencyManager(new LocalExecutionContext(), {
       events: options.events,
       findNewFolders: async () => ensureUserBinDirsInPath().length > 0 || addNewUserFolders(),
+      isPathKnown: async () => isUserEnvKnown(),
     })
   }
 
@@ -55,6 +56,7 @@ export class DependencyManagers {
       connectionId,
       runInstall: sshInstallRunner(proxy),
       findNewFolders: () => proxy.renewRemoteShellProfile(),
+      isPathKnown: async () => (await proxy.getRemoteShellProfile()).isWhole,
     })
   }
 }

@@ -3,7 +3,7 @@ import { ExecError, type IExecutionContext } from '../../host/exec/index.ts'
 const VERSION_PROBE_TIMEOUT_MS = 10_000
 /** Another program of the same name may print for ever. */
 const MAX_OUTPUT = 65_536
-const VERSION_RE = /\d+\.\d[\d.]*/
+const VERSION_RE = /\d+(?:\.\d+)+/
 
 /** What a program prints when asked for its version, even if it exits with an error. */
 export async function runVersionProbe(path: string, args: string[], ctx: IExecutionContext): Promise<string> {

@@ -30,7 +30,9 @@ describe('an agent’s command line', () => {
     ['droid', 'droid P', 'droid --session-id ID'],
     ['letta', 'letta --new --yolo', 'letta'],
     ['junie', 'junie --session-id ID --task P', 'junie --session-id ID'],
-    ['copilot', 'copilot --allow-all-tools P', 'copilot --resume'],
+    ['copilot', 'copilot --allow-all-tools -i P', 'copilot --resume'],
+    ['cline', 'cline --auto-approve false --yolo -i P', 'cline --auto-approve false'],
+    ['kilocode', 'kilocode --auto --prompt P', 'kilocode --continue'],
   ])('%s', (id, first, resumed) => {
     expect(line(id, fresh)).toBe(first)
     expect(line(id, { isResuming: true, initialPrompt: 'P' })).toBe(resumed)
@@ -76,11 +78,12 @@ describe('an agent’s command line', () => {
     expect(() => line('codex', { providerConfig, isResuming: true })).toThrow('Unclosed quote.')
   })
 
-  test('a prompt is never taken for an option', () => {
-    expect(buildAgentCommand({ ...base, initialPrompt: '--help me' }).args.at(-1)).toBe(' --help me')
-    expect(buildAgentCommand({ ...base, initialPrompt: ' -x - y' }).args.at(-1)).toBe(' -x - y')
+  test('a prompt is never taken for an option or a file', () => {
+    const base = { providerId: 'claude', providerConfig: { cli: 'claude' }, sessionId: 'ID', isResuming: false }
+    const given = ['--help me', ' -x - y', '@README.md says @all']
+    const prompts = given.map(initialPrompt => buildAgentCommand({ ...base, initialPrompt }).args.at(-1))
+    expect(prompts).toEqual([' --help me', ' -x - y', ' @README.md says @all'])
   })
-  const base = { providerId: 'claude', providerConfig: { cli: 'claude' }, sessionId: 'ID', isResuming: false }
 })
 
 test('a session is continued exactly if it has the conversation’s id, or if its own one is known', () => {

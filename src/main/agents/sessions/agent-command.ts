@@ -50,8 +50,8 @@ export function buildAgentCommand(options: AgentCommandOptions): AgentCommand {
   const args = [...first, ...last]
   if (isResumed || !initialPrompt) return { command, args, isResumed }
 
-  // An argument ends at a NUL character, and an agent would take a leading "-" for one of its options.
-  const prompt = initialPrompt.replaceAll('\0', '').replace(/^-/, ' -')
+  // An argument ends at a NUL character. Agents take a leading "-" for an option, and Pi a leading "@" for a file.
+  const prompt = initialPrompt.replaceAll('\0', '').replace(/^[-@]/, ' $&')
   const withPrompt = [...first, ...parseArgField(config.initialPromptFlag, isWindows), prompt, ...last]
   const isTyped = getProvider(providerId)?.useKeystrokeInjection || !isPossible(command, withPrompt)
   return isTyped ? { command, args, isResumed, typedPrompt: initialPrompt } : { command, args: withPrompt, isResumed }

@@ -8,6 +8,7 @@ import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { resolveCommandPath } from '../../host/exec/index.ts'
 import type { IPtySession, TerminalSize } from '../pty/index.ts'
+import { trustVariables } from '../trust/index.ts'
 import { buildAgentCommand, isSessionNamed, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
@@ -80,6 +81,8 @@ export abstract class ConversationSessions implements IConversationProvider {
   /** Prepares the folder for the agent. Returns the arguments that make the agent report what it does. */
   protected abstract prepare(providerId: string): Promise<string[]>
   protected abstract spawn(start: AgentStart): Promise<IPtySession>
+  /** The person's variables on the machine where the agents run. */
+  protected abstract readPersonsEnv(): Promise<NodeJS.ProcessEnv>
   /** Whether the machine can start a command of this length. */
   protected readonly isPossible: AgentCommandOptions['isPossible']
   /** Whether the agents run on Windows. */
@@ -157,7 +160,8 @@ export abstract class ConversationSessions implements IConversationProvider {
       isWindows: this.isWindows,
       isPossible: this.isPossible,
     })
-    const providerVars = resolveProviderEnv(providerConfig)
+    const trustVars = await trustVariables(providerId, this.options, await this.readPersonsEnv())
+    const providerVars = { ...trustVars, ...resolveProviderEnv(providerConfig) }
 
     const { tmux, ctx } = this.options
     const tmuxSessionName = tmux ? makeTmuxSessionName(sessionId) : undefined

@@ -71,6 +71,10 @@ export class LocalConversationProvider extends ConversationSessions {
     }
   }
 
+  protected override async readPersonsEnv(): Promise<NodeJS.ProcessEnv> {
+    return process.env
+  }
+
   protected override async spawn(start: AgentStart): Promise<IPtySession> {
     const { sessionId, conversation, providerId, size, command, args, providerVars, tmuxSessionName } = start
     const { taskPath, tmux, taskEnvVars } = this.options

@@ -47,6 +47,10 @@ export class SshConversationProvider extends ConversationSessions {
     return []
   }
 
+  protected override async readPersonsEnv(): Promise<NodeJS.ProcessEnv> {
+    return (await this.#proxy.getRemoteShellProfile()).env
+  }
+
   protected override async spawn(start: AgentStart): Promise<IPtySession> {
     const { sessionId, conversation, size, command, args, providerVars, tmuxSessionName } = start
     const { taskPath, taskEnvVars } = this.options

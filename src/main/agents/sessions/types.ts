@@ -61,8 +61,11 @@ export interface ConversationProviderOptions extends SessionOptions {
   taskId: string
   /** Writes files that do not count as work, so that a folder with only such files is deleted with its task. */
   writeOwnFiles?: WriteOwnFiles
-  /** Whether the folder's branch is a stranger's, or has settings that make agents run commands. */
-  bringsAgentSettings?: () => Promise<boolean>
+  /**
+   * Whether the folder's branch is a stranger's, or has settings that make agents run commands: those of Claude Code, or
+   * the files and folders with these names.
+   */
+  bringsAgentSettings?: (settings?: string[]) => Promise<boolean>
   /** Whether a stranger has put settings for this agent into a folder that is held back. */
   isTrap?: (providerId: string) => Promise<boolean>
 }

@@ -1,4 +1,6 @@
 import { appSettingsService } from '../../core/settings/index.ts'
 import { ClaudeTrustService } from './claude-trust-service.ts'
 
+export { trustVariables } from './trust-variables.ts'
+
 export const claudeTrustService = new ClaudeTrustService({ getTaskSettings: () => appSettingsService.get('tasks') })

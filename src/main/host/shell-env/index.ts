@@ -2,6 +2,7 @@ export { buildExternalToolEnv } from './external-tool-env.ts'
 export { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
 export {
   addNewUserFolders,
+  isUserEnvKnown,
   parseEnvOutput,
   PRINT_ENV_COMMAND,
   resolveUserEnv,

@@ -7,7 +7,15 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { buildExternalToolEnv } from './external-tool-env.ts'
 import { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
-import { addLocale, addNewUserFolders, captureEnv, mergePath, parseEnvOutput, resolveUserEnv } from './user-env.ts'
+import {
+  addLocale,
+  addNewUserFolders,
+  captureEnv,
+  isUserEnvKnown,
+  mergePath,
+  parseEnvOutput,
+  resolveUserEnv,
+} from './user-env.ts'
 import {
   addNewPathFolders,
   ensureWindowsNpmGlobalBinInPath,
@@ -83,6 +91,7 @@ test('a login shell that fails changes nothing', async () => {
   const before = { ...process.env }
   await resolveUserEnv()
   expect(process.env).toEqual(before)
+  expect(isUserEnvKnown()).toBe(false)
 })
 
 test('a profile that hangs is ended', async () => {

@@ -39,6 +39,11 @@ const PRESERVE_KEYS = new Set([
   'NODE_ENV',
 ])
 
+let isEnvKnown = true
+
+/** False if the login shell has failed or was too slow at the start, so that folders with programs may be missing. */
+export const isUserEnvKnown = (): boolean => isEnvKnown
+
 /**
  * Gives this process the environment of the person's login shell. Started from the desktop it has none of it, and
  * would not find the git, tmux and agents that the person's terminal finds.
@@ -52,7 +57,9 @@ export async function resolveUserEnv(timeoutMs = CAPTURE_TIMEOUT_MS): Promise<vo
   const shell = findLoginShell()
   const baseEnv = buildExternalToolEnv()
   try {
+    isEnvKnown = false
     const captured = await readLoginEnv(baseEnv, timeoutMs)
+    isEnvKnown = true
     for (const [name, value] of Object.entries(captured)) {
       if (PRESERVE_KEYS.has(name)) continue
       // Only the first line of a longer value was captured, so the current value stays.

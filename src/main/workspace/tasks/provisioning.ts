@@ -96,7 +96,8 @@ function buildTaskFromWorkspace(
       ? (paths, write) => project.worktreeService.writeOwnFiles(workspace.path, paths, write)
       : undefined,
     // A stranger may add such settings at any time.
-    bringsAgentSettings: async () => workspace.isStrangers || bringsAgentSettings(workspace.git, project.baseRef),
+    bringsAgentSettings: async settings =>
+      workspace.isStrangers || bringsAgentSettings(workspace.git, project.baseRef, settings),
     isHeldBack: () => isHeldBack(workspace),
     isTrap: async providerId =>
       isHeldBack(workspace) && (await bringsSettingsOf(providerId, workspace.git, project.baseRef)),

@@ -21,10 +21,10 @@ export function TaskSettingsCard() {
         info={
           <InfoTooltip
             label="More info about auto-trust worktrees"
-            content="Only applies to Claude Code. Writes trust entries to ~/.claude.json before launching."
+            content="Only applies to Claude Code and Gemini. Writes trust entries to ~/.claude.json, or starts Gemini with GEMINI_CLI_TRUST_WORKSPACE."
           />
         }
-        description="Skip the folder trust prompt in Claude Code for new tasks."
+        description="Skip the folder trust prompt in Claude Code and Gemini for new tasks."
       />
     </SettingCard>
   )
