@@ -38,3 +38,15 @@ export interface LatestOutput {
   /** The sizes for which `buffer` was drawn. The first one holds from the beginning. */
   resizes: TerminalResize[]
 }
+
+/** The colours of terminals in the window's theme, such as "#1c1f24". */
+export interface TerminalColours {
+  foreground: string
+  background: string
+  cursor: string
+  /** The 16 colours that programs choose by number. */
+  palette: string[]
+}
+
+/** A file that a program prints can contain thousands of questions. No program waits for so many answers. */
+export const MAX_ANSWERS = 100

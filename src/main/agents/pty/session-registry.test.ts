@@ -147,19 +147,47 @@ test('only Windows has a build number', () => {
   expect([readWindowsBuild('win32', '10.0.19045'), readWindowsBuild('linux', '6.1.0')]).toEqual([19045, undefined])
 })
 
-test('only the first view of a run has to answer the program’s questions', () => {
-  const isFirstLook = () => registry.subscribe(ID).isFirstLook
-  run()
-  expect([isFirstLook(), isFirstLook()]).toEqual([true, false])
-  // The page is already subscribed when this run starts.
-  run()
-  expect(isFirstLook()).toBe(false)
+test('a program that nobody follows gets its answers at once, and the window answers all others', () => {
+  registry.colours = {
+    foreground: '#1c1f24',
+    background: '#ffffff',
+    cursor: '#000000',
+    palette: ['#010203', '#c22826'],
+  }
+  const program = run()
+  for (const piece of [
+    '\x1b[?u\x1b[8$p\x1b[?1007$p\x1b',
+    '[c\x1b]10;?\x1b\\\x1b]11;',
+    '?\x07\x1b]4;1;?\x07\x1b[>0c\x1b[5n',
+  ])
+    program.print(piece)
+  expect(program.typed.join('')).toBe(
+    '\x1b[8;0$y\x1b[?1007;0$y\x1b[?1;2c\x1b]10;rgb:1c1c/1f1f/2424\x1b\\\x1b]11;rgb:ffff/ffff/ffff\x1b\\' +
+      '\x1b]4;1;rgb:c2c2/2828/2626\x1b\\\x1b[>0;276;0c\x1b[0n',
+  )
+  const answered = program.typed.length
+  expect(registry.subscribe(ID).openQuestions).toBe('')
+  program.print('\x1b[c')
+  expect(program.typed).toHaveLength(answered)
+
   window.reload()
-  run()
-  expect(isFirstLook()).toBe(true)
-  registry.unsubscribe(ID)
-  run()
-  expect(isFirstLook()).toBe(true)
+  program.print('\x1b[c'.repeat(20_000))
+  expect(program.typed.at(-1)!.length).toBeLessThan(1000)
+})
+
+test.each([
+  ['the cursor’s position', '$ \x1b[6n\x1b[?25h', '\x1b[6n'],
+  [
+    'a colour that the window has not told yet, and more in pieces',
+    '\x1b]11;?\x1b\\\x1b[?6|n\x1b[c',
+    '\x1b]11;?\x1b[?6n',
+  ],
+  ['nothing, since the program went on', '\x1b[6n|\x1b[2K\r|Welcome', ''],
+  ['only what came last', '\x1b[6n\x1b[1mHi\x1b[6n', '\x1b[6n'],
+])('the first view of a program has to answer a question for %s', (_, output, open) => {
+  const program = run()
+  for (const piece of output.split('|')) program.print(piece)
+  expect([registry.subscribe(ID).openQuestions, registry.subscribe(ID).openQuestions]).toEqual([open, ''])
 })
 
 test('the remaining output is sent before the exit, and kept only if requested', () => {

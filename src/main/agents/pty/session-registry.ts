@@ -1,12 +1,13 @@
 import { release } from 'node:os'
 
 import { ptyInputChannel } from '#shared/events.ts'
-import type { LatestOutput } from '#shared/terminals.ts'
+import type { LatestOutput, TerminalColours } from '#shared/terminals.ts'
 
 import { NO_OUTPUT } from './replay.ts'
 import { Rounds } from './rounds.ts'
 import { SessionOutput, type WindowEvents } from './session-output.ts'
 import type { IPtySession, TerminalSize } from './types.ts'
+import { UnseenQuestions } from './unseen-questions.ts'
 import { countUnsent, ENTER, typedText } from './unsent-text.ts'
 
 interface RegisterOptions {
@@ -22,8 +23,7 @@ interface Entry {
   session: IPtySession
   output: SessionOutput
   stopInput: () => void
-  /** The window has followed the session from its start, or has looked at it since. */
-  isKnown: boolean
+  questions: UnseenQuestions
   activity: SessionActivity
   onResize?: (size: TerminalSize) => void
   /** Starts the ended program again. */
@@ -43,8 +43,8 @@ export interface SessionActivity {
 
 /** What a view gets when it opens: the latest output, and more. What comes after it follows as `pty:data`. */
 export interface SessionStart extends LatestOutput {
-  /** The program's questions to its terminal in `buffer` have not been answered yet. */
-  isFirstLook: boolean
+  /** Questions to its terminal that the program asked last, and that the view has to answer. All others are answered. */
+  openQuestions: string
   /** The program's present size. Absent where nothing runs. */
   size?: TerminalSize
   /** The build number of the Windows whose pseudo-terminal the program has. Each wraps long lines in its own way. */
@@ -64,6 +64,8 @@ export class PtySessionRegistry {
   readonly #followed = new Set<string>()
   readonly #shown = new Set<string>()
   readonly #hiddenRounds = new Rounds()
+  /** The colours of the window's terminals. Undefined until the window has told them. */
+  colours: TerminalColours | undefined
 
   constructor(events: WindowEvents) {
     this.#events = events
@@ -90,13 +92,17 @@ export class PtySessionRegistry {
         hiddenRounds: this.#hiddenRounds,
       }),
       stopInput: this.#events.on(ptyInputChannel, data => void this.type(sessionId, data), sessionId),
-      isKnown: this.#followed.has(sessionId),
+      questions: new UnseenQuestions(),
       activity: { printedAt: Date.now(), shownAt: 0, wasTypedInto: false, unsent: 0 },
       onResize,
     }
     this.#entries.set(sessionId, entry)
-    session.onData(() => {
+    session.onData(output => {
       entry.activity.printedAt = Date.now()
+      // The window answers what it follows, even if no pane shows it. A second answer would be typed at the prompt.
+      if (this.#followed.has(sessionId)) return
+      const answers = entry.questions.answer(output, this.colours)
+      if (answers !== '') session.write(answers)
     })
 
     session.onExit(info => {
@@ -174,10 +180,9 @@ export class PtySessionRegistry {
     const entry = this.#entries.get(sessionId)
     // Programs on SSH hosts have no process here. What has not been started yet mostly runs on this machine.
     const windowsBuild = !entry || entry.session.pid !== undefined ? readWindowsBuild() : undefined
-    if (!entry || entry.state === 'unregistered') return { ...NO_OUTPUT, isFirstLook: true, windowsBuild }
-    const isFirstLook = !entry.isKnown
-    entry.isKnown = true
-    return { ...entry.output.snapshot(), isFirstLook, size: entry.session.size, windowsBuild }
+    if (!entry || entry.state === 'unregistered') return { ...NO_OUTPUT, openQuestions: '', windowsBuild }
+    const openQuestions = entry.questions.takeOpen()
+    return { ...entry.output.snapshot(), openQuestions, size: entry.session.size, windowsBuild }
   }
 
   /** Output is sent and kept whether or not anybody looks at it. */

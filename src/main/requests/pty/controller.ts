@@ -1,5 +1,6 @@
 import { err, ok, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
+import type { TerminalColours } from '#shared/terminals.ts'
 
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { log } from '../../core/log/index.ts'
@@ -25,6 +26,12 @@ export const ptyController = createRPCController({
   /** Whether a pane shows the session's terminal. Until it does, output comes less often. */
   setShown(sessionId: string, isShown: boolean) {
     ptySessionRegistry.setShown(sessionId, isShown)
+    return ok()
+  },
+
+  /** Programs ask for these colours, also while the window does not follow them. */
+  setColours(colours: TerminalColours) {
+    ptySessionRegistry.colours = colours
     return ok()
   },
 

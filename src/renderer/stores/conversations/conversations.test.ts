@@ -29,7 +29,7 @@ const invoke = vi.fn((channel: string, ...args: any[]): Promise<unknown> => {
   if (channel === 'conversations.createConversation') return Promise.resolve(talk(args[0].id))
   if (channel === 'conversations.getAgentStates') return Promise.resolve([change('resting', 'completed', 'r')])
   if (channel === 'pty.subscribe')
-    return Promise.resolve({ success: true, data: { buffer: '', resizes: [], isFirstLook: true } })
+    return Promise.resolve({ success: true, data: { buffer: '', resizes: [], openQuestions: '' } })
   return Promise.resolve({ value: notifications })
 })
 const asked = (channel: string) => invoke.mock.calls.filter(([name]) => name === channel).map(([, ...args]) => args)

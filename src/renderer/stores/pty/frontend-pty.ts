@@ -4,7 +4,7 @@ import { Terminal, type IDisposable } from '@xterm/xterm'
 
 import { ptyDataChannel, ptyInputChannel } from '#shared/events.ts'
 import { withoutExcessMarks } from '#shared/excess-marks.ts'
-import type { LatestOutput, TerminalSize } from '#shared/terminals.ts'
+import { type LatestOutput, MAX_ANSWERS, type TerminalSize } from '#shared/terminals.ts'
 
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
@@ -30,9 +30,6 @@ onThemeApplied(() => applyThemeToAll())
 
 /** Enough for an agent that works for days. */
 const SCROLLBACK_LINES = 100_000
-
-/** A file that a program prints can contain thousands of queries. No program waits for so many answers. */
-const MAX_ANSWERS = 100
 
 /** The terminal emulator of one session. It receives the program's output whether or not a pane shows it. */
 export class FrontendPty {
@@ -99,9 +96,9 @@ export class FrontendPty {
     // There must be no `await` between the answer and this line, or output would be lost.
     this.#offData = events.on(ptyDataChannel, text => this.#follow(text), sessionId)
     if (!answer.success) return
-    const { size, isFirstLook, windowsBuild } = answer.data
+    const { size, windowsBuild } = answer.data
     if (windowsBuild) terminal.options.windowsPty = { backend: 'conpty', buildNumber: windowsBuild }
-    this.#replay = { done: this.#show(answer.data), isAnswered: !isFirstLook, nextSize: size }
+    this.#replay = { done: this.#show(answer.data), isAnswered: true, nextSize: size }
     await this.#replay.done
   }
 
@@ -156,15 +153,19 @@ export class FrontendPty {
   }
 
   /** Shows each part of the output in the size for which the program has written it. */
-  async #show({ buffer, resizes }: LatestOutput): Promise<void> {
+  async #show({ buffer, resizes, openQuestions }: LatestOutput & { openQuestions: string }): Promise<void> {
     const { terminal } = this
+    const write = (text: string) => new Promise<void>(resolve => terminal.write(text, resolve))
     // Lets `connect` set `#replay` first.
     await Promise.resolve()
     for (const [index, { at, cols, rows }] of resizes.entries()) {
       resizeTerminal(terminal, { cols, rows })
-      const text = withoutExcessMarks(buffer.slice(at, resizes[index + 1]?.at))
-      await new Promise<void>(resolve => terminal.write(text, resolve))
+      await write(withoutExcessMarks(buffer.slice(at, resizes[index + 1]?.at)))
       if (!all.has(this)) break
+    }
+    if (openQuestions && all.has(this)) {
+      this.#replay!.isAnswered = false
+      await write(openQuestions)
     }
     const nextSize = this.#replay?.nextSize
     this.#replay = undefined
@@ -203,8 +204,8 @@ export class FrontendPty {
   }
 
   /**
-   * Questions in replayed output were answered before the reload. Another answer would be typed at the program's
-   * prompt.
+   * Questions in replayed output have been answered, here or by the main process. Another answer would be typed at the
+   * program's prompt.
    */
   #answer(text: string): void {
     if (this.#replay?.isAnswered || this.#answers.length >= MAX_ANSWERS) return

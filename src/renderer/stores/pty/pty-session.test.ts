@@ -9,7 +9,7 @@ import { normalizeExternalHttpUrl } from './links.ts'
 import { PtySession } from './pty-session.ts'
 
 let listeners: Map<string, (data: unknown) => unknown>
-let start: Partial<LatestOutput> & { isFirstLook: boolean; size?: TerminalSize; windowsBuild?: number }
+let start: Partial<LatestOutput> & { openQuestions: string; size?: TerminalSize; windowsBuild?: number }
 const DEFAULT = { at: 0, cols: 80, rows: 24 }
 const latest = () => ({ resizes: start.buffer ? [{ ...DEFAULT, ...start.size }] : [], ...start })
 const invoke = vi.fn((channel: string, ..._args: unknown[]): Promise<unknown> =>
@@ -20,7 +20,7 @@ const asked = (channel: string) => invoke.mock.calls.filter(([name]) => name ===
 
 beforeEach(() => {
   listeners = new Map()
-  start = { buffer: '', isFirstLook: true }
+  start = { buffer: '', openQuestions: '' }
   invoke.mockClear()
   sent.mockClear()
   Object.defineProperty(document, 'fonts', { value: { load: () => Promise.resolve() }, configurable: true })
@@ -62,7 +62,7 @@ test('a session connects once, when its status is first observed', async () => {
 })
 
 test('earlier output comes before new output, in the size it was written for', async () => {
-  start = { buffer: 'one\r\n', isFirstLook: true, size: { cols: 90, rows: 20 } }
+  start = { buffer: 'one\r\n', openQuestions: '', size: { cols: 90, rows: 20 } }
   const { pty } = await connect()
   await print('p:t:a', 'two\n  three')
   // The terminal must not turn a line feed into a carriage return and line feed.
@@ -84,7 +84,7 @@ test('each part of earlier output is shown in its own size, and new output waits
       { at: 0, ...small },
       { at: buffer.length - frame('wide').length, cols: 40, rows: 5 },
     ],
-    isFirstLook: false,
+    openQuestions: '',
     size: { cols: 40, rows: 5 },
   }
   const session = new PtySession('p:t:a')
@@ -97,7 +97,7 @@ test('each part of earlier output is shown in its own size, and new output waits
 })
 
 test('output that comes while a terminal is closed does not stop the window', async () => {
-  start = { buffer: 'earlier', isFirstLook: false }
+  start = { buffer: 'earlier', openQuestions: '' }
   const session = new PtySession('p:t:a')
   const connected = session.connect()
   await vi.waitFor(() => expect(listeners.has('pty:data.p:t:a')).toBe(true))
@@ -108,7 +108,7 @@ test('output that comes while a terminal is closed does not stop the window', as
 })
 
 test('lines are wrapped as the pseudo-terminal of Windows does', async () => {
-  start = { buffer: '', isFirstLook: true, windowsBuild: 19045 }
+  start = { buffer: '', openQuestions: '', windowsBuild: 19045 }
   const { pty } = await connect()
   expect(pty.terminal.options.windowsPty).toEqual({ backend: 'conpty', buildNumber: 19045 })
 })
@@ -126,17 +126,14 @@ test('a hidden terminal answers its program, and input listeners only get typed 
   expect([typed.mock.calls.length, sent.mock.calls.length]).toEqual([1, 1])
 })
 
-test.each([true, false])(
-  'questions in earlier output are answered only at the first connection (%s)',
-  async isFirstLook => {
-    start = { buffer: '\x1b[?2004h\x1b[?1004h$ \x1b[>c', isFirstLook }
-    const { pty } = await connect()
-    expect(answers().map(([, text]) => text)).toEqual(isFirstLook ? ['\x1b[O\x1b[>0;276;0c'] : [])
-    expect(pty.terminal.modes.bracketedPasteMode).toBe(true)
-    await print('p:t:a', '\x1b[5n')
-    expect(answers().at(-1)).toEqual(['pty:input.p:t:a', '\x1b[0n'])
-  },
-)
+test('only the questions of earlier output that are still open are answered', async () => {
+  start = { buffer: '\x1b[?2004h\x1b[?1004h\x1b[>c$ \x1b[6n', openQuestions: '\x1b[6n' }
+  const { pty } = await connect()
+  expect(answers()).toEqual([['pty:input.p:t:a', '\x1b[1;3R']])
+  expect(pty.terminal.modes.bracketedPasteMode).toBe(true)
+  await print('p:t:a', '\x1b[5n')
+  expect(answers().at(-1)).toEqual(['pty:input.p:t:a', '\x1b[0n'])
+})
 
 test('a stranger’s file does not keep the window busy for hours when it is printed', async () => {
   const { pty } = await connect()
@@ -179,7 +176,7 @@ test('a session that is disposed while it connects leaves no emulator, and can c
     () =>
       new Promise(
         resolve =>
-          (answer = () => resolve({ success: true, data: { buffer: 'old', resizes: [DEFAULT], isFirstLook: true } })),
+          (answer = () => resolve({ success: true, data: { buffer: 'old', resizes: [DEFAULT], openQuestions: '' } })),
       ),
   )
   const first = session.connect()
@@ -189,7 +186,7 @@ test('a session that is disposed while it connects leaves no emulator, and can c
   await first
   expect([session.status, all.size, listeners.size]).toEqual(['disconnected', 0, 0])
 
-  start = { buffer: 'new', isFirstLook: false }
+  start = { buffer: 'new', openQuestions: '' }
   await session.connect()
   expect([session.status, all.size, screen(session.pty!)]).toEqual(['ready', 1, 'new'])
 })

@@ -29,7 +29,7 @@ beforeEach(() => {
   main = connectMainProcess({
     'terminals.getTerminalsForTask': () => stored,
     'terminals.createTerminal': terminal => ({ ...terminal, ssh: false }),
-    'pty.subscribe': () => ok({ buffer: '', resizes: [], isFirstLook: false }),
+    'pty.subscribe': () => ok({ buffer: '', resizes: [], openQuestions: '' }),
   })
   navigation.navigate('home')
 })

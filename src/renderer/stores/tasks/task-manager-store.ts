@@ -86,6 +86,9 @@ export class TaskManagerStore {
       throw error
     }
     await this.provisionTask(request.id)
+    const { initialConversation } = request
+    // The agent is already at work, even if the person looks at it much later.
+    if (initialConversation) await task.provisionedTask?.conversations.connect([initialConversation.id])
   }
 
   /** Tries again what has failed: to create the task, or to make it live. */

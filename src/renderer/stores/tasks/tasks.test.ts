@@ -5,7 +5,7 @@ import { err, ok } from '#shared/result.ts'
 import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
-import { testPullRequest, testTask } from '../../core/rpc/test-records.ts'
+import { testConversation, testPullRequest, testTask } from '../../core/rpc/test-records.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { toastManager } from '../../core/toast/toast.ts'
 import { ProjectSettingsStore } from '../project-settings/index.ts'
@@ -150,6 +150,13 @@ test('a new task is listed at once, and shows why it could not be created', asyn
   const warning = { title: 'The remote does not answer', message: 'Its last known commit is used.' }
   main.tell('task:creation-warning', { projectId: 'p', warning })
   expect(toasts.mock.calls).toMatchObject([[{ title: warning.title, description: warning.message }]])
+})
+
+test('the agent of a new task is connected before anybody looks at it', async () => {
+  main.answers['conversations.getConversationsForTask'] = () => [testConversation('talk'), testConversation('other')]
+  const talk = { id: 'talk', projectId: 'p', taskId: 'new', provider: 'claude', title: 'Talk' }
+  await manager.createTask(request('new', { initialConversation: talk }))
+  await vi.waitFor(() => expect(main.asked('conversations.ensureConversationSession')).toEqual([['p', 't', 'talk']]))
 })
 
 test('deleting a task while it is being created is not an error', async () => {

@@ -19,7 +19,7 @@ const invoke = vi.fn(async (channel: string, ...args: any[]): Promise<unknown> =
   if (channel === 'terminals.getTerminalsForTask') return [{ id: 'a', projectId: 'p', taskId: 't', name: 'Terminal 1' }]
   if (channel === 'terminals.createTerminal') return { ...args[0], ssh: false }
   return channel === 'pty.subscribe'
-    ? { success: true, data: { buffer: '', resizes: [], isFirstLook: true } }
+    ? { success: true, data: { buffer: '', resizes: [], openQuestions: '' } }
     : undefined
 })
 const asked = (channel: string) => invoke.mock.calls.filter(([name]) => name === channel).map(([, ...args]) => args)

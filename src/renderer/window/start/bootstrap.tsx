@@ -15,6 +15,7 @@ import { appState } from '../../stores/app-state/index.ts'
 import { initSoundPlayer } from '../../stores/conversations/index.ts'
 import { followLiveTasks } from '../../stores/live-tasks/index.ts'
 import { modelRegistry } from '../../stores/models/index.ts'
+import { tellColours } from '../../stores/pty/index.ts'
 import { taskReaper } from '../../stores/task-reaper/index.ts'
 import { updateStore } from '../../stores/updates/index.ts'
 import { setupCommands } from '../app-commands/index.ts'
@@ -65,6 +66,7 @@ export async function bootstrap(): Promise<void> {
   wireModelRegistryInvalidation(modelRegistry)
   wireQueryInvalidation()
   addEventListener('pagehide', keepLastMoment)
+  tellColours()
   followLiveTasks()
   followStorage()
   const waiting = setTimeout(() => root.render(<Waiting />), PATIENCE_MS)
