@@ -117,7 +117,8 @@ test('an issue becomes a task, and what its agent changes is committed and pushe
 
 test('it is proposed as a draft, and is ready once its checks have passed', async () => {
   const { page } = tolvan
-  checks.set(1, [check('build', null), check('lint', 'SUCCESS')])
+  const earlierRun = { ...check('build', 'FAILURE'), startedAt: '2026-01-01T09:00:00Z' }
+  checks.set(1, [earlierRun, check('build', null), check('lint', 'SUCCESS')])
   await request('More actions').click()
   await page.getByRole('menuitemradio', { name: 'Create draft PR' }).click()
   await request('Create draft PR').click()
@@ -132,8 +133,10 @@ test('it is proposed as a draft, and is ready once its checks have passed', asyn
   const running = requests().getByRole('img', { name: 'Checks are still running' })
   await running.waitFor()
   await picture('checks-run')
-  checks.set(1, [check('build', 'SUCCESS'), check('lint', 'SUCCESS')])
+  checks.set(1, [earlierRun, check('build', 'SUCCESS'), check('lint', 'SUCCESS')])
   await running.waitFor({ state: 'detached' })
+  const results = requests().getByRole('list', { name: 'Checks' }).getByRole('img')
+  expect(await results.evaluateAll(marks => marks.map(mark => mark.ariaLabel))).toEqual(['Passed', 'Passed'])
 
   github.disturb('GET /repos/ada/app/pulls/1', { status: 403, body: { message: 'Must have push access' } })
   await request('Mark ready').click()

@@ -32,7 +32,7 @@ export async function readChecks(
 
   const { owner, repo } = repository
   const { nodes, isPartial } = await readAll(await getGitHubClient(), { owner, repo, number })
-  const rows = nodes.map(toRow)
+  const rows = withoutEarlierRuns(nodes).map(toRow)
   transaction(() => {
     run(stored)
     for (const row of rows) {
@@ -61,6 +61,29 @@ async function readAll(
     if (!page?.pageInfo.hasNextPage) return { nodes, isPartial }
     cursor = page.pageInfo.endCursor
   }
+}
+
+/** When a check runs again, GitHub lists the earlier run beside the new one. */
+function withoutEarlierRuns(nodes: readonly CheckNode[]): CheckNode[] {
+  const newest = new Map<string, CheckNode>()
+  for (const node of nodes) {
+    const check = JSON.stringify(identify(node))
+    const other = newest.get(check)
+    if (!other || startOf(node) >= startOf(other)) newest.set(check, node)
+  }
+  return [...newest.values()]
+}
+
+/** The same job can run for a push and for a pull request, and both results count. */
+function identify(node: CheckNode): unknown[] {
+  if (!('name' in node)) return [node.context]
+  const { app, workflowRun } = node.checkSuite ?? {}
+  return [node.name, app?.name, workflowRun?.workflow.name, workflowRun?.event]
+}
+
+/** GitHub's times are compared as texts. A run that has not started yet is the newest. */
+function startOf(node: CheckNode): string {
+  return ('name' in node ? node.startedAt : node.createdAt) ?? '9999'
 }
 
 type CheckRow = Omit<NewRow<'pull_request_checks'>, 'id' | 'pull_request_url' | 'commit_sha'>

@@ -100,7 +100,7 @@ export type CheckNode =
       completedAt: string | null
       checkSuite: {
         app: { name: string; logoUrl: string } | null
-        workflowRun: { workflow: { name: string } } | null
+        workflowRun: { event: string; workflow: { name: string } } | null
       } | null
     }
   | { context: string; state: string; targetUrl: string | null; createdAt: string }
@@ -176,7 +176,7 @@ export const GET_PR_CHECK_RUNS_BY_URL_QUERY = `
                     __typename
                     ... on CheckRun {
                       name status conclusion detailsUrl startedAt completedAt
-                      checkSuite { app { name logoUrl } workflowRun { workflow { name } } }
+                      checkSuite { app { name logoUrl } workflowRun { event workflow { name } } }
                     }
                     ... on StatusContext { context state targetUrl createdAt }
                   }

@@ -5,6 +5,7 @@ import { type Mirror, openMirror } from '../../../../tests/support/mirror.ts'
 import { all, db } from '../../core/db/index.ts'
 import { githubConnectionService } from '../github/index.ts'
 import { pullRequestController as requests } from './index.ts'
+import type { CheckNode } from './queries.ts'
 import { prSyncEngine as engine } from './sync-engine.ts'
 
 const APP = 'https://github.com/acme/app'
@@ -230,12 +231,14 @@ test('while GitHub wants no more requests, none is sent for any repository', asy
   vi.useRealTimers()
 })
 
-const run = (status: string, conclusion: string | null) => {
-  const workflowRun = { workflow: { name: 'CI' } }
-  const checkSuite = { app: { name: 'Actions', logoUrl: 'logo' }, workflowRun }
-  return { name: 'build', status, conclusion, detailsUrl: 'page', startedAt: 's', completedAt: null, checkSuite }
+const run = (status: string, conclusion: string | null, { name = 'build', event = 'push', workflow = 'CI' } = {}) => {
+  const checkSuite = { app: { name: 'Actions', logoUrl: 'logo' }, workflowRun: { event, workflow: { name: workflow } } }
+  const startedAt: string | null = '2026-01-01T10:00:00Z'
+  return { name, status, conclusion, detailsUrl: 'page', startedAt, completedAt: null, checkSuite }
 }
-const status = (state: string) => ({ context: 'deploy', state, targetUrl: null, createdAt: 'c' })
+const status = (state: string, context = 'deploy') => {
+  return { context, state, targetUrl: null, createdAt: '2026-01-01T10:00:00Z' }
+}
 
 test('a token with single rights reads the commit statuses, and says that there are more checks', async () => {
   const { url } = app.add()
@@ -265,7 +268,7 @@ test('checks are read as a whole, once for all who ask', async () => {
   await sync()
   app.checks.set(
     1,
-    Array.from({ length: 150 }, () => run('COMPLETED', 'SUCCESS')),
+    Array.from({ length: 150 }, (_, index) => run('COMPLETED', 'SUCCESS', { name: `build ${index}` })),
   )
   expect(await Promise.all([ask(), ask()])).toEqual([false, false])
   expect([asked('getPrCheckRunsByUrl'), updated.length]).toEqual([2, 1])
@@ -274,16 +277,15 @@ test('checks are read as a whole, once for all who ask', async () => {
     commitSha: 'head',
     workflowName: 'CI',
     appName: 'Actions',
-    startedAt: 's',
+    startedAt: '2026-01-01T10:00:00Z',
   })
 
-  app.checks.set(1, [run('QUEUED', null), status('ERROR'), status('EXPECTED')])
+  app.checks.set(1, [run('QUEUED', null), status('ERROR'), status('EXPECTED', 'review')])
   expect(await ask('next')).toBe(true)
-  const deploy = ['deploy', 'COMPLETED']
   expect(checks()).toEqual([
     ['build', 'QUEUED', 'NEUTRAL'],
-    [...deploy, 'FAILURE'],
-    ['deploy', 'IN_PROGRESS', 'NEUTRAL'],
+    ['deploy', 'COMPLETED', 'FAILURE'],
+    ['review', 'IN_PROGRESS', 'NEUTRAL'],
   ])
   app.checks.set(1, [run('REQUESTED', null)])
   expect(await ask('next')).toBe(true)
@@ -295,4 +297,33 @@ test('checks are read as a whole, once for all who ask', async () => {
   github.disturb('POST /graphql', { status: 403 })
   expect(await ask('newest')).toBe(false)
   expect(all(db.selectFrom('pull_request_checks').selectAll())).toEqual([])
+})
+
+test('a check that ran again has the result of its newest run', async () => {
+  const { url } = app.add()
+  await sync()
+  const read = async (...nodes: CheckNode[]) => {
+    app.checks.set(1, nodes)
+    const answer = await requests.syncChecks(url, 'head')
+    const found = updated.at(-1)?.checks.map(({ name, workflowName, conclusion }) => [workflowName ?? name, conclusion])
+    return { isRunning: answer.success && answer.data.hasRunning, found }
+  }
+  const later = { startedAt: '2026-01-01T11:00:00Z' }
+  const failed = run('COMPLETED', 'FAILURE')
+  const passed = { ...run('COMPLETED', 'SUCCESS'), ...later }
+  const passedStatus = { ...status('SUCCESS'), createdAt: later.startedAt }
+  const ofRequest = run('COMPLETED', 'FAILURE', { event: 'pull_request' })
+  const ofOther = run('COMPLETED', 'FAILURE', { workflow: 'Nightly' })
+  // It was replaced while it waited for a machine, and never ends.
+  const waiting = run('QUEUED', null)
+  expect(await read(failed, ofRequest, status('PENDING'), passed, waiting, ofOther, passedStatus)).toEqual({
+    isRunning: false,
+    found: [
+      ['CI', 'SUCCESS'],
+      ['CI', 'FAILURE'],
+      ['deploy', 'SUCCESS'],
+      ['Nightly', 'FAILURE'],
+    ],
+  })
+  expect(await read({ ...waiting, startedAt: null }, passed)).toEqual({ isRunning: true, found: [['CI', 'NEUTRAL']] })
 })
