@@ -16,6 +16,8 @@ export interface JiraIssue {
 interface DocumentNode {
   type: string
   text?: string
+  /** What a node without content shows: the name of a mentioned person, or the address of a linked page. */
+  attrs?: { text?: string; url?: string }
   content?: DocumentNode[]
 }
 
@@ -36,11 +38,14 @@ export function normalizeIssues(pagesUrl: string, issues: readonly JiraIssue[]):
   }))
 }
 
-const BLOCKS = ['doc', 'bulletList', 'orderedList']
+/** Nodes that contain text. All others contain blocks, such as paragraphs or the rows of a table. */
+const TEXT_BLOCKS = ['paragraph', 'heading', 'codeBlock', 'taskItem', 'decisionItem', 'caption']
 
-/** The text alone, with a line for each paragraph and each item of a list. */
+/** The text alone, with a line for each paragraph, each item of a list and each cell of a table. */
 function flattenAdf(node: DocumentNode | string): string {
   if (typeof node === 'string') return node
-  if (node.type === 'text') return node.text ?? ''
-  return (node.content ?? []).map(flattenAdf).join(BLOCKS.includes(node.type) ? '\n' : '')
+  const { type, text, attrs, content } = node
+  if (type === 'hardBreak') return '\n'
+  if (!content) return text ?? attrs?.text ?? attrs?.url ?? ''
+  return content.map(flattenAdf).join(TEXT_BLOCKS.includes(type) ? '' : '\n')
 }

@@ -112,17 +112,39 @@ test('issues are found by key, by number and by text, whatever characters it con
   expect(site.requests).toHaveLength(before)
 })
 
-test('a description is text, with a line for each paragraph and each item', async () => {
+test('a description is text with all names and addresses, and with a line for each paragraph, item and cell', async () => {
   await connect()
   const items = ['first', 'second'].map(word => node('listItem', node('paragraph', ...text(word))))
+  const row = (type: string, ...cells: string[]) =>
+    node('tableRow', ...cells.map(cell => node(type, node('paragraph', ...text(cell)))))
+  const lineBreak = { type: 'hardBreak', attrs: { text: '\n' } }
+  const card = { type: 'inlineCard', attrs: { url: 'https://acme.example/APP-2' } }
+  const mention = { type: 'mention', attrs: { id: '5b10', text: '@Ada', accessLevel: '' } }
   const description = node(
     'doc',
     node('paragraph', ...text('It ', 'breaks')),
     node('paragraph', ...text('Often')),
     node('bulletList', ...items),
+    node('paragraph', ...text('Steps:'), lineBreak, ...text('1. open the page'), lineBreak, ...text('2. press Save')),
+    node('paragraph', ...text('See '), card, ...text(' and ask '), mention),
+    node('table', row('tableHeader', 'Browser', 'Result'), row('tableCell', 'Firefox', 'stops')),
   )
   site.issues = { 'APP-1': { summary: 'Crash', description, assignee: { displayName: 'Ada' } } }
+  const lines = [
+    'It breaks',
+    'Often',
+    'first',
+    'second',
+    'Steps:',
+    '1. open the page',
+    '2. press Save',
+    'See https://acme.example/APP-2 and ask @Ada',
+    'Browser',
+    'Result',
+    'Firefox',
+    'stops',
+  ]
   expect(await jira.searchIssues({ searchTerm: 'APP-1' })).toMatchObject({
-    issues: [{ title: 'Crash', description: 'It breaks\nOften\nfirst\nsecond', assignees: ['Ada'] }],
+    issues: [{ title: 'Crash', description: lines.join('\n'), assignees: ['Ada'] }],
   })
 })
