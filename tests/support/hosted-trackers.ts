@@ -31,8 +31,13 @@ export async function startGitLab(certificate?: Certificate): Promise<TrackerSer
     updated_at: `2026-01-0${iid}T00:00:00.000Z`,
   }))
   return serve(({ headers }, path, query) => {
-    if (headers['private-token'] !== TOKEN) return { status: 401, body: { message: '401 Unauthorized' } }
+    const token = headers['private-token']
+    if (token !== TOKEN && token !== NARROW_TOKEN) return { status: 401, body: { message: '401 Unauthorized' } }
     if (path === '/api/v4/user') return { body: ada }
+    if (token === NARROW_TOKEN) {
+      const error_description = 'The request requires higher privileges than provided by the access token.'
+      return { status: 403, body: { error: 'insufficient_scope', error_description, scope: 'api read_api' } }
+    }
     const projects = '/api/v4/projects'
     if (path === `${projects}/${encodeURIComponent('acme/old-app')}`) return moveTo(`${projects}/${project.id}`, 302)
     const names = [project.id, encodeURIComponent(project.path_with_namespace)]

@@ -151,11 +151,12 @@ export class HostedTracker implements IssueProvider {
   }
 
   #explain(error: unknown): string {
-    const { name, resource } = this.#api
+    const { type, name, resource } = this.#api
     if (error instanceof TrackerRequestError && error.status) {
       const { status, words } = error
       // Forgejo names the right that the token lacks.
-      if (status === 403 && words.includes('scope')) return `${name} refused the request: ${words}`
+      if (type === 'forgejo' && status === 403 && words.includes('scope'))
+        return `${name} refused the request: ${words}`
       if (status === 401 || status === 403) return `${name} authentication failed. Check your token permissions.`
       if (status === 404) return `${name} ${resource} or resource not found.`
       if (status === 429) return `${name} API rate limit exceeded. Please try again shortly.`

@@ -148,11 +148,10 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
     const refused = { error: `${name} authentication failed. Check your token permissions.` }
     expect(await connect({ token: 'mistyped' })).toMatchObject(refused)
     expect(await tracker.checkConnection()).toMatchObject({ connected: true })
-    if (name === 'Forgejo') {
-      await connect({ token: NARROW_TOKEN })
-      expect(await tracker.listIssues(options)).toMatchObject({ error: expect.stringContaining('[read:issue]') })
-      await connect()
-    }
+    await connect({ token: NARROW_TOKEN })
+    const missing = { error: expect.stringContaining('[read:issue]') }
+    expect(await tracker.listIssues(options)).toMatchObject(name === 'Forgejo' ? missing : refused)
+    await connect()
     repository.git('remote', 'set-url', 'origin', 'git@elsewhere.example:acme/app.git')
     forgetRemotes()
     expect(await tracker.listIssues(options)).toMatchObject({
