@@ -88,7 +88,9 @@ test('checks are shown as far as the token can read them', async () => {
 
 test('a repository that was renamed keeps its issues', async () => {
   const { page } = tolvan
-  const issue = { number: 7, title: 'It breaks', html_url: 'https://github.com/ada/app/issues/7', state: 'open' }
+  const repository_url = `${github.url}/repos/ada/app`
+  const html_url = 'https://github.com/ada/app/issues/7'
+  const issue = { number: 7, title: 'It breaks', html_url, repository_url, state: 'open' }
   github.rest('GET /search/issues', ({ query }) =>
     query.get('q')?.includes('repo:ada/app ') ? { body: { items: [issue] } } : refuse(422, 'Validation Failed'),
   )

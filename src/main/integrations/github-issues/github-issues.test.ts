@@ -37,6 +37,7 @@ const issue = {
   number: 7,
   title: 'It breaks',
   html_url: 'https://github.com/acme/app/issues/7',
+  repository_url: 'https://api.github.com/repos/Acme/App',
   state: 'open',
   updated_at: '2026-01-02T03:04:05Z',
   assignees: [{ login: 'ada' }, { login: '' }],
@@ -49,7 +50,8 @@ test('open issues are listed and searched, also after the repository was renamed
   const asked: Record<string, string>[] = []
   github.rest('GET /search/issues', ({ query }) => {
     asked.push(Object.fromEntries(query))
-    return { body: { total_count: 2, items: [issue, { ...issue, number: 8, body: null, assignees: undefined }] } }
+    const stranger = { ...issue, repository_url: 'https://api.github.com/repos/stranger/app' }
+    return { body: { items: [stranger, issue, { ...issue, number: 8, body: null, assignees: undefined }] } }
   })
   const repositoryUrl = 'git@github.com:acme/old-app.git'
   const common = { provider: 'github', title: issue.title, url: issue.html_url, status: 'open' }
@@ -68,11 +70,13 @@ test('open issues are listed and searched, also after the repository was renamed
     ],
   })
   await searchIssues({ repositoryUrl, searchTerm: ' login fails ', limit: 500 })
+  await searchIssues({ repositoryUrl, searchTerm: 'crash OR freeze' })
   expect(await searchIssues({ repositoryUrl, searchTerm: '  ' })).toEqual({ success: true, issues: [] })
   const order = { sort: 'updated', order: 'desc' }
   expect(asked).toEqual([
     { q: 'repo:acme/app is:issue is:open', per_page: '50', ...order },
     { q: 'login fails repo:acme/app is:issue is:open', per_page: '100', ...order },
+    { q: '(crash OR freeze) repo:acme/app is:issue is:open', per_page: '20', ...order },
   ])
 })
 

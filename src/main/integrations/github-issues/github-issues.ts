@@ -48,10 +48,15 @@ async function find({ owner, repo }: RepositoryRef, term: string, per_page: numb
     const { rest } = await getGitHubClient()
     // The search does not know the earlier names of repositories.
     const { full_name } = (await rest.repos.get({ owner, repo })).data
-    const q = `${term} repo:${full_name} is:issue is:open`.trimStart()
+    // "OR" is an operator: without brackets, "crash OR freeze" would find "crash" in all repositories.
+    const text = /\bOR\b/.test(term) ? `(${term})` : term
+    const q = `${text} repo:${full_name} is:issue is:open`.trimStart()
     const { data } = await rest.search.issuesAndPullRequests({ q, per_page, sort: 'updated', order: 'desc' })
+    // A search text can still have brackets or names of repositories of its own.
+    const place = `/repos/${full_name}`.toLowerCase()
+    const found = data.items.filter(issue => issue.repository_url.toLowerCase().endsWith(place))
     const fetchedAt = new Date().toISOString()
-    return { success: true, issues: data.items.map(issue => toIssue(issue, fetchedAt)) }
+    return { success: true, issues: found.map(issue => toIssue(issue, fetchedAt)) }
   } catch (error) {
     const reason = githubMessage(error)
     log.warn('Failed to read the issues of a GitHub repository:', reason)
