@@ -209,7 +209,10 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     }
   })
   server.rest('GET /user', ({ user }) => ({ body: user }))
-  server.rest('GET /user/orgs', () => ({ body: organisations.map(login => ({ login })) }))
+  server.rest('GET /user/orgs', ({ query }) => {
+    const page = organisations.slice(0, Number(query.get('per_page') ?? 30))
+    return { body: page.map(login => ({ login })) }
+  })
   server.rest('GET /user/repos', () => ({ body: [...repositories.values()] }))
   server.rest('GET /repos/:owner/:repo', ({ params }) => {
     const repository = repositories.get(`${params.owner}/${params.repo}`.toLowerCase())

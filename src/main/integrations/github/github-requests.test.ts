@@ -48,6 +48,8 @@ test('repositories are listed, created for the person or an organisation, and de
       { login: 'acme', type: 'Organization' },
     ],
   })
+  for (let number = 2; number <= 40; number++) github.organisations.push(`group-${number}`)
+  expect(await requests.getOwners()).toMatchObject({ owners: { length: 41 } })
   github.disturb('GET /user/orgs', { status: 403, body: { message: 'Resource not accessible' } })
   expect(await requests.getOwners()).toEqual({ success: true, owners: [{ login: 'ada', type: 'User' }] })
 

@@ -25,7 +25,7 @@ export class GitHubRepositoryServiceImpl {
     const [user, organisations] = await Promise.all([
       rest.users.getAuthenticated(),
       // A token may lack the right to read organisations, and still create repositories of the person's own.
-      rest.orgs.listForAuthenticatedUser().catch(() => ({ data: [] })),
+      rest.orgs.listForAuthenticatedUser({ per_page: 100 }).catch(() => ({ data: [] })),
     ])
     return [
       { login: user.data.login, type: 'User' },
