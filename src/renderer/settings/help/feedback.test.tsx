@@ -7,7 +7,7 @@ import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { Dialog, DialogContent } from '../../core/ui/index.ts'
 import { FeedbackModal } from './feedback-dialog.tsx'
-import { buildFeedbackContent } from './feedback.ts'
+import { buildFeedbackContent, sendFeedback } from './feedback.ts'
 
 afterEach(cleanup)
 
@@ -76,4 +76,28 @@ test('only pictures are attached, and a failure loses nothing', async () => {
     ['content', 'file0', 'file1'],
   ])
   expect(sent[1]?.get('content')).toBe('It jumps\n\nTolvan Version: 1.4.0')
+})
+
+test('a text that is too long for a message is also attached, after the pictures', async () => {
+  const sent: (string | FormData)[] = []
+  vi.stubGlobal('fetch', async (_: string, { body }: { body: string | FormData }) => {
+    sent.push(body)
+    return new Response()
+  })
+  const longest = 'a'.repeat(2000)
+  await sendFeedback(longest, [])
+  expect(sent).toEqual([JSON.stringify({ content: longest })])
+
+  const lines = 'It jumps 😀\n'.repeat(160).trimEnd()
+  for (const text of [`${longest}b`, lines]) {
+    await sendFeedback(text, [new File(['x'], 'a.png', { type: 'image/png' })])
+    const form = sent.at(-1) as FormData
+    const [message, attached] = [form.get('content') as string, form.get('file1') as File]
+    expect([...form.keys()]).toEqual(['content', 'file0', 'file1'])
+    expect([attached.name, await attached.text()]).toEqual(['feedback.txt', text])
+    expect(text.startsWith(message)).toBe(true)
+    // A form sends each line break as two characters.
+    const length = message.replaceAll('\n', '\r\n').length
+    expect([length > 1980, length <= 2000]).toEqual([true, true])
+  }
 })

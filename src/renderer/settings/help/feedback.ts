@@ -20,18 +20,34 @@ export function buildFeedbackContent({ feedback, contactEmail, githubUser, appVe
   return [feedback.trim(), details.join('\n')].filter(Boolean).join('\n\n')
 }
 
+/** The chat service refuses longer messages. */
+const MAX_LENGTH = 2000
+
 /** Sends a message to the webhook of the chat service. Rejects if the service does not accept it. */
-export async function sendFeedback(content: string, files: readonly File[]): Promise<void> {
-  const { ok, status } = await fetch(FEEDBACK_URL, { method: 'POST', ...describe(content, files) })
+export async function sendFeedback(content: string, pictures: readonly File[]): Promise<void> {
+  const { ok, status } = await fetch(FEEDBACK_URL, { method: 'POST', ...describe(content, pictures) })
   if (!ok) throw new Error(`The service answered with status ${status}`)
 }
 
-function describe(content: string, files: readonly File[]): RequestInit {
-  if (files.length === 0) {
+function describe(content: string, pictures: readonly File[]): RequestInit {
+  if (pictures.length === 0 && content.length <= MAX_LENGTH) {
     return { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify({ content }) }
   }
+  const message = beginningOf(content)
+  const files = [...pictures]
+  if (message !== content) files.push(new File([content], 'feedback.txt', { type: 'text/plain' }))
   const body = new FormData()
-  body.append('content', content)
+  body.append('content', message)
   files.forEach((file, index) => body.append(`file${index}`, file, file.name))
   return { body }
+}
+
+/** As much as fits into a message. A form sends each line break as two characters. */
+function beginningOf(content: string): string {
+  const sent = content.replaceAll('\n', '\r\n').slice(0, MAX_LENGTH)
+  // The cut can be inside an emoji.
+  return sent
+    .replaceAll('\r\n', '\n')
+    .replace(/\p{Surrogate}$/u, '')
+    .trimEnd()
 }
