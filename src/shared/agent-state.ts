@@ -9,7 +9,7 @@ export type AgentStatus = (typeof AGENT_STATUSES)[number]
 export const ATTENTION_NOTIFICATION_TYPES = ['permission_prompt', 'elicitation_dialog'] as const
 type AttentionNotificationType = (typeof ATTENTION_NOTIFICATION_TYPES)[number]
 
-function isAttentionNotification(type: string | undefined): type is AttentionNotificationType {
+export function isAttentionNotification(type: string | undefined): type is AttentionNotificationType {
   return (ATTENTION_NOTIFICATION_TYPES as readonly unknown[]).includes(type)
 }
 
@@ -23,6 +23,10 @@ export interface AgentState {
   isGuess: boolean
   /** Something was sent to the agent that may or may not have given it something to do, such as "yes". */
   mayWork: boolean
+  /** The agent writes its state to its terminal, so neither keys nor most other reports change it. */
+  isTold: boolean
+  /** Commands that the agent has started go on although its turn has ended. They would end with the agent. */
+  runsCommands: boolean
 }
 
 export const IDLE: AgentState = {
@@ -31,12 +35,19 @@ export const IDLE: AgentState = {
   lastNotificationType: null,
   isGuess: false,
   mayWork: false,
+  isTold: false,
+  runsCommands: false,
 }
 const WORKING: AgentState = { ...IDLE, status: 'working' }
 
 /** Whether the agent is in the middle of something. */
 export function isAtWork({ status }: Pick<AgentState, 'status'>): boolean {
   return status === 'working' || status === 'awaiting-input'
+}
+
+/** Whether something would be lost if the agent were ended now. */
+export function isInUse(state: AgentState): boolean {
+  return isAtWork(state) || state.runsCommands
 }
 
 /** Returns a state that the person should hear of. */
@@ -70,6 +81,23 @@ export type AgentHappening =
 
 /** Returns `state` itself if nothing changes. */
 export function stateAfter(state: AgentState, happening: AgentHappening): AgentState {
+  const next = afterHappening(state, happening)
+  if (happening === 'exited' || happening === 'crashed' || happening === 'cut-off') return withFacts(next, IDLE)
+  if (!state.isTold || happening === 'seen') return withFacts(next, state)
+  // The agent knows nothing of its interruption, so that mark goes when the person goes on.
+  return state.status === 'interrupted' && next !== state ? withFacts(IDLE, state) : state
+}
+
+/** What is true of the agent's process, whatever the agent is doing. */
+type Facts = Pick<AgentState, 'isTold' | 'runsCommands'>
+
+/** Returns `state` itself if nothing changes. */
+function withFacts(state: AgentState, { isTold, runsCommands }: Facts): AgentState {
+  if (state.isTold === isTold && state.runsCommands === runsCommands) return state
+  return { ...state, isTold, runsCommands }
+}
+
+function afterHappening(state: AgentState, happening: AgentHappening): AgentState {
   const { status, seen, mayWork } = state
   const isBusy = isAtWork(state)
   /** The state after the end of a process that was not busy. What was sent to it means nothing to the next one. */
@@ -78,7 +106,7 @@ export function stateAfter(state: AgentState, happening: AgentHappening): AgentS
     case 'prompted':
       return status === 'working' ? state : WORKING
     case 'submitted':
-      if (isBusy) return stateAfter(state, 'prompted')
+      if (isBusy) return afterHappening(state, 'prompted')
       if (status === 'interrupted') return { ...IDLE, mayWork: true }
       return mayWork ? state : { ...state, mayWork: true }
     case 'answered':
@@ -98,24 +126,53 @@ export function stateAfter(state: AgentState, happening: AgentHappening): AgentS
   }
 }
 
+/** How the person's attention is called: by a sound, and by a notification of the system. */
+export type AgentCall = 'needs_attention' | 'task_complete'
+
+type AgentReport = Pick<AgentEvent, 'type' | 'source' | 'providerId' | 'payload'>
+
+interface ReportEffect {
+  /** The same object as before if nothing changes. */
+  state: AgentState
+  /** Whether the agent does something else than before. */
+  isNews: boolean
+  /** Undefined if nobody is called. */
+  call?: AgentCall
+}
+
 /**
- * Returns the state that an agent's report leads to, or `state` itself if nothing changes. `hasHookSpoken` is false if
- * no hook of the agent has reported since the program started. A question is then from an earlier run, and somebody may
- * have answered it elsewhere, such as in tmux.
+ * Returns what an agent's report leads to. `hasHookSpoken` is false if no hook of the agent has reported since the
+ * program started. A question is then from an earlier run, and somebody may have answered it elsewhere, such as in tmux.
  */
-export function stateAfterReport(
+export function applyReport(state: AgentState, report: AgentReport, hasHookSpoken = true): ReportEffect {
+  const next = stateAfterReport(state, report, hasHookSpoken)
+  const facts = {
+    isTold: state.isTold || report.source === 'state',
+    runsCommands: report.payload.runsCommands ?? state.runsCommands,
+  }
+  return { state: withFacts(next, facts), isNews: next !== state, call: callFor(state, next) }
+}
+
+function stateAfterReport(
   state: AgentState,
-  { type, source, providerId, payload }: Pick<AgentEvent, 'type' | 'source' | 'providerId' | 'payload'>,
-  hasHookSpoken = true,
+  { type, source, providerId, payload }: AgentReport,
+  hasHookSpoken: boolean,
 ): AgentState {
   const { status, mayWork } = state
+  // The agent has told its hooks' news itself, but not always that a request has failed.
+  if (state.isTold && source !== 'state' && (type !== 'error' || status === 'error')) return state
   const { notificationType } = payload
   const isGuess = source === 'classifier'
   const isAnswered = !hasHookSpoken && !isAttentionNotification(notificationType)
   const hadGuess = status === 'awaiting-input' && (state.isGuess || isAnswered)
   const mayBeAtWork = status === 'working' || hadGuess || mayWork
-  // Hooks know better. And an agent that has nothing to do can neither finish nor fail.
-  if (isGuess && (status === 'awaiting-input' ? !hadGuess : type !== 'notification' && !mayBeAtWork)) return state
+  const isAsking = status === 'awaiting-input' && !hadGuess
+  // Hooks know better than a guess.
+  if (isGuess && isAsking) return state
+  if (type === 'working') return status === 'working' ? state : WORKING
+  if (type === 'idle') return isAtWork(state) ? IDLE : mayWork ? { ...state, mayWork: false } : state
+  // Hooks report each event once. All else can come twice, and an agent that has nothing to do can't finish or fail.
+  if (source !== 'hook' && (type === 'notification' ? isAsking : !mayBeAtWork && !isAsking)) return state
   if (type === 'stop') return news('completed')
   if (type === 'error') return news('error')
   if (type !== 'notification') return state
@@ -126,15 +183,11 @@ export function stateAfterReport(
   }
   if (!isAttentionNotification(notificationType)) return state
   const question = { ...news('awaiting-input'), lastNotificationType: notificationType, isGuess }
-  // The same question, which was guessed before the hook reported it.
+  // The same question, which was guessed before the agent reported it.
   return hadGuess && !isGuess ? { ...question, seen: state.seen } : question
 }
 
-/** How the person's attention is called: by a sound, and by a notification of the system. */
-export type AgentCall = 'needs_attention' | 'task_complete'
-
-/** Returns the call for a report that has changed an agent's state, or undefined if nobody is called. */
-export function callFor(before: AgentState, after: AgentState): AgentCall | undefined {
+function callFor(before: AgentState, after: AgentState): AgentCall | undefined {
   if (before === after) return undefined
   if (after.status === 'completed') return 'task_complete'
   const isKnown = before.status === 'awaiting-input' && before.isGuess && !after.isGuess

@@ -39,9 +39,10 @@ export const appPasteChannel = defineEvent('app:paste')
 export const conversationCreatedChannel = defineEvent<{ conversation: Conversation }>('conversation:created')
 
 export interface AgentEvent {
-  /** "notification", "stop" or "error". An agent's hook may send any other text. */
+  /** "working", "idle", "notification", "stop" or "error". An agent's hook may send any other text. */
   type: string
-  source: 'hook' | 'classifier'
+  /** Its hook, the state or the title that it writes to its terminal, or a guess from its other output. */
+  source: 'hook' | 'state' | 'title' | 'classifier'
   ptyId: string
   providerId: string
   projectId: string
@@ -56,6 +57,8 @@ export interface AgentEvent {
     message?: string
     /** The agent's own id of its session. */
     sessionId?: string
+    /** Whether commands that it has started run in the background. Absent if that is not known. */
+    runsCommands?: boolean
   }
 }
 /** `call` is set if the person's attention is called. */

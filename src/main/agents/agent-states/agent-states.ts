@@ -1,9 +1,8 @@
 import {
-  callFor,
+  applyReport,
   IDLE,
-  isAtWork,
+  isInUse,
   stateAfter,
-  stateAfterReport,
   type AgentCall,
   type AgentHappening,
   type AgentState,
@@ -20,7 +19,9 @@ import { parseState, serializeState } from './stored-state.ts'
 interface AgentStateHooks {
   /** The person has sent the agent something, so what it printed before does not show what it does now. */
   'agent:addressed': (conversationId: string) => unknown
-  /** An agent has reported something. `isNews` is true if that has changed its state. */
+  /** The person has pressed Escape, which ends the agent's work. */
+  'agent:stopped': (conversationId: string) => unknown
+  /** An agent has reported something. `isNews` is true if it does something else than before. */
   'agent:reported': (event: AgentEvent, isNews: boolean) => unknown
 }
 
@@ -46,9 +47,10 @@ export class AgentStates {
 
   /** Applies what an agent reports. Returns how the person's attention is called for it, if at all. */
   report(event: AgentEvent, hasHookSpoken?: boolean): AgentCall | undefined {
-    const change = this.#change(event.conversationId, state => stateAfterReport(state, event, hasHookSpoken))
-    this.hooks._emit('agent:reported', event, change !== undefined)
-    return change && callFor(change.before, change.state)
+    let effect: ReturnType<typeof applyReport> | undefined
+    this.#change(event.conversationId, state => (effect = applyReport(state, event, hasHookSpoken)).state)
+    this.hooks._emit('agent:reported', event, effect?.isNews === true)
+    return effect?.call
   }
 
   note(conversationId: string, happening: AgentHappening): void {
@@ -56,6 +58,7 @@ export class AgentStates {
     if (happening === 'prompted' || happening === 'submitted' || happening === 'answered') {
       this.hooks._emit('agent:addressed', conversationId)
     }
+    if (happening === 'stopped') this.hooks._emit('agent:stopped', conversationId)
   }
 
   /** Call this when all agents of a task have ended, including those that tmux has kept. */
@@ -86,9 +89,9 @@ export class AgentStates {
     }))
   }
 
-  /** The ids of the conversations whose agents are in the middle of something. */
-  listAtWork(): string[] {
-    return this.list().flatMap(({ conversationId, state }) => (isAtWork(state) ? [conversationId] : []))
+  /** The ids of the conversations whose agents are in the middle of something, or run commands in the background. */
+  listInUse(): string[] {
+    return this.list().flatMap(({ conversationId, state }) => (isInUse(state) ? [conversationId] : []))
   }
 
   /** Call this when a conversation was deleted. */
@@ -103,22 +106,17 @@ export class AgentStates {
     this.#isDisposed = true
   }
 
-  /** Returns undefined if nothing changes. */
-  #change(
-    conversationId: string,
-    next: (state: AgentState) => AgentState,
-  ): { before: AgentState; state: AgentState } | undefined {
-    if (this.#isDisposed) return undefined
+  #change(conversationId: string, next: (state: AgentState) => AgentState): void {
+    if (this.#isDisposed) return
     const row = first(
       db.selectFrom('conversations').select(['task_id', 'agent_state']).where('id', '=', conversationId),
     )
-    if (!row) return undefined
+    if (!row) return
     const before = this.#current.get(conversationId) ?? parseState(row.agent_state)
     const state = next(before)
-    if (state === before) return undefined
+    if (state === before) return
     this.#current.set(conversationId, state)
     this.#events.emit(agentStateChangedChannel, { conversationId, taskId: row.task_id, state })
     this.#writes.set(conversationId, state)
-    return { before, state }
   }
 }

@@ -14,11 +14,16 @@ const STORED: z.ZodType<AgentState> = z.object({
   lastNotificationType: z.enum(ATTENTION_NOTIFICATION_TYPES).nullable(),
   isGuess: z.boolean(),
   mayWork: z.boolean(),
+  // Earlier versions did not store these.
+  isTold: z.boolean().default(false),
+  runsCommands: z.boolean().default(false),
 })
 
 /** Returns null for a state with nothing to remember, which is that of most conversations. */
 export function serializeState(state: AgentState): string | null {
-  return shownStatus(state) === null && state.status !== 'awaiting-input' ? null : JSON.stringify(state)
+  const { status, isTold, runsCommands } = state
+  const isShown = shownStatus(state) !== null || status === 'awaiting-input'
+  return isShown || isTold || runsCommands ? JSON.stringify(state) : null
 }
 
 /** One damaged row must not make the others unreadable. */

@@ -11,7 +11,7 @@ import { wireAgentClassifier } from './wire-agent-classifier.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function start(providerId = 'hermes', isResumed = false) {
+function start(providerId = 'hermes', { isResumed = false, isJoined = false } = {}) {
   const reported: AgentEvent[] = []
   const reporter = {
     report: vi.fn(async (event: AgentEvent) => void reported.push(event)),
@@ -19,22 +19,32 @@ function start(providerId = 'hermes', isResumed = false) {
   }
   let print: (text: string) => void = () => {}
   let exit = () => {}
+  const write = vi.fn<(data: string) => void>()
   const pty = {
     onData: (handler: typeof print) => void (print = handler),
     onExit: (handler: (info: object) => void) => void (exit = () => handler({})),
+    write,
   }
   const { hooks } = new AgentStates({ emit: () => {} })
   const note = vi.fn()
-  const session = { pty, providerId, projectId: 'p', taskId: 't', conversationId: 'c', isResumed }
+  const session = { pty, providerId, projectId: 'p', taskId: 't', conversationId: 'c', isResumed, isJoined }
   wireAgentClassifier(session, reporter, { hooks, note })
   return {
     note,
+    write,
     reporter,
     reported,
     kinds: () => reported.map(({ type, payload }) => payload.notificationType ?? type),
     print,
     exit,
     address: (id = 'c') => hooks._emit('agent:addressed', id),
+    /** The person has pressed Escape. */
+    stop: () => hooks._emit('agent:stopped', 'c'),
+    /** Sets the terminal's title, and waits. */
+    async entitle(title: string, ms = 1000) {
+      print(`\x1b]0;${title}\x07`)
+      await vi.advanceTimersByTimeAsync(ms)
+    },
     /** Prints something, then nothing for a while. */
     async say(text: string, quietMs = 2500) {
       print(text)
@@ -143,7 +153,7 @@ test.each([
 })
 
 test('a resumed agent is classified only after it was given something to do', async () => {
-  const agent = start('hermes', true)
+  const agent = start('hermes', { isResumed: true })
   await agent.say(ASK, 20_000)
   agent.address('other')
   await agent.say(ASK, 20_000)
@@ -196,6 +206,108 @@ test.each([
   agent.address()
   await agent.say(`${line}\r\n\r\n────\r\n❯ \r\n────\r\n  ? for shortcuts`)
   expect([agent.note.mock.calls, agent.reported]).toEqual([[['c', 'stopped']], []])
+})
+
+const state = (text: string) => `\x1b]7501;${text}\x1b\\`
+
+test('an agent that writes its state is answered and believed at once, however its output is split', async () => {
+  const output = [
+    ' ? for shortcuts\x1b]7501;?\x07\x1b[c',
+    state('state=idle:app=claude-code'),
+    state('state=working:app=claude-code'),
+    '\x1b]0;✳ Claude Code\x07Do you want to proceed?',
+    state('app=claude-code:msg=YXBwcm92ZQ==:kind=permission:state=blocked'),
+    state('state=working:app=claude-code'),
+    // A command in the background, with which the turn ends.
+    state('state=working:app=claude-code:id=b1:title=UnVucyBpdA=='),
+    state('state=working:app=claude-code:msg=MSBzaGVsbCBzdGlsbCBydW5uaW5n'),
+    state('state=working:app=claude-code'),
+    state('state=clear:id=b1'),
+    state('state=done:app=claude-code'),
+    state('state=blocked:app=codex:kind=permission:id=startup/trust'),
+    state('state=clear:id=startup/trust'),
+    state('state=blocked:app=claude-code:kind=question'),
+    state('state=error:app=codex'),
+    // The service has refused the key.
+    state('state=blocked:app=claude-code:kind=auth:msg=UGxlYXNlIHJ1biAvbG9naW4gwrcgQVBJIEVycm9yOiA0MDE='),
+  ].join('')
+  for (const length of [1, 2, 7, output.length]) {
+    const agent = start('claude', { isResumed: true })
+    for (let at = 0; at < output.length; at += length) agent.print(output.slice(at, at + length))
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(agent.write.mock.calls).toEqual([['\x1b]7501;?\x1b\\']])
+    expect(agent.reported.map(({ source }) => source)).toEqual(agent.reported.map(() => 'state'))
+    expect(agent.kinds().join(', ')).toBe(
+      'idle, working, permission_prompt, working, stop, working, stop, permission_prompt, elicitation_dialog, error, error',
+    )
+    expect(agent.reported.flatMap(({ payload }) => payload.runsCommands ?? [])).toEqual([true, false])
+  }
+})
+
+test('long sequences of other kinds neither hide a state nor fill the memory', () => {
+  const agent = start('codex')
+  agent.print(`\x1b]52;c;${'A'.repeat(10_000)}`)
+  agent.print(`${'A'.repeat(10_000)}\x07${state('state=working:app=codex')}`)
+  expect(agent.kinds()).toEqual(['working'])
+})
+
+test.each([
+  ['claude', '◐ Claude Code', '✳ Claude Code'],
+  ['codex', '⠙ Fix it | app', 'Fix it | app'],
+  ['gemini', '✦  Working… (app)', '◇  Ready (app)'],
+])('the titles of %s tell when it works and when it is done', async (agentId, works, rests) => {
+  const agent = start(agentId)
+  await agent.entitle(rests, 20_000)
+  // Its first prompt begins only now.
+  expect(agent.kinds()).toEqual(['idle'])
+  await agent.say('Reading the files', 20_000)
+  await agent.entitle(works, 60_000)
+  await agent.say('Allow me to confirm this. Ready', 20_000)
+  expect(agent.kinds()).toEqual(['idle', 'working'])
+  agent.print('\r\nAll good now.\r\n❯ \r\n  ? for shortcuts')
+  await agent.entitle(rests)
+  expect(agent.kinds()).toEqual(['idle', 'working', 'stop'])
+  await agent.say('typed', 20_000)
+
+  agent.address()
+  await agent.entitle(works)
+  agent.stop()
+  await agent.entitle(works, 500)
+  await agent.entitle(rests)
+  expect(agent.kinds().slice(3)).toEqual(['working', 'idle'])
+  // Escape can also close a menu.
+  agent.address()
+  await agent.entitle(works)
+  agent.stop()
+  for (let i = 0; i < 5; i++) await agent.entitle(works)
+  await agent.entitle(rests, 60_000)
+  expect(agent.kinds().slice(5)).toEqual(['working', 'working', 'stop'])
+})
+
+test('where a title can mean a question, the words on the screen decide, and "No" is no end', async () => {
+  const agent = start('claude')
+  agent.reporter.hasHookSpoken.mockReturnValue(true)
+  await agent.entitle('◑ Claude Code')
+  agent.print('Do you want to proceed?\r\n❯ 1. Yes')
+  await agent.entitle('✳ Claude Code', 60_000)
+  expect(agent.kinds()).toEqual(['working', 'permission_prompt'])
+  agent.address()
+  await agent.say('Okay.\r\n❯ \r\n  ? for shortcuts', 60_000)
+  expect(agent.kinds()).toEqual(['working', 'permission_prompt', 'idle'])
+})
+
+test("Codex's title asks, in turns with and without a sign", async () => {
+  const agent = start('codex')
+  await agent.entitle('⠙ app')
+  for (let i = 0; i < 5; i++) await agent.entitle(`[ ${'!.'[i % 2]} ] Action Required | app`)
+  expect(agent.kinds()).toEqual(['working', 'permission_prompt'])
+})
+
+test('an agent in tmux that has finished while Tolvan did not run is done', async () => {
+  const agent = start('claude', { isJoined: true })
+  agent.print('● I heard 1: hello\r\n❯ \r\n  ? for shortcuts')
+  await agent.entitle('✳ Claude Code')
+  expect(agent.kinds()).toEqual(['stop'])
 })
 
 /** What agents show while they work, when they ask, and when they are done. "@" is what moves while they work. */

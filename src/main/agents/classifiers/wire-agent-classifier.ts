@@ -1,4 +1,6 @@
 import { getProvider, makePtyId } from '#shared/agent-catalog/index.ts'
+import { isAttentionNotification } from '#shared/agent-state.ts'
+import type { AgentEvent } from '#shared/events.ts'
 
 import { log } from '../../core/log/index.ts'
 import { agentStates, type AgentStates } from '../agent-states/index.ts'
@@ -7,61 +9,143 @@ import type { IPtySession } from '../pty/index.ts'
 import type { ClassifierResult } from './classifier.ts'
 import { createClassifier } from './classifiers.ts'
 import { createEmissionGuard } from './emission-guard.ts'
+import { createSignalReader, readTitle, UNDERSTANDS_STATES, type OwnReport, type TitleMeaning } from './own-signals.ts'
 import { isSubstantiveOutput, stripAnsi } from './strip-ansi.ts'
 
 /** An agent that prints nothing for this long has paused. Its output is then searched for the reason. */
 const IDLE_THRESHOLD_MS = 2500
+/** An agent may still draw its question after its title says that it has paused. */
+const DRAWS_AFTER_TITLE_MS = 1000
 /** An agent may still draw its prompt after its hook has reported that it is done. */
 const DRAWS_AFTER_HOOK_MS = 1000
+/** A hook reports the end of the work within this time, however busy the machine is. */
+const HOOK_PATIENCE_MS = 5000
+/** An agent that was stopped may say for this long that it works. */
+const STOPS_MS = 2000
 /** Moves the cursor to a fixed position on the screen. */
 // oxlint-disable-next-line no-control-regex
 const PLACED = /\x1b\[[\d;]*H/
 
 export interface ClassifiedSession {
-  pty: Pick<IPtySession, 'onData' | 'onExit'>
+  pty: Pick<IPtySession, 'onData' | 'onExit' | 'write'>
   providerId: string
   projectId: string
   taskId: string
   conversationId: string
   /** The agent goes on with an old conversation. It first prints the old texts again, which must not be classified. */
   isResumed?: boolean
+  /** The agent has been running before in tmux. */
+  isJoined?: boolean
 }
 
-/** Reports what an agent is doing from its output, for as long as the session lives. */
+/**
+ * Reports what an agent is doing, for as long as the session lives. What the agent itself tells counts most: first the
+ * state that it writes to its terminal, then its hooks and its title. The words on its screen only fill the gaps.
+ */
 export function wireAgentClassifier(
-  { pty, isResumed = false, ...identity }: ClassifiedSession,
+  { pty, isResumed = false, isJoined = false, ...identity }: ClassifiedSession,
   reporter: Pick<AgentEventReporter, 'report' | 'hasHookSpoken'> = agentEventReporter,
   states: Pick<AgentStates, 'hooks' | 'note'> = agentStates,
 ): void {
-  const { hookFile, supportsHooks, hooksReportAll } = getProvider(identity.providerId) ?? {}
+  const { providerId, conversationId } = identity
+  const { hookFile, supportsHooks, hooksReportAll } = getProvider(providerId) ?? {}
   const hasHooks = supportsHooks || hookFile !== undefined
-  const all = createClassifier(identity.providerId)
-  /** Reads only what the agent has printed since the person addressed it. */
-  const latest = createClassifier(identity.providerId)
+  const ptyId = makePtyId(providerId, conversationId)
+  const readSignals = createSignalReader()
+  /** The agent writes its state, so nothing else has to be looked at. */
+  let isTold = false
+
+  /** The latest title that says something. */
+  let title: TitleMeaning | undefined
+  let titleSince = 0
+  /** Whether the title has shown any work since the person last addressed or stopped the agent. */
+  let hasWorked = isJoined
+  let stoppedAt = -Infinity
+
+  const all = createClassifier(providerId)
+  /** Reads only what the agent has printed since the person addressed it, or since it began to work. */
+  const latest = createClassifier(providerId)
   let isAddressed = false
   const guard = createEmissionGuard()
-  const ptyId = makePtyId(identity.providerId, identity.conversationId)
   let lastOutput = 0
   /** The latest visible output, if printing it again changes nothing on the screen. */
   let lastDrawn: string | undefined
   let idleTimer: NodeJS.Timeout | undefined
   let isMuted = isResumed
 
+  const report = (source: AgentEvent['source'], { type, payload }: OwnReport, time = performance.now()) => {
+    const timestamp = Date.now() - Math.round(performance.now() - time)
+    reporter
+      .report({ ...identity, type, source, ptyId, timestamp, payload })
+      .catch((error: unknown) => log.warn('wireAgentClassifier: report failed', { error: String(error) }))
+  }
   const checkIn = (ms: number) => {
     clearTimeout(idleTimer)
     idleTimer = setTimeout(() => {
-      check().catch((error: unknown) => log.warn('wireAgentClassifier: idle check failed', { error: String(error) }))
+      try {
+        check()
+      } catch (error) {
+        log.warn('wireAgentClassifier: idle check failed', { error: String(error) })
+      }
     }, ms)
   }
-  const check = async () => {
-    if (isMuted) return
+  const forgetWords = () => {
+    isMuted = false
+    latest.reset()
+    if (hasHooks) all.reset()
+  }
+
+  const noteTitle = (meaning: TitleMeaning | undefined) => {
+    const now = performance.now()
+    if (meaning === undefined || meaning === title || (meaning === 'works' && now - stoppedAt < STOPS_MS)) return
+    title = meaning
+    titleSince = now
+    guard.forgetLast()
+    guard.endCooldown()
+    clearTimeout(idleTimer)
+    if (meaning === 'works') {
+      hasWorked = true
+      forgetWords()
+      report('title', { type: 'working', payload: {} })
+    } else if (meaning === 'asks') {
+      report('title', { type: 'notification', payload: { notificationType: 'permission_prompt' } })
+    } else {
+      checkIn(DRAWS_AFTER_TITLE_MS)
+    }
+  }
+
+  const check = () => {
+    if (isMuted || title === 'works' || title === 'asks') return
     const news = latest.classify()
     // An agent can ask the same again, or be done again, right after an answer.
     if (news && isAddressed) {
       guard.forgetLast()
       isAddressed = false
     }
-    const result = news ?? onlyPrompt(all.classify())
+    if (title === undefined) reportWords(news ?? onlyPrompt(all.classify()))
+    else reportPause(news, title)
+  }
+
+  /** The title says that the agent has paused, and the words on its screen tell why. */
+  const reportPause = (news: ClassifierResult | undefined, meaning: 'rests' | 'pauses') => {
+    if (news?.type === 'error' || news?.type === 'interrupted' || (meaning === 'pauses' && isQuestion(news))) {
+      if (guard.shouldEmit(news)) reportResult(news)
+      return
+    }
+    const isReported = hooksReportAll && reporter.hasHookSpoken(ptyId, 0)
+    const patience = isReported ? titleSince + HOOK_PATIENCE_MS - performance.now() : 0
+    if (hasWorked && patience > 0) {
+      checkIn(patience)
+      return
+    }
+    // The hook would have reported an end. So the agent was stopped, or its question was answered with "No".
+    const isDone = hasWorked && !isReported
+    hasWorked = false
+    if (!guard.shouldEmit(isDone ? { type: 'stop', message: 'Task completed' } : { type: 'interrupted' })) return
+    report(meaning === 'rests' ? 'title' : 'classifier', { type: isDone ? 'stop' : 'idle', payload: {} }, titleSince)
+  }
+
+  const reportWords = (result: ClassifierResult | undefined) => {
     const cooldown = guard.cooldownLeft()
     if (!guard.shouldEmit(result)) {
       // An agent that waits for an answer prints nothing more, so no output would start another check.
@@ -69,35 +153,57 @@ export function wireAgentClassifier(
       return
     }
     const since = hooksReportAll ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
-    if (result?.type === 'interrupted') {
-      states.note(identity.conversationId, 'stopped')
-      return
-    }
-    // Hooks don't report that the agent could not go on.
-    const isUnreported = hasHooks && result?.type === 'error'
-    if (!result || (!isUnreported && reporter.hasHookSpoken(ptyId, since))) return
-    const { type, ...payload } = result
-    const timestamp = Date.now() - Math.round(performance.now() - lastOutput)
-    await reporter.report({ ...identity, type, source: 'classifier', ptyId, timestamp, payload })
+    // Hooks don't always report that the agent could not go on.
+    const isUnreported = result?.type === 'interrupted' || (hasHooks && result?.type === 'error')
+    if (result && (isUnreported || !reporter.hasHookSpoken(ptyId, since))) reportResult(result)
   }
 
-  const stopListening = states.hooks.on('agent:addressed', id => {
-    if (id !== identity.conversationId) return
-    isMuted = false
-    isAddressed = true
-    guard.endCooldown()
-    latest.reset()
-    if (hasHooks) all.reset()
-  })
+  const reportResult = (result: ClassifierResult) => {
+    if (result.type === 'interrupted') {
+      states.note(conversationId, 'stopped')
+      return
+    }
+    const { type, ...payload } = result
+    report('classifier', { type, payload }, lastOutput)
+  }
+
+  const stopListening = [
+    states.hooks.on('agent:addressed', id => {
+      if (id !== conversationId) return
+      hasWorked = title === 'works'
+      stoppedAt = -Infinity
+      isAddressed = true
+      guard.endCooldown()
+      forgetWords()
+    }),
+    states.hooks.on('agent:stopped', id => {
+      if (id !== conversationId) return
+      hasWorked = false
+      stoppedAt = performance.now()
+      // The key may only have closed a menu. Then the title soon says again that the agent works.
+      if (title === 'works') title = undefined
+    }),
+  ]
   pty.onExit(() => {
-    stopListening()
+    for (const stop of stopListening) stop()
     clearTimeout(idleTimer)
     all.reset()
     latest.reset()
   })
   pty.onData(chunk => {
+    for (const signal of readSignals(chunk)) {
+      if (signal.kind === 'question') {
+        pty.write(UNDERSTANDS_STATES)
+      } else if (signal.kind === 'state') {
+        isTold = true
+        clearTimeout(idleTimer)
+        report('state', signal.report)
+      } else if (!isTold) {
+        noteTitle(readTitle(providerId, signal.title))
+      }
+    }
     // The same text again is only something that blinks while the agent waits for an answer.
-    if (chunk === lastDrawn) return
+    if (isTold || chunk === lastDrawn) return
     const isVisible = isSubstantiveOutput(chunk)
     // Control sequences must not push visible text out of the buffer.
     for (const reader of [all, latest]) reader.add(isVisible ? chunk : stripAnsi(chunk))
@@ -107,6 +213,10 @@ export function wireAgentClassifier(
     lastOutput = performance.now()
     checkIn(IDLE_THRESHOLD_MS)
   })
+}
+
+function isQuestion(result: ClassifierResult | undefined): result is ClassifierResult {
+  return result?.type === 'notification' && isAttentionNotification(result.notificationType)
 }
 
 /**

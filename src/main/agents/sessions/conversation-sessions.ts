@@ -100,10 +100,14 @@ export abstract class ConversationSessions implements IConversationProvider {
   protected onCutOff(_conversation: Conversation, _size: TerminalSize): void {}
 
   async isInstalled(providerId: string): Promise<boolean> {
-    // This line may change where programs are looked for, so only the agent's start can tell.
-    if (findShellSetup(this.options) !== undefined) return true
-    const [program] = parseCliPrefix(providerOverrideSettings.getItem(providerId)?.cli, providerId, this.isWindows)
-    return (await resolveCommandPath(program, this.options.ctx)) !== undefined
+    const command = this.knownCommand(providerId)
+    return !command || (await resolveCommandPath(command[0], this.options.ctx)) !== undefined
+  }
+
+  /** The words that start the agent. Undefined if the line before it may change where programs are looked for. */
+  protected knownCommand(providerId: string): ReturnType<typeof parseCliPrefix> | undefined {
+    if (findShellSetup(this.options) !== undefined) return undefined
+    return parseCliPrefix(providerOverrideSettings.getItem(providerId)?.cli, providerId, this.isWindows)
   }
 
   async startSession(
@@ -173,10 +177,12 @@ export abstract class ConversationSessions implements IConversationProvider {
 
     const start = { sessionId, conversation, providerId, size, ...command, providerVars, tmuxSessionName }
     const session = await this.spawn(start)
+    // Before anything else answers the agent: it takes the answer to its last question for the end of all answers.
     this.support.classifyOutput({
       pty: session,
       providerId,
       isResumed: isResumed && !isJoined,
+      isJoined,
       ...this.#identity(conversation),
     })
     if (!isJoined) this.#noteStart(conversation, { ...agent, isResuming: isResumed })

@@ -15,8 +15,8 @@ import { resolveTask } from '../tasks/index.ts'
  */
 export async function restConversations(conversationIds: string[], since: number): Promise<string[]> {
   const rows = all(db.selectFrom('conversations').selectAll().where('id', 'in', conversationIds))
-  const atWork = agentStates.listAtWork()
-  const quiet = rows.filter(row => !atWork.includes(row.id) && isQuiet(row, since))
+  const inUse = agentStates.listInUse()
+  const quiet = rows.filter(row => !inUse.includes(row.id) && isQuiet(row, since))
   await Promise.all(
     quiet.map(async ({ id, task_id }) => {
       try {

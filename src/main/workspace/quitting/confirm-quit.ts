@@ -47,7 +47,7 @@ async function ask({ action = 'Quit', openWindow }: Options): Promise<boolean> {
 
 /** Counts the agents at work that nothing keeps running after the end of the program. */
 function countAgentsToEnd(): number {
-  const busy = agentStates.listAtWork()
+  const busy = agentStates.listInUse()
   if (busy.length === 0) return 0
   const rows = all(db.selectFrom('conversations').select(['id', 'task_id', 'project_id']).where('id', 'in', busy))
   return rows.filter(({ id, task_id: taskId, project_id: projectId }) => {

@@ -2,7 +2,7 @@ import { observable, runInAction, type ObservableMap } from 'mobx'
 
 import {
   IDLE,
-  isAtWork,
+  isInUse,
   shownStatus,
   stateAfter,
   type AgentHappening,
@@ -27,7 +27,7 @@ export function mostUrgentStatus(statuses: Iterable<ShownAgentStatus | null>): S
 
 /** What the agents of all tasks are doing, including tasks that are not live. The main process decides it. */
 class AgentStates {
-  /** By task and conversation, without idle agents. */
+  /** By task and conversation, without those agents of which there is nothing to tell. */
   readonly #tasks = observable.map<string, ObservableMap<string, AgentState>>({}, { deep: false })
 
   /** Call this once, when the window starts. */
@@ -50,9 +50,12 @@ class AgentStates {
     return mostUrgentStatus(this.#of(taskId).map(shownStatus))
   }
 
-  /** The number of the task's agents that are in the middle of something. They may run in tmux while it is not live. */
-  atWork(taskId: string): number {
-    return this.#of(taskId).filter(isAtWork).length
+  /**
+   * The number of the task's agents that are in the middle of something, or run commands in the background. They may run
+   * in tmux while the task is not live.
+   */
+  inUse(taskId: string): number {
+    return this.#of(taskId).filter(isInUse).length
   }
 
   /** Whether an agent of the task has done something that the person has not looked at yet. */
@@ -74,7 +77,7 @@ class AgentStates {
   #set({ taskId, conversationId, state }: ConversationState): void {
     runInAction(() => {
       const ofTask = this.#tasks.get(taskId) ?? observable.map<string, AgentState>({}, { deep: false })
-      if (state.status === 'idle') ofTask.delete(conversationId)
+      if (state.status === 'idle' && !state.isTold && !state.runsCommands) ofTask.delete(conversationId)
       else ofTask.set(conversationId, state)
       this.#tasks.set(taskId, ofTask)
     })

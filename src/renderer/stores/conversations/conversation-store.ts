@@ -1,7 +1,7 @@
 import { observable } from 'mobx'
 
 import {
-  isAtWork,
+  isInUse,
   shownStatus,
   type AgentHappening,
   type AgentState,
@@ -62,9 +62,9 @@ export class ConversationStore {
     return shownStatus(this.state)
   }
 
-  /** Whether the agent is in the middle of something, or the person is writing to it. */
+  /** Whether the agent is in the middle of something, runs commands, or the person is writing to it. */
   isInUse(): boolean {
-    return isAtWork(this.state) || !this.#message.isEmpty || this.#answer?.isEmpty === false || this.#isFilled
+    return isInUse(this.state) || !this.#message.isEmpty || this.#answer?.isEmpty === false || this.#isFilled
   }
 
   /** While true, the next typed text answers the agent's question. */

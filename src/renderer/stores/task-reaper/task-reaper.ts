@@ -89,7 +89,7 @@ function isUsed(task: TaskStore, live: ProvisionedTask): boolean {
   const { taskId, conversations, devServers, draftComments, taskView } = live
   return (
     navigation.shownTask?.taskId === taskId ||
-    agentStates.atWork(taskId) > 0 ||
+    agentStates.inUse(taskId) > 0 ||
     conversations.creating.size > 0 ||
     [...conversations.conversations.values()].some(isResultAtRisk) ||
     devServers.urls.length > 0 ||
