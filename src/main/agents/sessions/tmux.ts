@@ -21,6 +21,19 @@ function exactly(sessionName: string): string {
   return `=${sessionName}`
 }
 
+/**
+ * Follows another command of tmux. The clock in the status line would count as new output of the program, and by their
+ * titles agents tell what they do.
+ */
+function setOptions(sessionName: string): string[] {
+  const options = [
+    ['status', 'off'],
+    ['set-titles', 'on'],
+    ['set-titles-string', '#T'],
+  ]
+  return options.flatMap(option => [';', 'set-option', '-t', `${exactly(sessionName)}:`, ...option])
+}
+
 /** The folder of tmux's socket, since another tmux server can have a session of the same name. */
 const FOLDER = '${TMUX_TMPDIR:-${TMPDIR:-/tmp}}'
 
@@ -58,15 +71,14 @@ export function buildTmuxShellLine(
   const makeFile = `$(umask 077; mktemp "${FOLDER}/${filePrefix(sessionName)}XXXXXXXX")`
   // Forces UTF-8, since without a locale tmux would show "_" for all letters outside of ASCII.
   const attach = `tmux -u attach-session -t ${target}`
-  // The clock in tmux's status line would count as new output of the program.
-  const withoutClock = String.raw`\; set-option -t ${quoteShellArg(`${exactly(sessionName)}:`)} status off`
+  const options = setOptions(sessionName).map(quoteShellArg).join(' ')
   return [
-    `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && exec ${attach}; } || {`,
+    `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && exec ${attach} ${options}; } || {`,
     // Removes the files if the terminal is closed before the script has run.
     `trap 'rm -f "$script" "$last"; exit 1' HUP TERM;`,
     `script=${makeFile} && last=${makeFile} && exec 8<"$last" &&`,
     `{ ${lines(before)}; (unset TERM; /bin/sh -c 'export -p'); ${lines(after)}; } >"$script" &&`,
-    `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" "$last" 8<&- ${withoutClock} ||`,
+    `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" "$last" 8<&- ${options} ||`,
     'rm -f "$script" "$last"; } && trap - HUP TERM &&',
     `{ ${attach}; code=$?; if read -r failed <&8; then cat <&8; exit "$failed"; fi; exit $code; }; }`,
   ].join(' ')
@@ -171,9 +183,7 @@ export async function renameTmuxSessions(
     // Tmux stores names without these characters, which separate windows and panes.
     const name = from.replaceAll(/[.:]/g, '_')
     if (!names.has(name) || names.has(to)) continue
-    // The clock in tmux's status line would count as new output of the program.
-    const withoutClock = [';', 'set-option', '-t', `${exactly(to)}:`, 'status', 'off']
-    const args = ['rename-session', '-t', exactly(name), to, ...withoutClock]
+    const args = ['rename-session', '-t', exactly(name), to, ...setOptions(to)]
     const rename = ctx.exec('tmux', args, { ...USUAL_SERVER, timeout })
     await rename.catch((error: unknown) => {
       if (!(error instanceof ExecError) || error.killed) throw error
