@@ -36,8 +36,13 @@ export default function (pi) {
     process.once(name, report)
     return () => process.off(name, report)
   })
-  pi.on('agent_end', (event, ctx) =>
-    send('stop', { message: 'Task completed', session_id: ctx?.sessionManager?.getSessionFile?.() }))
+  pi.on('agent_end', (event, ctx) => {
+    const { stopReason, errorMessage } = event.messages?.at(-1) ?? {}
+    const session_id = ctx?.sessionManager?.getSessionFile?.()
+    if (stopReason === 'error') return send('error', { message: errorMessage, session_id })
+    if (stopReason === 'aborted') return send('idle', { session_id })
+    return send('stop', { message: 'Task completed', session_id })
+  })
   pi.on('session_shutdown', async event => {
     for (const forget of crashes) forget()
     if (event.reason === 'quit') await send('stop', { message: 'Session ended' })

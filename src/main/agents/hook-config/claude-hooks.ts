@@ -1,10 +1,39 @@
+import { compareVersions } from '#shared/versions.ts'
+
+import type { IExecutionContext } from '../../host/exec/index.ts'
 import { ConfigText, isJsonObject } from '../config-files/index.ts'
 import { makeCurlCommand, PRINT_TOKEN } from './curl-command.ts'
 
-/** Claude Code's hooks, and the type of event that each reports. */
-const HOOK_EVENT_MAP = { Notification: 'notification', Stop: 'stop' }
+interface ClaudeHook {
+  name: string
+  /** The type of event that it reports. */
+  eventType: string
+  /** The first version that knows it. Earlier ones reject or ignore a file with unknown hooks. */
+  since?: string
+}
+
+const HOOKS: ClaudeHook[] = [
+  { name: 'UserPromptSubmit', eventType: 'working' },
+  { name: 'Notification', eventType: 'notification' },
+  { name: 'Stop', eventType: 'stop' },
+  { name: 'StopFailure', eventType: 'error', since: '2.1.78' },
+]
 /** Marks Tolvan's own entries among the person's. */
 const TOLVAN_MARKER = 'TOLVAN_HOOK_PORT'
+const VERSION_TIMEOUT_MS = 5000
+
+/** Returns undefined if the command does not start Claude Code, or does not tell its version. */
+export async function readClaudeVersion(
+  [program = '', ...args]: string[],
+  ctx: IExecutionContext,
+): Promise<string | undefined> {
+  try {
+    const { stdout } = await ctx.exec(program, [...args, '--version'], { timeout: VERSION_TIMEOUT_MS })
+    return /^(\d+\.\d+\.\d+) \(Claude Code\)/.exec(stdout)?.[1]
+  } catch {
+    return undefined
+  }
+}
 
 /** Claude Code passes the event to a hook on standard input. */
 export function makeClaudeHookCommand(eventType: string, platform = process.platform): string {
@@ -13,20 +42,20 @@ export function makeClaudeHookCommand(eventType: string, platform = process.plat
   return `{ ${PRINT_TOKEN} | ${makeCurlCommand(eventType, '@/dev/fd/4')} -d @- 4<&0 <&3; } 3<&0 || true`
 }
 
-/** The person's entries for a hook, then Tolvan's. */
-export function buildHookEntries(existing: unknown, command: string): unknown[] {
-  const entries = Array.isArray(existing) ? (existing as unknown[]) : []
-  const own = { hooks: [{ type: 'command', command }] }
-  return [...entries.filter(entry => !JSON.stringify(entry).includes(TOLVAN_MARKER)), own]
-}
-
-/** Claude Code's settings with Tolvan's hooks among the person's. Throws for a text that is no JSON object. */
-export function withClaudeHooks(text: string): string {
+/**
+ * Claude Code's settings with Tolvan's hooks among the person's, as far as its version knows them. Throws for a text that
+ * is no JSON object.
+ */
+export function withClaudeHooks(text: string, version?: string): string {
   const settings = new ConfigText(text, 'json')
-  const hooks = isJsonObject(settings.value.hooks) ? settings.value.hooks : {}
-  const entries = Object.entries(HOOK_EVENT_MAP).map(([hook, eventType]) => [
-    hook,
-    buildHookEntries(hooks[hook], makeClaudeHookCommand(eventType)),
-  ])
-  return settings.withValue({ ...settings.value, hooks: { ...hooks, ...Object.fromEntries(entries) } })
+  const hooks = isJsonObject(settings.value.hooks) ? { ...settings.value.hooks } : {}
+  for (const { name, eventType, since } of HOOKS) {
+    const isKnown = since === undefined || (version !== undefined && compareVersions(version, since) >= 0)
+    const before = hooks[name]
+    const others = Array.isArray(before) ? before.filter(entry => !JSON.stringify(entry).includes(TOLVAN_MARKER)) : []
+    if (isKnown) hooks[name] = [...others, { hooks: [{ type: 'command', command: makeClaudeHookCommand(eventType) }] }]
+    else if (others.length > 0) hooks[name] = others
+    else if (Array.isArray(before)) delete hooks[name]
+  }
+  return settings.withValue({ ...settings.value, hooks })
 }

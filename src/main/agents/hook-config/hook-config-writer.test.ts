@@ -72,6 +72,7 @@ describe('Claude Code', () => {
     expect(JSON.parse(after).hooks).toEqual({
       Stop: [{ hooks: [{ type: 'command', command: 'say done' }] }, own('stop')],
       PreToolUse: [],
+      UserPromptSubmit: [own('working')],
       Notification: [own('notification')],
     })
     let at = 0
@@ -89,8 +90,28 @@ describe('Claude Code', () => {
     await writer.writeForProvider('claude')
     expect(JSON.parse(read(CLAUDE)).hooks).toEqual({
       Stop: [{ mine: 1 }, own('stop')],
+      UserPromptSubmit: [own('working')],
       Notification: [own('notification')],
     })
+  })
+
+  test('a hook that its version does not know is taken out again, since the whole file would be refused', async () => {
+    const program = join(folder, '../bin/claude')
+    const hookOf = async (says: string, command?: string[]) => {
+      writeFileSync(program, `#!/bin/sh\n${says}\n`, { mode: 0o755 })
+      await writer.writeForProvider('claude', { command })
+      return JSON.parse(read(CLAUDE)).hooks.StopFailure
+    }
+    expect(await hookOf('echo "2.1.78 (Claude Code)"', ['claude'])).toEqual([own('error')])
+    expect(await hookOf('echo "2.1.77 (Claude Code)"', ['claude'])).toBeUndefined()
+    expect(await hookOf('echo "$1 (Claude Code)"', ['claude', '2.10.0'])).toEqual([own('error')])
+    expect(await hookOf('echo "10.9.0"', ['claude'])).toBeUndefined()
+    expect(await hookOf('echo "2.1.78 (Claude Code)"', ['sh', program])).toEqual([own('error')])
+    expect(await hookOf('exit 1', ['claude'])).toBeUndefined()
+    put(CLAUDE, '{"hooks":{"StopFailure":[{"mine":1}]}}')
+    expect(await hookOf('echo "3.0.0 (Claude Code)"', ['claude'])).toEqual([{ mine: 1 }, own('error')])
+    // Its path is not known.
+    expect(await hookOf('echo "3.0.0 (Claude Code)"')).toEqual([{ mine: 1 }])
   })
 
   test('what another agent writes at the same time stays', async () => {

@@ -5,14 +5,14 @@ import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { changeFolderFile, type ConfigFolder, excludeFromGit, type WriteOwnFiles } from '../config-files/index.ts'
 import { openCodePlugin, piTolvanExtension } from './agent-plugins.ts'
-import { withClaudeHooks } from './claude-hooks.ts'
+import { readClaudeVersion, withClaudeHooks } from './claude-hooks.ts'
 import { codexNotifyArgs } from './codex-notify.ts'
 import { undoFormerChanges } from './former-changes.ts'
 
 type HookedAgent = AgentsWith<'hookFile'>
 
-/** They return the new text of the agent's file. */
-const HOOK_WRITERS: Readonly<Record<HookedAgent, (text: string) => string>> = {
+/** They return the new text of the agent's file for its version. */
+const HOOK_WRITERS: Readonly<Record<HookedAgent, (text: string, version?: string) => string>> = {
   claude: withClaudeHooks,
   pi: () => piTolvanExtension,
   opencode: () => openCodePlugin,
@@ -24,6 +24,8 @@ export interface HookConfigOptions {
   hidesFromGit?: boolean
   /** The agent's variables. */
   env?: NodeJS.ProcessEnv
+  /** The words that start the agent, if nothing else decides which program that is. */
+  command?: string[]
 }
 
 /**
@@ -43,19 +45,20 @@ export class HookConfigWriter {
    */
   async writeForProvider(
     providerId: string,
-    { hidesFromGit = true, env = process.env }: HookConfigOptions = {},
+    { hidesFromGit = true, env = process.env, command }: HookConfigOptions = {},
   ): Promise<string[]> {
+    const version = providerId === 'claude' && command ? readClaudeVersion(command, this.#folder.ctx) : undefined
     await undoFormerChanges(this.#folder).catch((error: unknown) => {
       log.warn('HookConfigWriter: failed to restore files of the repository', { error: String(error) })
     })
-    if (isHooked(providerId)) await this.#write(providerId, hidesFromGit)
+    if (isHooked(providerId)) await this.#write(providerId, hidesFromGit, await version)
     return providerId === 'codex' ? codexNotifyArgs(env) : []
   }
 
-  async #write(providerId: HookedAgent, hidesFromGit: boolean): Promise<void> {
+  async #write(providerId: HookedAgent, hidesFromGit: boolean, version?: string): Promise<void> {
     const { hookFile } = AGENTS[providerId]
     const { files, ctx } = this.#folder
-    await changeFolderFile(this.#folder, hookFile, HOOK_WRITERS[providerId], {
+    await changeFolderFile(this.#folder, hookFile, text => HOOK_WRITERS[providerId](text, version), {
       keepTracked: true,
       // Runs first: an ignored file never counts as unsaved work, whatever the agent writes into it later.
       prepare: async () => hidesFromGit && excludeFromGit(ctx, await files.realPath(''), [hookFile]),

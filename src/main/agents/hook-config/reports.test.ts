@@ -104,11 +104,15 @@ test.each<[string, () => string[] | Promise<string[]>, string, object[]]>([
     () =>
       script(`${hostPi}
         await handlers.agent_end({})
+        await handlers.agent_end({ messages: [{ stopReason: 'stop' }, { stopReason: 'error', errorMessage: 'no key' }] })
+        await handlers.agent_end({ messages: [{ stopReason: 'aborted' }] })
         await handlers.session_shutdown({ reason: 'reload' })
         await handlers.session_shutdown({ reason: 'quit' })`),
     '',
     [
       { type: 'stop', body: { message: 'Task completed' } },
+      { type: 'error', body: { message: 'no key' } },
+      { type: 'idle', body: {} },
       { type: 'stop', body: { message: 'Session ended' } },
     ],
   ],

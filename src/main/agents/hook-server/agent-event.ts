@@ -15,6 +15,15 @@ export function parsePtyId(id: string): { providerId: string; conversationId: st
     : { providerId, conversationId: id.slice(providerId.length + CONV_SEP.length) }
 }
 
+/** Codex looks for a title in a hidden session of its own, which reports too. */
+const TITLE_PROMPT = 'Generate a concise, single-line task title'
+
+/** Whether a report is about something else than the conversation. */
+function isFromHiddenSession(body: Record<string, unknown>): boolean {
+  const [prompt] = Array.isArray(body['input-messages']) ? (body['input-messages'] as unknown[]) : []
+  return typeof prompt === 'string' && prompt.startsWith(TITLE_PROMPT)
+}
+
 /** Reads the fields that the program uses from an agent's event. Some agents write their names in snake case. */
 export function normalizePayload(providerId: string, body: Record<string, unknown>): AgentEvent['payload'] {
   const text = (...names: string[]) => names.map(name => body[name]).find(value => typeof value === 'string')
@@ -25,11 +34,19 @@ export function normalizePayload(providerId: string, body: Record<string, unknow
     title: text('title'),
     message: text('message'),
     sessionId: text('session_id', 'thread-id'),
+    runsCommands: Array.isArray(body.background_tasks) ? body.background_tasks.some(isRunning) : undefined,
   }
 }
 
-/** Finds the conversation to which a hook belongs, and reads the hook's data. */
-export function enrichEvent({ ptyId, type, body }: RawHook): Omit<AgentEvent, 'source'> {
+function isRunning(task: unknown): boolean {
+  return typeof task === 'object' && task !== null && 'status' in task && task.status === 'running'
+}
+
+/**
+ * Finds the conversation to which a hook belongs, and reads the hook's data. Returns undefined for a report that is about
+ * something else.
+ */
+export function enrichEvent({ ptyId, type, body }: RawHook): Omit<AgentEvent, 'source'> | undefined {
   const session = parsePtyId(ptyId)
   if (!session) throw new Error(`Unrecognised ptyId: ${ptyId}`)
   const { providerId, conversationId } = session
@@ -39,6 +56,7 @@ export function enrichEvent({ ptyId, type, body }: RawHook): Omit<AgentEvent, 's
   if (!conversation) throw new Error(`Unknown conversation: ${conversationId}`)
   const parsed = JSON.parse(body || '{}') as Record<string, unknown> | null
   if (parsed === null) throw new Error('The hook sent null')
+  if (isFromHiddenSession(parsed)) return undefined
   return {
     type,
     ptyId,

@@ -12,7 +12,10 @@ export class AgentHookService {
   }
 
   async initialize(): Promise<void> {
-    await this.#server.start(hook => this.#reporter.report({ ...enrichEvent(hook), source: 'hook' }))
+    await this.#server.start(async hook => {
+      const event = enrichEvent(hook)
+      if (event) await this.#reporter.report({ ...event, source: 'hook' })
+    })
   }
 
   dispose(): void {

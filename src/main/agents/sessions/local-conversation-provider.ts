@@ -43,7 +43,8 @@ export class LocalConversationProvider extends ConversationSessions {
       const { writeAgentConfigToGitIgnore: hidesFromGit } = appSettingsService.get('localProject')
       const providerVars = resolveProviderEnv(providerOverrideSettings.getItem(providerId))
       const env = { ...process.env, ...providerVars, ...taskEnvVars }
-      return await this.#hookConfigWriter.writeForProvider(providerId, { hidesFromGit, env })
+      const options = { hidesFromGit, env, command: this.knownCommand(providerId) }
+      return await this.#hookConfigWriter.writeForProvider(providerId, options)
     } catch (error) {
       const context = { providerId, taskPath, error: String(error) }
       log.warn('LocalConversationProvider: failed to prepare hook config', context)
