@@ -5,6 +5,7 @@ export { buildTerminalEnv } from './session-env.ts'
 export { logLocalPtySpawnWarnings, resolveLocalPtySpawn, type SpawnCommand } from './spawn.ts'
 export {
   killTmuxSessionsOf,
+  killTmuxSessionsOfProject,
   listRecentTmuxSessions,
   makeTmuxSessionName,
   readTmuxPid,

@@ -132,7 +132,15 @@ export async function killTmuxSessionsOf(
   scopeId: string,
   list = listTmuxSessions,
 ): Promise<void> {
-  const sessionIds = await list(ctx, makePtySessionId(projectId, scopeId, ''))
+  await killAll(ctx, await list(ctx, makePtySessionId(projectId, scopeId, '')))
+}
+
+/** Ends all tmux sessions of a project that is not open yet. Fails when the machine can't be reached. */
+export async function killTmuxSessionsOfProject(ctx: IExecutionContext, projectId: string): Promise<void> {
+  await killAll(ctx, await listRecentTmuxSessions(ctx, `${projectId}:`))
+}
+
+async function killAll(ctx: IExecutionContext, sessionIds: string[]): Promise<void> {
   await Promise.all(sessionIds.map(id => killTmuxSession(ctx, makeTmuxSessionName(id))))
 }
 

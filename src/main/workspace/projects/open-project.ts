@@ -4,13 +4,17 @@ import { errorMessage } from '#shared/error-message.ts'
 import { bareRefName } from '#shared/git.ts'
 import type { LocalProject, Project, SshProject } from '#shared/projects.ts'
 
-import { killTmuxSessionsOf, listRecentTmuxSessions } from '../../agents/sessions/index.ts'
+import { killTmuxSessionsOf, killTmuxSessionsOfProject, listRecentTmuxSessions } from '../../agents/sessions/index.ts'
 import { db, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { makeFolders, SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import type { GitService } from '../git/index.ts'
-import { LocalProjectSettingsProvider, SshProjectSettingsProvider } from '../project-config/index.ts'
+import {
+  LocalProjectSettingsProvider,
+  SshProjectSettingsProvider,
+  type ProjectSettingsProvider,
+} from '../project-config/index.ts'
 import { openFolder, openMachine, type Folder, type WorkspaceType } from '../workspaces/index.ts'
 import { LocalWorktreeHost, SshWorktreeHost } from '../worktrees/index.ts'
 import { ProjectProvider } from './project-provider.ts'
@@ -35,8 +39,9 @@ async function noteCommit({ projectId, ctx }: ProjectProvider): Promise<void> {
 async function createLocalProvider(project: LocalProject): Promise<ProjectProvider> {
   const type = { kind: 'local' } as const
   const folder = openFolder(type, project.path)
-  const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), endLeftScripts(project, type)])
+  const defaultBranch = await readDefaultBranch(project, folder.git)
   const settings = new LocalProjectSettingsProvider(project.path, defaultBranch)
+  await endLeftSessions(project, type, settings)
   // The git folder is elsewhere if the project is itself a worktree or a submodule.
   const { stdout: gitFolder } = await folder.ctx.exec('git', ['rev-parse', '--git-common-dir'])
   const allowedRoots = [project.path, resolve(project.path, gitFolder.trimEnd())]
@@ -71,8 +76,9 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     // Without this check a missing folder would be created.
     if (!(await isFolder(folder))) throw new Error(`There is no folder ${project.path}`)
     const rootFs = new SshFileSystem(proxy, '/')
-    const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), endLeftScripts(project, type)])
+    const defaultBranch = await readDefaultBranch(project, folder.git)
     const settings = new SshProjectSettingsProvider(folder.fs, defaultBranch, rootFs, project.path, folder.ctx)
+    await endLeftSessions(project, type, settings)
     const findPools = async () => {
       const directories = await findWorktreeDirectories(project, settings)
       const pools = directories.map(directory => posix.join(directory, getPoolFolderName(project)))
@@ -104,7 +110,20 @@ async function readDefaultBranch({ baseRef }: Project, git: GitService): Promise
   return bareRefName(baseRef, await git.getRemotes())
 }
 
-/** Ends scripts of workspaces that tmux kept after the program was killed. They start again with their tasks. */
-function endLeftScripts({ id }: Project, type: WorkspaceType): Promise<void> {
-  return killTmuxSessionsOf(openMachine(type), id, `${type.kind}:${id}`, listRecentTmuxSessions)
+/** Malformed settings must not end agents that tmux keeps. Agents without tmux end in any case. */
+export async function mayUseTmux(settings: ProjectSettingsProvider): Promise<boolean> {
+  return settings.getValid().then(
+    ({ tmux = false }) => tmux,
+    () => true,
+  )
+}
+
+/**
+ * Ends what tmux kept after the program was killed: the scripts of workspaces, which start again with their tasks, and
+ * everything else if the project no longer uses tmux. Nobody would see that again.
+ */
+async function endLeftSessions({ id }: Project, type: WorkspaceType, settings: ProjectSettingsProvider): Promise<void> {
+  const machine = openMachine(type)
+  if (!(await mayUseTmux(settings))) await killTmuxSessionsOfProject(machine, id)
+  else await killTmuxSessionsOf(machine, id, `${type.kind}:${id}`, listRecentTmuxSessions)
 }

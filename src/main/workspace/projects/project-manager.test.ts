@@ -116,6 +116,23 @@ test.each([true, false])('when it closes its tasks end, or with tmux (%s) contin
   await vi.waitFor(() => expect(tracesOf(root, project)).toEqual([]))
 })
 
+test('a project that no longer uses tmux ends what tmux has kept, unless its settings cannot be read', async () => {
+  const project = makeProject(root, 'app', { tmux: true })
+  await create(await open(project), storeTask(project.id, 'task'))
+  const sessions = () => tracesOf(root, project).filter(trace => trace.startsWith('tmux'))
+  await waitFor('both sessions', () => sessions().length === 2)
+  const openWith = async (settings: string) => {
+    await projectManager.closeProject(project.id)
+    writeFileSync(join(project.path, '.tolvan.json'), settings)
+    await open(project)
+    return sessions().length
+  }
+  expect(await openWith('{"tmux": true}')).toBe(2)
+  expectLogged(/Failed to parse .*\.tolvan\.json, using defaults/)
+  expect(await openWith('{"tmux": false,')).toBe(2)
+  expect(await openWith('{}')).toBe(0)
+})
+
 test('a project keeps its worktrees when it gets another name', async () => {
   // The default directory, although it is written in another way.
   const project = makeProject(root, 'app', { worktreeDirectory: '~/tolvan/worktrees/' })

@@ -10,7 +10,7 @@ import { conversationEvents } from '../conversations/index.ts'
 import { LifecycleMap, RequestQueue, TimeoutSignal, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
 import { sessionRemovals, taskManager, taskRemovals } from '../tasks/index.ts'
 import { workspaceRegistry, type ReleaseMode } from '../workspaces/index.ts'
-import { createProvider } from './open-project.ts'
+import { createProvider, mayUseTmux } from './open-project.ts'
 import type { ProjectProvider } from './project-provider.ts'
 
 const LOCAL_PROVIDER_TIMEOUT_MS = 20_000
@@ -133,12 +133,7 @@ export class ProjectManager {
     project.dispose()
     let mode: ReleaseMode = 'detach'
     const endTasks = async () => {
-      // Malformed settings must not end agents that tmux keeps. Agents without tmux end in any case.
-      const isTmuxUsed = await settings.getValid().then(
-        ({ tmux }) => tmux,
-        () => true,
-      )
-      if (!isTmuxUsed) mode = 'terminate'
+      if (!(await mayUseTmux(settings))) mode = 'terminate'
       await taskManager.teardownAllForProject(projectId, mode)
     }
     try {
