@@ -79,6 +79,17 @@ export type AgentHappening =
   /** Something else than the agent or the person has ended its process. */
   | 'cut-off'
 
+/** What the person has sent to an agent. */
+export type Sent =
+  /** Something to do or to talk about. */
+  | 'text'
+  /** A short answer, such as "yes" or a number. */
+  | 'answer'
+  /** A command to the agent's program, or Enter alone. */
+  | 'command'
+  /** A command with which the agent goes on in another session. */
+  | 'switch'
+
 /** Returns `state` itself if nothing changes. */
 export function stateAfter(state: AgentState, happening: AgentHappening): AgentState {
   const next = afterHappening(state, happening)

@@ -24,12 +24,19 @@ export interface AgentRecord {
   initialPromptFlag?: string
   /** Makes the agent continue its previous session. */
   resumeFlag?: string
-  /** Precedes the id of the session to continue, for an agent that tells it by its hooks. */
+  /**
+   * Precedes the id of the session to continue: the one that the agent tells by its hooks, or the conversation's if the
+   * session began with `newSessionIdFlag`.
+   */
   resumeIdFlag?: string
+  /** Where the agent looks for its last session, if not only in its folder. */
+  lastSessionOf?: 'project' | 'machine'
   /** Lets the person choose which session to continue. */
   chooseSessionFlag?: string
   /** Precedes the conversation's id, which the agent then uses as its session id. */
   sessionIdFlag?: string
+  /** Does the same for an agent whose older versions refuse it, so some of its sessions have other ids. */
+  newSessionIdFlag?: string
   /** The agent accepts a session id only when it resumes that session. */
   sessionIdOnResumeOnly?: boolean
   /** Starts a new session. Without it the agent continues the last session of the folder. */

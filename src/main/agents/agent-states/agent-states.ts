@@ -7,6 +7,7 @@ import {
   type AgentHappening,
   type AgentState,
   type ConversationState,
+  type Sent,
 } from '#shared/agent-state.ts'
 import type { EventEmitter } from '#shared/event-emitter.ts'
 import { agentStateChangedChannel, type AgentEvent } from '#shared/events.ts'
@@ -18,7 +19,7 @@ import { parseState, serializeState } from './stored-state.ts'
 
 interface AgentStateHooks {
   /** The person has sent the agent something, so what it printed before does not show what it does now. */
-  'agent:addressed': (conversationId: string) => unknown
+  'agent:addressed': (conversationId: string, sent?: Sent) => unknown
   /** The person has pressed Escape, which ends the agent's work. */
   'agent:stopped': (conversationId: string) => unknown
   /** An agent has reported something. `isNews` is true if it does something else than before. */
@@ -53,10 +54,11 @@ export class AgentStates {
     return effect?.call
   }
 
-  note(conversationId: string, happening: AgentHappening): void {
+  note(conversationId: string, happening: AgentHappening, sent?: Sent): void {
     this.#change(conversationId, state => stateAfter(state, happening))
-    if (happening === 'prompted' || happening === 'submitted' || happening === 'answered') {
-      this.hooks._emit('agent:addressed', conversationId)
+    if (happening === 'answered') this.hooks._emit('agent:addressed', conversationId, 'answer')
+    if (happening === 'prompted' || happening === 'submitted') {
+      this.hooks._emit('agent:addressed', conversationId, sent)
     }
     if (happening === 'stopped') this.hooks._emit('agent:stopped', conversationId)
   }

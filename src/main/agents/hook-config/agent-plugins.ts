@@ -36,9 +36,12 @@ export default function (pi) {
     process.once(name, report)
     return () => process.off(name, report)
   })
+  const sessionOf = ctx => ctx?.sessionManager?.getSessionFile?.()
+  // The file may not exist yet. Pi begins there when it is started with this name.
+  pi.on('session_start', (event, ctx) => send('session', { session_id: sessionOf(ctx) }))
   pi.on('agent_end', (event, ctx) => {
     const { stopReason, errorMessage } = event.messages?.at(-1) ?? {}
-    const session_id = ctx?.sessionManager?.getSessionFile?.()
+    const session_id = sessionOf(ctx)
     if (stopReason === 'error') return send('error', { message: errorMessage, session_id })
     if (stopReason === 'aborted') return send('idle', { session_id })
     return send('stop', { message: 'Task completed', session_id })

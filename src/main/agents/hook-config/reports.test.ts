@@ -103,6 +103,7 @@ test.each<[string, () => string[] | Promise<string[]>, string, object[]]>([
     "Pi's extension",
     () =>
       script(`${hostPi}
+        await handlers.session_start({}, { sessionManager: { getSessionFile: () => '/s/1.jsonl' } })
         await handlers.agent_end({})
         await handlers.agent_end({ messages: [{ stopReason: 'stop' }, { stopReason: 'error', errorMessage: 'no key' }] })
         await handlers.agent_end({ messages: [{ stopReason: 'aborted' }] })
@@ -110,6 +111,7 @@ test.each<[string, () => string[] | Promise<string[]>, string, object[]]>([
         await handlers.session_shutdown({ reason: 'quit' })`),
     '',
     [
+      { type: 'session', body: { session_id: '/s/1.jsonl' } },
       { type: 'stop', body: { message: 'Task completed' } },
       { type: 'error', body: { message: 'no key' } },
       { type: 'idle', body: {} },

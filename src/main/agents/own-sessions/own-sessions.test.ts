@@ -24,8 +24,13 @@ function add(id: string, { task = 't', provider = 'gemini', usedAt = '2026-01-01
   run(db.insertInto('conversations').values(conversation))
 }
 const find = (...ids: string[]) => ids.map(id => sessions.find(id))
-const report = (conversationId: string, payload: AgentEvent['payload'], timestamp = Date.now()) => {
-  const event = { conversationId, type: 'notification', source: 'hook', providerId: 'codex', timestamp, payload }
+const report = (
+  conversationId: string,
+  payload: AgentEvent['payload'],
+  timestamp = Date.now(),
+  type = 'notification',
+) => {
+  const event = { conversationId, type, source: 'hook', providerId: 'codex', timestamp, payload }
   states.report(event as AgentEvent)
 }
 
@@ -55,6 +60,7 @@ test('the last session of a folder belongs to the conversation that has used the
 test("an agent's own id is kept, unless it could be taken for an option", () => {
   for (const id of ['a', 'b']) add(id, { provider: 'codex' })
   states.note('b', 'prompted')
+  report('b', { notificationType: 'idle_prompt' })
   states.note('a', 'prompted')
   report('a', { notificationType: 'idle_prompt', sessionId: '-c' })
   expect(find('a', 'b')).toEqual(['last', 'earlier'])
@@ -70,4 +76,91 @@ test('of the conversations of earlier versions, the last used one has the last s
   expect(find('old', 'latest')).toEqual(['earlier', 'last'])
   states.note('old', 'prompted')
   expect(find('old', 'latest')).toEqual(['last', 'earlier'])
+})
+
+test('some agents look for their last session in the whole project, or on the whole machine', () => {
+  run(db.insertInto('projects').values({ id: 'q', name: 'q', path: '/q' }))
+  run(db.insertInto('ssh_connections').values({ id: 'box', name: 'box', host: 'box', username: 'me' }))
+  const onHost = { name: 'h', path: '/h', ssh_connection_id: 'box' }
+  run(db.insertInto('projects').values({ id: 'h', workspace_provider: 'ssh', ...onHost }))
+  const task = { status: 'todo', name: 'task' }
+  run(db.insertInto('tasks').values({ ...task, id: 'own', project_id: 'p', workspace_provider: 'byoi' }))
+  for (const id of ['q', 'h']) run(db.insertInto('tasks').values({ ...task, id, project_id: id }))
+  const places = ['t', 'away', 'own', 'q', 'h']
+  const useInAll = (provider: string) => {
+    const ids = places.map(place => `${provider} ${place}`)
+    for (const [index, id] of ids.entries()) add(id, { task: places[index], provider })
+    // The last ones were used in an earlier version, each in its folder.
+    run(db.updateTable('conversations').set({ agent_session: 'last' }).where('id', 'in', ids))
+    states.note(ids[0]!, 'prompted')
+    return find(...ids)
+  }
+  expect(useInAll('gemini')).toEqual(['last', 'last', 'last', 'last', 'last'])
+  expect(useInAll('opencode')).toEqual(['last', 'earlier', 'last', 'last', 'last'])
+  expect(useInAll('continue')).toEqual(['last', 'earlier', 'last', 'earlier', 'last'])
+})
+
+test("a command is no work on the agent's session, nor is what follows it", () => {
+  for (const id of ['a', 'b']) {
+    add(id)
+    sessions.noteBeginning(id)
+  }
+  states.note('a', 'submitted', 'text')
+  report('a', { notificationType: 'idle_prompt' })
+  for (const sent of ['command', 'answer', 'switch'] as const) {
+    states.note('b', 'submitted', sent)
+    report('b', { notificationType: 'idle_prompt' })
+    expect(find('a', 'b')).toEqual(['last', 'none'])
+  }
+  states.note('b', 'submitted', 'command')
+  report('b', {}, Date.now(), 'working')
+  states.note('a', 'submitted', 'command')
+  report('a', { notificationType: 'idle_prompt' })
+  expect(find('a', 'b')).toEqual(['earlier', 'last'])
+  states.note('a', 'submitted', 'text')
+  expect(find('a', 'b')).toEqual(['last', 'earlier'])
+})
+
+test('agents that let people choose do so if two were at work at the same time', () => {
+  for (const provider of ['codex', 'gemini']) {
+    const [a, b] = [`${provider} a`, `${provider} b`]
+    for (const id of [a, b]) {
+      add(id, { provider })
+      sessions.noteBeginning(id)
+      states.note(id, 'prompted')
+    }
+    expect(find(a, b)).toEqual(provider === 'codex' ? ['earlier', 'earlier'] : ['earlier', 'last'])
+    report(b, { notificationType: 'idle_prompt' })
+    report(a, { notificationType: 'idle_prompt' })
+    expect(find(a, b)).toEqual(['last', 'earlier'])
+  }
+})
+
+test("a session has the conversation's id until the person switches to another one", () => {
+  add('a')
+  sessions.noteBeginning('a', true)
+  expect(sessions.isNamed('a')).toBe(true)
+  sessions.noteBeginning('a')
+  expect(sessions.isNamed('a')).toBeUndefined()
+  states.note('a', 'submitted', 'switch')
+  sessions.noteBeginning('a', true)
+  expect(sessions.isNamed('a')).toBe(false)
+})
+
+test('the first prompt is kept until the agent has finished a turn or was told something else', () => {
+  for (const id of ['done', 'told']) {
+    add(id)
+    states.note(id, 'prompted')
+    sessions.keepFirstPrompt(id, 'P')
+    // The agent asks for a login before it begins.
+    report(id, { notificationType: 'permission_prompt' })
+    states.note(id, 'answered')
+    expect(sessions.findFirstPrompt(id)).toBe('P')
+  }
+  report('done', { notificationType: 'idle_prompt' })
+  states.note('told', 'submitted', 'command')
+  report('told', { notificationType: 'idle_prompt' })
+  expect(sessions.findFirstPrompt('told')).toBe('P')
+  states.note('told', 'prompted')
+  expect(['done', 'told'].map(id => sessions.findFirstPrompt(id))).toEqual([undefined, undefined])
 })

@@ -1,3 +1,7 @@
+import { getProvider } from '#shared/agent-catalog/index.ts'
+import { isAtWork, type Sent } from '#shared/agent-state.ts'
+import type { AgentEvent } from '#shared/events.ts'
+
 import { BackgroundWrites } from '../../core/background-writes/index.ts'
 import { all, db, first, run } from '../../core/db/index.ts'
 import type { AgentStates } from '../agent-states/index.ts'
@@ -6,90 +10,189 @@ import type { AgentStates } from '../agent-states/index.ts'
 export type OwnSession =
   /** The agent was not given anything to do yet. */
   | 'none'
-  /** The last one in its folder, which most agents can continue. */
+  /** The last one where the agent looks for it, which most agents can continue. */
   | 'last'
-  /** Another conversation has used the same agent in the same folder since. */
+  /** Another conversation has used the same agent there since, or at the same time. */
   | 'earlier'
   | { id: string }
 
 /** An agent's id goes into its command line. */
 const SAFE_ID = /^[^-\s][^\r\n\0]{0,1000}$/
 const ID = 'id:'
+/** The `workspace_provider` of tasks with a machine of their own. */
+const OWN_MACHINE = 'byoi'
+
+/** What is stored with a conversation. */
+interface Stored {
+  agent_session: string | null
+  has_named_session: number | boolean | null
+  first_prompt: string | null
+}
 
 interface Neighbour {
   id: string
+  provider: string
   /** As it is stored. Null for a conversation that an earlier version has used last. */
   session: string | null
   usedAt: string
 }
 
 /**
- * Knows for each conversation which session its agent has to continue. Most agents can only continue their last one in a
+ * Knows for each conversation which session its agent has to continue. Many agents can only continue their last one in a
  * folder, which belongs to only one of the conversations there.
  */
 export class OwnSessions {
-  readonly #writes = new BackgroundWrites<string>((id, session) => {
-    run(db.updateTable('conversations').set({ agent_session: session }).where('id', '=', id))
+  readonly #states: Pick<AgentStates, 'hooks' | 'list'>
+  readonly #writes = new BackgroundWrites<Partial<Stored>>((id, changes) => {
+    run(db.updateTable('conversations').set(changes).where('id', '=', id))
   })
 
   /** When each agent has worked last, in milliseconds since 1970. Reports can come late. */
   readonly #workedAt = new Map<string, number>()
+  /** The conversations whose agents were last sent a command. What follows it is no work on their session. */
+  readonly #commanded = new Set<string>()
 
-  constructor({ hooks }: Pick<AgentStates, 'hooks'>) {
-    hooks.on('agent:addressed', conversationId => this.#noteWork(conversationId, Date.now()))
-    hooks.on('agent:reported', ({ conversationId, timestamp, payload: { sessionId } }, isNews) => {
-      if (isNews) this.#noteWork(conversationId, timestamp)
-      if (sessionId !== undefined && SAFE_ID.test(sessionId)) this.#writes.set(conversationId, ID + sessionId)
-    })
+  constructor(states: Pick<AgentStates, 'hooks' | 'list'>) {
+    this.#states = states
+    states.hooks.on('agent:addressed', (conversationId, sent) => this.#noteSent(conversationId, sent))
+    states.hooks.on('agent:reported', (event, isNews) => this.#noteReport(event, isNews))
   }
 
   find(conversationId: string): OwnSession {
     const neighbours = this.#findNeighbours(conversationId)
     const session = neighbours.find(({ id }) => id === conversationId)?.session
     if (session?.startsWith(ID)) return { id: session.slice(ID.length) }
-    if (session === 'none' || session === 'last' || session === 'earlier') return session
-    const isTaken = neighbours.some(neighbour => neighbour.session === 'last')
-    const [latest] = neighbours.filter(neighbour => neighbour.session === null)
-    return latest?.id === conversationId && !isTaken ? 'last' : 'earlier'
+    if (session === 'none' || session === 'earlier') return session
+    const latest =
+      neighbours.find(neighbour => neighbour.session === 'last') ??
+      neighbours.find(neighbour => neighbour.session === null)
+    return latest?.id === conversationId ? 'last' : 'earlier'
   }
 
-  /** Call this when an agent begins a session. */
-  noteBeginning(conversationId: string): void {
-    if (typeof this.find(conversationId) === 'string') this.#writes.set(conversationId, 'none')
+  /**
+   * Whether the agent's session has the conversation's id. False if the person has switched to another session, and
+   * undefined if it began without an id or in an earlier version.
+   */
+  isNamed(conversationId: string): boolean | undefined {
+    const isNamed = this.#read(conversationId)?.has_named_session ?? undefined
+    return isNamed === undefined ? undefined : Boolean(isNamed)
+  }
+
+  /** What the agent was to do first, if it has not finished a turn since and was not told anything else. */
+  findFirstPrompt(conversationId: string): string | undefined {
+    return this.#read(conversationId)?.first_prompt ?? undefined
+  }
+
+  keepFirstPrompt(conversationId: string, prompt: string): void {
+    this.#store(conversationId, { first_prompt: prompt })
+  }
+
+  /** Call this when an agent begins a session. `isNamed` is true if that has the conversation's id. */
+  noteBeginning(conversationId: string, isNamed = false): void {
+    this.#commanded.delete(conversationId)
+    this.#store(conversationId, {
+      ...(typeof this.find(conversationId) === 'string' && { agent_session: 'none' }),
+      ...(this.isNamed(conversationId) !== false && { has_named_session: isNamed || null }),
+    })
+  }
+
+  #noteSent(conversationId: string, sent: Sent = 'text'): void {
+    if (sent === 'switch') this.#store(conversationId, { has_named_session: false })
+    if (sent === 'command' || sent === 'switch') {
+      this.#commanded.add(conversationId)
+    } else if (sent === 'text') {
+      this.#commanded.delete(conversationId)
+      this.#forgetFirstPrompt(conversationId)
+      this.#noteWork(conversationId, Date.now())
+    } else if (this.#isInSession(conversationId)) this.#noteWork(conversationId, Date.now())
+  }
+
+  #noteReport({ conversationId, type, timestamp, payload }: AgentEvent, isNews: boolean): void {
+    const { sessionId, notificationType } = payload
+    // Some commands give the agent work, such as "/init".
+    if (type === 'working') this.#commanded.delete(conversationId)
+    if (type === 'working' || (isNews && this.#isInSession(conversationId))) {
+      this.#noteWork(conversationId, timestamp)
+      if (type === 'stop' || notificationType === 'idle_prompt') this.#forgetFirstPrompt(conversationId)
+    }
+    if (sessionId !== undefined && SAFE_ID.test(sessionId))
+      this.#store(conversationId, { agent_session: ID + sessionId })
+  }
+
+  /** Whether answers and reports belong to the agent's session. Before its first text they belong to its own questions. */
+  #isInSession(conversationId: string): boolean {
+    return !this.#commanded.has(conversationId) && this.#read(conversationId)?.agent_session !== 'none'
+  }
+
+  #forgetFirstPrompt(conversationId: string): void {
+    if (this.findFirstPrompt(conversationId) !== undefined) this.#store(conversationId, { first_prompt: null })
   }
 
   #noteWork(conversationId: string, time: number): void {
     const neighbours = this.#findNeighbours(conversationId)
     if (neighbours.some(({ id }) => (this.#workedAt.get(id) ?? 0) > time)) return
     this.#workedAt.set(conversationId, time)
+    const isUnclear = this.#isOtherAtWork(conversationId, neighbours)
     for (const { id, session } of neighbours) {
       if (session?.startsWith(ID) || (session === 'none' && id !== conversationId)) continue
-      const now = id === conversationId ? 'last' : 'earlier'
-      if (session !== now) this.#writes.set(id, now)
+      const now = id === conversationId && !isUnclear ? 'last' : 'earlier'
+      if (session !== now) this.#store(id, { agent_session: now })
     }
   }
 
-  /** The conversations with the same agent in the same folder, the last used one first. */
+  /** Whether the last session may soon be that of another conversation. Only asked for agents that let people choose. */
+  #isOtherAtWork(conversationId: string, neighbours: Neighbour[]): boolean {
+    if (neighbours.length < 2 || !getProvider(neighbours[0]!.provider)?.chooseSessionFlag) return false
+    const others = new Set(neighbours.map(({ id }) => id).filter(id => id !== conversationId))
+    return this.#states.list().some(({ conversationId: id, state }) => others.has(id) && isAtWork(state))
+  }
+
+  #read(conversationId: string): Stored | undefined {
+    const columns = ['agent_session', 'has_named_session', 'first_prompt'] as const
+    const row = first(db.selectFrom('conversations').select(columns).where('id', '=', conversationId))
+    return row && { ...row, ...this.#writes.waiting.get(conversationId) }
+  }
+
+  #store(conversationId: string, changes: Partial<Stored>): void {
+    this.#writes.set(conversationId, { ...this.#writes.waiting.get(conversationId), ...changes })
+  }
+
+  /** The conversations whose agent takes its last session from the same place, the last used one first. */
   #findNeighbours(conversationId: string): Neighbour[] {
-    const inTasks = db.selectFrom('conversations').innerJoin('tasks', 'tasks.id', 'conversations.task_id')
+    const inTasks = db
+      .selectFrom('conversations')
+      .innerJoin('tasks', 'tasks.id', 'conversations.task_id')
+      .innerJoin('projects', 'projects.id', 'tasks.project_id')
     const own = first(
-      inTasks.select(['provider', 'task_id', 'workspace_id']).where('conversations.id', '=', conversationId),
+      inTasks
+        .select(['provider', 'task_id', 'workspace_id', 'tasks.project_id', 'ssh_connection_id'])
+        .select('tasks.workspace_provider')
+        .where('conversations.id', '=', conversationId),
     )
-    if (!own) return []
-    // Tasks in the same folder share a workspace.
-    const isThere = inTasks.where(({ or, eb }) =>
-      or([eb('task_id', '=', own.task_id), eb('workspace_id', '=', own.workspace_id)]),
-    )
+    if (!own?.provider) return []
+    const { lastSessionOf } = getProvider(own.provider) ?? {}
+    const isThere = inTasks.where(({ or, and, eb }) => {
+      // Tasks in the same folder share a workspace.
+      const inFolder = or([eb('task_id', '=', own.task_id), eb('workspace_id', '=', own.workspace_id)])
+      if (!lastSessionOf || own.workspace_provider === OWN_MACHINE) return inFolder
+      const isNear =
+        lastSessionOf === 'project'
+          ? eb('tasks.project_id', '=', own.project_id)
+          : eb('ssh_connection_id', 'is', own.ssh_connection_id)
+      return or([inFolder, and([isNear, eb('tasks.workspace_provider', 'is not', OWN_MACHINE)])])
+    })
     const columns = [
       'conversations.id',
       'agent_session',
       'conversations.last_interacted_at',
       'conversations.updated_at',
     ] as const
-    return all(isThere.select(columns).where('provider', '=', own.provider))
+    const { provider } = own
+    return all(isThere.select(columns).where('provider', '=', provider))
       .map(({ id, agent_session, last_interacted_at, updated_at }) => ({
         id,
-        session: this.#writes.waiting.get(id) ?? agent_session,
+        provider,
+        session: this.#writes.waiting.get(id)?.agent_session ?? agent_session,
         usedAt: last_interacted_at ?? updated_at,
       }))
       .toSorted((a, b) => b.usedAt.localeCompare(a.usedAt))

@@ -30,7 +30,7 @@ describe('an agent’s command line', () => {
     ['droid', 'droid P', 'droid --session-id ID'],
     ['letta', 'letta --new --yolo', 'letta'],
     ['junie', 'junie --session-id ID --task P', 'junie --session-id ID'],
-    ['copilot', 'copilot --allow-all-tools -i P', 'copilot --resume'],
+    ['copilot', 'copilot --session-id ID --allow-all-tools -i P', 'copilot --resume'],
     ['cline', 'cline --auto-approve false --yolo -i P', 'cline --auto-approve false'],
     ['kilocode', 'kilocode --auto --prompt P', 'kilocode --continue'],
   ])('%s', (id, first, resumed) => {
@@ -44,11 +44,44 @@ describe('an agent’s command line', () => {
     ['codex', { id: 'THEIRS' }, 'codex resume THEIRS'],
     ['codex', 'earlier', 'codex resume'],
     ['codex', 'none', 'codex P'],
-    ['gemini', 'earlier', 'gemini -i P'],
+    ['gemini', 'earlier', 'gemini --session-id ID -i P'],
     ['letta', 'earlier', 'letta --new'],
     ['charm', 'earlier', 'crush'],
   ])('%s, whose session is %o', (id, ownSession, resumed) => {
     expect(line(id, { isResuming: true, ownSession, initialPrompt: 'P' })).toBe(resumed)
+  })
+
+  test.each<[string, string, Partial<AgentCommandOptions>]>([
+    ['gemini --resume ID', 'its session has that id', { isNamed: true }],
+    ['gemini --session-id ID', 'there is nothing to resume', { isNamed: true, ownSession: 'none' }],
+    ['gemini --resume ID', 'the id is taken all the same', { isNamed: true, ownSession: 'none', refusedId: 'own' }],
+    ['gemini --resume', 'the person has left that session', { isNamed: false }],
+    ['gemini', 'and another one was used since', { isNamed: false, ownSession: 'earlier' }],
+    ['gemini', 'an older version refuses an id', { isResuming: false, refusedId: 'new' }],
+    ['qwen --resume ID', 'its session has that id', { isNamed: true }],
+    ['copilot --session-id ID', 'its session has that id', { isNamed: true }],
+    ['claude --resume', 'the person has left the session that has the id', { isNamed: false }],
+    ['claude', 'and begins anew', { isNamed: false, isResuming: false }],
+    ['claude --resume THEIRS', 'but has told the new one', { isNamed: false, ownSession: { id: 'THEIRS' } }],
+    ['claude --resume ID', 'does not know that one', { ownSession: { id: 'THEIRS' }, refusedId: 'told' }],
+    ['codex resume', 'does not know its session', { ownSession: { id: 'THEIRS' }, refusedId: 'told' }],
+    ['pi -r', 'does not know its session', { ownSession: { id: 'THEIRS' }, refusedId: 'told' }],
+    ['opencode', 'does not know its session', { ownSession: { id: 'THEIRS' }, refusedId: 'told' }],
+  ])('%s, if %s', (expected, _, options) => {
+    expect(line(expected.split(' ')[0]!, { isResuming: true, ...options })).toBe(expected)
+  })
+
+  test.each<[string, string, OwnSession, string]>([
+    ['codex', 'resume --last --search', { id: 'THEIRS' }, 'codex resume THEIRS --search'],
+    ['codex', 'resume --search --last', 'last', 'codex resume --search --last'],
+    ['codex', 'resume --last --search', 'earlier', 'codex resume --search'],
+    ['codex', 'continue --now', { id: 'THEIRS' }, 'codex resume THEIRS'],
+    ['claude', '--resume --verbose', 'last', 'claude --resume ID --verbose'],
+    ['claude', '--go-on', 'last', 'claude --go-on ID'],
+    ['qwen', '--continue last --debug', { id: 'THEIRS' }, 'qwen --resume THEIRS --debug'],
+  ])('%s, which the person resumes by "%s"', (id, resumeFlag, ownSession, expected) => {
+    const providerConfig = { ...providerConfigDefaults[id], resumeFlag }
+    expect(line(id, { isResuming: true, ownSession, providerConfig })).toBe(expected)
   })
 
   test('every agent of the catalog but one can start', () => {
@@ -90,7 +123,9 @@ test('a session is continued exactly if it has the conversation’s id, or if it
   const agents = ['claude', 'codex', 'droid', 'gemini'] as const
   const ofThose = (session: OwnSession) => agents.filter(id => canResumeById(id, session, providerConfigDefaults[id]))
   expect(ofThose('last')).toEqual(['claude'])
-  expect(ofThose({ id: 'own' })).toEqual(['claude', 'codex', 'droid'])
+  expect(ofThose({ id: 'own' })).toEqual(['claude', 'codex', 'droid', 'gemini'])
+  expect(canResumeById('gemini', 'last', providerConfigDefaults.gemini, true)).toBe(true)
+  expect(canResumeById('claude', 'last', providerConfigDefaults.claude, false)).toBe(false)
 })
 
 test('words are split as a shell does', () => {

@@ -4,6 +4,12 @@ import type { ProviderCustomConfig } from '#shared/settings.ts'
 import type { OwnSession } from '../own-sessions/index.ts'
 import { ENV_NAME_PATTERN, parseArgField, parseCliPrefix } from './shell-words.ts'
 
+/**
+ * The id of a session in an agent's command line: the one that the agent has told, or the conversation's own. An own one
+ * is "new" the first time if older versions of the agent may refuse it.
+ */
+export type UsedId = 'told' | 'own' | 'new'
+
 export interface AgentCommandOptions {
   providerId: string
   /** The agent's launch options with the person's changes. */
@@ -16,6 +22,10 @@ export interface AgentCommandOptions {
   isResuming: boolean
   /** The session that it has to continue. */
   ownSession?: OwnSession
+  /** Whether that session has the conversation's id. Undefined if it began before Tolvan noted this. */
+  isNamed?: boolean
+  /** The id that the agent has just refused. */
+  refusedId?: UsedId
   /** Makes the agent report what it does. */
   reportArgs?: string[]
   /** Whether the agent runs on Windows. */
@@ -29,6 +39,7 @@ export interface AgentCommand {
   args: string[]
   /** False if the agent begins a new session. */
   isResumed: boolean
+  usedId?: UsedId
   /** The first prompt, if it has to be typed: the agent accepts none as an argument, or it is too long for one. */
   typedPrompt?: string
 }
@@ -42,55 +53,103 @@ export function buildAgentCommand(options: AgentCommandOptions): AgentCommand {
   const { providerId, providerConfig: config = {}, autoApprove, initialPrompt, isResuming } = options
   const { isPossible = hasPossibleLengths, isWindows, reportArgs = [] } = options
   const [command, ...first] = parseCliPrefix(config.cli, providerId, isWindows)
-  const resumeArgs = isResuming ? findResumeArgs(options, config) : undefined
-  const isResumed = resumeArgs !== undefined
-  first.push(...(config.defaultArgs ?? []), ...reportArgs, ...(resumeArgs ?? newSessionArgs(options, config)))
+  const resumed = isResuming ? resumeSession(options, config) : undefined
+  const isResumed = resumed !== undefined
+  const { args: sessionArgs, usedId } = resumed ?? beginSession(options, config)
+  first.push(...(config.defaultArgs ?? []), ...reportArgs, ...sessionArgs)
   if (autoApprove) first.push(...parseArgField(config.autoApproveFlag, isWindows))
   const last = parseArgField(config.extraArgs, isWindows)
   const args = [...first, ...last]
-  if (isResumed || !initialPrompt) return { command, args, isResumed }
+  const start = { command, isResumed, usedId }
+  if (isResumed || !initialPrompt) return { ...start, args }
 
   // An argument ends at a NUL character. Agents take a leading "-" for an option, and Pi a leading "@" for a file.
   const prompt = initialPrompt.replaceAll('\0', '').replace(/^[-@]/, ' $&')
   const withPrompt = [...first, ...parseArgField(config.initialPromptFlag, isWindows), prompt, ...last]
   const isTyped = getProvider(providerId)?.useKeystrokeInjection || !isPossible(command, withPrompt)
-  return isTyped ? { command, args, isResumed, typedPrompt: initialPrompt } : { command, args: withPrompt, isResumed }
+  return isTyped ? { ...start, args, typedPrompt: initialPrompt } : { ...start, args: withPrompt }
+}
+
+interface SessionArgs {
+  args: string[]
+  usedId?: UsedId
 }
 
 /** Returns undefined for an agent that can't continue the conversation's session. */
-function findResumeArgs(
-  { providerId, sessionId, ownSession = 'last', isWindows }: AgentCommandOptions,
-  { resumeFlag, sessionIdFlag }: ProviderCustomConfig,
-): string[] | undefined {
-  const ownId = typeof ownSession === 'object' ? ownSession.id : undefined
-  if (sessionIdFlag) return [...parseArgField(resumeFlag || sessionIdFlag, isWindows), ownId ?? sessionId]
-  const { newConversationFlag, resumeIdFlag, chooseSessionFlag } = getProvider(providerId) ?? {}
+function resumeSession(options: AgentCommandOptions, config: ProviderCustomConfig): SessionArgs | undefined {
+  const { providerId, sessionId, ownSession = 'last', isNamed, refusedId, isWindows } = options
+  const { sessionIdFlag } = config
+  const provider = getProvider(providerId)
+  const { newConversationFlag, resumeIdFlag, chooseSessionFlag, newSessionIdFlag } = provider ?? {}
+  const resumeWords = parseArgField(config.resumeFlag, isWindows)
+  const added = findAdded(resumeWords, provider?.resumeFlag)
+  const toldId = typeof ownSession === 'object' && refusedId !== 'told' ? ownSession.id : undefined
+  const choose = chooseSessionFlag ? { args: [chooseSessionFlag, ...(added ?? [])] } : undefined
+
+  if (sessionIdFlag) {
+    if (toldId === undefined && isNamed === false && choose) return choose
+    const flags = parseArgField((added && provider?.resumeFlag) || config.resumeFlag || sessionIdFlag, isWindows)
+    const args = [...flags, toldId ?? sessionId, ...(added ?? [])]
+    return { args, usedId: toldId === undefined ? ownIdOf(config) : 'told' }
+  }
   // It never continues a session.
-  if (!resumeFlag && !newConversationFlag) return []
-  if (ownSession === 'last') return parseArgField(resumeFlag, isWindows)
-  if (ownSession === 'none') return undefined
-  if (ownId !== undefined && resumeIdFlag) return [resumeIdFlag, ownId]
-  return chooseSessionFlag ? [chooseSessionFlag] : undefined
+  if (resumeWords.length === 0 && !newConversationFlag) return { args: [] }
+  const hasOwnId = newSessionIdFlag && isNamed && (ownSession !== 'none' || refusedId === 'own')
+  if (resumeIdFlag && (toldId !== undefined || hasOwnId)) {
+    const args = [resumeIdFlag, toldId ?? sessionId, ...(added ?? [])]
+    return { args, usedId: toldId === undefined ? 'own' : 'told' }
+  }
+  if (ownSession === 'last') return { args: resumeWords }
+  return ownSession === 'none' ? undefined : choose
 }
 
-function newSessionArgs(
-  { providerId, sessionId, isWindows }: AgentCommandOptions,
-  { sessionIdFlag, sessionIdOnResumeOnly }: ProviderCustomConfig,
-): string[] {
-  if (sessionIdFlag && !sessionIdOnResumeOnly) return [...parseArgField(sessionIdFlag, isWindows), sessionId]
-  const newConversationFlag = getProvider(providerId)?.newConversationFlag
-  return newConversationFlag ? [newConversationFlag] : []
+/** The options that the person has added to the agent's own flag. Undefined if they have replaced it. */
+function findAdded(words: string[], flag: string | undefined): string[] | undefined {
+  const ours = flag?.split(' ') ?? []
+  if (ours.length === 0 || !ours.every(word => words.includes(word))) return undefined
+  const added = words.filter(word => !ours.includes(word))
+  // Words before the first option name a session, as in "--resume latest".
+  const start = added.findIndex(word => word.startsWith('-'))
+  return start === -1 ? [] : added.slice(start)
 }
 
-/** Whether the agent knows its session by the conversation's id, and can continue exactly that one. */
-export function isSessionNamed(config: ProviderCustomConfig = {}): boolean {
+function beginSession(
+  { providerId, sessionId, isNamed, refusedId, isWindows }: AgentCommandOptions,
+  config: ProviderCustomConfig,
+): SessionArgs {
+  const { newConversationFlag, newSessionIdFlag } = getProvider(providerId) ?? {}
+  const { sessionIdFlag, sessionIdOnResumeOnly } = config
+  // The person has left the session with this id, so another one can't have it.
+  const canHaveId = isNamed !== false
+  if (sessionIdFlag && !sessionIdOnResumeOnly && canHaveId) {
+    return { args: [...parseArgField(sessionIdFlag, isWindows), sessionId], usedId: ownIdOf(config) }
+  }
+  if (!sessionIdFlag && newSessionIdFlag && canHaveId && refusedId !== 'new') {
+    return { args: [newSessionIdFlag, sessionId], usedId: isNamed ? 'own' : 'new' }
+  }
+  return { args: newConversationFlag ? [newConversationFlag] : [] }
+}
+
+/** Whether an agent with `sessionIdFlag` knows its session by the conversation's id, and can continue exactly that one. */
+function isSessionNamed(config: ProviderCustomConfig): boolean {
   return Boolean(config.sessionIdFlag && config.resumeFlag && !config.sessionIdOnResumeOnly)
 }
 
+function ownIdOf(config: ProviderCustomConfig): UsedId | undefined {
+  return isSessionNamed(config) ? 'own' : undefined
+}
+
 /** Whether the agent can continue exactly this session, and not only the last one in its folder. */
-export function canResumeById(providerId: string, ownSession: OwnSession, config: ProviderCustomConfig = {}): boolean {
-  if (typeof ownSession === 'string') return isSessionNamed(config)
-  return Boolean(config.sessionIdFlag || (config.resumeFlag && getProvider(providerId)?.resumeIdFlag))
+export function canResumeById(
+  providerId: string,
+  ownSession: OwnSession,
+  config: ProviderCustomConfig = {},
+  isNamed?: boolean,
+): boolean {
+  const isTold = typeof ownSession === 'object'
+  if (config.sessionIdFlag) return isTold || (isSessionNamed(config) && isNamed !== false)
+  const { resumeIdFlag, newSessionIdFlag } = getProvider(providerId) ?? {}
+  return Boolean(config.resumeFlag && resumeIdFlag && (isTold || (newSessionIdFlag && isNamed)))
 }
 
 /** The variables that the person set for an agent, without those that have invalid names. */

@@ -9,19 +9,23 @@ import { telemetryService } from '../../core/telemetry/index.ts'
 import { resolveCommandPath } from '../../host/exec/index.ts'
 import type { IPtySession, TerminalSize } from '../pty/index.ts'
 import { trustVariables } from '../trust/index.ts'
-import { buildAgentCommand, isSessionNamed, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
+import { buildAgentCommand, resolveProviderEnv, type AgentCommandOptions, type UsedId } from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
-import { firstRun, nextRun, runOnDemand, type AgentRun } from './respawn.ts'
+import {
+  firstRun,
+  hasFailed,
+  isFailedStart,
+  needsOtherStart,
+  nextRun,
+  runOnDemand,
+  type AgentRun,
+  type Ended,
+} from './respawn.ts'
 import { SessionGroup, type EndedRun } from './session-group.ts'
 import { parseCliPrefix } from './shell-words.ts'
 import { hasTmuxSession, makeTmuxSessionName } from './tmux.ts'
 import { findShellSetup, type ConversationProviderOptions, type IConversationProvider } from './types.ts'
-
-/** Windows' exit code for a program that Ctrl+C has ended. It can be read as a negative number too. */
-const WINDOWS_CTRL_C = 0xc000013a
-/** The exit codes of programs that end in order, or because the person has pressed Ctrl+C. */
-const IN_ORDER = [0, 130, WINDOWS_CTRL_C, WINDOWS_CTRL_C | 0]
 
 /** One run of a conversation's agent, ready to be started. */
 export interface AgentStart {
@@ -40,6 +44,8 @@ interface Run {
   conversation: Conversation
   size: TerminalSize
   agent: AgentRun
+  /** The id of its session with which the agent was started, if with any. */
+  usedId?: UsedId
   /**
    * The run before was lost with its connection. While that is down nothing is started, since the reconnect does it.
    */
@@ -68,8 +74,14 @@ export abstract class ConversationSessions implements IConversationProvider {
       onEnd: ended => this.#report(ended),
       onResize: size => support.lastSize.set(size),
       nextRun: ended => this.#nextRun(ended),
-      runOnDemand: ({ run, info: { exitCode }, ranMs, size }) => ({
-        run: { ...run, size, agent: runOnDemand(run.agent, { exitCode, ranMs }), isReturning: false, isOnDemand: true },
+      runOnDemand: ended => ({
+        run: {
+          ...ended.run,
+          size: ended.size,
+          agent: runOnDemand(ended.run.agent, this.#describeEnd(ended)),
+          isReturning: false,
+          isOnDemand: true,
+        },
         name: 'The agent',
       }),
       onRespawnFailed: (sessionId, { conversation }, error) =>
@@ -140,21 +152,28 @@ export abstract class ConversationSessions implements IConversationProvider {
   }
 
   async #open(sessionId: string, run: Run, signal: AbortSignal): Promise<IPtySession | undefined> {
-    const { conversation, size, agent, isReturning } = run
+    const { conversation, size, isReturning } = run
     if (isReturning && !this.isConnected()) return undefined
     const { autoApprove, id: conversationId } = conversation
     const { providerId } = conversation
     if (!providerId) {
       throw new Error('An older version did not store which agent this conversation had. Start a new conversation.')
     }
-    await this.#refuseTrap(conversation, agent)
+    await this.#refuseTrap(conversation, run.agent)
     const reportArgs = await this.prepare(providerId)
 
     const providerConfig = providerOverrideSettings.getItem(providerId)
-    const ownSession = this.support.ownSessions.find(conversationId)
-    const { typedPrompt, isResumed, ...command } = buildAgentCommand({
+    const { ownSessions } = this.support
+    const ownSession = ownSessions.find(conversationId)
+    const agent = { ...run.agent }
+    // It could not be started at all before. If it has a session all the same, it refuses to begin that again.
+    if (ownSession === 'none' && getProvider(providerId)?.newSessionIdFlag) {
+      agent.initialPrompt ??= ownSessions.findFirstPrompt(conversationId)
+    }
+    const { typedPrompt, isResumed, usedId, ...command } = buildAgentCommand({
       ...agent,
       ownSession,
+      isNamed: ownSessions.isNamed(conversationId),
       providerId,
       providerConfig,
       reportArgs,
@@ -185,8 +204,13 @@ export abstract class ConversationSessions implements IConversationProvider {
       isJoined,
       ...this.#identity(conversation),
     })
-    if (!isJoined) this.#noteStart(conversation, { ...agent, isResuming: isResumed })
-    if (!isJoined && !isResumed && agent.isResuming && ownSession !== 'none') this.#tellOfNewSession(conversation)
+    // How the run goes on at its end depends on how it has really begun.
+    run.agent = { ...agent, isResuming: isResumed || isJoined }
+    run.usedId = isJoined ? undefined : usedId
+    if (!isJoined) this.#noteStart(run)
+    if (!isJoined && !isResumed && agent.isResuming && ownSession !== 'none') {
+      this.#tellOfNewSession(conversation, typeof ownSession === 'object')
+    }
     if (typedPrompt && !isJoined) pasteInitialPrompt(session, typedPrompt)
     telemetryService.capture('agent_run_started', this.#properties(conversation))
     return session
@@ -203,26 +227,38 @@ export abstract class ConversationSessions implements IConversationProvider {
     )
   }
 
-  #noteStart({ id }: Conversation, { initialPrompt, isResuming }: AgentRun): void {
+  #noteStart({ conversation: { id }, agent: { initialPrompt, isResuming }, usedId }: Run): void {
     const { states, ownSessions } = this.support
-    if (!isResuming) ownSessions.noteBeginning(id)
+    if (!isResuming) ownSessions.noteBeginning(id, usedId !== undefined)
     // A new process does not go on with what the last one was doing.
     states.note(id, 'cut-off')
-    if (initialPrompt?.trim() && !isResuming) states.note(id, 'prompted')
+    if (!initialPrompt?.trim() || isResuming) return
+    states.note(id, 'prompted')
+    // Whatever else the agent is told replaces it.
+    ownSessions.keepFirstPrompt(id, initialPrompt)
   }
 
-  #tellOfNewSession({ title, providerId }: Conversation): void {
-    const name = getProvider(providerId ?? '')?.name ?? providerId
-    const message = `"${title}" begins anew. ${name} can only continue its last session in a folder, and that belongs to another conversation.`
-    this.support.events.emit(agentBeganAnewChannel, { message })
+  #tellOfNewSession({ title, providerId }: Conversation, isLost: boolean): void {
+    const { name = providerId, lastSessionOf = 'folder' } = getProvider(providerId ?? '') ?? {}
+    const place = lastSessionOf === 'machine' ? 'on a machine' : `in a ${lastSessionOf}`
+    const reason = isLost
+      ? `${name} did not find its session.`
+      : `${name} can only continue its last session ${place}, and that belongs to another conversation.`
+    this.support.events.emit(agentBeganAnewChannel, { message: `"${title}" begins anew. ${reason}` })
   }
 
-  #noteEnd({ run, info: { exitCode, signal }, isStopped }: EndedRun<Run>): void {
+  #noteEnd(ended: EndedRun<Run>): void {
+    const { run, isStopped } = ended
+    const { exitCode, signal } = ended.info
     const isCutOff = isStopped || (exitCode === undefined && signal === undefined)
     // Only its terminal has ended, the agent goes on.
     if (isCutOff && this.options.tmux) return
-    const isInOrder = signal === 'SIGINT' || (exitCode !== undefined && IN_ORDER.includes(exitCode))
+    const isInOrder = signal === 'SIGINT' || (exitCode !== undefined && !hasFailed(exitCode))
     this.support.states.note(run.conversation.id, isCutOff ? 'cut-off' : isInOrder ? 'exited' : 'crashed')
+    // The last session is still that of another conversation.
+    if (!isCutOff && !run.usedId && isFailedStart(run.agent, this.#describeEnd(ended))) {
+      this.support.ownSessions.noteBeginning(run.conversation.id)
+    }
   }
 
   #report(ended: EndedRun<Run>): void {
@@ -239,13 +275,17 @@ export abstract class ConversationSessions implements IConversationProvider {
     this.support.events.emit(agentSessionExitedChannel, { sessionId, ...this.#identity(conversation), exitCode })
   }
 
-  #nextRun({ run, info, ranMs, size }: EndedRun<Run>): Run | undefined {
+  #describeEnd({ run: { conversation, usedId }, info: { exitCode }, ranMs }: EndedRun<Run>): Ended {
+    return { exitCode, ranMs, usedId, firstPrompt: this.support.ownSessions.findFirstPrompt(conversation.id) }
+  }
+
+  #nextRun(ended: EndedRun<Run>): Run | undefined {
+    const { run, info, size } = ended
     const isCutOff = info.exitCode === undefined && info.signal === undefined
     if (isCutOff) this.onCutOff(run.conversation, size)
-    else if (this.options.tmux) return undefined
+    else if (this.options.tmux && !needsOtherStart(run.agent, this.#describeEnd(ended))) return undefined
 
-    const isNamed = isSessionNamed(providerOverrideSettings.getItem(run.conversation.providerId ?? ''))
-    const agent = nextRun(run.agent, { exitCode: info.exitCode, ranMs, isNamed })
+    const agent = nextRun(run.agent, this.#describeEnd(ended))
     if (!agent) {
       log.error(`${this.#owner}: respawn limit reached, giving up`, { conversationId: run.conversation.id })
       return undefined

@@ -7,7 +7,7 @@ function runs(first: AgentRun, ended: Partial<Ended>): string[] {
   const starts: string[] = []
   for (let run: AgentRun | undefined = first; run && starts.length < 20;) {
     starts.push((run.isResuming ? 'resume' : 'new') + (run.initialPrompt ? '+' : ''))
-    run = nextRun(run, { ranMs: 100, isNamed: false, ...ended })
+    run = nextRun(run, { ranMs: 100, ...ended })
   }
   return starts
 }
@@ -18,17 +18,17 @@ test('an agent that keeps ending at once is started again, and given up in the e
 })
 
 test('an agent that does not find its session begins it', () => {
-  const next = nextRun(firstRun(true), { exitCode: 1, ranMs: 2000, isNamed: true })
+  const next = nextRun(firstRun(true), { exitCode: 1, ranMs: 20_000, usedId: 'own' })
   expect(next?.isResuming).toBe(false)
   // The session may exist all the same.
-  expect(runs(firstRun(true), { exitCode: 1, isNamed: true }).slice(0, 4)).toEqual(['resume', 'new', 'resume', 'new'])
-  expect(nextRun(firstRun(true), { exitCode: 1, ranMs: 30_000, isNamed: true })?.isResuming).toBe(true)
+  expect(runs(firstRun(true), { exitCode: 1, usedId: 'own' }).slice(0, 4)).toEqual(['resume', 'new', 'resume', 'new'])
+  expect(nextRun(firstRun(true), { exitCode: 1, ranMs: 40_000, usedId: 'own' })?.isResuming).toBe(true)
 })
 
 test('an agent that has done its job does not get it again', () => {
   expect(runs(firstRun(false, 'P'), { exitCode: 0 })).toEqual(['new+', 'new', 'new'])
-  expect(runs(firstRun(false, 'P'), { exitCode: 0, isNamed: true })).toEqual(['new+', 'resume', 'new'])
-  const next = nextRun(firstRun(false, 'P'), { exitCode: 1, ranMs: 60_000, isNamed: false })!
+  expect(runs(firstRun(false, 'P'), { exitCode: 0, usedId: 'own' })).toEqual(['new+', 'resume', 'new'])
+  const next = nextRun(firstRun(false, 'P'), { exitCode: 1, ranMs: 60_000 })!
   expect(runs(next, { exitCode: 1 })).toEqual(['resume', 'resume', 'new', 'new', 'new'])
   expect(runs(runOnDemand(next, { exitCode: 1, ranMs: 100 }), {})[0]).toBe('resume')
 })
@@ -36,4 +36,28 @@ test('an agent that has done its job does not get it again', () => {
 test('an agent that never began its job gets it when the person starts it again', () => {
   const again = runOnDemand({ ...firstRun(false, 'P'), respawnsLeft: 0 }, { exitCode: 1, ranMs: 100 })
   expect(runs(again, { exitCode: 1 })).toEqual(['resume+', 'resume+', 'resume+', 'new+', 'new+', 'new+'])
+})
+
+test('an agent that refuses the id of its session is started without it', () => {
+  const failed = { exitCode: 1, ranMs: 100 }
+  const resumed = nextRun(firstRun(true), { ...failed, usedId: 'told' })!
+  expect(resumed).toMatchObject({ isResuming: true, refusedId: 'told' })
+  // It still does when the person leaves the list of sessions, until it has worked for a while.
+  expect(nextRun(resumed, { exitCode: 0, ranMs: 100 })).toMatchObject({ isResuming: true, refusedId: 'told' })
+  expect(nextRun(resumed, { exitCode: 0, ranMs: 60_000 })?.refusedId).toBeUndefined()
+
+  const begun = nextRun(firstRun(false, 'P'), { ...failed, usedId: 'new' })!
+  expect(begun).toMatchObject({ isResuming: false, refusedId: 'new', initialPrompt: 'P' })
+  // Another reason is likelier then.
+  expect(nextRun(begun, failed)?.refusedId).toBeUndefined()
+  expect(runOnDemand(firstRun(true), { ...failed, usedId: 'told' }).refusedId).toBe('told')
+})
+
+test('a prompt that was never worked on is given again only if there is no session', () => {
+  const ended = { exitCode: 1, ranMs: 100, firstPrompt: 'P' }
+  expect(nextRun(firstRun(true), { ...ended, usedId: 'own' })).toMatchObject({ isResuming: false, initialPrompt: 'P' })
+  for (const other of [{ exitCode: 0 }, { exitCode: 130 }, { ranMs: 40_000 }, { usedId: undefined }]) {
+    const next = nextRun(firstRun(true), { ...ended, usedId: 'own', ...other })
+    expect(next).toMatchObject({ isResuming: true, initialPrompt: undefined })
+  }
 })

@@ -175,6 +175,13 @@ export interface Schema {
     agent_state: Json | null
     /** Which session of its own the agent has for this conversation. Null if an earlier version was used last. */
     agent_session: string | null
+    /**
+     * Whether this session has the conversation's id. False if the person has switched to another one, and null if it
+     * began without an id or in an earlier version.
+     */
+    has_named_session: NullableFlag
+    /** What the agent was to do first, until it has finished a turn or was told something else. */
+    first_prompt: string | null
   }
   terminals: {
     id: string

@@ -33,5 +33,7 @@ export async function restConversations(conversationIds: string[], since: number
 function isQuiet({ id, project_id, task_id, provider }: Row<'conversations'>, since: number): boolean {
   const [activity] = ptySessionRegistry.getActivity(makePtySessionId(project_id, task_id, id))
   if (!activity || activity.printedAt >= since || activity.shownAt >= since || activity.unsent > 0) return false
-  return provider !== null && canResumeById(provider, ownSessions.find(id), providerOverrideSettings.getItem(provider))
+  if (provider === null) return false
+  const config = providerOverrideSettings.getItem(provider)
+  return canResumeById(provider, ownSessions.find(id), config, ownSessions.isNamed(id))
 }

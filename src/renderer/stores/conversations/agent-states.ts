@@ -8,6 +8,7 @@ import {
   type AgentHappening,
   type AgentState,
   type ConversationState,
+  type Sent,
   type ShownAgentStatus,
 } from '#shared/agent-state.ts'
 import { agentEventChannel, agentStateChangedChannel } from '#shared/events.ts'
@@ -64,10 +65,10 @@ class AgentStates {
   }
 
   /** Tells the main process. The change is shown at once, and replaced if the main process knows better. */
-  note(taskId: string, conversationId: string, happening: AgentHappening): void {
+  note(taskId: string, conversationId: string, happening: AgentHappening, sent?: Sent): void {
     const state = stateAfter(this.get(taskId, conversationId), happening)
     this.#set({ taskId, conversationId, state })
-    rpc.conversations.noteAgentState(conversationId, happening).catch(() => {})
+    rpc.conversations.noteAgentState(conversationId, happening, sent).catch(() => {})
   }
 
   #of(taskId: string): AgentState[] {
