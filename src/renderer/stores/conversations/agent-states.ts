@@ -65,10 +65,10 @@ class AgentStates {
   }
 
   /** Tells the main process. The change is shown at once, and replaced if the main process knows better. */
-  note(taskId: string, conversationId: string, happening: AgentHappening, sent?: Sent): void {
-    const state = stateAfter(this.get(taskId, conversationId), happening)
+  note(taskId: string, conversationId: string, ...news: [happening: AgentHappening, sent?: Sent]): void {
+    const state = stateAfter(this.get(taskId, conversationId), news[0])
     this.#set({ taskId, conversationId, state })
-    rpc.conversations.noteAgentState(conversationId, happening, sent).catch(() => {})
+    rpc.conversations.noteAgentState(conversationId, ...news).catch(() => {})
   }
 
   #of(taskId: string): AgentState[] {

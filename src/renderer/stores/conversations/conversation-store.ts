@@ -121,7 +121,7 @@ export class ConversationStore {
     this.session.dispose()
   }
 
-  #note(happening: AgentHappening, sent?: Sent): void {
-    agentStates.note(this.data.taskId, this.data.id, happening, sent)
+  #note(...news: [happening: AgentHappening, sent?: Sent]): void {
+    agentStates.note(this.data.taskId, this.data.id, ...news)
   }
 }

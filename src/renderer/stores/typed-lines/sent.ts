@@ -4,13 +4,19 @@ import type { Sent } from '#shared/agent-state.ts'
 const COMMAND = /^\/([\w:-]*)(?=\s|$)/
 /** Commands of agents that begin a new session or open another one. */
 const SWITCHES = ['clear', 'new', 'resume']
+const BY_WEIGHT = ['switch', 'text', 'answer'] as const
 
 /** Tells what lines that are no task are to the agent. Without any line, Enter was pressed alone. */
 export function describeSent(lines: string[]): Sent {
-  const commands = lines.map(line => COMMAND.exec(line)?.[1]?.toLowerCase())
+  const kinds = lines.map(describeLine)
+  return BY_WEIGHT.find(kind => kinds.includes(kind)) ?? 'command'
+}
+
+function describeLine(line: string): Sent {
+  const command = COMMAND.exec(line)?.[1]?.toLowerCase()
   // Enter completes a command of which only the first letters were typed.
-  if (commands.some(name => name && SWITCHES.some(command => command.startsWith(name)))) return 'switch'
-  if (commands.every(name => name !== undefined)) return 'command'
-  // Other scripts have no short answers that are known here.
-  return lines.some(line => line.startsWith('/') || /[^\P{L}a-z]/iu.test(line)) ? 'text' : 'answer'
+  if (command && SWITCHES.some(name => name.startsWith(command))) return 'switch'
+  if (command !== undefined) return 'command'
+  // Short answers in other scripts are not known here.
+  return line.startsWith('/') || /[^\P{L}a-z]/iu.test(line) ? 'text' : 'answer'
 }
