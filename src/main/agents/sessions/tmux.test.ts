@@ -4,11 +4,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 
 import { processesOf } from '../../../../tests/support/processes.ts'
+import { waitFor } from '../../../../tests/support/wait-for.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
-import { spawnLocalPty } from '../pty/index.ts'
+import { ptySessionRegistry, spawnLocalPty } from '../pty/index.ts'
 import { eventually } from '../pty/testing.ts'
 import { buildTmuxShellLine, hasTmuxSession, killTmuxSession, makeTmuxSessionName } from './tmux.ts'
 
@@ -70,6 +71,17 @@ test('each session has its own variables, and is joined, left and ended alone', 
   await killTmuxSession(ctx, 'tolvan-a')
   await killTmuxSession(ctx, 'tolvan-ab')
   await again.ended
+})
+
+test('a program that starts gets the colours of the theme, which do not stay', async () => {
+  ptySessionRegistry.colours = { foreground: '#1c1f24', background: '#fefefe', cursor: '#1c1f24', palette: [] }
+  onTestFinished(() => void (ptySessionRegistry.colours = undefined))
+  const ask = String.raw`stty raw -echo; printf '\033]11;?\033\\'; dd bs=1 count=23 2>/dev/null | tr -d '\033'; exec cat`
+  const { says } = attach('tolvan-f', ask, {})
+  await says('rgb:fefe/fefe/fefe')
+  const style = () => ctx.exec('tmux', ['show-options', '-wvt', '=tolvan-f:', 'window-style'])
+  await waitFor('the colours to go', async () => (await style()).stdout.trim() === '')
+  await killTmuxSession(ctx, 'tolvan-f')
 })
 
 test('a session that is ended while it starts leaves no file with its variables', async () => {
