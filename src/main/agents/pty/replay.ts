@@ -78,6 +78,11 @@ export class Replay {
     return new TerminalModes().since(this.modes) + (isAmidLine ? '\x1b[0m\r\n' : '')
   }
 
+  /** Whether a full-screen program began to draw before the kept output. Such programs only draw what changes. */
+  get isPartOfScreen(): boolean {
+    return this.#latest().modes.isFullScreen && this.modes.isFullScreen
+  }
+
   /** The current modes. */
   get modes(): TerminalModes {
     return new TerminalModes(this.#modes).read(this.#older + this.#newer)

@@ -99,6 +99,11 @@ export class SessionOutput {
     return this.#gap ? NO_OUTPUT : this.#replay.output(this.#held + this.#pending.length)
   }
 
+  /** Whether the snapshot only contains parts of the program's screen. */
+  get isPartOfScreen(): boolean {
+    return this.#replay.isPartOfScreen
+  }
+
   /** Call this after the program's terminal got another size. */
   noteResize(): void {
     this.#replay.resize(this.#session.size)

@@ -110,6 +110,34 @@ test('a view that opens late gets the terminal modes of the program, and no cut 
   expect(replay()).not.toMatch(/^\x1b\[\?/)
 })
 
+test('a full-screen program draws everything again for a view that gets only parts of its screen', () => {
+  const program = run()
+  const sizes: number[] = []
+  const resize = program.resize.bind(program)
+  program.resize = (cols, rows) => {
+    sizes.push(rows)
+    resize(cols, rows)
+  }
+  const look = () => {
+    const { size } = registry.subscribe(ID)
+    vi.advanceTimersByTime(200)
+    return [size?.rows, ...sizes.splice(0)]
+  }
+  program.print('\x1b[?1049hThe whole screen')
+  expect(look()).toEqual([24])
+  program.print('x'.repeat(2 * CAP))
+  expect(look()).toEqual([24, 23, 24])
+
+  // The pane of the view has another size.
+  registry.subscribe(ID)
+  registry.resize(ID, 100, 23)
+  vi.advanceTimersByTime(200)
+  expect([program.size.rows, sizes.splice(0)]).toEqual([23, [23, 23]])
+
+  program.print('\x1b[?1049l$ ')
+  expect(look()).toEqual([23])
+})
+
 test('hidden output is sent every few seconds, unless the program waits for an answer or prints very much', () => {
   registry.setShown(ID, false)
   const program = run()

@@ -10,6 +10,9 @@ import type { IPtySession, TerminalSize } from './types.ts'
 import { UnseenQuestions } from './unseen-questions.ts'
 import { countUnsent, ENTER, typedText } from './unsent-text.ts'
 
+/** Long enough for a program to notice that its terminal has another size. */
+const REDRAW_MS = 200
+
 interface RegisterOptions {
   /** Keeps the last output after the program's end for views that come later. */
   preserveBufferOnExit?: boolean
@@ -24,6 +27,8 @@ interface Entry {
   output: SessionOutput
   stopInput: () => void
   questions: UnseenQuestions
+  /** For a moment, the program's terminal is a row lower than its views. */
+  isLowered: boolean
   activity: SessionActivity
   onResize?: (size: TerminalSize) => void
   /** Starts the ended program again. */
@@ -93,6 +98,7 @@ export class PtySessionRegistry {
       }),
       stopInput: this.#events.on(ptyInputChannel, data => void this.type(sessionId, data), sessionId),
       questions: new UnseenQuestions(),
+      isLowered: false,
       activity: { printedAt: Date.now(), shownAt: 0, wasTypedInto: false, unsent: 0 },
       onResize,
     }
@@ -131,8 +137,8 @@ export class PtySessionRegistry {
   resize(sessionId: string, cols: number, rows: number): boolean {
     const entry = this.#entries.get(sessionId)
     if (entry?.state !== 'live') return false
-    entry.session.resize(cols, rows)
-    entry.output.noteResize()
+    entry.isLowered = false
+    setSize(entry, { cols, rows })
     entry.onResize?.(entry.session.size)
     return true
   }
@@ -182,7 +188,9 @@ export class PtySessionRegistry {
     const windowsBuild = !entry || entry.session.pid !== undefined ? readWindowsBuild() : undefined
     if (!entry || entry.state === 'unregistered') return { ...NO_OUTPUT, openQuestions: '', windowsBuild }
     const openQuestions = entry.questions.takeOpen()
-    return { ...entry.output.snapshot(), openQuestions, size: entry.session.size, windowsBuild }
+    const start = { ...entry.output.snapshot(), openQuestions, size: entry.session.size, windowsBuild }
+    if (entry.state === 'live' && entry.output.isPartOfScreen) redraw(entry)
+    return start
   }
 
   /** Output is sent and kept whether or not anybody looks at it. */
@@ -199,4 +207,22 @@ export class PtySessionRegistry {
     entry.activity.shownAt = Date.now()
     entry.output.setShown(isShown)
   }
+}
+
+function setSize({ session, output }: Entry, { cols, rows }: TerminalSize): void {
+  session.resize(cols, rows)
+  output.noteResize()
+}
+
+/** Makes a full-screen program draw everything again, which it does when its terminal gets another size. */
+function redraw(entry: Entry): void {
+  if (entry.isLowered) return
+  const { size } = entry.session
+  entry.isLowered = true
+  setSize(entry, { ...size, rows: size.rows - 1 })
+  setTimeout(() => {
+    // A pane may have given it another size since, or the program may have ended.
+    if (entry.isLowered && entry.state === 'live') setSize(entry, size)
+    entry.isLowered = false
+  }, REDRAW_MS)
 }

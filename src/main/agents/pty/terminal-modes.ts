@@ -7,6 +7,8 @@ const KEYPAD = 66
 const CHANGES = /\x1b(?:\[\?([\d;]+)([hl])|([=>])|\[(!)p|(c))/g
 /** The modes that a soft reset resets: cursor keys, origin, cursor and keypad. */
 const SOFT = [1, 6, 25, KEYPAD]
+/** The alternate screen, on which full-screen programs draw. */
+const ALTERNATE = [47, 1047, 1049]
 /** The terminal delays its drawing. A program sets this for a single frame only, so it is never restored. */
 const SYNCHRONIZED = 2026
 
@@ -44,6 +46,10 @@ export class TerminalModes {
       .filter(mode => mode !== SYNCHRONIZED && this.#isOn(mode) !== before.#isOn(mode))
       .map(mode => `\x1b[?${mode}${this.#isOn(mode) ? 'h' : 'l'}`)
       .join('')
+  }
+
+  get isFullScreen(): boolean {
+    return ALTERNATE.some(mode => this.#isOn(mode))
   }
 
   #isOn(mode: number): boolean {
