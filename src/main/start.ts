@@ -117,7 +117,7 @@ const START: Step[] = [
   { run: () => appService.initialize() },
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
   { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },
-  { run: () => Object.assign(agentSupport, { writeProjectMcp, writeProjectSkills }) },
+  { run: ({ userData: ownFolder }) => Object.assign(agentSupport, { writeProjectMcp, writeProjectSkills, ownFolder }) },
   { run: () => projectManager.initialize() },
   {
     run: ({ userData, migrations }) => initializeLegacyPort({ userDataPath: userData, migrationsPath: migrations }),

@@ -189,7 +189,7 @@ export const AGENTS = {
     alt: 'OpenCode',
     invertInDark: true,
     terminalOnly: true,
-    hookFile: '.opencode/plugins/tolvan-notifications.js',
+    supportsHooks: true,
     mcp: { files: ['.config/opencode/opencode.json', '.config/opencode/opencode.jsonc'], key: 'mcp' },
     skills: { configFolder: '.config/opencode', folder: '.config/opencode/skills' },
     repositorySettings: ['.opencode', 'opencode.json', 'opencode.jsonc'],

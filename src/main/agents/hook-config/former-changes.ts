@@ -1,12 +1,20 @@
+import { rmdir } from 'node:fs/promises'
+import { join } from 'node:path'
+
 import { AGENTS } from '#shared/agent-catalog/index.ts'
 
 import { changeFolderFile, type ConfigFolder, ConfigText, excludeFromGit } from '../config-files/index.ts'
 
 const GITIGNORE = '.gitignore'
 const CODEX_CONFIG = '.codex/config.toml'
+const OPENCODE_PLUGINS = '.opencode/plugins'
+const OPENCODE_PLUGIN = `${OPENCODE_PLUGINS}/tolvan-notifications.js`
 
 /** The files that earlier versions have hidden by `.gitignore`. */
-const HOOK_FILES = Object.values(AGENTS).flatMap(agent => ('hookFile' in agent ? agent.hookFile : []))
+const HOOK_FILES = [
+  ...Object.values(AGENTS).flatMap(agent => ('hookFile' in agent ? agent.hookFile : [])),
+  OPENCODE_PLUGIN,
+]
 
 /**
  * Takes back what earlier versions have changed in files of the repository. Git refuses to rebase as long as such a
@@ -16,6 +24,20 @@ export async function undoFormerChanges(folder: ConfigFolder): Promise<void> {
   // First, since it is no longer hidden afterwards.
   await changeFolderFile(folder, CODEX_CONFIG, withoutNotify, { keepTracked: true })
   await changeFolderFile(folder, GITIGNORE, text => restoreGitIgnore(folder, text))
+  await removeOpenCodePlugin(folder)
+}
+
+/** OpenCode installs a large package into each folder that has plugins, and starts only after that. */
+async function removeOpenCodePlugin(folder: ConfigFolder): Promise<void> {
+  const { files } = folder
+  if (!(await files.exists(OPENCODE_PLUGIN))) return
+  const withoutOurs = (text: string) => (text.includes('TOLVAN_HOOK_PORT') ? undefined : text)
+  await changeFolderFile(folder, OPENCODE_PLUGIN, withoutOurs, { keepTracked: true })
+  const root = await files.realPath('')
+  for (const path of [OPENCODE_PLUGINS, '.opencode']) {
+    // Fails if something else is there.
+    if ((await files.realPath(path)) === join(root, path)) await rmdir(join(root, path)).catch(() => {})
+  }
 }
 
 /** Returns undefined if nothing is left. */

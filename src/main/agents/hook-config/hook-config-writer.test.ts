@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -14,10 +15,12 @@ import { dirname, join } from 'node:path'
 
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 
+import { expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
 import { type HookConfigOptions, HookConfigWriter } from './hook-config-writer.ts'
+import { openCodeVariables } from './opencode-variables.ts'
 
 const CLAUDE = '.claude/settings.local.json'
 const CODEX = '.codex/config.toml'
@@ -153,6 +156,33 @@ test('permissions and symbolic links of the files stay', async () => {
   expect(statSync(join(folder, 'elsewhere.json')).mode & 0o777).toBe(0o600)
 })
 
+test('the plugin of earlier versions is removed from the folder, with which OpenCode starts slowly', async () => {
+  const ours = '// process.env.TOLVAN_HOOK_PORT'
+  put(OPENCODE, ours)
+  await writer.writeForProvider('opencode')
+  expect(existsSync(join(folder, '.opencode'))).toBe(false)
+
+  put(OPENCODE, ours)
+  put('.opencode/agents/mine.md', 'Be kind')
+  await writer.writeForProvider('claude')
+  expect(readdirSync(join(folder, '.opencode'))).toEqual(['agents'])
+})
+
+test("OpenCode loads our plugin beside the person's", async () => {
+  const variables = (own?: string) => openCodeVariables(folder, { OPENCODE_CONFIG_CONTENT: own })
+  const config = async (own?: string) => JSON.parse((await variables(own)).OPENCODE_CONFIG_CONTENT!)
+  const { plugin } = await config()
+  expect(plugin).toHaveLength(1)
+  expect(await import(plugin[0])).toHaveProperty('TolvanNotifications')
+  expect(await config('{ "model": "a/b", "plugin": ["x"] }')).toEqual({
+    model: 'a/b',
+    plugin: ['x', ...plugin],
+  })
+  expect(await variables('{ "plugin": "x" }')).toEqual({})
+  expectLogged(/OpenCode starts without our plugin/)
+  expect(await variables('{ model')).toEqual({})
+})
+
 describe('git', () => {
   const entries = (...files: string[]) => files.map(file => `${file}\n`).join('')
   const NOTIFY = 'notify = [ "bash", "-c", "curl $TOLVAN_HOOK_PORT", "_" ]\n'
@@ -170,7 +200,7 @@ describe('git', () => {
 
   test('shows them if the person wants that', async () => {
     await writeAll(writer, { hidesFromGit: false })
-    expect(status().split('\n')).toEqual([CLAUDE, OPENCODE, PI].map(file => `?? ${file}`))
+    expect(status().split('\n')).toEqual([CLAUDE, PI].map(file => `?? ${file}`))
   })
 
   test('keeps the version that is committed', async () => {

@@ -4,7 +4,7 @@ import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import { changeFolderFile, type ConfigFolder, excludeFromGit, type WriteOwnFiles } from '../config-files/index.ts'
-import { openCodePlugin, piTolvanExtension } from './agent-plugins.ts'
+import { piTolvanExtension } from './agent-plugins.ts'
 import { readClaudeVersion, withClaudeHooks } from './claude-hooks.ts'
 import { codexNotifyArgs } from './codex-notify.ts'
 import { undoFormerChanges } from './former-changes.ts'
@@ -15,7 +15,6 @@ type HookedAgent = AgentsWith<'hookFile'>
 const HOOK_WRITERS: Readonly<Record<HookedAgent, (text: string, version?: string) => string>> = {
   claude: withClaudeHooks,
   pi: () => piTolvanExtension,
-  opencode: () => openCodePlugin,
 }
 const isHooked = (providerId: string): providerId is HookedAgent => Object.hasOwn(HOOK_WRITERS, providerId)
 

@@ -1,1 +1,2 @@
 export { HookConfigWriter } from './hook-config-writer.ts'
+export { openCodeVariables } from './opencode-variables.ts'

@@ -27,7 +27,7 @@ export type ProjectFolder = Pick<
 
 /**
  * What agents need from other capabilities before and while they run. The library is built later than the agents, so it
- * sets `writeProjectMcp` and `writeProjectSkills` of `agentSupport` when the program starts.
+ * sets `writeProjectMcp` and `writeProjectSkills` of `agentSupport` when the program starts, as does `ownFolder`.
  */
 export interface AgentSupport {
   registry: PtySessionRegistry
@@ -45,6 +45,8 @@ export interface AgentSupport {
     ctx: IExecutionContext,
     writeOwnFiles?: WriteOwnFiles,
   ): Pick<HookConfigWriter, 'writeForProvider'>
+  /** Tolvan's own folder, from which agents load plugins. */
+  ownFolder?: string
   /** Puts the project's MCP servers into the folder. */
   writeProjectMcp?(folder: ProjectFolder): Promise<void>
   /** Puts the project's skills into the folder. */

@@ -4,6 +4,7 @@ import { makePtyId } from '#shared/agent-catalog/index.ts'
 
 import { log } from '../../core/log/index.ts'
 import { appSettingsService, providerOverrideSettings } from '../../core/settings/index.ts'
+import { openCodeVariables } from '../hook-config/index.ts'
 import { spawnLocalPty, type IPtySession } from '../pty/index.ts'
 import { resolveProviderEnv } from './agent-command.ts'
 import { agentSupport, type AgentSupport } from './agent-support.ts'
@@ -95,6 +96,8 @@ export class LocalConversationProvider extends ConversationSessions {
 
     const hook = { ...this.support.hookServer(), ptyId: makePtyId(providerId, conversation.id) }
     const env = { ...buildAgentEnv({ providerVars, hook }), ...tmuxServer(tmux), ...taskEnvVars, ...program.env }
+    const { ownFolder } = this.support
+    if (providerId === 'opencode' && ownFolder) Object.assign(env, await openCodeVariables(ownFolder, env))
     return spawnLocalPty({ id: sessionId, ...program, ...size, env })
   }
 }
