@@ -35,6 +35,8 @@ export default defineConfig({
           name: 'journeys',
           environment: 'node',
           include: ['tests/**/*.test.ts'],
+          // The real agents are some hundred MB each, and `npm run agents` tries them.
+          exclude: ['tests/agents/**'],
           // Some start the whole program, with its browser, several times.
           testTimeout: 300_000,
           hookTimeout: 300_000,

@@ -31,11 +31,12 @@ export type ServiceAnswer = ServiceReply | 'cut' | Promise<ServiceReply | 'cut'>
 
 /**
  * Replaces an outside service that uses JSON over HTTP. It records all requests, and answers as the test says, or else
- * by `respond`. With a certificate it uses HTTPS.
+ * by `respond`. With a certificate it uses HTTPS. By default it takes a free port.
  */
 export async function startHttpService(
   respond?: (request: ServiceRequest) => ServiceAnswer,
   certificate?: Certificate,
+  port = 0,
 ) {
   const requests: ServiceRequest[] = []
   const answers = new Map<string, (request: ServiceRequest) => ServiceAnswer>()
@@ -61,7 +62,7 @@ export async function startHttpService(
   }
   const listener = (incoming: IncomingMessage, outgoing: ServerResponse) => void handle(incoming, outgoing)
   const server = certificate ? createSecureServer(certificate, listener) : createServer(listener)
-  server.listen(0, '127.0.0.1')
+  server.listen(port, '127.0.0.1')
   await once(server, 'listening')
 
   return {
@@ -91,5 +92,10 @@ export async function startHttpService(
 
 function parseBody(body: string, headers: IncomingHttpHeaders): unknown {
   if (headers['content-type']?.includes('form-urlencoded')) return Object.fromEntries(new URLSearchParams(body))
-  return body === '' ? undefined : JSON.parse(body)
+  if (body === '') return undefined
+  try {
+    return JSON.parse(body)
+  } catch {
+    return body
+  }
 }

@@ -1,0 +1,152 @@
+import type { AgentProviderId } from '../../src/shared/agent-catalog/index.ts'
+
+/** What is tried with each agent. */
+export type Point =
+  | 'first questions'
+  | 'first prompt'
+  | 'works and is done'
+  | 'question, yes'
+  | 'question, no'
+  | 'stopped'
+  | 'failed'
+  | 'own history'
+  | 'history after archiving'
+
+/** How a real agent differs from the others. */
+export interface RealAgent {
+  /** The files of its home folder with which it uses the model service, and asks nothing before it works. */
+  files?: (service: string, project: string) => Record<string, unknown>
+  /** Its variables, as a person sets them in the settings. */
+  env?: (service: string) => Record<string, string>
+  /** What its screen shows once it takes text from the person. */
+  ready: RegExp
+  /** What it shows in a home folder without its files. Absent if it asks nothing there. */
+  firstQuestion?: RegExp
+  /** A text after which it asks for permission, and what its screen shows then. By default, it wants to run a command. */
+  order?: (file: string) => string
+  question: RegExp
+  /** The key that allows it what it asks for, and the one that refuses it. */
+  yes?: string
+  no?: string
+  /** The points that do not hold yet, with what has to be done for them. */
+  fails?: Partial<Record<Point, string>>
+}
+
+const openAiProvider = (service: string) => ({
+  provider: {
+    local: {
+      npm: '@ai-sdk/openai-compatible',
+      name: 'local',
+      options: { baseURL: `${service}/v1`, apiKey: 'x' },
+      models: { m: { name: 'm' } },
+    },
+  },
+  model: 'local/m',
+})
+
+const STATES = 'Who works, who asks, who is done'
+const SESSIONS = 'Each conversation goes on with its own work'
+
+export const REAL_AGENTS = {
+  claude: {
+    files: () => ({
+      '.claude.json': { hasCompletedOnboarding: true, customApiKeyResponses: { approved: ['x'] } },
+      // Otherwise the model decides by itself whether a command is dangerous.
+      '.claude/settings.json': { permissions: { defaultMode: 'default' } },
+    }),
+    env: service => ({ ANTHROPIC_BASE_URL: service, ANTHROPIC_API_KEY: 'x' }),
+    ready: /❯/,
+    firstQuestion: /Choose the text style/,
+    question: /Do you want to proceed\?/,
+    fails: { failed: STATES, 'first questions': STATES },
+  },
+  codex: {
+    files: (service, project) => ({
+      '.codex/config.toml': `model = "gpt-5"
+model_provider = "local"
+[model_providers.local]
+name = "local"
+base_url = "${service}/v1"
+wire_api = "responses"
+env_key = "OPENAI_API_KEY"
+[projects."${project}"]
+trust_level = "trusted"
+`,
+    }),
+    env: () => ({ OPENAI_API_KEY: 'x' }),
+    ready: /›/,
+    firstQuestion: /Sign in with/,
+    order: file => `ask: May I touch ${file}?`,
+    question: /Would you like to run/,
+    fails: {
+      failed: STATES,
+      'first questions': STATES,
+      'own history': SESSIONS,
+      'history after archiving': SESSIONS,
+    },
+  },
+  gemini: {
+    files: () => ({ '.gemini/settings.json': { security: { auth: { selectedType: 'gemini-api-key' } } } }),
+    env: service => ({ GOOGLE_GEMINI_BASE_URL: service, GEMINI_API_KEY: 'x' }),
+    ready: /Type your message/,
+    question: /Allow execution of/,
+  },
+  qwen: {
+    files: () => ({
+      '.qwen/settings.json': { security: { auth: { selectedType: 'openai' } }, model: { name: 'gpt-5' } },
+    }),
+    env: service => ({ OPENAI_BASE_URL: `${service}/v1`, OPENAI_API_KEY: 'x' }),
+    ready: /Type your message/,
+    question: /Allow execution of/,
+  },
+  opencode: {
+    files: service => ({ '.config/opencode/opencode.json': openAiProvider(service) }),
+    ready: /ctrl\+p/,
+    question: /Permission required/,
+  },
+  kilocode: {
+    files: service => ({ '.config/kilo/kilo.json': openAiProvider(service) }),
+    ready: /ctrl\+p/,
+    question: /Permission required/,
+  },
+  pi: {
+    files: service => ({
+      '.pi/agent/models.json': {
+        providers: {
+          local: { baseUrl: `${service}/v1`, api: 'openai-completions', apiKey: 'x', models: [{ id: 'm' }] },
+        },
+      },
+    }),
+    ready: /─/,
+    question: /never/,
+  },
+  copilot: {
+    env: service => ({
+      COPILOT_PROVIDER_BASE_URL: `${service}/v1`,
+      COPILOT_PROVIDER_API_KEY: 'x',
+      COPILOT_MODEL: 'gpt-4',
+    }),
+    ready: /❯/,
+    question: /Do you want to/,
+  },
+  cline: {
+    ready: /❯/,
+    question: /Approve tool call\?/,
+  },
+  continue: {
+    files: service => ({
+      '.continue/config.yaml': `name: local
+version: 1.0.0
+schema: v1
+models:
+  - name: m
+    provider: openai
+    model: m
+    apiBase: ${service}/v1
+    apiKey: x
+`,
+    }),
+    ready: /Ask anything/,
+    question: /Would you like to continue\?/,
+  },
+} satisfies Partial<Record<AgentProviderId, RealAgent>>
