@@ -13,19 +13,45 @@ export type ClassifierResult =
 
 export interface Classifier {
   add(chunk: string): void
-  /** Returns what the latest output says of the agent, and undefined when it says nothing. */
-  classify(): ClassifierResult | undefined
+  /**
+   * Returns what the latest output says of the agent, and undefined when it says nothing. While the agent goes on
+   * printing (`isPrinting`), only the questions count that agents ask in words of their own.
+   */
+  classify(isPrinting?: boolean): ClassifierResult | undefined
   reset(): void
 }
 
-/** How many characters of the latest raw output are examined. */
-const MAX_BUFFER = 4096
+type ClassifyText = (text: string, isPrinting: boolean) => ClassifierResult | undefined
 
-export function createProviderClassifier(classifyFn: (text: string) => ClassifierResult | undefined): Classifier {
+/** How many readable characters of the latest output are examined. */
+const MAX_TEXT = 4096
+/** Output is only made readable when this much has come together, since it takes time. */
+const MAX_RAW = 8 * MAX_TEXT
+
+export function createProviderClassifier(classifyText: ClassifyText): Classifier {
+  /** Begins with text that was made readable before. */
   let buffer = ''
+  const shorten = () => {
+    // That is enough, unless there is much in it that nobody reads.
+    const end = readable(buffer.slice(-2 * MAX_TEXT))
+    return (buffer = (end.length > MAX_TEXT + 100 ? end : readable(buffer)).slice(-MAX_TEXT))
+  }
   return {
-    add: chunk => void (buffer = (buffer + chunk).slice(-MAX_BUFFER)),
-    classify: () => classifyFn(stripAnsi(buffer)),
+    add(chunk) {
+      buffer += chunk
+      if (buffer.length > MAX_RAW) shorten()
+    },
+    classify: (isPrinting = false) => classifyText(shorten(), isPrinting),
     reset: () => void (buffer = ''),
   }
+}
+
+/** What turns and blinks while an agent works or waits. It is drawn again and again, many times a second. */
+const SPINNERS = /[\u2800-\u28ff⬝■◐◓◑◒○◎◉◦✢✳✶✻✽]/g
+/** What fills the lines of boxes. In a wide terminal, a question is many characters long. */
+const FILLING = /([ ─━═▀▄])\1{2,}/g
+
+/** The text of the output without all that would push the words out of what is kept. */
+function readable(output: string): string {
+  return stripAnsi(output).replace(SPINNERS, '').replace(FILLING, '$1$1').replace(/\n\s+/g, '\n')
 }

@@ -26,6 +26,9 @@ test.each([
   ['auggie', 'auggie >', 'idle_prompt'],
   ['charm', 'Select a model', 'elicitation_dialog'],
   ['cline', 'Done. What next?', 'stop'],
+  // A long answer is all that it prints. Its first screen says nothing.
+  ['cline', `❯ Ask anything...\n${filler}`, 'idle_prompt'],
+  ['cline', 'What can I do for you?\nUse / for slash commands', undefined],
   ['codebuff', 'Enter a command', 'elicitation_dialog'],
   ['continue', 'cn>', 'idle_prompt'],
   ['copilot', 'Do you want to run it?', 'permission_prompt'],

@@ -3,11 +3,14 @@ import { isValidProviderId, type AgentProviderId } from '#shared/agent-catalog/i
 import type { Classifier } from './classifier.ts'
 import {
   API_ERROR,
+  asks,
   classifierOf,
   ERROR,
+  failed,
   IDLE,
   idle,
   INTERRUPTED,
+  loosely,
   PERMISSION,
   permission,
   prompt,
@@ -16,6 +19,7 @@ import {
   SIGN_IN,
   signIn,
   stop,
+  works,
 } from './output-tests.ts'
 
 export const createAmpClassifier = classifierOf(
@@ -48,13 +52,14 @@ export const createCharmClassifier = classifierOf(
 )
 
 export const createClineClassifier = classifierOf(
+  asks(/Approve\s+tool\s+call\?/i),
+  failed(/^\*\s+Error: (?![^]*\n\*)/m),
   PERMISSION,
   stop(/Task completed|Done\./i),
-  IDLE,
-  prompt(/cline\s*>/i),
+  prompt(/Ask\s+anything|cline\s*>/i),
   SIGN_IN,
-  question(/What.*\?|How can I|Please.*:/i),
-  ERROR,
+  // Its prompt is only drawn before a long answer. Something always moves while it works, so it has paused.
+  idle(/^(?![^]*(?:What can I do for you|ClinePass))[^]{400}/),
 )
 
 export const createCodebuffClassifier = classifierOf(
@@ -67,7 +72,10 @@ export const createCodebuffClassifier = classifierOf(
 )
 
 export const createContinueClassifier = classifierOf(
+  asks(/Would you like to continue\?/i),
   PERMISSION,
+  // The same line stands below its spinner while it works.
+  prompt(/(?<!interrupt\P{L}*)Ask anything, @ for context(?![^]*interrupt)/iu),
   idle(/Ready|Awaiting|Press Enter/i),
   prompt(/(cn|continue)\s*>/i),
   SIGN_IN,
@@ -76,8 +84,12 @@ export const createContinueClassifier = classifierOf(
 )
 
 export const createCopilotClassifier = classifierOf(
-  permission(/Do you want to|Confirm with number keys|approve all file operations|Yes, and approve/i),
+  asks(/Do you (?:want to|trust the files)(?=[^?]*\?[^]*1\. Yes)/i),
+  loosely(permission(/Do you want to|Confirm with number keys|approve all file operations|Yes, and approve/i)),
   prompt(/@ to mention files|\/ for commands/i),
+  prompt(/\/ commands · \? help(?![^]*(?:Working|Cancelling|interrupt))/i),
+  // It can print nothing for many seconds.
+  works(/Cancelling|esc (?:interrupt|edit prompt)/i),
   idle(/Ready|Press Enter|Next step/i),
   SIGN_IN,
   QUESTION,
@@ -114,9 +126,19 @@ export const createDroidClassifier = classifierOf(
   ERROR,
 )
 
+const GEMINI_ASKS = asks(
+  /(?:Allow execution of|Apply this change|Do you want to proceed|Do you trust the files)(?=[^?]*\?[^]*1\.)/i,
+)
+
+/** The person has sent nothing since, and the agent has said nothing. */
+const GEMINI_FAILED = failed(/✕ \[API Error\b(?![^]*\n(?:✦|>\s+(?!Type your message)\S))/)
+
 /** Gemini's prompt can show the editing mode in capitals. The other text in its output is ambiguous. */
 export const createGeminiClassifier = classifierOf(
+  GEMINI_ASKS,
+  asks(/\(Use Enter to select\)/i),
   permission(/Action Required/i),
+  GEMINI_FAILED,
   prompt(/\[INSERT\]|\[NORMAL\]|Type your message/),
 )
 
@@ -151,7 +173,12 @@ export const createJunieClassifier = classifierOf(
   ERROR,
 )
 
+/** When a turn of OpenCode or Kilo ends, only this time is printed, and sometimes their line about the folder. */
+const TURN_TIME = stop(/· [\d.hm ]*\ds\s*(?:[~/]\S+[\s\d]*)?$/)
+
 export const createKilocodeClassifier = classifierOf(
+  asks(/Permission required/i),
+  TURN_TIME,
   PERMISSION,
   stop(/✓\s*Task Completed|Checkpoint Saved/i),
   prompt(/Type a message or \/command|What would you like to work on/i),
@@ -200,7 +227,10 @@ export const createMistralClassifier = classifierOf(
 
 export const createOpenCodeClassifier = classifierOf(
   API_ERROR,
-  permission(/Permission required/i),
+  asks(/Permission required/i),
+  TURN_TIME,
+  // A box with the service's answer is the last thing on its screen.
+  failed(/\b(?:failed|error|denied|invalid|unauthorized|overloaded|exceeded|limit)\b[^┃]*┃[\s┃]*(?:[~/]\S+[\s\d]*)?$/i),
   PERMISSION,
   prompt(/Type your message|ctrl\+p commands/i),
   IDLE,
@@ -208,12 +238,22 @@ export const createOpenCodeClassifier = classifierOf(
   QUESTION,
 )
 
-export const createPiClassifier = classifierOf(API_ERROR, PERMISSION, IDLE, SIGN_IN, QUESTION, {
-  ...stop(/"type"\s*:\s*"agent_end"/i),
-  anywhere: true,
-})
+export const createPiClassifier = classifierOf(
+  API_ERROR,
+  failed(/^Error: (?:\d{3} |Retry failed)(?![^]*(?:Working|Retrying))/m),
+  PERMISSION,
+  IDLE,
+  // How much of its memory is used stands below its prompt.
+  prompt(/%\/[\d.]+[kM] \(auto\)/),
+  SIGN_IN,
+  QUESTION,
+  { ...stop(/"type"\s*:\s*"agent_end"/i), anywhere: true },
+)
 
 export const createQwenClassifier = classifierOf(
+  GEMINI_ASKS,
+  asks(/Select Authentication Method/i),
+  GEMINI_FAILED,
   PERMISSION,
   stop(/Task completed|Finished/i),
   IDLE,
@@ -251,8 +291,19 @@ const GENERIC_TESTS = [
 /** For agents without a classifier of their own. */
 export const createGenericClassifier = classifierOf(...GENERIC_TESTS, ERROR)
 
-/** For agents that mostly report by hooks. */
-const createHookedClassifier = classifierOf(API_ERROR, INTERRUPTED, ...GENERIC_TESTS)
+/** For Claude Code and Codex, which mostly tell their state themselves. */
+const createHookedClassifier = classifierOf(
+  asks(
+    /(?:Do you want to|Would you like to)(?=[^?]*\?[^]*(?:1\. |[❯›] )(?:Yes|No))|\benter (?:to )?(?:continue|confirm|select|stay)\b/i,
+  ),
+  API_ERROR,
+  // What Claude Code then shows in its prompt.
+  failed(/Once fixed, send a message|Send a message to try again/),
+  INTERRUPTED,
+  // The lines of earlier turns are drawn again, above the person's last text.
+  stop(/(?:· done|s\s+•) \d+:\d\d(?![^]*\n[❯›>]\s(?!Ask Codex)\S)/),
+  ...GENERIC_TESTS,
+)
 
 const classifierFactories: Readonly<Record<AgentProviderId, () => Classifier>> = {
   amp: createAmpClassifier,

@@ -3,11 +3,16 @@ import { type Classifier, type ClassifierResult, createProviderClassifier } from
 /** Something that agents print, and what it means. */
 export interface OutputTest {
   pattern: RegExp
-  verdict: ClassifierResult
+  /** Undefined if the agent is at work, however long it prints nothing. */
+  verdict: ClassifierResult | undefined
   /** Searches all of the kept text, not only its end. */
   anywhere?: true
-  /** The agent prints such words in its answers too, so they only count if its prompt was not printed after them. */
   isLoose?: true
+  /**
+   * A question in words of the agent's own, which hardly stand in an answer. It counts as long as the agent's prompt was
+   * not printed after it, even if something else on the screen still moves.
+   */
+  isExact?: true
   /** What stands in or below the agent's input. It is there while the agent works, too. */
   isPrompt?: true
 }
@@ -15,19 +20,17 @@ export interface OutputTest {
 /** Only the end of the output is searched, since earlier text says nothing about the current state. */
 const TAIL_LENGTH = 500
 
-/** What fills the lines of boxes. In a wide terminal, a question is many characters long. */
-const FILLING = /([ ─━═▀▄])\1{2,}/g
-
 /** Makes classifiers that run their tests in the given order; the first that matches counts. */
 export function classifierOf(...tests: OutputTest[]): () => Classifier {
   const prompts = tests.filter(({ isPrompt }) => isPrompt)
   return () =>
-    createProviderClassifier(text => {
-      const tail = text.replace(FILLING, '$1$1').slice(-TAIL_LENGTH)
+    createProviderClassifier((text, isPrinting) => {
+      const tail = text.slice(-TAIL_LENGTH)
       const prompt = Math.max(-1, ...prompts.map(({ pattern }) => lastIndexOf(tail, pattern)))
-      return tests.find(({ pattern, anywhere, isLoose }) =>
-        isLoose ? lastIndexOf(tail, pattern) > prompt : pattern.test(anywhere ? text : tail),
-      )?.verdict
+      return tests.find(({ pattern, anywhere, isLoose, isExact }) => {
+        if (isPrinting && !isExact) return false
+        return isLoose || isExact ? lastIndexOf(tail, pattern) > prompt : pattern.test(anywhere ? text : tail)
+      })?.verdict
     })
 }
 
@@ -41,6 +44,8 @@ export const permission = (pattern: RegExp): OutputTest => ({
   pattern,
   verdict: { type: 'notification', notificationType: 'permission_prompt' },
 })
+/** A question in the agent's own words. */
+export const asks = (pattern: RegExp): OutputTest => ({ ...permission(pattern), isExact: true })
 export const idle = (pattern: RegExp): OutputTest => ({
   pattern,
   verdict: { type: 'notification', notificationType: 'idle_prompt' },
@@ -61,27 +66,36 @@ export const stop = (pattern: RegExp): OutputTest => ({
   verdict: { type: 'stop', message: 'Task completed' },
 })
 
-export const PERMISSION: OutputTest = {
-  // Claude Code shows "bypass permissions on" below its prompt.
-  ...permission(/approve|reject|(?<!bypass )permission|allow|confirm/i),
-  isLoose: true,
-}
+export const failed = (pattern: RegExp): OutputTest => ({ pattern, verdict: { type: 'error' } })
+export const works = (pattern: RegExp): OutputTest => ({ pattern, verdict: undefined })
+
+/** The agent prints such words in its answers too, so they only count if its prompt was not printed after them. */
+export const loosely = (test: OutputTest): OutputTest => ({ ...test, isLoose: true })
+
+export const PERMISSION = loosely(
+  // Some agents show "bypass permissions on" or "Auto-approve" below their prompt.
+  permission(/(?<!auto-)approve|reject|(?<!bypass )permission|allow|confirm/i),
+)
 export const IDLE = idle(/Ready|Awaiting|Press Enter|Next command/i)
 export const SIGN_IN = signIn(/Successfully authenticated|Login successful/i)
 export const QUESTION = question(/What.*\?|How.*\?|Which.*\?|Please (provide|specify|clarify)/i)
+/** The agent's prompt, if it is no choice between options and nothing that the person has sent before. */
+const LAST_PROMPT = /[❯›>](?!\s*\d\.)(?![^]*\n[\s│┃|]*[❯›>●⏺•✻])/.source
 /**
  * Hooks report no failed requests to the model's service. Then the screen ends with the error and the agent's prompt:
- * nothing else was said in between, the agent does not try again, and the prompt is no choice between options.
+ * nothing else was said in between, and the agent does not try again.
  */
 export const API_ERROR: OutputTest = {
-  pattern:
-    /^[^\p{L}\n]*(?:Please run \/login · )?(?:API Error|unexpected status \d|stream disconnected|exceeded retry limit)\b(?:(?!retrying|\n\s*[●⏺•])[^])*?\n[\s│┃|]*[❯›>](?!\s*\d\.)/imu,
+  pattern: new RegExp(
+    String.raw`^[^\p{L}\n]*(?:Please run \/login · )?(?:API Error|unexpected status \d|stream disconnected|exceeded retry limit)\b(?:(?!retrying|\n\s*[●⏺•])[^])*?\n[\s│┃|]*${LAST_PROMPT}`,
+    'imu',
+  ),
   verdict: { type: 'error' },
   anywhere: true,
 }
 /** Hooks don't report this either. Only the agent's prompt follows the line. */
 export const INTERRUPTED: OutputTest = {
-  pattern: /^[^\p{L}\n]*(?:Conversation )?interrupted\b.*\n[^\p{L}❯›>]*[❯›>](?!\s*\d\.)/imu,
+  pattern: new RegExp(String.raw`^[^\p{L}\n]*(?:Conversation )?interrupted\b.*\n[^\p{L}❯›>]*${LAST_PROMPT}`, 'imu'),
   verdict: { type: 'interrupted' },
   anywhere: true,
 }

@@ -112,7 +112,8 @@ test.each([
   for (let i = 0; i < 3000; i++) await agent.say(blink[i % 3]!, 10)
   expect(agent.kinds()).toEqual(['permission_prompt'])
 
-  // A spinner shows that the agent works.
+  // Once it was answered, a spinner shows that the agent works.
+  agent.address()
   for (let i = 0; i < 30; i++) await agent.say(`\x1b[HReady ${'⠋⠙⠹'[i % 3]}`, 1000)
   expect(agent.reported).toHaveLength(1)
   await agent.say('')
@@ -310,32 +311,54 @@ test('an agent in tmux that has finished while Tolvan did not run is done', asyn
   expect(agent.kinds()).toEqual(['stop'])
 })
 
-/** What agents show while they work, when they ask, and when they are done. "@" is what moves while they work. */
+test.each(['copilot', 'cline', 'qwen'])('an answer of %s that is still being printed asks nothing', async agentId => {
+  const agent = start(agentId)
+  for (let i = 0; i < 20; i++) await agent.say('Do you want to allow that? Please confirm.\r\n', 1000)
+  expect(agent.reported).toEqual([])
+})
+
+/**
+ * What agents draw when they begin to work, ask, are done or have failed, each with its version if it was recorded.
+ * "⠋" is what goes on moving in that moment. Agents without it can print nothing for a long time.
+ */
 const SCREENS = readFileSync(join(import.meta.dirname, 'agent-screens.txt'), 'utf8')
   .split(/^== /m)
   .slice(1)
-  .map(part => /^(\w+): (\w+)\n([^]*)$/.exec(part)!.slice(1) as [agent: string, moment: string, text: string])
+  .map(part => /^(.+): (\w+)\n([^]*)$/.exec(part)!.slice(1) as [agent: string, moment: string, text: string])
 
-test.each([...new Set(SCREENS.map(([agent]) => agent))])(
-  'the person is called when %s asks and when it is done, at once and for nothing else',
-  async agentId => {
-    const screen = (moment: string) => SCREENS.find(([agent, name]) => agent === agentId && name === moment)![2]
-    const agent = start(agentId)
-    const work = async (seconds: number) => {
-      for (let i = 0; i < seconds; i++) {
-        agent.print(`\x1b[2J\x1b[H${screen('working').replace('@', String(i)).replaceAll('\n', '\r\n')}`)
-        await vi.advanceTimersByTimeAsync(1000)
-      }
+const MEANING: Record<string, string> = {
+  permission_prompt: 'question',
+  elicitation_dialog: 'question',
+  idle_prompt: 'done',
+  stop: 'done',
+  error: 'failed',
+}
+
+test.each(
+  [...new Set(SCREENS.map(([agent]) => agent))].flatMap(agent => [
+    { agent, draws: 'its whole screen' },
+    { agent, draws: 'only what moves' },
+  ]),
+)('$agent draws $draws: the person hears once of each question and each end, and of nothing else', async row => {
+  const screens = SCREENS.filter(([agent]) => agent === row.agent)
+  const agent = start(row.agent.split(' ')[0])
+  const draw = async (text: string, seconds: number) => {
+    agent.print(`\x1b[2J\x1b[H${text.replaceAll('\n', '\r\n')}`)
+    for (let i = 0; i < seconds * 10; i++) {
+      const sign = '⠋⠙⠹⠸'[i % 4]!
+      const frame = row.draws === 'only what moves' ? sign : text.replace('⠋', sign).replaceAll('\n', '\r\n')
+      if (text.includes('⠋')) agent.print(`\x1b[H${frame}`)
+      await vi.advanceTimersByTimeAsync(100)
     }
-    await work(20)
-    expect(agent.kinds()).toEqual([])
-    await agent.say(screen('question'))
-    expect(agent.kinds()).toEqual(['permission_prompt'])
+  }
+  const heard = []
+  for (const [, moment, text] of screens) {
     agent.address()
-    await work(3)
-    await agent.say(`\x1b[2J\x1b[H${screen('answer')}`)
-    expect(agent.kinds()).toEqual(['permission_prompt', 'idle_prompt'])
-    await vi.advanceTimersByTimeAsync(60_000)
-    expect(agent.reported).toHaveLength(2)
-  },
-)
+    if (moment !== 'working') await draw(screens[0]![2], 5)
+    await draw(text, 15)
+    heard.push(agent.reported.splice(0).map(({ type, payload }) => MEANING[payload.notificationType ?? type]))
+    await draw(text, 60)
+    expect(agent.reported).toEqual([])
+  }
+  expect(heard).toEqual(screens.map(([, moment]) => (moment === 'working' ? [] : [moment])))
+})

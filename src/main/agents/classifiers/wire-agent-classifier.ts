@@ -10,10 +10,12 @@ import type { ClassifierResult } from './classifier.ts'
 import { createClassifier } from './classifiers.ts'
 import { createEmissionGuard } from './emission-guard.ts'
 import { createSignalReader, readTitle, UNDERSTANDS_STATES, type OwnReport, type TitleMeaning } from './own-signals.ts'
-import { isSubstantiveOutput, stripAnsi } from './strip-ansi.ts'
+import { isSubstantiveOutput } from './strip-ansi.ts'
 
 /** An agent that prints nothing for this long has paused. Its output is then searched for the reason. */
 const IDLE_THRESHOLD_MS = 2500
+/** Something can still move on the screen of an agent that asks. So its output is also searched while it goes on. */
+const LOOK_MS = 3000
 /** An agent may still draw its question after its title says that it has paused. */
 const DRAWS_AFTER_TITLE_MS = 1000
 /** An agent may still draw its prompt after its hook has reported that it is done. */
@@ -71,6 +73,9 @@ export function wireAgentClassifier(
   /** The latest visible output, if printing it again changes nothing on the screen. */
   let lastDrawn: string | undefined
   let idleTimer: NodeJS.Timeout | undefined
+  let lookTimer: NodeJS.Timeout | undefined
+  /** A question was reported, and is still there. */
+  let isAsking = false
   let isMuted = isResumed
 
   const report = (source: AgentEvent['source'], { type, payload }: OwnReport, time = performance.now()) => {
@@ -79,18 +84,24 @@ export function wireAgentClassifier(
       .report({ ...identity, type, source, ptyId, timestamp, payload })
       .catch((error: unknown) => log.warn('wireAgentClassifier: report failed', { error: String(error) }))
   }
+  const tryCheck = (isPrinting: boolean) => {
+    try {
+      check(isPrinting)
+    } catch (error) {
+      log.warn('wireAgentClassifier: check failed', { error: String(error) })
+    }
+  }
   const checkIn = (ms: number) => {
     clearTimeout(idleTimer)
-    idleTimer = setTimeout(() => {
-      try {
-        check()
-      } catch (error) {
-        log.warn('wireAgentClassifier: idle check failed', { error: String(error) })
-      }
-    }, ms)
+    idleTimer = setTimeout(tryCheck, ms, false)
+  }
+  const look = () => {
+    lookTimer = undefined
+    tryCheck(true)
   }
   const forgetWords = () => {
     isMuted = false
+    isAsking = false
     latest.reset()
     if (hasHooks) all.reset()
   }
@@ -114,9 +125,13 @@ export function wireAgentClassifier(
     }
   }
 
-  const check = () => {
+  const check = (isPrinting: boolean) => {
     if (isMuted || title === 'works' || title === 'asks') return
-    const news = latest.classify()
+    const news = latest.classify(isPrinting)
+    if (isPrinting) {
+      isAsking &&= news !== undefined
+      if (!news || isAsking || title === 'rests') return
+    }
     // An agent can ask the same again, or be done again, right after an answer.
     if (news && isAddressed) {
       guard.forgetLast()
@@ -159,6 +174,7 @@ export function wireAgentClassifier(
   }
 
   const reportResult = (result: ClassifierResult) => {
+    isAsking = isQuestion(result)
     if (result.type === 'interrupted') {
       states.note(conversationId, 'stopped')
       return
@@ -187,6 +203,7 @@ export function wireAgentClassifier(
   pty.onExit(() => {
     for (const stop of stopListening) stop()
     clearTimeout(idleTimer)
+    clearTimeout(lookTimer)
     all.reset()
     latest.reset()
   })
@@ -197,6 +214,7 @@ export function wireAgentClassifier(
       } else if (signal.kind === 'state') {
         isTold = true
         clearTimeout(idleTimer)
+        clearTimeout(lookTimer)
         report('state', signal.report)
       } else if (!isTold) {
         noteTitle(readTitle(providerId, signal.title))
@@ -205,13 +223,13 @@ export function wireAgentClassifier(
     // The same text again is only something that blinks while the agent waits for an answer.
     if (isTold || chunk === lastDrawn) return
     const isVisible = isSubstantiveOutput(chunk)
-    // Control sequences must not push visible text out of the buffer.
-    for (const reader of [all, latest]) reader.add(isVisible ? chunk : stripAnsi(chunk))
+    for (const reader of [all, latest]) reader.add(chunk)
     if (!isVisible) return
     lastDrawn = PLACED.test(chunk) ? chunk : undefined
     guard.onVisibleChunk()
     lastOutput = performance.now()
     checkIn(IDLE_THRESHOLD_MS)
+    lookTimer ??= setTimeout(look, LOOK_MS)
   })
 }
 
