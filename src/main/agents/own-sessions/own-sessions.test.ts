@@ -136,6 +136,20 @@ test('agents that let people choose do so if two were at work at the same time',
   }
 })
 
+test('a start that has failed changes nothing', () => {
+  for (const id of ['a', 'b', 'c']) add(id, { provider: 'goose' })
+  states.note('a', 'prompted')
+  sessions.noteBeginning('b')
+  states.note('b', 'prompted')
+  sessions.noteFailedStart('b')
+  expect(find('a', 'b')).toEqual(['last', 'earlier'])
+  sessions.noteBeginning('b', false)
+  states.note('b', 'prompted')
+  states.note('c', 'prompted')
+  sessions.noteFailedStart('b')
+  expect([find('a', 'b', 'c'), sessions.isNamed('b')]).toEqual([['earlier', 'earlier', 'last'], undefined])
+})
+
 test("a session has the conversation's id until the person switches to another one", () => {
   add('a')
   sessions.noteBeginning('a', true)

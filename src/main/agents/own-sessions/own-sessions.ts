@@ -49,6 +49,8 @@ export class OwnSessions {
 
   /** When each agent has worked last, in milliseconds since 1970. Reports can come late. */
   readonly #workedAt = new Map<string, number>()
+  /** What was stored before each agent last began a session, and which other conversation had the last one then. */
+  readonly #beforeStart = new Map<string, { own: Partial<Stored>; lastOfOthers?: string }>()
   /** The conversations whose agents were last sent a command. What follows it is no work on their session. */
   readonly #commanded = new Set<string>()
 
@@ -87,13 +89,31 @@ export class OwnSessions {
     this.#store(conversationId, { first_prompt: prompt })
   }
 
-  /** Call this when an agent begins a session. `isNamed` is true if that has the conversation's id. */
-  noteBeginning(conversationId: string, isNamed = false): void {
+  /**
+   * Call this when an agent begins a session. `isNamed` is true if that has the conversation's id, and false if another
+   * session has it.
+   */
+  noteBeginning(conversationId: string, isNamed?: boolean): void {
+    const neighbours = this.#findNeighbours(conversationId)
+    const { agent_session = null, has_named_session = null } = this.#read(conversationId) ?? {}
+    const lastOfOthers = neighbours.find(({ id, session }) => id !== conversationId && session === 'last')?.id
+    this.#beforeStart.set(conversationId, { own: { agent_session, has_named_session }, lastOfOthers })
     this.#commanded.delete(conversationId)
     this.#store(conversationId, {
       ...(typeof this.find(conversationId) === 'string' && { agent_session: 'none' }),
-      ...(this.isNamed(conversationId) !== false && { has_named_session: isNamed || null }),
+      ...(this.isNamed(conversationId) !== false && { has_named_session: isNamed ?? null }),
     })
+  }
+
+  /** Call this when an agent has ended before it could begin the session that was noted. */
+  noteFailedStart(conversationId: string): void {
+    const before = this.#beforeStart.get(conversationId)
+    if (!before) return
+    const hasLast = this.#findNeighbours(conversationId).some(
+      ({ id, session }) => id !== conversationId && session === 'last',
+    )
+    this.#store(conversationId, before.own)
+    if (before.lastOfOthers && !hasLast) this.#store(before.lastOfOthers, { agent_session: 'last' })
   }
 
   #noteSent(conversationId: string, sent: Sent = 'text'): void {

@@ -54,19 +54,24 @@ describe('an agent’s command line', () => {
   test.each<[string, string, Partial<AgentCommandOptions>]>([
     ['gemini --resume ID', 'its session has that id', { isNamed: true }],
     ['gemini --session-id ID', 'there is nothing to resume', { isNamed: true, ownSession: 'none' }],
-    ['gemini --resume ID', 'the id is taken all the same', { isNamed: true, ownSession: 'none', refusedId: 'own' }],
+    [
+      'gemini --resume ID',
+      'the id is taken all the same',
+      { isNamed: true, ownSession: 'none', idProblem: 'own-taken' },
+    ],
     ['gemini --resume', 'the person has left that session', { isNamed: false }],
     ['gemini', 'and another one was used since', { isNamed: false, ownSession: 'earlier' }],
-    ['gemini', 'an older version refuses an id', { isResuming: false, refusedId: 'new' }],
+    ['gemini', 'an older version refuses an id', { isResuming: false, idProblem: 'unsupported' }],
+    ['gemini', 'it can neither resume nor begin it', { isResuming: false, isNamed: true, idProblem: 'own-unusable' }],
     ['qwen --resume ID', 'its session has that id', { isNamed: true }],
     ['copilot --session-id ID', 'its session has that id', { isNamed: true }],
     ['claude --resume', 'the person has left the session that has the id', { isNamed: false }],
     ['claude', 'and begins anew', { isNamed: false, isResuming: false }],
     ['claude --resume THEIRS', 'but has told the new one', { isNamed: false, ownSession: { id: 'THEIRS' } }],
-    ['claude --resume ID', 'does not know that one', { ownSession: { id: 'THEIRS' }, refusedId: 'told' }],
-    ['codex resume', 'does not know its session', { ownSession: { id: 'THEIRS' }, refusedId: 'told' }],
-    ['pi -r', 'does not know its session', { ownSession: { id: 'THEIRS' }, refusedId: 'told' }],
-    ['opencode', 'does not know its session', { ownSession: { id: 'THEIRS' }, refusedId: 'told' }],
+    ['claude --resume ID', 'does not know that one', { ownSession: { id: 'THEIRS' }, idProblem: 'told-unknown' }],
+    ['codex resume', 'does not know its session', { ownSession: { id: 'THEIRS' }, idProblem: 'told-unknown' }],
+    ['pi -r', 'does not know its session', { ownSession: { id: 'THEIRS' }, idProblem: 'told-unknown' }],
+    ['opencode', 'does not know its session', { ownSession: { id: 'THEIRS' }, idProblem: 'told-unknown' }],
   ])('%s, if %s', (expected, _, options) => {
     expect(line(expected.split(' ')[0]!, { isResuming: true, ...options })).toBe(expected)
   })

@@ -10,6 +10,19 @@ import { ENV_NAME_PATTERN, parseArgField, parseCliPrefix } from './shell-words.t
  */
 export type UsedId = 'told' | 'own' | 'new'
 
+/** Why an agent did not start with the id in its command line. */
+export type IdProblem =
+  /** It does not know the session that it has told. */
+  | 'told-unknown'
+  /** It has no session with the conversation's id. */
+  | 'own-unknown'
+  /** It has a session with that id, and can't begin another one. */
+  | 'own-taken'
+  /** Both, for example since it was killed before it had stored anything else of the session. */
+  | 'own-unusable'
+  /** Its version does not let others choose the id. */
+  | 'unsupported'
+
 export interface AgentCommandOptions {
   providerId: string
   /** The agent's launch options with the person's changes. */
@@ -24,8 +37,8 @@ export interface AgentCommandOptions {
   ownSession?: OwnSession
   /** Whether that session has the conversation's id. Undefined if it began before Tolvan noted this. */
   isNamed?: boolean
-  /** The id that the agent has just refused. */
-  refusedId?: UsedId
+  /** Why the last start failed, if that was because of an id. */
+  idProblem?: IdProblem
   /** Makes the agent report what it does. */
   reportArgs?: string[]
   /** Whether the agent runs on Windows. */
@@ -77,13 +90,13 @@ interface SessionArgs {
 
 /** Returns undefined for an agent that can't continue the conversation's session. */
 function resumeSession(options: AgentCommandOptions, config: ProviderCustomConfig): SessionArgs | undefined {
-  const { providerId, sessionId, ownSession = 'last', isNamed, refusedId, isWindows } = options
+  const { providerId, sessionId, ownSession = 'last', isNamed, idProblem, isWindows } = options
   const { sessionIdFlag } = config
   const provider = getProvider(providerId)
   const { newConversationFlag, resumeIdFlag, chooseSessionFlag, newSessionIdFlag } = provider ?? {}
   const resumeWords = parseArgField(config.resumeFlag, isWindows)
   const added = findAdded(resumeWords, provider?.resumeFlag)
-  const toldId = typeof ownSession === 'object' && refusedId !== 'told' ? ownSession.id : undefined
+  const toldId = typeof ownSession === 'object' && idProblem !== 'told-unknown' ? ownSession.id : undefined
   const choose = chooseSessionFlag ? { args: [chooseSessionFlag, ...(added ?? [])] } : undefined
 
   if (sessionIdFlag) {
@@ -94,7 +107,7 @@ function resumeSession(options: AgentCommandOptions, config: ProviderCustomConfi
   }
   // It never continues a session.
   if (resumeWords.length === 0 && !newConversationFlag) return { args: [] }
-  const hasOwnId = newSessionIdFlag && isNamed && (ownSession !== 'none' || refusedId === 'own')
+  const hasOwnId = newSessionIdFlag && isNamed && (ownSession !== 'none' || idProblem === 'own-taken')
   if (resumeIdFlag && (toldId !== undefined || hasOwnId)) {
     const args = [resumeIdFlag, toldId ?? sessionId, ...(added ?? [])]
     return { args, usedId: toldId === undefined ? 'own' : 'told' }
@@ -114,17 +127,17 @@ function findAdded(words: string[], flag: string | undefined): string[] | undefi
 }
 
 function beginSession(
-  { providerId, sessionId, isNamed, refusedId, isWindows }: AgentCommandOptions,
+  { providerId, sessionId, isNamed, idProblem, isWindows }: AgentCommandOptions,
   config: ProviderCustomConfig,
 ): SessionArgs {
   const { newConversationFlag, newSessionIdFlag } = getProvider(providerId) ?? {}
   const { sessionIdFlag, sessionIdOnResumeOnly } = config
-  // The person has left the session with this id, so another one can't have it.
-  const canHaveId = isNamed !== false
+  // If the person has left the session with this id, another one can't have it.
+  const canHaveId = isNamed !== false && idProblem !== 'own-unusable' && idProblem !== 'unsupported'
   if (sessionIdFlag && !sessionIdOnResumeOnly && canHaveId) {
     return { args: [...parseArgField(sessionIdFlag, isWindows), sessionId], usedId: ownIdOf(config) }
   }
-  if (!sessionIdFlag && newSessionIdFlag && canHaveId && refusedId !== 'new') {
+  if (!sessionIdFlag && newSessionIdFlag && canHaveId) {
     return { args: [newSessionIdFlag, sessionId], usedId: isNamed ? 'own' : 'new' }
   }
   return { args: newConversationFlag ? [newConversationFlag] : [] }

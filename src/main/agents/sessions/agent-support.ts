@@ -34,7 +34,10 @@ export interface AgentSupport {
   events: Pick<EventEmitter, 'emit'>
   states: Pick<AgentStates, 'note'>
   lastSize: typeof lastAgentSize
-  ownSessions: Pick<OwnSessions, 'find' | 'isNamed' | 'findFirstPrompt' | 'keepFirstPrompt' | 'noteBeginning'>
+  ownSessions: Pick<
+    OwnSessions,
+    'find' | 'isNamed' | 'findFirstPrompt' | 'keepFirstPrompt' | 'noteBeginning' | 'noteFailedStart'
+  >
   /** Where agents report what they are doing. The port is 0 while the server is not running. */
   hookServer(): { port: number; token: string }
   /** Marks the folder as trusted, so that the agent does not ask the person about it. */

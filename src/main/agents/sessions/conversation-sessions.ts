@@ -227,9 +227,10 @@ export abstract class ConversationSessions implements IConversationProvider {
     )
   }
 
-  #noteStart({ conversation: { id }, agent: { initialPrompt, isResuming }, usedId }: Run): void {
+  #noteStart({ conversation: { id }, agent: { initialPrompt, isResuming, idProblem }, usedId }: Run): void {
     const { states, ownSessions } = this.support
-    if (!isResuming) ownSessions.noteBeginning(id, usedId !== undefined)
+    const isNamed = usedId ? true : idProblem === 'own-unusable' ? false : undefined
+    if (!isResuming) ownSessions.noteBeginning(id, isNamed)
     // A new process does not go on with what the last one was doing.
     states.note(id, 'cut-off')
     if (!initialPrompt?.trim() || isResuming) return
@@ -255,9 +256,9 @@ export abstract class ConversationSessions implements IConversationProvider {
     if (isCutOff && this.options.tmux) return
     const isInOrder = signal === 'SIGINT' || (exitCode !== undefined && !hasFailed(exitCode))
     this.support.states.note(run.conversation.id, isCutOff ? 'cut-off' : isInOrder ? 'exited' : 'crashed')
-    // The last session is still that of another conversation.
+    // With an id, the agent can tell by itself whether there is a session.
     if (!isCutOff && !run.usedId && isFailedStart(run.agent, this.#describeEnd(ended))) {
-      this.support.ownSessions.noteBeginning(run.conversation.id)
+      this.support.ownSessions.noteFailedStart(run.conversation.id)
     }
   }
 

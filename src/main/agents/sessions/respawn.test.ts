@@ -41,16 +41,30 @@ test('an agent that never began its job gets it when the person starts it again'
 test('an agent that refuses the id of its session is started without it', () => {
   const failed = { exitCode: 1, ranMs: 100 }
   const resumed = nextRun(firstRun(true), { ...failed, usedId: 'told' })!
-  expect(resumed).toMatchObject({ isResuming: true, refusedId: 'told' })
+  expect(resumed).toMatchObject({ isResuming: true, idProblem: 'told-unknown' })
   // It still does when the person leaves the list of sessions, until it has worked for a while.
-  expect(nextRun(resumed, { exitCode: 0, ranMs: 100 })).toMatchObject({ isResuming: true, refusedId: 'told' })
-  expect(nextRun(resumed, { exitCode: 0, ranMs: 60_000 })?.refusedId).toBeUndefined()
+  expect(nextRun(resumed, { exitCode: 0, ranMs: 100 })).toMatchObject({ isResuming: true, idProblem: 'told-unknown' })
+  expect(nextRun(resumed, { exitCode: 0, ranMs: 60_000 })?.idProblem).toBeUndefined()
 
   const begun = nextRun(firstRun(false, 'P'), { ...failed, usedId: 'new' })!
-  expect(begun).toMatchObject({ isResuming: false, refusedId: 'new', initialPrompt: 'P' })
-  // Another reason is likelier then.
-  expect(nextRun(begun, failed)?.refusedId).toBeUndefined()
-  expect(runOnDemand(firstRun(true), { ...failed, usedId: 'told' }).refusedId).toBe('told')
+  expect(begun).toMatchObject({ isResuming: false, idProblem: 'unsupported', initialPrompt: 'P' })
+  // There is another reason then.
+  expect(nextRun(begun, failed)?.idProblem).toBeUndefined()
+  expect(runOnDemand(firstRun(true), { ...failed, usedId: 'told' }).idProblem).toBe('told-unknown')
+})
+
+test('an agent that can neither resume its session nor begin it again gets another one', () => {
+  const problems: unknown[] = []
+  for (let run: AgentRun | undefined = firstRun(true, 'P'); run;) {
+    problems.push([run.isResuming, run.idProblem])
+    run = problems.length > 3 ? undefined : nextRun(run, { exitCode: 1, ranMs: 100, usedId: 'own' })
+  }
+  expect(problems).toEqual([
+    [true, undefined],
+    [false, 'own-unknown'],
+    [true, 'own-taken'],
+    [false, 'own-unusable'],
+  ])
 })
 
 test('a prompt that was never worked on is given again only if there is no session', () => {

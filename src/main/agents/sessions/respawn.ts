@@ -1,4 +1,4 @@
-import type { UsedId } from './agent-command.ts'
+import type { IdProblem, UsedId } from './agent-command.ts'
 
 /** One run of an agent, and how often it may be restarted. */
 export interface AgentRun {
@@ -6,8 +6,8 @@ export interface AgentRun {
   initialPrompt?: string
   /** How often the agent is started again if it keeps ending at once. */
   respawnsLeft: number
-  /** The id with which the run before failed at once. This one tries it without. */
-  refusedId?: UsedId
+  /** Why the run before failed at once, if that was because of an id. This one does without. */
+  idProblem?: IdProblem
 }
 
 /** A run that lasted this long does not count as a failed start. */
@@ -52,19 +52,19 @@ export function nextRun(run: AgentRun, ended: Ended): AgentRun | undefined {
     isResuming: respawnsLeft > FRESH_RESPAWNS || hasSession,
     initialPrompt: openPrompt(run, ended),
     // The person may have left the list of sessions without choosing one.
-    refusedId: run.isResuming && !hasLasted ? run.refusedId : undefined,
-    ...afterRefusal(run, ended),
+    idProblem: run.isResuming && !hasLasted ? run.idProblem : undefined,
+    ...withoutId(run, ended),
   }
 }
 
 /** The run that the person starts after the agent has ended. It resumes the session if there is one. */
 export function runOnDemand(run: AgentRun, ended: Ended): AgentRun {
-  return { ...firstRun(true, openPrompt(run, ended)), ...afterRefusal(run, ended) }
+  return { ...firstRun(true, openPrompt(run, ended)), ...withoutId(run, ended) }
 }
 
-/** Whether the agent could not start with the id of its session, but may start without it. */
-export function needsOtherStart({ isResuming }: AgentRun, ended: Ended): boolean {
-  return hasRefusedId(ended) && (isResuming || ended.usedId === 'new')
+/** Whether the agent may start if it is started in another way at once. */
+export function needsOtherStart(run: AgentRun, ended: Ended): boolean {
+  return withoutId(run, ended).isResuming !== undefined
 }
 
 /** Whether the agent has ended before it could begin a session. */
@@ -72,17 +72,18 @@ export function isFailedStart({ isResuming }: AgentRun, { exitCode, ranMs }: End
   return !isResuming && endedAtOnce(exitCode, ranMs)
 }
 
-function afterRefusal(run: AgentRun, ended: Ended): Partial<AgentRun> {
-  if (!hasRefusedId(ended)) return {}
-  const { usedId: refusedId, firstPrompt } = ended
-  if (!needsOtherStart(run, ended)) return { refusedId }
-  if (refusedId === 'told') return { refusedId, isResuming: true }
-  // An agent that knows its session by this id only has one once it was given something to do.
-  return { refusedId, isResuming: false, initialPrompt: run.initialPrompt ?? firstPrompt }
-}
-
-function hasRefusedId({ exitCode, ranMs, usedId }: Ended): boolean {
-  return usedId !== undefined && endedAtOnce(exitCode, ranMs)
+/** What the next run does differently if the agent has refused its id. */
+function withoutId(run: AgentRun, { exitCode, ranMs, usedId, firstPrompt }: Ended): Partial<AgentRun> {
+  if (!usedId || !endedAtOnce(exitCode, ranMs)) return {}
+  if (usedId === 'told') return { isResuming: true, idProblem: 'told-unknown' }
+  if (usedId === 'new') return { isResuming: false, idProblem: 'unsupported' }
+  if (!run.isResuming) return { idProblem: 'own-taken' }
+  return {
+    isResuming: false,
+    idProblem: run.idProblem === 'own-taken' ? 'own-unusable' : 'own-unknown',
+    // Such an agent has a session as soon as it was given something to do, so this repeats nothing.
+    initialPrompt: run.initialPrompt ?? firstPrompt,
+  }
 }
 
 function endedAtOnce(exitCode: number | undefined, ranMs: number): boolean {

@@ -45,6 +45,7 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
       findFirstPrompt: () => undefined,
       keepFirstPrompt: () => {},
       noteBeginning: () => {},
+      noteFailedStart: () => {},
     },
     hookServer: () => ({ port: 0, token: '' }),
     trustLocalFolder: async () => {},
