@@ -61,7 +61,10 @@ const inner = new Set()
 export const TolvanNotifications = async () => ({
   event: async ({ event }) => {
     const { info, sessionID } = event.properties ?? {}
-    if (event.type === 'session.created' && info?.parentID) inner.add(info.id)
+    if (event.type === 'session.created') {
+      if (info?.parentID) inner.add(info.id)
+      else await send('session', { session_id: info?.id })
+    }
     if (event.type === 'session.idle') {
       await send('notification', {
         notification_type: 'idle_prompt',

@@ -122,12 +122,15 @@ test.each<[string, () => string[] | Promise<string[]>, string, object[]]>([
     "OpenCode's plugin",
     () =>
       script(`${hostOpenCode}
+        await event({ event: { type: 'session.created', properties: { info: { id: 'ses_1' } } } })
+        await event({ event: { type: 'session.created', properties: { info: { id: 'ses_2', parentID: 'ses_1' } } } })
         await event({ event: { type: 'session.idle' } })
         await event({ event: { type: 'session.updated' } })
         await event({ event: { type: 'session.error', properties: { error: 'quota' } } })
         await event({ event: { type: 'session.error', properties: { error: {} } } })`),
     '',
     [
+      { type: 'session', body: { session_id: 'ses_1' } },
       {
         type: 'notification',
         body: { notification_type: 'idle_prompt', title: 'OpenCode', message: 'OpenCode is ready for input.' },
