@@ -253,15 +253,16 @@ test('long sequences of other kinds neither hide a state nor fill the memory', (
 })
 
 test.each([
-  ['claude', '◐ Claude Code', '✳ Claude Code'],
   ['codex', '⠙ Fix it | app', 'Fix it | app'],
   ['gemini', '✦  Working… (app)', '◇  Ready (app)'],
 ])('the titles of %s tell when it works and when it is done', async (agentId, works, rests) => {
   const agent = start(agentId)
+  // It starts.
+  await agent.entitle(works)
   await agent.entitle(rests, 20_000)
-  // Its first prompt begins only now.
   expect(agent.kinds()).toEqual(['idle'])
-  await agent.say('Reading the files', 20_000)
+  agent.address()
+  await agent.say('Reading the files', 1000)
   await agent.entitle(works, 60_000)
   await agent.say('Allow me to confirm this. Ready', 20_000)
   expect(agent.kinds()).toEqual(['idle', 'working'])
@@ -288,6 +289,7 @@ test.each([
 test('where a title can mean a question, the words on the screen decide, and "No" is no end', async () => {
   const agent = start('claude')
   agent.reporter.hasHookSpoken.mockReturnValue(true)
+  agent.address()
   await agent.entitle('◑ Claude Code')
   agent.print('Do you want to proceed?\r\n❯ 1. Yes')
   await agent.entitle('✳ Claude Code', 60_000)
@@ -299,16 +301,24 @@ test('where a title can mean a question, the words on the screen decide, and "No
 
 test("Codex's title asks, in turns with and without a sign", async () => {
   const agent = start('codex')
+  await agent.entitle('the computer')
+  await agent.say('Do you trust this folder?\r\n› 1. Yes, allow it')
+  expect(agent.kinds()).toEqual(['idle', 'permission_prompt'])
+  agent.address()
   await agent.entitle('⠙ app')
   for (let i = 0; i < 5; i++) await agent.entitle(`[ ${'!.'[i % 2]} ] Action Required | app`)
-  expect(agent.kinds()).toEqual(['working', 'permission_prompt'])
+  expect(agent.kinds()).toEqual(['idle', 'permission_prompt', 'working', 'permission_prompt'])
 })
 
 test('an agent in tmux that has finished while Tolvan did not run is done', async () => {
-  const agent = start('claude', { isJoined: true })
-  agent.print('● I heard 1: hello\r\n❯ \r\n  ? for shortcuts')
-  await agent.entitle('✳ Claude Code')
+  const agent = start('gemini', { isJoined: true })
+  await agent.entitle('◇  Ready (app)')
   expect(agent.kinds()).toEqual(['stop'])
+  // There, this title never changes.
+  const other = start('claude', { isJoined: true })
+  other.print('\x1b]0;✳ Claude Code\x07')
+  for (let i = 0; i < 30; i++) await other.say(`\x1b[H✻ Thinking… ${i}`, 1000)
+  expect(other.kinds()).toEqual([])
 })
 
 test.each(['copilot', 'cline', 'qwen'])('an answer of %s that is still being printed asks nothing', async agentId => {

@@ -20,8 +20,6 @@ const LOOK_MS = 3000
 const DRAWS_AFTER_TITLE_MS = 1000
 /** An agent may still draw its prompt after its hook has reported that it is done. */
 const DRAWS_AFTER_HOOK_MS = 1000
-/** A hook reports the end of the work within this time, however busy the machine is. */
-const HOOK_PATIENCE_MS = 5000
 /** An agent that was stopped may say for this long that it works. */
 const STOPS_MS = 2000
 /** Moves the cursor to a fixed position on the screen. */
@@ -60,9 +58,14 @@ export function wireAgentClassifier(
   /** The latest title that says something. */
   let title: TitleMeaning | undefined
   let titleSince = 0
-  /** Whether the title has shown any work since the person last addressed or stopped the agent. */
+  /** The agent was given something to do. Before that, its title may say that it works while it starts. */
+  let isPrompted = isJoined
+  /** Whether the title has ever shown that the agent works, and since the person last addressed or stopped it. */
+  let hasEverWorked = false
   let hasWorked = isJoined
   let stoppedAt = -Infinity
+  /** Nothing has happened since a pause was reported. */
+  let isPauseKnown = false
 
   const all = createClassifier(providerId)
   /** Reads only what the agent has printed since the person addressed it, or since it began to work. */
@@ -108,13 +111,18 @@ export function wireAgentClassifier(
 
   const noteTitle = (meaning: TitleMeaning | undefined) => {
     const now = performance.now()
-    if (meaning === undefined || meaning === title || (meaning === 'works' && now - stoppedAt < STOPS_MS)) return
+    if (meaning === undefined || meaning === title) return
+    if (meaning === 'works' && (!isPrompted || now - stoppedAt < STOPS_MS)) return
+    // In tmux, the title of Claude Code always looks like that.
+    if (meaning === 'pauses' && providerId === 'claude' && !hasEverWorked) return
     title = meaning
     titleSince = now
+    isPauseKnown = false
     guard.forgetLast()
     guard.endCooldown()
     clearTimeout(idleTimer)
     if (meaning === 'works') {
+      hasEverWorked = true
       hasWorked = true
       forgetWords()
       report('title', { type: 'working', payload: {} })
@@ -143,34 +151,33 @@ export function wireAgentClassifier(
 
   /** The title says that the agent has paused, and the words on its screen tell why. */
   const reportPause = (news: ClassifierResult | undefined, meaning: 'rests' | 'pauses') => {
-    if (news?.type === 'error' || news?.type === 'interrupted' || (meaning === 'pauses' && isQuestion(news))) {
-      if (guard.shouldEmit(news)) reportResult(news)
+    // Questions at the start come before the first title of the agent's own.
+    const mayAsk = meaning === 'pauses' || !(hasEverWorked || isJoined)
+    if (news?.type === 'error' || news?.type === 'interrupted' || (mayAsk && isQuestion(news))) {
+      if (isNews(news)) reportResult(news)
       return
     }
-    const isReported = hooksReportAll && reporter.hasHookSpoken(ptyId, 0)
-    const patience = isReported ? titleSince + HOOK_PATIENCE_MS - performance.now() : 0
-    if (hasWorked && patience > 0) {
-      checkIn(patience)
-      return
-    }
-    // The hook would have reported an end. So the agent was stopped, or its question was answered with "No".
-    const isDone = hasWorked && !isReported
-    hasWorked = false
-    if (!guard.shouldEmit(isDone ? { type: 'stop', message: 'Task completed' } : { type: 'interrupted' })) return
-    report(meaning === 'rests' ? 'title' : 'classifier', { type: isDone ? 'stop' : 'idle', payload: {} }, titleSince)
+    const isReported = hasWorked && hooksReportAll && reporter.hasHookSpoken(ptyId, 0)
+    if (isReported || isPauseKnown) return
+    isPauseKnown = true
+    const type = hasWorked ? 'stop' : 'idle'
+    report(meaning === 'rests' ? 'title' : 'classifier', { type, payload: {} }, titleSince)
   }
 
   const reportWords = (result: ClassifierResult | undefined) => {
-    const cooldown = guard.cooldownLeft()
-    if (!guard.shouldEmit(result)) {
-      // An agent that waits for an answer prints nothing more, so no output would start another check.
-      if (result && cooldown > 0) checkIn(cooldown)
-      return
-    }
+    if (!isNews(result)) return
     const since = hooksReportAll ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
     // Hooks don't always report that the agent could not go on.
     const isUnreported = result?.type === 'interrupted' || (hasHooks && result?.type === 'error')
     if (result && (isUnreported || !reporter.hasHookSpoken(ptyId, since))) reportResult(result)
+  }
+
+  const isNews = (result: ClassifierResult | undefined) => {
+    const cooldown = guard.cooldownLeft()
+    if (guard.shouldEmit(result)) return true
+    // An agent that waits for an answer prints nothing more, so no output would start another check.
+    if (result && cooldown > 0) checkIn(cooldown)
+    return false
   }
 
   const reportResult = (result: ClassifierResult) => {
@@ -186,8 +193,10 @@ export function wireAgentClassifier(
   const stopListening = [
     states.hooks.on('agent:addressed', id => {
       if (id !== conversationId) return
+      isPrompted = true
       hasWorked = title === 'works'
       stoppedAt = -Infinity
+      isPauseKnown = false
       isAddressed = true
       guard.endCooldown()
       forgetWords()

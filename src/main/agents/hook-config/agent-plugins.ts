@@ -75,7 +75,9 @@ export const TolvanNotifications = async () => ({
     }
     if (event.type === 'session.error') {
       const { error } = event.properties ?? {}
-      await send('error', { title: 'OpenCode error', message: typeof error === 'string' ? error : undefined })
+      // The person has pressed Escape.
+      if (error?.name === 'MessageAbortedError') await send('idle', {})
+      else await send('error', { title: 'OpenCode error', message: typeof error === 'string' ? error : undefined })
     }
   },
 })
