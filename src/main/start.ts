@@ -42,7 +42,7 @@ import { prSyncScheduler } from './integrations/pull-requests/index.ts'
 import { initializeLegacyPort } from './legacy-port/import/index.ts'
 import { localAutomationRunner, webhookTriggerService } from './library/automations/index.ts'
 import { writeProjectMcp } from './library/mcp/index.ts'
-import { writeProjectSkills } from './library/skills/index.ts'
+import { moveFormerLinks, writeProjectSkills } from './library/skills/index.ts'
 import { rpcRouter } from './router.ts'
 import { gitWatcherRegistry } from './workspace/git-watcher/index.ts'
 import { withTimeout } from './workspace/lifecycle/index.ts'
@@ -118,6 +118,7 @@ const START: Step[] = [
   { run: () => agentHookService.initialize(), background: true, warning: 'Failed to start agent event service:' },
   { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },
   { run: ({ userData: ownFolder }) => Object.assign(agentSupport, { writeProjectMcp, writeProjectSkills, ownFolder }) },
+  { run: moveFormerLinks, background: true, warning: 'Failed to move the links to skills:' },
   { run: () => projectManager.initialize() },
   {
     run: ({ userData, migrations }) => initializeLegacyPort({ userDataPath: userData, migrationsPath: migrations }),

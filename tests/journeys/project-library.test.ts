@@ -32,7 +32,7 @@ test('an agent finds the MCP servers and skills of its project, and git does not
   const read = (path: string) => readFileSync(join(folder.path, path), 'utf8')
   await waitFor('the agent', () => folder.git('status', '--porcelain').includes('agent.txt'))
   expect(JSON.parse(read('.mcp.json'))).toEqual({ mcpServers: { docs: { type: 'http', url: docs.url } } })
-  expect(read('.claude/commands/pdf/run.sh')).toBe('exit')
+  expect(read('.claude/skills/pdf/run.sh')).toBe('exit')
   expect(folder.git('status', '--porcelain', '--untracked-files=all')).not.toMatch(/mcp|commands/)
   const settings = JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8'))
   expect(Object.keys(settings.mcpServers)).toEqual(['everywhere'])

@@ -51,7 +51,7 @@ export const AGENTS = {
     hooksReportAll: true,
     keepsLineFeeds: true,
     mcp: { files: ['.claude.json'], key: 'mcpServers' },
-    skills: { configFolder: '.claude', folder: '.claude/commands' },
+    skills: { configFolder: '.claude', folder: '.claude/skills' },
     repositorySettings: ['.claude', '.claude-plugin'],
     position: { offered: 2, listed: 1 },
   },

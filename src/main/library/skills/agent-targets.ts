@@ -34,6 +34,9 @@ export const AGENT_TARGETS: AgentTarget[] = [
   target('pi', 'pi', 'Pi'),
 ]
 
+/** Earlier versions have linked skills there. Claude Code takes each of their files for a command. */
+export const FORMER_CLAUDE_FOLDER = '.claude/commands'
+
 export const AGENT_FOLDERS = AGENT_TARGETS.map(({ folder }) => folder)
 
 export function detectAgents(): Promise<DetectedAgent[]> {

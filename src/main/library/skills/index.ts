@@ -1,2 +1,3 @@
 export { skillsController } from './controller.ts'
 export { writeProjectSkills } from './project-skills.ts'
+export { moveFormerLinks } from './skill-links.ts'

@@ -1,4 +1,14 @@
-import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 
 import { beforeEach, describe, expect, test } from 'vitest'
@@ -41,7 +51,7 @@ test('the tasks of a project have its servers and skills, which are no work of t
     const folder = new TestRepository(join(root, 'home/tolvan/worktrees/app', task.id))
     const text = readFileSync(join(folder.path, '.mcp.json'), 'utf8')
     expect(JSON.parse(text)).toEqual({ mcpServers: { docs: entry } })
-    expect(readFileSync(join(folder.path, '.claude/commands/hello/SKILL.md'), 'utf8')).toContain('"hello"')
+    expect(readFileSync(join(folder.path, '.claude/skills/hello/SKILL.md'), 'utf8')).toContain('"hello"')
     expect(folder.git('status', '--porcelain', '--untracked-files=all')).toBe('')
     await remove(task, 'archived')
   }
@@ -158,39 +168,56 @@ describe('in a folder', () => {
   test('links to skills come and go with their project, and those of others stay', async () => {
     for (const name of ['hello', 'own', 'tracked']) await assignSkill(name, ['p'])
     const home = realpathSync(join(root, 'home'))
-    mkdirSync(at('.claude/commands'), { recursive: true })
+    mkdirSync(at('.claude/skills'), { recursive: true })
     mkdirSync(join(root, 'dev/.agentskills/x'), { recursive: true })
-    symlinkSync(join(root, 'dev/.agentskills/x'), at('.claude/commands/x'))
-    symlinkSync(join(home, '.agentskills/tracked'), at('.claude/commands/tracked'))
+    symlinkSync(join(root, 'dev/.agentskills/x'), at('.claude/skills/x'))
+    symlinkSync(join(home, '.agentskills/tracked'), at('.claude/skills/tracked'))
     repository.commit('links', {})
-    repository.write({ '.claude/commands/own/notes.md': '' })
+    repository.write({ '.claude/skills/own/notes.md': '' })
     expectLogged(/"own" is not linked.*something else has its name/)
     await Promise.all([writeProjectSkills(folder), writeProjectSkills(folder)])
-    expect(lstatSync(at('.claude/commands/hello')).isSymbolicLink()).toBe(true)
-    expect(status()).toBe('?? .claude/commands/own/notes.md')
+    expect(lstatSync(at('.claude/skills/hello')).isSymbolicLink()).toBe(true)
+    expect(status()).toBe('?? .claude/skills/own/notes.md')
 
     for (const skillId of ['hello', 'tracked', 'own']) await skills.uninstall({ skillId })
     await writeProjectSkills(folder)
-    expect(lstatSync(at('.claude/commands/hello'), { throwIfNoEntry: false })).toBeUndefined()
-    expect(status()).toBe('?? .claude/commands/own/notes.md')
+    expect(lstatSync(at('.claude/skills/hello'), { throwIfNoEntry: false })).toBeUndefined()
+    expect(status()).toBe('?? .claude/skills/own/notes.md')
+  })
+
+  test('links move to where agents look for skills, which can be another folder of the repository', async () => {
+    await assignSkill('hello', ['p'])
+    mkdirSync(at('.agents/skills/own'), { recursive: true })
+    mkdirSync(at('.claude/commands'), { recursive: true })
+    symlinkSync('../.agents/skills', at('.claude/skills'))
+    repository.commit('links', { '.agents/skills/own/SKILL.md': '', '.claude/commands/fix.md': 'Fix it' })
+    symlinkSync(join(root, 'home/.agentskills/hello'), at('.claude/commands/hello'))
+    await writeProjectSkills(folder)
+    expect(readdirSync(at('.claude/commands'))).toEqual(['fix.md'])
+    expect(readFileSync(at('.agents/skills/hello/SKILL.md'), 'utf8')).toContain('"hello"')
+    expect(status()).toBe('')
   })
 
   test('skills are not linked where git would show the links', async () => {
     await assignSkill('hello', ['p'])
     await writeProjectSkills(folder)
-    repository.write({ '.gitignore': '!.claude/commands/**\n' })
-    expect(status()).toContain('.claude/commands/hello')
+    repository.write({ '.gitignore': '!.claude/skills/**\n' })
+    expect(status()).toContain('.claude/skills/hello')
     await assignSkill('other', ['p'])
     expectLogged(/"other" is not linked.*the next commit could contain the link/)
     await writeProjectSkills(folder)
     expect(status()).toBe('?? .gitignore')
   })
 
-  test('skills are not linked into a folder elsewhere', async () => {
+  test("skills are not linked into a folder elsewhere, nor into git's own", async () => {
     await assignSkill('hello', ['p'])
-    mkdirSync(join(root, 'elsewhere/commands'), { recursive: true })
+    mkdirSync(at('.claude'))
+    symlinkSync('../.git/info', at('.claude/skills'))
+    await expect(writeProjectSkills(folder)).rejects.toThrow('is a link to another folder')
+    rmSync(at('.claude'), { recursive: true })
+    mkdirSync(join(root, 'elsewhere/skills'), { recursive: true })
     symlinkSync(join(root, 'elsewhere'), at('.claude'))
     await expect(writeProjectSkills(folder)).rejects.toThrow('is a link to another folder')
-    expect(existsSync(join(root, 'elsewhere/commands/hello'))).toBe(false)
+    expect(existsSync(join(root, 'elsewhere/skills/hello'))).toBe(false)
   })
 })

@@ -1,14 +1,17 @@
 import { readdir, realpath, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, relative, sep } from 'node:path'
+
+import { AGENTS } from '#shared/agent-catalog/index.ts'
 
 import { excludeFromGit, findIgnored, inTurn, isTracked } from '../../agents/config-files/index.ts'
 import type { ProjectFolder } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
-import { makeFolders, orMissing, realTarget } from '../../host/fs/index.ts'
+import { isPathInsideRoot, makeFolders, orMissing, realTarget } from '../../host/fs/index.ts'
+import { FORMER_CLAUDE_FOLDER } from './agent-targets.ts'
 import { listProjectSkills } from './assignments.ts'
-import { isSkillLink, makeSkillLink } from './skill-links.ts'
+import { listSkillLinks, makeSkillLink } from './skill-links.ts'
 
-const FOLDER = '.claude/commands'
+const { folder: FOLDER } = AGENTS.claude.skills
 
 /** Links the project's skills into its folder, and removes the links of those that it no longer has. */
 export function writeProjectSkills(folder: ProjectFolder): Promise<void> {
@@ -18,16 +21,15 @@ export function writeProjectSkills(folder: ProjectFolder): Promise<void> {
 
 async function updateLinks(folder: ProjectFolder): Promise<void> {
   const { taskPath, projectId, ctx, writeOwnFiles = (_, write) => write() } = folder
+  await removeFormerLinks(folder)
   const skills = await listProjectSkills(projectId)
-  const links = join(taskPath, FOLDER)
-  const linked = await listSkillLinks(links)
+  const linked = await listSkillLinks(join(taskPath, FOLDER))
   if (skills.length === 0 && linked.length === 0) return
-  // The branch may be a stranger's.
-  if ((await realTarget(links)) !== join(await realpath(taskPath), FOLDER)) {
-    throw new Error(`${links} is a link to another folder`)
-  }
+  const place = await findPlace(taskPath, FOLDER)
+  if (place === undefined) throw new Error(`${join(taskPath, FOLDER)} is a link to another folder`)
 
-  const pathOf = (name: string) => `${FOLDER}/${name}`
+  const links = join(taskPath, place)
+  const pathOf = (name: string) => `${place}/${name}`
   // What people have there under the same name stays as it is, and visible to git.
   const taken = (await orMissing(readdir(links))) ?? []
   const possible = skills.filter(id => linked.includes(id) || !taken.includes(id))
@@ -55,8 +57,24 @@ async function updateLinks(folder: ProjectFolder): Promise<void> {
   })
 }
 
-async function listSkillLinks(folder: string): Promise<string[]> {
-  const names = (await orMissing(readdir(folder))) ?? []
-  const areLinks = await Promise.all(names.map(name => isSkillLink(join(folder, name))))
-  return names.filter((_, index) => areLinks[index])
+/**
+ * Where a folder really is, relative to the working copy. Several agents can share one by a link. Returns undefined if
+ * it leads elsewhere or to git's own files, since the branch may be a stranger's.
+ */
+async function findPlace(taskPath: string, folder: string): Promise<string | undefined> {
+  const root = await realpath(taskPath)
+  const place = await realTarget(join(taskPath, folder))
+  const names = relative(root, place).split(sep)
+  return place !== root && isPathInsideRoot(place, root) && !names.includes('.git') ? names.join('/') : undefined
+}
+
+/** Earlier versions have linked skills where Claude Code takes each of their files for a command. */
+async function removeFormerLinks({ taskPath, ctx }: ProjectFolder): Promise<void> {
+  const names = await listSkillLinks(join(taskPath, FORMER_CLAUDE_FOLDER))
+  if (names.length === 0) return
+  const place = await findPlace(taskPath, FORMER_CLAUDE_FOLDER)
+  if (place === undefined || place === (await findPlace(taskPath, FOLDER))) return
+  for (const name of names) {
+    if (!(await isTracked(ctx, taskPath, `${place}/${name}`))) await rm(join(taskPath, place, name), { force: true })
+  }
 }

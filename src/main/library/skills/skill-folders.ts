@@ -8,7 +8,7 @@ import { parseFrontmatter, type SkillRecord } from '#shared/skills.ts'
 import { whenFree } from '../../core/busy-files/index.ts'
 import { log } from '../../core/log/index.ts'
 import { makeFolders, orMissing } from '../../host/fs/index.ts'
-import { AGENT_FOLDERS } from './agent-targets.ts'
+import { AGENT_FOLDERS, FORMER_CLAUDE_FOLDER } from './agent-targets.ts'
 
 export const skillsFolder = () => join(homedir(), '.agentskills')
 /** For Tolvan's own files. Its name begins with ".", so it never counts as a skill. */
@@ -17,7 +17,7 @@ export const metaFolder = () => join(skillsFolder(), '.tolvan')
 export const SKILL_FILE = 'SKILL.md'
 
 /** Agents look here too, but Tolvan puts nothing there. */
-const OTHER_FOLDERS = ['.claude/skills', '.agent/skills', '.agents/skills']
+const OTHER_FOLDERS = [FORMER_CLAUDE_FOLDER, '.agent/skills', '.agents/skills']
 
 /** Whether the id is the name of one visible folder. */
 export function isSkillId(id: string): boolean {

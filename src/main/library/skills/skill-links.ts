@@ -1,10 +1,12 @@
-import { readlink, realpath, rm, symlink } from 'node:fs/promises'
+import { readdir, readlink, realpath, rm, symlink } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 
+import { AGENTS } from '#shared/agent-catalog/index.ts'
+
 import { log } from '../../core/log/index.ts'
-import { isFolder, makeFolders, realEntry } from '../../host/fs/index.ts'
-import { AGENT_TARGETS, type AgentTarget } from './agent-targets.ts'
+import { isFolder, makeFolders, orMissing, realEntry } from '../../host/fs/index.ts'
+import { AGENT_TARGETS, type AgentTarget, FORMER_CLAUDE_FOLDER } from './agent-targets.ts'
 import { exists, folderOf, skillsFolder } from './skill-folders.ts'
 
 /** Whether the path is a link to an installed skill. People have links of their own beside them. */
@@ -21,6 +23,25 @@ export async function isSkillLink(path: string): Promise<boolean> {
 export async function makeSkillLink(path: string): Promise<void> {
   // Only the type "junction" needs no special rights on Windows. Other systems ignore it.
   await symlink(folderOf(basename(path)), path, 'junction')
+}
+
+/** The names of all links to installed skills in a folder. */
+export async function listSkillLinks(folder: string): Promise<string[]> {
+  const names = (await orMissing(readdir(folder))) ?? []
+  const areLinks = await Promise.all(names.map(name => isSkillLink(join(folder, name))))
+  return names.filter((_, index) => areLinks[index])
+}
+
+/** Moves the links that earlier versions have made for Claude Code to where it looks for skills. */
+export async function moveFormerLinks(): Promise<void> {
+  const former = join(homedir(), FORMER_CLAUDE_FOLDER)
+  const folder = join(homedir(), AGENTS.claude.skills.folder)
+  for (const name of await listSkillLinks(former)) {
+    await makeFolders(folder)
+    // Something else may have the name there. Then Claude Code has another skill of that name.
+    if (!(await exists(join(folder, name)))) await makeSkillLink(join(folder, name))
+    await rm(join(former, name), { force: true })
+  }
 }
 
 /** Names the folders of agents in which something else has the skill's name. */

@@ -19,7 +19,7 @@ import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startPublicRepositories } from '../../../../tests/support/public-repositories.ts'
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
-import { skillsController as skills } from './index.ts'
+import { moveFormerLinks, skillsController as skills } from './index.ts'
 
 let github: Awaited<ReturnType<typeof startPublicRepositories>>
 let home: string
@@ -98,8 +98,8 @@ test('the catalog has 45 entries, and everything that is on this machine takes t
   expect(all).toHaveLength(47)
   expect(all.filter(skill => skill.installed)).toMatchObject([
     { id: 'pdf', displayName: 'x', description: 'mine', source: 'local', localPath: ours('pdf') },
-    { id: 'empty', displayName: 'empty', description: 'from cursor', source: 'local' },
     { id: 'constructor' },
+    { id: 'empty', displayName: 'empty', description: 'from cursor', source: 'local' },
   ])
   expect(all.every(skill => skill.agentIds === undefined)).toBe(true)
 })
@@ -126,12 +126,12 @@ describe('an assigned skill', () => {
 
   test('is linked into the chosen agents that are on this machine, unless it belongs to projects', async () => {
     expect(await assign('hello', ['claude-code', 'gemini', 'unknown'])).toMatchObject({ success: true })
-    expect(readFileSync(at('.claude/commands/hello/SKILL.md'), 'utf8')).toContain('name: "hello"')
+    expect(readFileSync(at('.claude/skills/hello/SKILL.md'), 'utf8')).toContain('name: "hello"')
     expect([linksTo('.codex/skills/hello'), existsSync(at('.gemini'))]).toEqual([false, false])
     expect(await find('hello')).toMatchObject([{ agentIds: ['claude-code', 'gemini', 'unknown'], projectIds: [] }])
 
     await assign('hello', ['codex'], ['p'])
-    expect([linksTo('.claude/commands/hello'), linksTo('.codex/skills/hello')]).toEqual([false, false])
+    expect([linksTo('.claude/skills/hello'), linksTo('.codex/skills/hello')]).toEqual([false, false])
     expect(await find('hello')).toMatchObject([{ agentIds: ['codex'], projectIds: ['p'] }])
     run(db.deleteFrom('projects'))
     expect(await find('hello')).toMatchObject([{ agentIds: [], projectIds: [] }])
@@ -143,24 +143,31 @@ describe('an assigned skill', () => {
     put('.codex/skills/hello/own.md')
     expect(await find('hello')).toMatchObject([{ agentIds: [] }])
     mkdirSync(at('dev/.agentskills/hello'), { recursive: true })
-    mkdirSync(at('.claude/commands'))
-    symlinkSync(at('dev/.agentskills/hello'), at('.claude/commands/hello'))
+    mkdirSync(at('.claude/skills'))
+    symlinkSync(at('dev/.agentskills/hello'), at('.claude/skills/hello'))
     for (const [agentId, path] of [
       ['codex', '.codex/skills/hello'],
-      ['claude-code', '.claude/commands/hello'],
+      ['claude-code', '.claude/skills/hello'],
     ] as const) {
       expectLogged(/Failed to save skill assignment/)
       expect(await assign('hello', [agentId])).toEqual({ success: false, error: expect.stringContaining(at(path)) })
     }
     await data(skills.uninstall({ skillId: 'hello' }))
-    expect([linksTo('.claude/commands/hello'), existsSync(at('.codex/skills/hello/own.md'))]).toEqual([true, true])
+    expect([linksTo('.claude/skills/hello'), existsSync(at('.codex/skills/hello/own.md'))]).toEqual([true, true])
     expect(existsSync(ours('hello'))).toBe(false)
+  })
+
+  test('is linked where Claude Code looks for skills, also if an earlier version has linked it elsewhere', async () => {
+    put('.claude/commands/fix.md', 'Fix it')
+    symlinkSync(ours('hello'), at('.claude/commands/hello'))
+    await moveFormerLinks()
+    expect([linksTo('.claude/skills/hello'), readdirSync(at('.claude/commands'))]).toEqual([true, ['fix.md']])
   })
 
   test('goes with its links and its assignment when it is removed', async () => {
     await assign('hello', ['claude-code'])
     await data(skills.uninstall({ skillId: 'hello' }))
-    expect(linksTo('.claude/commands/hello')).toBe(false)
+    expect(linksTo('.claude/skills/hello')).toBe(false)
     await create('hello')
     expect((await find('hello'))[0]).not.toHaveProperty('agentIds')
     expect(await skills.uninstall({ skillId: 'nobody-knows-it' })).toMatchObject({ success: true })
