@@ -9,6 +9,7 @@ import { type LatestOutput, MAX_ANSWERS, type TerminalSize } from '#shared/termi
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
 import { onThemeApplied } from '../../core/theme/index.ts'
+import { takeCopiedText } from './copied-text.ts'
 import { refuseEndlessCounts } from './counts.ts'
 import {
   all,
@@ -187,10 +188,15 @@ export class FrontendPty {
 
   #passOnInput(): void {
     const questions = watchQuestions(this.terminal.parser)
+    const copiedText = takeCopiedText(this.terminal, () => this.#stopDrawing !== undefined && !this.#replay)
     for (const prefix of ['', '?']) this.#refuseModeQuestions(prefix)
     this.terminal.onData(text => {
-      if (!questions.isAnswering) for (const listener of this.#inputListeners) listener(text)
-      else this.#answer(text)
+      if (questions.isAnswering) {
+        this.#answer(text)
+        return
+      }
+      copiedText.noteInput(text)
+      for (const listener of this.#inputListeners) listener(text)
     })
   }
 

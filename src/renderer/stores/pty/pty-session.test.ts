@@ -135,6 +135,27 @@ test('only the questions of earlier output that are still open are answered', as
   expect(answers().at(-1)).toEqual(['pty:input.p:t:a', '\x1b[0n'])
 })
 
+test('a program copies a text only right after the person has done something in its terminal', async () => {
+  const copied: string[] = []
+  vi.spyOn(navigator.clipboard, 'writeText').mockImplementation(async text => void copied.push(text))
+  const copy = (text: string) => `\x1b]52;c;${Buffer.from(text).toString('base64')}\x07`
+  start = { buffer: copy('replayed'), openQuestions: '' }
+  const { pty } = await connect()
+  pty.terminal.input('x')
+  await print('p:t:a', copy('hidden'))
+  pty.mount(document.body.appendChild(document.createElement('div')))
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1001)
+  await print('p:t:a', copy('late'))
+  for (const text of ['\x1b[I', '\x1b[<35;1;1M']) pty.terminal.input(text)
+  await print('p:t:a', copy('without a click'))
+
+  pty.terminal.input('\x1b[<0;1;1m')
+  await print('p:t:a', `${copy('é "x"\n')}\x1b]52;c;?\x07\x1b]52;c;no base64\x07\x1b]52;c;a\x07\x1b]52;p;eA==\x07`)
+  expect(copied).toEqual(['é "x"\n'])
+  expect(answers()).toEqual([])
+  vi.restoreAllMocks()
+})
+
 test('a stranger’s file does not keep the window busy for hours when it is printed', async () => {
   const { pty } = await connect()
   await print(

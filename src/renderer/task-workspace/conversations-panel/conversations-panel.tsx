@@ -46,6 +46,7 @@ export const ConversationsPanel = observer(() => {
               ref={paneRef}
               pty={pty}
               mapShiftEnterToCtrlJ
+              undoesByCtrlZ={conversation.data.providerId === 'claude'}
               remoteConnectionId={workspace.sshConnectionId}
               onInput={noteInput}
             />

@@ -13,7 +13,7 @@ function isPress(event: KeyboardEvent, ...wanted: string[]): boolean {
 
 export function readTerminalKey(
   event: KeyboardEvent,
-  { hasSelection = false, mapShiftEnterToCtrlJ = false, platform = PLATFORM },
+  { hasSelection = false, mapShiftEnterToCtrlJ = false, undoesByCtrlZ = false, platform = PLATFORM },
 ): TerminalKey | undefined {
   const isMac = platform === 'darwin'
   if (hasSelection && isPress(event, 'Ctrl+Shift+C', isMac ? 'Meta+C' : 'Ctrl+C')) return 'copy'
@@ -21,6 +21,8 @@ export function readTerminalKey(
   // As in all terminals of Windows. Agents have another key there to read an image from the clipboard.
   if (platform === 'win32' && isPress(event, 'Ctrl+V')) return 'paste'
   if (mapShiftEnterToCtrlJ && isPress(event, 'Shift+Enter')) return { send: '\n' }
+  // Ctrl+_, the agent's own key for it.
+  if (undoesByCtrlZ && isPress(event, 'Ctrl+Z')) return { send: '\u001F' }
   if (isPress(event, 'Escape', 'Shift+Escape')) return 'interrupt'
   if (!isMac) return undefined
   if (isPress(event, 'Meta+Backspace')) return { send: '\u0015' }

@@ -48,6 +48,7 @@ test('some keys have a different meaning in a terminal', () => {
     undefined,
   ])
   expect(read('Shift+Enter', { mapShiftEnterToCtrlJ: true })).toEqual({ send: '\n' })
+  expect([read('Ctrl+z'), read('Ctrl+z', { undoesByCtrlZ: true })]).toEqual([undefined, { send: '\u001F' }])
   const mac = { platform: 'darwin', hasSelection: true }
   expect(
     ['Meta+c', 'Ctrl+c', 'Meta+Backspace', 'Meta+ArrowLeft', 'Meta+Shift+ArrowLeft'].map(keys => read(keys, mac)),

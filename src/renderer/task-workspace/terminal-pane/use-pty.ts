@@ -24,6 +24,10 @@ export interface PtyOptions {
   themeOverride?: TerminalTheme
   /** If true, Shift+Enter inserts a new line in the agent's input. */
   mapShiftEnterToCtrlJ?: boolean
+  /**
+   * If true, Ctrl+Z undoes what was typed. Otherwise it suspends the program, and only a shell could let that continue.
+   */
+  undoesByCtrlZ?: boolean
   /** Called with everything that the person types, pastes or does with the mouse. */
   onInput?: (text: string) => void
 }
@@ -52,6 +56,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
     const key = readTerminalKey(event, {
       hasSelection: terminal.hasSelection(),
       mapShiftEnterToCtrlJ: options.mapShiftEnterToCtrlJ,
+      undoesByCtrlZ: options.undoesByCtrlZ,
     })
     // The browser then fires a paste event.
     if (key === 'paste') return false
