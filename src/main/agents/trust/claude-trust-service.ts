@@ -4,7 +4,7 @@ import type { AppSettings } from '#shared/settings.ts'
 
 import { log } from '../../core/log/index.ts'
 import { type IExecutionContext, resolveRemoteHome } from '../../host/exec/index.ts'
-import { inTurn } from '../config-files/index.ts'
+import { inTurn, whileClaudeWaits } from '../config-files/index.ts'
 import { type ConfigFile, localConfig, remoteConfig, type RemoteFiles } from './config-file.ts'
 import { forgetMark, isOwnMark, rememberMark, type MarkedFolder } from './own-marks.ts'
 import { isTrusted, parseConfig, withoutTrustedProject, withTrustedProject } from './trusted-projects.ts'
@@ -108,9 +108,12 @@ type Change = (place: Place, file: ConfigFile) => Promise<boolean>
 /** `attempt` returns false when the file was changed meanwhile, since running agents write it too. */
 async function change(place: Place, attempt: Change): Promise<void> {
   const { path, file } = await place.openConfig()
+  const tryAll = async () => {
+    while (!(await attempt(place, file)));
+  }
   await inTurn(path, async () => {
     try {
-      while (!(await attempt(place, file)));
+      await (place.machine === 'local' ? whileClaudeWaits(path, tryAll) : tryAll())
     } catch (error) {
       log.warn('ClaudeTrustService: failed to auto-trust worktree', { folder: place.folder, error: String(error) })
     }

@@ -4,7 +4,7 @@ import { setImmediate, setTimeout } from 'node:timers/promises'
 
 import { errorMessage } from '#shared/error-message.ts'
 
-import { inTurn, readText, replaceFile } from '../../agents/config-files/index.ts'
+import { inTurn, readText, replaceFile, whileClaudeWaits } from '../../agents/config-files/index.ts'
 import { makeFolders } from '../../host/fs/index.ts'
 import { type ServersFormat, ServersText } from './servers-text.ts'
 
@@ -38,7 +38,7 @@ export function changeServersFile(
   change: (servers: Map<string, unknown>) => Map<string, unknown>,
 ): Promise<void> {
   const list = `${file.path}: ${file.key}`
-  return inTurn(file.path, async () => {
+  const changeNow = async () => {
     for (let isDone = false; !isDone;) {
       const { text, content } = await readWhole(file)
       // Files can have many megabytes, so other requests get their turn in between.
@@ -49,7 +49,8 @@ export function changeServersFile(
       isDone = await replaceFile(file.path, changed, async () => (await readText(file.path)) === text)
       if (isDone && text?.trim() && !content.hasList) addedLists.add(list)
     }
-  })
+  }
+  return inTurn(file.path, () => whileClaudeWaits(file.path, changeNow))
 }
 
 /** How long an agent may take to write its file. Until then the file can be empty or end too early. */
