@@ -148,6 +148,12 @@ test('a start that has failed changes nothing', () => {
   states.note('c', 'prompted')
   sessions.noteFailedStart('b')
   expect([find('a', 'b', 'c'), sessions.isNamed('b')]).toEqual([['earlier', 'earlier', 'last'], undefined])
+  // It has finished a turn before it crashed.
+  sessions.noteBeginning('a')
+  states.note('a', 'prompted')
+  report('a', { notificationType: 'idle_prompt' })
+  sessions.noteFailedStart('a')
+  expect(find('a')).toEqual(['last'])
 })
 
 test("a session has the conversation's id until the person switches to another one", () => {

@@ -49,7 +49,7 @@ export class OwnSessions {
 
   /** When each agent has worked last, in milliseconds since 1970. Reports can come late. */
   readonly #workedAt = new Map<string, number>()
-  /** What was stored before each agent last began a session, and which other conversation had the last one then. */
+  /** For sessions without any work yet: what was stored before, and which other conversation had the last one then. */
   readonly #beforeStart = new Map<string, { own: Partial<Stored>; lastOfOthers?: string }>()
   /** The conversations whose agents were last sent a command. What follows it is no work on their session. */
   readonly #commanded = new Set<string>()
@@ -105,7 +105,7 @@ export class OwnSessions {
     })
   }
 
-  /** Call this when an agent has ended before it could begin the session that was noted. */
+  /** Call this when an agent has ended right after its start. It probably has no session then. */
   noteFailedStart(conversationId: string): void {
     const before = this.#beforeStart.get(conversationId)
     if (!before) return
@@ -133,10 +133,14 @@ export class OwnSessions {
     if (type === 'working') this.#commanded.delete(conversationId)
     if (type === 'working' || (isNews && this.#isInSession(conversationId))) {
       this.#noteWork(conversationId, timestamp)
-      if (type === 'stop' || notificationType === 'idle_prompt') this.#forgetFirstPrompt(conversationId)
+      if (type === 'stop' || notificationType === 'idle_prompt') {
+        this.#forgetFirstPrompt(conversationId)
+        this.#beforeStart.delete(conversationId)
+      }
     }
-    if (sessionId !== undefined && SAFE_ID.test(sessionId))
-      this.#store(conversationId, { agent_session: ID + sessionId })
+    if (sessionId === undefined || !SAFE_ID.test(sessionId)) return
+    this.#beforeStart.delete(conversationId)
+    this.#store(conversationId, { agent_session: ID + sessionId })
   }
 
   /** Whether answers and reports belong to the agent's session. Before its first text they belong to its own questions. */
@@ -162,7 +166,8 @@ export class OwnSessions {
 
   /** Whether the last session may soon be that of another conversation. Only asked for agents that let people choose. */
   #isOtherAtWork(conversationId: string, neighbours: Neighbour[]): boolean {
-    if (neighbours.length < 2 || !getProvider(neighbours[0]!.provider)?.chooseSessionFlag) return false
+    const { chooseSessionFlag, sessionIdFlag } = getProvider(neighbours[0]?.provider ?? '') ?? {}
+    if (neighbours.length < 2 || !chooseSessionFlag || sessionIdFlag) return false
     const others = new Set(neighbours.map(({ id }) => id).filter(id => id !== conversationId))
     return this.#states.list().some(({ conversationId: id, state }) => others.has(id) && isAtWork(state))
   }

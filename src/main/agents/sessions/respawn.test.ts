@@ -22,7 +22,7 @@ test('an agent that does not find its session begins it', () => {
   expect(next?.isResuming).toBe(false)
   // The session may exist all the same.
   expect(runs(firstRun(true), { exitCode: 1, usedId: 'own' }).slice(0, 4)).toEqual(['resume', 'new', 'resume', 'new'])
-  expect(nextRun(firstRun(true), { exitCode: 1, ranMs: 40_000, usedId: 'own' })?.isResuming).toBe(true)
+  expect(nextRun(firstRun(true), { exitCode: 1, ranMs: 50_000, usedId: 'own' })?.isResuming).toBe(true)
 })
 
 test('an agent that has done its job does not get it again', () => {
@@ -70,7 +70,7 @@ test('an agent that can neither resume its session nor begin it again gets anoth
 test('a prompt that was never worked on is given again only if there is no session', () => {
   const ended = { exitCode: 1, ranMs: 100, firstPrompt: 'P' }
   expect(nextRun(firstRun(true), { ...ended, usedId: 'own' })).toMatchObject({ isResuming: false, initialPrompt: 'P' })
-  for (const other of [{ exitCode: 0 }, { exitCode: 130 }, { ranMs: 40_000 }, { usedId: undefined }]) {
+  for (const other of [{ exitCode: 0 }, { exitCode: 130 }, { ranMs: 50_000 }, { usedId: undefined }]) {
     const next = nextRun(firstRun(true), { ...ended, usedId: 'own', ...other })
     expect(next).toMatchObject({ isResuming: true, initialPrompt: undefined })
   }

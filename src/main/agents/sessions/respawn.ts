@@ -12,8 +12,8 @@ export interface AgentRun {
 
 /** A run that lasted this long does not count as a failed start. */
 export const LASTING_MS = 60_000
-/** Agents that do not find their session end within this time. Some take more than ten seconds to load. */
-const AT_ONCE_MS = 30_000
+/** Agents that do not find their session end within this time. Several that start at once can take half a minute. */
+const AT_ONCE_MS = 45_000
 const FRESH_RESPAWNS = 2
 /** Restarts after a run that lasted: two resume the session, then three begin a new one. */
 const RESUMED_RESPAWNS = 5
