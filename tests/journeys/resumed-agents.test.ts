@@ -108,15 +108,21 @@ test('a first prompt is not lost if the agent cannot start for now', async () =>
   expect(await rememberAfterCrash(['cP', 'gP'])).toEqual(['the first work of claude', 'the first work of gemini'])
 })
 
-test('an agent that has lost its session lets the person choose, and does not fail for ever', async () => {
+test('the person chooses the session if it is lost, or if the agent does not tell where it has gone on', async () => {
+  await start('clear', 'claude')
+  await waitFor('clear', async () => (await textOf('clear')).includes('remembers'))
+  await say('clear', 'the work before')
+  await say('clear', '/cl')
   const sessions = join(home, 'sessions')
   const [folderOfCodex = ''] = readdirSync(sessions).filter(name => name.startsWith('codex'))
   rmSync(join(sessions, folderOfCodex), { recursive: true })
   await tolvan.kill()
   await tolvan.restart()
   await showTask(tolvan, place)
-  await tolvan.page.evaluate(id => task.taskView.tabManager.openConversation(id), idOf('co1'))
-  await waitFor('the choice', async () => (await textOf('co1')).includes('Choose a session'))
+  for (const name of ['co1', 'clear']) {
+    await tolvan.page.evaluate(id => task.taskView.tabManager.openConversation(id), idOf(name))
+    await waitFor(`the choice of ${name}`, async () => (await textOf(name)).includes('Choose a session'))
+  }
 })
 
 const tabOf = (name: string) =>

@@ -150,6 +150,17 @@ describe('agents on this machine', () => {
     expect(runs().filter(run => run.includes('gone'))).toHaveLength(1)
   })
 
+  test.each([false, true])('of older versions start without the id that they refuse, with tmux: %s', async tmux => {
+    agentDoes(`case $* in *--session-id*) exit 1; esac; ${WAIT}`, 'gemini')
+    provider = makeProvider({ tmux })
+    await provider.startSession(testConversation('c', { providerId: 'gemini' }), undefined, false, 'P')
+    await eventually(() => expect(runs()).toHaveLength(2))
+    expect(runs().map(run => run.slice(run.indexOf('[mine]')))).toEqual([
+      '[mine][--session-id][c][-i][P]',
+      '[mine][-i][P]',
+    ])
+  })
+
   test('that were given up start again when the person presses Enter, and resume their session', async () => {
     expectLogged(/respawn limit reached, giving up/)
     agentDoes(`printf '\\033[?1049h\\033[?1003h'; [ -e ready ] && exec cat; exit 3`)
