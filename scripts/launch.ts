@@ -4,6 +4,7 @@ import { whyNoDisplay, whyNoWindow } from '../src/shell/index.ts'
 import { ensureBuilt, runBuild } from './build.ts'
 import { installMissingPrograms } from './missing-programs.ts'
 import { personsEnvironment } from './persons-environment.ts'
+import { follow } from './run-script.mjs'
 
 const args = process.argv.slice(2)
 const options = { headless: args.includes('--headless') }
@@ -15,9 +16,4 @@ if (reason) {
   process.exit(1)
 }
 
-const child = runBuild(await ensureBuilt(), args, { stdio: 'inherit', env: personsEnvironment(process.env) })
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  // On Windows, the program gets Ctrl+C from the terminal itself, and a signal from here would kill it at once.
-  process.on(signal, () => process.platform !== 'win32' && child.kill(signal))
-}
-child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)))
+follow(runBuild(await ensureBuilt(), args, { stdio: 'inherit', env: personsEnvironment(process.env) }))

@@ -1,7 +1,9 @@
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
+
+import { runtime } from './install.mjs'
 
 /**
- * The environment without the variables that npm adds. Agents and shells that the program starts have to find the
+ * The environment without what npm and our scripts add. Agents and shells that the program starts have to find the
  * person's own `node`, and must not seem to run in an npm script.
  */
 export function personsEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
@@ -11,10 +13,12 @@ export function personsEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   }
   const path = Object.keys(cleaned).find(name => name.toUpperCase() === 'PATH')
   if (path) {
-    const isNpms = (folder: string) => folder.endsWith(join('node_modules', '.bin')) || folder.endsWith('node-gyp-bin')
+    const own = dirname(runtime())
+    const isAdded = (folder: string) =>
+      folder === own || folder.endsWith(join('node_modules', '.bin')) || folder.endsWith('node-gyp-bin')
     cleaned[path] = cleaned[path]
       ?.split(delimiter)
-      .filter(folder => !isNpms(folder))
+      .filter(folder => !isAdded(folder))
       .join(delimiter)
   }
   return cleaned

@@ -1,8 +1,6 @@
 // `npm test`: installs everything that the tests need and runs them. Runs on the machine's own Node.js.
-import { spawnSync } from 'node:child_process'
-import { join } from 'node:path'
-
-import { installPackages, root, runtime } from './install.mjs'
+import { installPackages } from './install.mjs'
+import { runScript } from './run-script.mjs'
 import { has, installWithApt } from './system-programs.mjs'
 
 /** System programs that the tests use. One name of each is enough, and `debian` is the package that contains it. */
@@ -39,8 +37,4 @@ function installPrograms() {
 
 installPrograms()
 installPackages()
-const { status } = spawnSync(runtime(), [join(root, 'scripts/run-tests.ts'), ...process.argv.slice(2)], {
-  stdio: 'inherit',
-  cwd: root,
-})
-process.exit(status ?? 1)
+runScript('run-tests', process.argv.slice(2))
