@@ -59,7 +59,8 @@ export function installPackages({ toRun = false } = {}) {
   if (isComplete && Object.keys(installed).every(name => locked[name])) return
   console.log('Installing packages…')
   const npm = process.env.npm_execpath
-  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error', ...(withTools ? [] : ['--omit=dev'])]
+  const options = ['--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error']
+  const args = ['ci', ...options, ...(withTools ? [] : ['--omit=dev'])]
   const node = leavePackages()
   const { status } = npm
     ? spawnSync(node, [npm, ...args], { cwd: root, stdio: 'inherit' })

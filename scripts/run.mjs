@@ -3,8 +3,10 @@
 // may not know TypeScript.
 import { installPackages } from './install.mjs'
 import { runScript } from './run-script.mjs'
+import { installSystemPackages } from './system-programs.mjs'
 
 const [name = '', ...args] = process.argv.slice(2)
+await installSystemPackages()
 // Whoever only packages the program needs no tools for development.
 installPackages({ toRun: name === 'package' })
 runScript(name, args)

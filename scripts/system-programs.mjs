@@ -1,22 +1,69 @@
-// Plain JavaScript, since `npm test` uses it before the program's runtime is installed.
+// Plain JavaScript, since it runs before the program's own Node.js can.
 import { spawnSync } from 'node:child_process'
 import { delimiter } from 'node:path'
+import { createInterface } from 'node:readline/promises'
 
-export function has(/** @type {string} */ program) {
+import { findBrowser, isUbuntu } from '../src/shell/browser/find.js'
+
+/** Runs a program that can also be in the folders for administrators, which are not on everybody's `PATH`. */
+function run(/** @type {string} */ program, /** @type {string[]} */ args) {
   const path = [process.env.PATH, '/usr/sbin', '/sbin'].join(delimiter)
-  return spawnSync('sh', ['-c', 'command -v "$0"', program], { env: { ...process.env, PATH: path } }).status === 0
+  return spawnSync(program, args, { env: { ...process.env, PATH: path }, encoding: 'utf8' })
+}
+
+export const has = (/** @type {string} */ program) => run('sh', ['-c', 'command -v "$0"', program]).status === 0
+
+/** Lean systems lack a library that the program's own Node.js needs. Where that can't be found out, it counts as there. */
+function lacksLibrary() {
+  const libraries = process.platform === 'linux' ? (run('ldconfig', ['-p']).stdout ?? '') : ''
+  return libraries.includes('libc.so.6') && !libraries.includes('libatomic.so.1')
+}
+
+/** The packages of the system with programs that Tolvan needs and that are missing here. */
+export function findMissingPackages(env = process.env) {
+  if (process.platform !== 'linux') return []
+  const missing = env.GIT_PATH || has('git') ? [] : ['git']
+  // On Ubuntu, this package only installs a snap.
+  if (!env.TOLVAN_BROWSER && !findBrowser(env) && !isUbuntu()) missing.push('chromium')
+  return missing
 }
 
 /**
- * Installs packages of Debian and its relatives. Without `isLean` also what they recommend, which for a browser are
- * graphics drivers and fonts. Returns whether that succeeded.
+ * Installs these packages of Debian and its relatives, and the library that the program's own Node.js needs, if that is
+ * missing. Root gets them at once, others after a question. Returns false, and shows the command to type, if they could
+ * not be installed. Without the library, nothing can go on.
  *
- * @param {string[]} packages
- * @param {{ isLean?: boolean; withSudo?: boolean }} [options]
+ * @param {string[]} programs
+ * @param {{ isLean?: boolean }} [options] Without `isLean`, what they recommend is installed too, which for a browser
+ *   are graphics drivers and fonts.
  */
-export function installWithApt(packages, { isLean = false, withSudo = false } = {}) {
-  const install = `apt-get install -y ${isLean ? '--no-install-recommends ' : ''}${packages.join(' ')}`
-  const line = `export DEBIAN_FRONTEND=noninteractive; apt-get update -qq && ${install} >/dev/null`
-  const [program, ...args] = [...(withSudo ? ['sudo'] : []), 'sh', '-c', line]
-  return spawnSync(program, args, { stdio: 'inherit' }).status === 0
+export async function installSystemPackages(programs = [], { isLean = false } = {}) {
+  const needsLibrary = lacksLibrary()
+  const packages = [...(needsLibrary ? ['libatomic1'] : []), ...programs]
+  if (packages.length === 0) return true
+  const names = packages.join(', ').replace(/, ([^,]*)$/, ' and $1')
+  const install = `apt-get install ${isLean ? '--no-install-recommends ' : ''}${packages.join(' ')}`
+  const advice = `Tolvan needs ${names}. Install with "sudo ${install}"`
+  const isRoot = process.getuid?.() === 0
+  if (has('apt-get') && (isRoot || (await isAllowed(`${advice}? [Y/n] `)))) {
+    console.log(`Installing ${names}…`)
+    // If one of several package sources is out of order, the others may still have everything.
+    const line = `export DEBIAN_FRONTEND=noninteractive; apt-get update -qq; ${install} -y >/dev/null`
+    const [program, ...args] = [...(isRoot ? [] : ['sudo']), 'sh', '-c', line]
+    if (spawnSync(program, args, { stdio: 'inherit' }).status === 0) return true
+  }
+  console.error(`${advice} or your system's package manager.`)
+  if (needsLibrary) process.exit(1)
+  return false
+}
+
+async function isAllowed(/** @type {string} */ question) {
+  if (!process.stdin.isTTY || !process.stdout.isTTY || !has('sudo')) return false
+  const terminal = createInterface({ input: process.stdin, output: process.stdout })
+  terminal.once('SIGINT', () => process.exit(1))
+  // Ctrl+D closes the terminal without an answer.
+  const closed = /** @type {Promise<string>} */ (new Promise(done => terminal.once('close', () => done('no'))))
+  const answer = await Promise.race([terminal.question(question), closed])
+  terminal.close()
+  return /^\s*(y|yes)?\s*$/i.test(answer)
 }

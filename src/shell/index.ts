@@ -1,4 +1,4 @@
-export { findBrowser, isUbuntu, whyNoDisplay, whyNoWindow } from './browser/find.ts'
+export { whyNoWindow } from './browser/find.js'
 export { createLimitedServer, keepConnection } from './limited-server.ts'
 export { createShell } from './shell.ts'
 export { userDataFolder } from './system/hand-over.js'

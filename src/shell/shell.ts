@@ -16,7 +16,7 @@ import {
 import { Bridge } from './bridge/bridge.ts'
 import { pageScript } from './bridge/page-script.ts'
 import { AppWindow } from './browser/app-window.ts'
-import { findBrowser, whyNoWindow } from './browser/find.ts'
+import { findBrowser, whyNoWindow } from './browser/find.js'
 import { readIdentity } from './browser/profile.ts'
 import { servePages } from './page-server.ts'
 import { listFolders } from './system/list-folders.ts'

@@ -9,7 +9,7 @@ import { chromium, type Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 
-import { findBrowser } from '../../src/shell/browser/find.ts'
+import { findBrowser } from '../../src/shell/browser/find.js'
 import { listeningPorts } from '../support/listening-ports.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'

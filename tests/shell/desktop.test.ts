@@ -5,7 +5,7 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 
-import { findBrowser } from '../../src/shell/browser/find.ts'
+import { findBrowser } from '../../src/shell/browser/find.js'
 import { browserFlags } from '../../src/shell/browser/flags.ts'
 import { createShell } from '../../src/shell/index.ts'
 import { openShell, removeFolder, type OpenShell } from '../support/open-shell.ts'

@@ -7,7 +7,7 @@ import react from '@vitejs/plugin-react'
 import { chromium, type Browser } from 'playwright-core'
 import { build, preview, type InlineConfig } from 'vite'
 
-import { findBrowser } from '../../src/shell/browser/find.ts'
+import { findBrowser } from '../../src/shell/browser/find.js'
 
 export interface OwnPage {
   url: string

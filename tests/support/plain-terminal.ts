@@ -9,7 +9,7 @@ import type { Terminal } from '@xterm/xterm'
 import type { Page } from 'playwright-core'
 import { WebSocketServer } from 'ws'
 
-import { findBrowser } from '../../src/shell/browser/find.ts'
+import { findBrowser } from '../../src/shell/browser/find.js'
 import { driveWindow } from './drive-window.ts'
 
 const xterm = join(import.meta.dirname, '../../node_modules/@xterm/xterm')

@@ -9,7 +9,7 @@ import { chromium } from 'playwright-core'
 import { afterAll, expect, test, vi } from 'vitest'
 
 import { PATIENCE_MS } from '../../../../tests/support/wait-for.ts'
-import { findBrowser } from '../../../shell/browser/find.ts'
+import { findBrowser } from '../../../shell/browser/find.js'
 import { FilePageServer } from './file-page-server.ts'
 
 const outside = mkdtempSync(join(tmpdir(), 'tolvan-pages-'))

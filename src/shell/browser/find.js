@@ -1,8 +1,9 @@
+// Plain JavaScript that runs on any Node.js, because the start script uses it before anything is installed.
 import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 
-type Environment = Record<string, string | undefined>
+/** @typedef {Record<string, string | undefined>} Environment */
 
 const ON_PATH = ['google-chrome-stable', 'google-chrome', 'chromium', 'chromium-browser', 'microsoft-edge-stable']
 /** Chrome comes last, since it is often the browser that the person uses, and macOS hands addresses to either of them. */
@@ -13,7 +14,8 @@ const ON_WINDOWS = [
   'Chromium\\Application\\chrome.exe',
 ]
 
-function canRun(path: string): boolean {
+/** @param {string} path */
+function canRun(path) {
   try {
     accessSync(path, constants.X_OK)
     return true
@@ -22,8 +24,12 @@ function canRun(path: string): boolean {
   }
 }
 
-/** The browser that shows the window: the one that `TOLVAN_BROWSER` names, or the first installed one. */
-export function findBrowser(env: Environment = process.env, platform = process.platform): string | undefined {
+/**
+ * Returns the browser that shows the window: the one that `TOLVAN_BROWSER` names, or the first installed one.
+ * @param {Environment} env
+ * @returns {string | undefined}
+ */
+export function findBrowser(env = process.env, platform = process.platform) {
   if (env.TOLVAN_BROWSER) return canRun(env.TOLVAN_BROWSER) ? env.TOLVAN_BROWSER : undefined
   if (platform === 'darwin') {
     const folders = ['/Applications', join(homedir(), 'Applications')]
@@ -38,8 +44,11 @@ export function findBrowser(env: Environment = process.env, platform = process.p
   return installed.find(path => !isSnap(path)) ?? installed[0]
 }
 
-/** Snaps may not open a profile in the program's folder. A browser can also be a script that starts one. */
-function isSnap(path: string): boolean {
+/**
+ * Snaps may not open a profile in the program's folder. A browser can also be a script that starts one.
+ * @param {string} path
+ */
+function isSnap(path) {
   try {
     const program = realpathSync(path)
     return (
@@ -52,7 +61,7 @@ function isSnap(path: string): boolean {
 }
 
 /** Ubuntu's package of Chromium only installs a snap. */
-export function isUbuntu(): boolean {
+export function isUbuntu() {
   try {
     return /^ID="?ubuntu"?$/m.test(readFileSync('/etc/os-release', 'utf8'))
   } catch {
@@ -60,24 +69,24 @@ export function isUbuntu(): boolean {
   }
 }
 
-/** Returns one sentence if there is no screen for a window. */
-export function whyNoDisplay(
-  { headless }: { headless: boolean },
-  env: Environment = process.env,
-  platform = process.platform,
-): string | undefined {
+/**
+ * Returns one sentence if there is no screen for a window.
+ * @param {{ headless: boolean }} options
+ * @param {Environment} env
+ * @returns {string | undefined}
+ */
+export function whyNoDisplay({ headless }, env = process.env, platform = process.platform) {
   if (platform !== 'linux' || headless || env.DISPLAY || env.WAYLAND_DISPLAY) return undefined
   return 'Tolvan needs a display and found none: start it in a desktop session, or with "xvfb-run npm start".'
 }
 
 /**
  * Returns one sentence that says why no window can be shown here and what helps, or undefined when one can be shown.
+ * @param {{ headless: boolean }} options
+ * @param {Environment} env
+ * @returns {string | undefined}
  */
-export function whyNoWindow(
-  options: { headless: boolean },
-  env: Environment = process.env,
-  platform = process.platform,
-): string | undefined {
+export function whyNoWindow(options, env = process.env, platform = process.platform) {
   const noDisplay = whyNoDisplay(options, env, platform)
   if (noDisplay || findBrowser(env, platform)) return noDisplay
   if (env.TOLVAN_BROWSER) return `TOLVAN_BROWSER names ${env.TOLVAN_BROWSER}, which is not a program that can be run.`
