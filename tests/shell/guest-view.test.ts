@@ -138,8 +138,12 @@ test('keys that are pressed in an embedded page neither close our window nor loa
   await expect.poll(() => seen(embedded), patiently).toEqual(left)
   // Of the embedded page's keys, only real presses arrive that it leaves unused.
   await expect.poll(async () => (await seen(open.page)).map(([key]) => key), patiently).toEqual(['j', 'w', 'k'])
-  await open.page.keyboard.press('Control+r')
+  const { keyboard } = open.page
+  await keyboard.down('Control')
+  // The browser need not confirm a key that replaces the page.
+  keyboard.down('r').catch(() => {})
   await open.page.waitForFunction(() => heard.filter(([name]) => name === 'navigated').length === 2)
+  for (const key of ['r', 'Control']) await keyboard.up(key)
 })
 
 test('a page cannot block the window with a very long title or address', async () => {
