@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { isatty } from 'node:tty'
 import { parseArgs } from 'node:util'
 
 import { errorMessage } from '#shared/error-message.ts'
 import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '#shared/product.ts'
 
-import { claimInstance, userDataFolder, whyNoWindow } from '../shell/index.ts'
+import { claimInstance, showOutside, userDataFolder, whyNoWindow } from '../shell/index.ts'
 import { deliverDeepLink, forgetPage } from './core/deep-links/index.ts'
 import { installProgram, ownInstallation, registerInstallation, runningProgram } from './core/installation/index.ts'
 import { log } from './core/log/index.ts'
@@ -42,6 +43,9 @@ async function install(): Promise<void> {
   )
   console.info(`${PRODUCT_NAME} ${runningProgram.version} is installed in ${installation.folder}`)
   console.info('Start it from the menu of your system. The unpacked folder is no longer needed.')
+  // Only the start needs a display.
+  const reason = whyNoWindow({ headless: true })
+  if (reason) console.info(reason)
 }
 
 function startAgain(): void {
@@ -85,6 +89,8 @@ async function main(): Promise<void> {
     console.error(reason)
     instance.release()
     process.exitCode = 1
+    // The system's menu starts programs without a terminal.
+    if (!options.headless && ![0, 1, 2].some(stream => isatty(stream))) await showOutside(reason)
     return
   }
 

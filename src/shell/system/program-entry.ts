@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 
 import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '#shared/product.ts'
 
-import { desktopEntry, linkKeys } from './url-scheme.ts'
+import { CHECKOUT_ENTRY, desktopEntry, INSTALLED_ENTRY, linkKeys } from './url-scheme.ts'
 
 const run = promisify(execFile)
 
@@ -121,15 +121,17 @@ export function programEntry(
     }
   }
   const data = env.XDG_DATA_HOME || join(personsHome, '.local/share')
-  // Starts from a checkout write an entry too, under another name.
-  const name = 'tolvan-installed.desktop'
   return {
     files: {
       ...starter,
-      [join(data, 'applications', name)]: desktopEntry(command, [`Icon=${icon}`, 'Categories=Development;']),
+      [join(data, 'applications', INSTALLED_ENTRY)]: desktopEntry(command, [`Icon=${icon}`, 'Categories=Development;']),
     },
     icon,
-    commands: [['xdg-mime', 'default', name, `x-scheme-handler/${DEEP_LINK_SCHEME}`]],
+    commands: [
+      ['xdg-mime', 'default', INSTALLED_ENTRY, `x-scheme-handler/${DEEP_LINK_SCHEME}`],
+      // So that a checkout registers itself again when this program has been removed.
+      ['rm', '-f', join(data, 'applications', CHECKOUT_ENTRY)],
+    ],
   }
 }
 

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -7,6 +8,10 @@ import { promisify } from 'node:util'
 import { DEEP_LINK_SCHEME, PRODUCT_NAME } from '#shared/product.ts'
 
 const run = promisify(execFile)
+
+/** The names of the desktop entries on Linux: of an installed program, and of one that runs from a checkout. */
+export const INSTALLED_ENTRY = 'tolvan-installed.desktop'
+export const CHECKOUT_ENTRY = 'tolvan.desktop'
 
 /**
  * Quotes one argument for the command line of a desktop entry. Some desktops can't read quotes, so they are added only
@@ -43,19 +48,23 @@ export function linkKeys(command: string[]): [string, ...string[]][] {
 }
 
 /**
- * Registers a program that is not installed for `tolvan://` links. Returns "unsupported" where a program cannot do that
- * by itself.
+ * Registers a program that runs from a checkout for `tolvan://` links, if none is installed. Returns "unsupported" where
+ * a program cannot do that by itself.
  */
 export async function registerUrlScheme(command: string[]): Promise<'registered' | 'unsupported'> {
   if (process.platform === 'linux') {
     const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
-    const file = join(folder, 'tolvan.desktop')
+    const file = join(folder, CHECKOUT_ENTRY)
     const entry = desktopEntry(command, ['NoDisplay=true'])
-    if ((await readFile(file, 'utf8').catch(() => '')) === entry) return 'registered'
+    // The entry of an installed program keeps the links if only the program's folder was removed.
+    const leftOver = join(folder, INSTALLED_ENTRY)
+    const isCurrent = (await readFile(file, 'utf8').catch(() => '')) === entry
+    if (isCurrent && !existsSync(leftOver)) return 'registered'
     await mkdir(folder, { recursive: true })
     await writeFile(file, entry)
     try {
-      await run('xdg-mime', ['default', 'tolvan.desktop', `x-scheme-handler/${DEEP_LINK_SCHEME}`])
+      await run('xdg-mime', ['default', CHECKOUT_ENTRY, `x-scheme-handler/${DEEP_LINK_SCHEME}`])
+      await rm(leftOver, { force: true })
     } catch (error) {
       // Without this, the next start would take the unfinished registration for a complete one.
       await rm(file)
