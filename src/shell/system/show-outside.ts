@@ -27,8 +27,8 @@ export async function showOutside(text: string): Promise<void> {
       await run(program, args(text))
       return
     } catch (error) {
-      // Dialogs end with 1 if they are closed without their button.
-      if ((error as { code?: unknown }).code === 1 && program !== 'notify-send') return
+      // Dialogs also fail if they are closed without their button.
+      if ((error as { code?: unknown }).code !== 'ENOENT' && program !== 'notify-send') return
     }
   }
 }
