@@ -114,6 +114,12 @@ test('a task that could not be created is tried again with its prompt, or delete
       await page.getByRole(where).getByRole('button', { name: 'Delete' }).click()
     }
   }
+  // The prompt of a task that could not be created is kept for the next one.
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await page.keyboard.press('Control+n')
+  await prompt.fill('Fix it')
+  await page.keyboard.press('Escape')
+  await prompt.waitFor({ state: 'detached' })
   rmSync(worktrees)
   renameSync(join(folder, 'away'), worktrees)
   await page.getByRole('button', { name: 'Try again' }).click()
@@ -122,6 +128,10 @@ test('a task that could not be created is tried again with its prompt, or delete
   await waitFor('the prompt', () => starts().some(start => start.startsWith(path) && start.endsWith('Fix it')))
   const tasks: Task[] = await tolvan.invoke('tasks.getTasks', place.projectId)
   expect(tasks.map(({ id }) => id).toSorted()).toEqual(['again', 'fix'])
+  // No second agent gets it.
+  await page.keyboard.press('Control+n')
+  expect(await prompt.inputValue()).toBe('')
+  await page.keyboard.press('Escape')
 })
 
 test('a project whose folder was moved goes on at its new place, with its tasks', async () => {

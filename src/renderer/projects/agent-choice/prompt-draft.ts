@@ -1,69 +1,82 @@
 import { action, observable, runInAction } from 'mobx'
 
+import type { CreateTaskParams } from '#shared/tasks.ts'
+
 import { snapshotRegistry, viewStateCache } from '../../core/view-state/index.ts'
+import { getTaskStore } from '../../stores/app-state/index.ts'
 
 const KEY = 'typed:prompt'
 
-interface Draft {
+/** The prompt of a task that does not exist yet. */
+export interface PromptDraft {
   /** The project for which it was typed. Empty if there was none yet: it then appears in the next dialog. */
-  readonly projectId: string
-  readonly text: string
+  projectId: string
+  text: string
 }
+
+const makeDraft = ({ projectId, text }: PromptDraft): PromptDraft => observable({ projectId, text })
 
 /**
- * The prompts of tasks that do not exist yet. They are kept until they are used, also when the dialog or Tolvan is
- * closed. The last one of a project is shown, and those before it are from tasks that could not be created.
+ * Drafts are kept until they are used, also when the dialog or Tolvan is closed. The last one of a project is shown, and
+ * those before it are from tasks that could not be created. An emptied one stays until the next dialog opens, so that no
+ * other one appears in its place.
  */
-const drafts = observable.array<Draft>([], { deep: false })
+const drafts = observable.array<PromptDraft>([], { deep: false })
 /** Prompts of tasks that are being created. If Tolvan ends before an agent has one, it is a draft again. */
-const onTheirWay = observable.array<Draft>([], { deep: false })
+const onTheirWay = observable.array<PromptDraft>([], { deep: false })
 
-function findShown(projectId: string): Draft | undefined {
-  return drafts.findLast(draft => draft.projectId === projectId) ?? drafts.findLast(draft => draft.projectId === '')
-}
-
-const putBack = action((draft: Draft) => {
+const putBack = action((draft: PromptDraft) => {
   if (draft.text !== '') drafts.unshift(draft)
 })
 
-const write = action((projectId: string, text: string) => {
-  const shown = findShown(projectId)
-  if (shown) drafts.remove(shown)
-  if (text !== '') drafts.push({ projectId, text })
-})
-
 export const promptDraft = {
-  read: (projectId = ''): string => findShown(projectId)?.text ?? '',
+  /** Returns the draft that a newly opened dialog shows. */
+  open: action((projectId?: string): PromptDraft => {
+    drafts.replace(drafts.filter(({ text }) => text !== ''))
+    return promptDraft.find(projectId)
+  }),
 
-  write: (projectId: string | undefined, text: string): void => write(projectId ?? '', text),
+  /** Returns the draft that appears when a project is chosen. It is empty if the project has none. */
+  find: (projectId = ''): PromptDraft =>
+    drafts.findLast(draft => draft.projectId === projectId) ??
+    drafts.findLast(draft => draft.projectId === '') ??
+    makeDraft({ projectId, text: '' }),
 
-  /** Shows the draft of one project in another one, whose own drafts are kept below it. */
-  move: action((from: string | undefined, to: string) => {
-    const shown = findShown(from ?? '')
-    if (!shown) return
-    drafts.remove(shown)
-    drafts.push({ projectId: to, text: shown.text })
+  /** Changes a draft, and makes it the one that its project shows. */
+  change: action((draft: PromptDraft, changes: Partial<PromptDraft>) => {
+    Object.assign(draft, changes)
+    drafts.remove(draft)
+    drafts.push(draft)
   }),
 
   /** Call this once, when the window starts and its saved state has been loaded. */
   async start(): Promise<void> {
     // Earlier versions stored only texts.
-    const saved = await viewStateCache.find<{ drafts?: Draft[]; texts?: string[] }>(KEY)
+    const saved = await viewStateCache.find<{ drafts?: PromptDraft[]; texts?: string[] }>(KEY)
     const old = saved?.texts?.map(text => ({ projectId: '', text })) ?? []
-    for (const draft of [...old, ...(saved?.drafts ?? [])].toReversed()) putBack(draft)
-    snapshotRegistry.register(KEY, () => ({ drafts: [...onTheirWay, ...drafts] }))
+    for (const draft of [...old, ...(saved?.drafts ?? [])].toReversed()) putBack(makeDraft(draft))
+    snapshotRegistry.register(KEY, () => ({ drafts: [...onTheirWay, ...drafts].filter(({ text }) => text !== '') }))
   },
 
-  /** Clears the draft when its text is used for a task. Call the returned function with whether an agent got it. */
-  handOver(projectId: string): (isUsed: boolean) => void {
-    const draft = { projectId, text: promptDraft.read(projectId) }
+  /** Takes a draft away while a task is created with its text, and puts it back if no agent got it. */
+  async use(draft: PromptDraft, projectId: string, taskId: string, creation: Promise<void>): Promise<void> {
     runInAction(() => {
+      draft.projectId = projectId
+      drafts.remove(draft)
       onTheirWay.push(draft)
-      write(projectId, '')
     })
-    return action((isUsed: boolean) => {
+    await creation.catch(() => {})
+    runInAction(() => {
       onTheirWay.remove(draft)
-      if (!isUsed) putBack(draft)
+      // If the task was created, its agent has the prompt, even if a later step failed.
+      if (getTaskStore(projectId, taskId)?.state === 'unregistered') putBack(draft)
     })
+  },
+
+  /** The same for a task whose creation is tried again. Its prompt may have been changed or used since. */
+  useAgain({ id, projectId, initialConversation }: CreateTaskParams, creation: Promise<void>): void {
+    const prompt = initialConversation?.initialPrompt
+    const draft = drafts.find(each => each.projectId === projectId && each.text.trim() === prompt)
+    if (draft) void promptDraft.use(draft, projectId, id, creation)
   },
 }

@@ -22,7 +22,7 @@ import {
   ToggleGroup,
   ToggleGroupItem,
 } from '../../core/ui/index.ts'
-import { appState, getProjectStore, getTaskStore } from '../../stores/app-state/index.ts'
+import { appState, getProjectStore } from '../../stores/app-state/index.ts'
 import { asMounted, isMountedProject } from '../../stores/projects/index.ts'
 import {
   InitialConversationField,
@@ -130,12 +130,9 @@ export const CreateTaskModal = observer(
             }
           : undefined,
       }
-      const settlePrompt = provider ? promptDraft.handOver(projectId) : undefined
-      project.taskManager
-        .createTask(request)
-        .catch((error: unknown) => log.warn('Failed to create a task', { taskId: id, error: String(error) }))
-        // If the task was created, its agent has the prompt, even if a later step failed.
-        .finally(() => settlePrompt?.(getTaskStore(projectId, id)?.state !== 'unregistered'))
+      const creation = project.taskManager.createTask(request)
+      if (provider) void promptDraft.use(conversation.draft, projectId, id, creation)
+      creation.catch((error: unknown) => log.warn('Failed to create a task', { taskId: id, error: String(error) }))
       navigation.navigate('task', { projectId, taskId: id })
       onClose()
     }

@@ -15,8 +15,7 @@ import { queryClient } from '../../core/query-cache/index.ts'
 import { testIssue, testProject, testPullRequest } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { IntegrationsProvider } from '../../settings/integrations/index.ts'
-import { appState } from '../../stores/app-state/index.ts'
-import { promptDraft } from '../agent-choice/index.ts'
+import { appState, getTaskStore } from '../../stores/app-state/index.ts'
 import { CreateTaskModal } from './create-task-dialog.tsx'
 
 const origin = { name: 'origin', url: 'https://github.com/ada/app.git' }
@@ -33,7 +32,7 @@ const connection = (provider: IssueProviderType, error?: string) => ({
 })
 
 const process = connectMainProcess({
-  'projects.getProjects': () => [testProject('p', { name: 'app', path: '/app' })],
+  'projects.getProjects': () => [testProject('p', { name: 'app', path: '/app' }), testProject('q', { name: 'web' })],
   'projects.openProject': () => ok(),
   'projects.getProjectSettings': () => ({ preservePatterns: [] }),
   'repository.getLocalBranches': () => ({ localBranches: [], currentBranch: 'main', isUnborn: false }),
@@ -55,7 +54,7 @@ beforeAll(async () => {
   modalRegistry.taskModal = createModal(CreateTaskModal)
   Element.prototype.scrollIntoView = () => {}
   await appState.projects.load()
-  await vi.waitFor(() => expect(appState.projects.projects.get('p')?.state).toBe('mounted'))
+  for (const id of ['p', 'q']) await vi.waitFor(() => expect(appState.projects.projects.get(id)?.state).toBe('mounted'))
 })
 beforeEach(() => queryClient.clear())
 afterEach(cleanup)
@@ -84,6 +83,8 @@ async function create(): Promise<CreateTaskParams> {
   return process.asked('tasks.createTask').at(-1)![0]
 }
 
+const type = (text: string) => fireEvent.change(prompt(), { target: { value: text } })
+
 test('the prompt is kept until a task with it has been created', async () => {
   expectLogged(/Failed to create a task/)
   process.answers['tasks.createTask'] = () => ({
@@ -92,11 +93,11 @@ test('the prompt is kept until a task with it has been created', async () => {
   })
   await open()
   await vi.waitFor(() => expect(nameField().value).toBe('calm-river'))
-  fireEvent.change(nameField(), { target: { value: '-Fix Login-' } })
-  fireEvent.change(prompt(), { target: { value: ' Do it ' } })
+  type(' Do it ')
   await open()
   expect(prompt().value).toBe(' Do it ')
   fireEvent.change(nameField(), { target: { value: '-Fix Login-' } })
+  const creation = process.hold('tasks.createTask')
   const request = await create()
   expect(request).toMatchObject({
     name: 'fix-login',
@@ -105,30 +106,51 @@ test('the prompt is kept until a task with it has been created', async () => {
     initialConversation: { taskId: request.id, title: 'fix-login', initialPrompt: 'Do it', autoApprove: true },
   })
   expect([modalStore.isOpen, appState.navigation.shownTask]).toEqual([false, { projectId: 'p', taskId: request.id }])
-  await vi.waitFor(() => expect(promptDraft.read('p')).toBe(' Do it '))
 
-  // The next draft does not replace it, but comes first.
-  const settle = promptDraft.handOver('p')
-  promptDraft.write('p', 'Next')
-  settle(false)
-  expect(promptDraft.read('p')).toBe('Next')
-  promptDraft.handOver('p')(true)
-  expect(promptDraft.read('p')).toBe(' Do it ')
-  promptDraft.write('p', '')
+  // The creation fails while the next prompt is typed.
+  await open()
+  expect(prompt().value).toBe('')
+  creation.release()
+  await vi.waitFor(() => expect(getTaskStore('p', request.id)?.phase).toBe('create-error'))
+  type('Next')
+  for (const text of ['Next', ' Do it ', '']) {
+    await open()
+    expect(prompt().value).toBe(text)
+    type('')
+  }
 })
 
-test('a prompt belongs to its project, and goes along when another one is chosen in the dialog', () => {
-  promptDraft.write('p', 'For p')
-  expect(promptDraft.read('q')).toBe('')
-  promptDraft.write('q', 'For q')
-  promptDraft.move('p', 'q')
-  expect([promptDraft.read('p'), promptDraft.read('q')]).toEqual(['', 'For p'])
-  promptDraft.write('q', '')
-  expect(promptDraft.read('q')).toBe('For q')
-  // An empty field takes nothing along.
-  promptDraft.move('p', 'q')
-  expect(promptDraft.read('q')).toBe('For q')
-  promptDraft.write('q', '')
+async function chooseProject(name: string): Promise<void> {
+  fireEvent.click(screen.getByLabelText(/^Project: /))
+  fireEvent.click(await screen.findByRole('option', { name }))
+  await screen.findByLabelText(`Project: ${name}`)
+}
+
+test('a typed prompt goes along to another project, and a kept one stays with its project', async () => {
+  await open()
+  await chooseProject('web')
+  type('For web')
+  await open()
+  await chooseProject('web')
+  expect(prompt().value).toBe('For web')
+  await chooseProject('app')
+  expect(prompt().value).toBe('')
+
+  type('For app')
+  await chooseProject('web')
+  expect(prompt().value).toBe('For app')
+  type('')
+  // The one below does not appear in its place.
+  expect(prompt().value).toBe('')
+  type('Anew')
+  await chooseProject('app')
+  expect(prompt().value).toBe('Anew')
+  type('')
+  await open()
+  expect(prompt().value).toBe('')
+  await chooseProject('web')
+  expect(prompt().value).toBe('For web')
+  type('')
 })
 
 test('the confirm shortcut counts as soon as everything has loaded', async () => {
@@ -154,7 +176,7 @@ test('an issue can be picked by keyboard, and names the task', async () => {
   await vi.waitFor(() => expect(nameField().value).toBe('about-a-2'))
   fireEvent.click(button(/A-2/))
   expect(prompt().value).toContain('Identifier: A-2')
-  promptDraft.write('p', '')
+  type('')
   expect(await create()).toMatchObject({ name: 'about-a-2', linkedIssue: testIssue('A-2') })
 })
 

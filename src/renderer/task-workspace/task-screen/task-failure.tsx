@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite'
 
 import { Button } from '../../core/ui/index.ts'
+import { promptDraft } from '../../projects/agent-choice/index.ts'
 import { usePathStatus } from '../../projects/pickers/index.ts'
 import { useRelocation } from '../../projects/relocation/index.ts'
 import { enterPassword, missingPasswordMessage } from '../../projects/ssh-connections/index.ts'
@@ -46,11 +47,13 @@ export const TaskFailure = observer(({ project, taskId, kind }: TaskFailureProps
   const isFolderMissing = useIsFolderMissing(project)
   const connectionId = project.failure?.type === 'ssh-disconnected' ? project.failure.connectionId : null
   const missingPassword = missingPasswordMessage(connectionId)
-  // The screen shows the result.
-  const retry = () =>
-    getTaskManagerStore(project.id)
-      ?.retry(taskId)
-      .catch(() => {})
+  const retry = () => {
+    const life = task?.life
+    const retrying = getTaskManagerStore(project.id)?.retry(taskId)
+    // The screen shows the result.
+    retrying?.catch(() => {})
+    if (retrying && life?.phase === 'create-error') promptDraft.useAgain(life.request, retrying)
+  }
   return (
     <div role="alert" className="flex max-h-full max-w-lg min-w-0 flex-col items-center gap-1">
       <h1 className="font-medium text-status-error">{FAILURES[kind]}</h1>
@@ -64,7 +67,7 @@ export const TaskFailure = observer(({ project, taskId, kind }: TaskFailureProps
             Enter password
           </Button>
         ) : (
-          <Button variant="link" onClick={() => void retry()}>
+          <Button variant="link" onClick={retry}>
             Try again
           </Button>
         )}
