@@ -80,6 +80,18 @@ test('a name is typed once, and a press meanwhile hits the row that is under the
   await row('third.txt').waitFor()
   expect(readFileSync(join(root, 'third.txt'), 'utf8')).toBe('')
 
+  // The press closes the folder with the field.
+  await choose('src', 'New File')
+  await field.fill('inner.txt')
+  await row('src').click()
+  await soon(() => existsSync(join(root, 'src/inner.txt'))).toBe(true)
+  await row('src').click()
+  await choose('inner.txt', 'Rename')
+  await page.getByRole('textbox', { name: 'New name of inner.txt' }).fill('renamed.txt')
+  await row('src').click()
+  await soon(() => existsSync(join(root, 'src/renamed.txt'))).toBe(true)
+  rmSync(join(root, 'src/renamed.txt'))
+
   // Tools give such names to the folders of their output, which are hidden.
   await choose('tmp', 'Rename')
   await page.getByRole('textbox', { name: 'New name of tmp' }).fill('out')

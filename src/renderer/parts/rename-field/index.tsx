@@ -35,11 +35,11 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
     }
   }, [])
 
-  const end = (isWanted: boolean) => {
+  const end = (isWanted: boolean, input = field.current) => {
     // The field also gets a blur event when it is removed.
-    if (hasEnded.current || !field.current) return
+    if (hasEnded.current || !input) return
     hasEnded.current = true
-    const name = field.current.value.trim()
+    const name = input.value.trim()
     onEnd()
     if (isWanted && name !== '' && name !== initialValue) onRename(name)
   }
@@ -51,7 +51,7 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
     event.preventDefault()
     end(event.key === 'Enter')
   }
-  const isPressInTree = usePressInTree(field, () => end(true))
+  const isPressInTree = usePressInTree(field, input => end(true, input))
   return (
     <Input
       ref={field}
@@ -67,22 +67,27 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
 
 /**
  * The rows of a tree move when the field goes. So a press there must not end the editing before it has reached the row
- * under the pointer. Returns whether there is such a press, after which `onOver` is called.
+ * under the pointer. Returns whether there is such a press, after which `onOver` is called with the field. The press may
+ * have removed it by closing its folder.
  */
-function usePressInTree(field: RefObject<HTMLElement | null>, onOver: () => void): () => boolean {
+function usePressInTree(
+  field: RefObject<HTMLInputElement | null>,
+  onOver: (input: HTMLInputElement | null) => void,
+): () => boolean {
   const isPressed = useRef(false)
   const over = useEffectEvent(onOver)
   useEffect(() => {
-    const tree = field.current?.closest('[role=tree]')
+    const input = field.current
+    const tree = input?.closest('[role=tree]')
     if (!tree) return undefined
     const press = ({ target }: MouseEvent) => {
-      isPressed.current = target !== field.current && tree.contains(target as Node)
+      isPressed.current = target !== input && tree.contains(target as Node)
     }
     const release = () => {
       if (!isPressed.current) return
       isPressed.current = false
       // The click or the menu comes after this event.
-      setTimeout(over)
+      setTimeout(() => over(input))
     }
     const stop = new AbortController()
     const options = { capture: true, signal: stop.signal }
