@@ -234,21 +234,17 @@ export class TaskViewStore {
   #notePlaces(): () => void {
     const { taskId, tabManager } = this
     const projectId = this.#projectId
-    const stops = [
-      reaction(
-        () => (navigation.shownTask?.taskId === taskId ? tabManager.resolvedActiveTabId : undefined),
-        tabId => tabId !== undefined && navigationHistory.push({ kind: 'tab', projectId, taskId, tabId }),
-        { fireImmediately: true },
-      ),
-      reaction(
-        () => [...tabManager.entries.keys()],
-        () =>
-          navigationHistory.prune(
-            entry => entry.kind === 'tab' && entry.taskId === taskId && !tabManager.entries.has(entry.tabId),
-          ),
-        { equals: compareStructural },
-      ),
-    ]
-    return () => stops.forEach(stop => stop())
+    return reaction(
+      () => ({
+        shown: navigation.shownTask?.taskId === taskId ? tabManager.resolvedActiveTabId : undefined,
+        open: [...tabManager.entries.keys()],
+      }),
+      ({ shown, open }) => {
+        // First the tab that is shown instead of a closed one, because it comes after the closed one's place.
+        if (shown !== undefined) navigationHistory.push({ kind: 'tab', projectId, taskId, tabId: shown })
+        navigationHistory.prune(entry => entry.kind === 'tab' && entry.taskId === taskId && !open.includes(entry.tabId))
+      },
+      { fireImmediately: true, equals: compareStructural },
+    )
   }
 }

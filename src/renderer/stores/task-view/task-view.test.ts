@@ -5,7 +5,7 @@ import type { Conversation } from '#shared/conversations.ts'
 import { ok } from '#shared/result.ts'
 import type { TerminalRecord } from '#shared/terminals.ts'
 
-import { navigation, navigationHistory } from '../../core/navigation/index.ts'
+import { navigation, navigationHistory, type HistoryEntry } from '../../core/navigation/index.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { ConversationManagerStore } from '../conversations/index.ts'
 import { DraftCommentsStore } from '../draft-comments/index.ts'
@@ -116,6 +116,16 @@ test('only tabs that the person has seen are added to the history', () => {
   // Otherwise "Back" would seem to do nothing.
   view.tabManager.closeTab(file!)
   expect(places()).toMatchObject([{ tabId: first }])
+
+  navigation.navigate('task', { projectId: 'p', taskId: 't' })
+  for (const name of ['b.ts', 'c.ts', 'd.ts']) view.tabManager.openFile(name)
+  const go = (entry: HistoryEntry) => entry.kind === 'tab' && view.tabManager.setActiveTab(entry.tabId)
+  navigationHistory.back(go)
+  navigationHistory.back(go)
+  expect(view.tabManager.activeFilePath).toBe('b.ts')
+  view.tabManager.closeActiveTab()
+  navigationHistory.back(go)
+  expect(view.tabManager.resolvedActiveTabId).toBe(first)
   view.dispose()
   expect(places()).toEqual([])
 })
