@@ -116,6 +116,15 @@ test('agents that are not shown get the size of the one that is', async () => {
   await waitFor('both to follow', () => sizes().every((all, index) => all.length > before[index]!.length))
   const [first, second] = sizes()
   expect(first!.at(-1)).toBe(second!.at(-1))
+
+  // A new one starts with it, because some keep what they drew before.
+  await tolvan.invoke('appSettings.update', 'defaultAgent', 'codex')
+  await page.keyboard.press('Control+Shift+C')
+  await page.getByRole('dialog').getByText('Codex', { exact: true }).waitFor()
+  await page.keyboard.press('Control+Enter')
+  await waitFor('the new agent', () => sizes().length === 3)
+  expect(sizes().map(all => all[0])).toContain(first!.at(-1))
+  await page.getByRole('button', { name: 'Close Codex (3)' }).click()
 })
 
 test('the screen can be used by all, and is as it was after a restart', async () => {

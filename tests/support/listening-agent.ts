@@ -16,7 +16,9 @@ process.stdin.on('data', data => {
   if (data.toString() !== '!') return appendFileSync('heard', data)
   process.stdout.write(readFileSync('print'))
 })
-process.on('SIGWINCH', () => appendFileSync('sizes-' + process.pid, process.stdout.columns + '\n'))
+const noteSize = () => appendFileSync('sizes-' + process.pid, process.stdout.getWindowSize().join('x') + '\n')
+noteSize()
+process.on('SIGWINCH', noteSize)
 console.log('Listening')
 `
 

@@ -22,7 +22,6 @@ import { AgentSelector } from '../../settings/agent-selector/index.ts'
 import { getTaskStore } from '../../stores/app-state/index.ts'
 import { nextDefaultConversationTitle } from '../../stores/conversations/index.ts'
 import { asProvisioned } from '../../stores/tasks/index.ts'
-import { getConversationsPaneSize } from '../../stores/terminals/index.ts'
 import {
   AgentNeeded,
   SkipPermissionsSwitch,
@@ -52,7 +51,6 @@ export const CreateConversationModal = observer(
           provider: providerId,
           title: nextDefaultConversationTitle(providerId, others),
           autoApprove: getDefault(providerId),
-          initialSize: getConversationsPaneSize(),
           cwd: folder.trim() || undefined,
         })
         // The store has already shown the error.

@@ -1,5 +1,5 @@
 export { TerminalManagerStore } from './terminal-manager-store.ts'
 export { TerminalStore } from './terminal-store.ts'
 
-export { getConversationsPaneSize, PaneSizingProvider, usePaneSizingContext } from './pane-sizing.tsx'
+export { PaneSizingProvider, usePaneSizingContext } from './pane-sizing.tsx'
 export { DevServerStore, followDevServers, recallDevServers } from './dev-server-store.ts'

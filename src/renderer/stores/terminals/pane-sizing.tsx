@@ -63,17 +63,8 @@ export function getPaneContainer(paneId: string): HTMLElement | null {
 /** The approximate size of a character, used until an emulator has measured it. */
 const USUAL_CELL = { width: 8, height: 16 }
 
-function getPaneSize(paneId: string): TerminalSize | undefined {
-  const container = getPaneContainer(paneId)
-  return (container && measureDimensions(container, USUAL_CELL.width, USUAL_CELL.height)) ?? undefined
-}
-
 /** Returns the approximate size of a new terminal in the drawer, so that its shell starts with it. */
 export function getTerminalsPaneSize(): TerminalSize | undefined {
-  return getPaneSize('terminal-drawer')
-}
-
-/** Returns the approximate size of a new agent's terminal. */
-export function getConversationsPaneSize(): TerminalSize | undefined {
-  return getPaneSize('conversations')
+  const container = getPaneContainer('terminal-drawer')
+  return (container && measureDimensions(container, USUAL_CELL.width, USUAL_CELL.height)) ?? undefined
 }
