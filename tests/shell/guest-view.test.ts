@@ -51,17 +51,20 @@ afterAll(async () => {
 })
 
 /** A page that asks or hangs at once cannot be driven. */
-async function show(url: string, { isDriven = true } = {}): Promise<Page> {
-  await open.page.evaluate(address => {
-    const made = createGuestView(address)
-    const log: unknown[][] = []
-    Object.assign(globalThis, { view: made, heard: log })
-    for (const name of ['started', 'stopped', 'navigated', 'navigatedInPage', 'titled', 'failed'] as const) {
-      made.on(name, (...args: unknown[]) => log.push([name, ...args]))
-    }
-    made.element.style.cssText = 'position: fixed; inset: 100px 0 0; width: 900px; height: 500px'
-    document.body.append(made.element)
-  }, url)
+async function show(url: string, { isDriven = true, visibility = 'visible' } = {}): Promise<Page> {
+  await open.page.evaluate(
+    ([address, shown]) => {
+      const made = createGuestView(address)
+      const log: unknown[][] = []
+      Object.assign(globalThis, { view: made, heard: log })
+      for (const name of ['started', 'stopped', 'navigated', 'navigatedInPage', 'titled', 'failed'] as const) {
+        made.on(name, (...args: unknown[]) => log.push([name, ...args]))
+      }
+      made.element.style.cssText = `position: fixed; inset: 100px 0 0; width: 900px; height: 500px; visibility: ${shown}`
+      document.body.append(made.element)
+    },
+    [url, visibility] as const,
+  )
   if (!isDriven) return open.page
   guest = await driveWindow(open.userData, address => address.startsWith(url))
   return guest.page
@@ -162,7 +165,12 @@ test('the person answers the messages of a page, and can close one that shows on
   await show(`${site}/question`, { isDriven: false })
   await press('OK')
   await open.page.getByLabel('Name?').fill('Grace')
-  await open.page.keyboard.press('Enter')
+  // At first, keys do not count.
+  const pressEnter = async () => {
+    await open.page.keyboard.press('Enter')
+    return open.page.getByRole('dialog').count()
+  }
+  await expect.poll(pressEnter, { timeout: PATIENCE_MS }).toBe(0)
   await titled('true Grace')
 
   await show(`${site}/messages`, { isDriven: false })
@@ -171,6 +179,14 @@ test('the person answers the messages of a page, and can close one that shows on
   await open.page.waitForFunction(() => heard.some(([name]) => name === 'failed'))
   await open.page.evaluate(address => view.load(address), `${site}/after`)
   await titled('/after')
+})
+
+test('a page that is not on screen asks nobody, and does not keep its site waiting', async () => {
+  const embedded = await show(`${site}/shown`)
+  await show(`${site}/question`, { isDriven: false, visibility: 'hidden' })
+  await open.page.waitForFunction(() => view.title === 'false null')
+  expect(await open.page.getByRole('dialog').count()).toBe(0)
+  expect(await embedded.title()).toBe('/shown')
 })
 
 test('a page in an endless loop is left for another address', async () => {

@@ -6,7 +6,10 @@ beforeEach(() => {
   const { createElement } = document
   vi.spyOn(document, 'createElement').mockImplementation((name: string) => {
     const element = createElement.call(document, name)
-    return name === 'controlledframe' ? Object.assign(element, { canGoBack: () => Promise.resolve(false) }) : element
+    if (name !== 'controlledframe') return element
+    // Elements have no size here.
+    Object.defineProperty(element, 'offsetWidth', { value: 900 })
+    return Object.assign(element, { canGoBack: () => Promise.resolve(false) })
   })
 })
 afterEach(() => {
@@ -61,6 +64,67 @@ test('a page cannot cover the window with questions', async () => {
   await press('Allow')
   expect(await wishes[2]).toBe('allowed')
   expect(await wish('media', site)).toBe('denied')
+})
+
+/** Shows a message of the page. Returns its answer, which is null for "Cancel". */
+const message = (page: HTMLElement, messageType: 'alert' | 'confirm' | 'prompt', messageText: string) =>
+  new Promise<string | null | undefined>(resolve => {
+    const dialog = { ok: resolve, cancel: () => resolve(null) }
+    const details = { dialog, messageType, messageText, defaultPromptText: 'Ada', url: 'https://meet.example/' }
+    page.dispatchEvent(Object.assign(new Event('dialog', { cancelable: true }), details))
+  })
+
+test('a page that is not on screen is answered by itself, and its wishes wait without holding up others', async () => {
+  const [ask, askOther] = [showPage(), showPage()]
+  const [hidden, other] = document.querySelectorAll<HTMLElement>('controlledframe')
+  hidden!.style.visibility = 'hidden'
+  const wish = ask('media', 'https://meet.example/')
+  expect(await message(hidden!, 'confirm', 'Delete all?')).toBeNull()
+  expect(await message(hidden!, 'alert', 'Done')).toBe('')
+  expect(document.querySelector('dialog[open]')).toBeNull()
+  const otherWish = askOther('media', 'https://meet.example/')
+  await press('Allow')
+  expect(await otherWish).toBe('allowed')
+  const question = message(other!, 'confirm', 'Really?')
+  await press('OK')
+  expect(await question).not.toBeNull()
+
+  hidden!.style.visibility = 'visible'
+  await press('Allow')
+  expect(await wish).toBe('allowed')
+})
+
+test('what is typed when a page begins to ask does not answer it', async () => {
+  const now = vi.spyOn(performance, 'now').mockReturnValue(0)
+  const ask = showPage()
+  const page = document.querySelector<HTMLElement>('controlledframe')!
+  const shown = (text: string) =>
+    vi.waitFor(() => {
+      const dialog = document.querySelector('dialog[open]')
+      expect(dialog?.textContent).toContain(text)
+      return [...dialog!.querySelectorAll<HTMLElement>('button, input')].find(({ autofocus }) => autofocus)!
+    })
+  const pressEnter = (target: HTMLElement) =>
+    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+
+  const answer = message(page, 'prompt', 'Name?')
+  const field = await shown('Name?')
+  expect(pressEnter(field)).toBe(false)
+  now.mockReturnValue(500)
+  expect(pressEnter(field)).toBe(true)
+  expect(await answer).toBe('Ada')
+
+  // Enter presses the button with the focus.
+  const question = message(page, 'confirm', 'Delete all?')
+  const cancel = await shown('Delete all?')
+  expect([cancel.textContent, pressEnter(cancel)]).toEqual(['Cancel', false])
+  cancel.click()
+  expect(await question).toBeNull()
+  const wish = ask('geolocation', 'https://meet.example/')
+  const refuse = await shown('your location')
+  expect([refuse.textContent, pressEnter(refuse)]).toEqual(["Don't allow", false])
+  refuse.click()
+  expect(await wish).toBe('denied')
 })
 
 test('a page can open a window in the browser only after a press in it', async () => {

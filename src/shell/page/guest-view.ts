@@ -210,7 +210,7 @@ function embed(firstUrl: string, partition: string): GuestView {
     if (reason !== undefined) tell('failed', 0, reason)
   }
 
-  const questions = new PageQuestions(() => frame.isConnected)
+  const questions = new PageQuestions(() => frame)
 
   const createPage = (address: string) => {
     const made = createFrame()
