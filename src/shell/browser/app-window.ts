@@ -7,7 +7,7 @@ import { PRODUCT_NAME } from '#shared/product.ts'
 import { browserFlags } from './flags.ts'
 import { removeLeftEntry, removeNewEntries } from './menu-entries.ts'
 import { edit, hasFocus, readFilePath, zoom, type EditCommand, type ZoomChange } from './page-actions.ts'
-import { startBrowser, type BrowserExit, type BrowserPipe, type Session } from './pipe.ts'
+import { SilentBrowser, startBrowser, type BrowserExit, type BrowserPipe, type Session } from './pipe.ts'
 import { hasForeignBrowser } from './profile-users.ts'
 import { isInstalled, noteInstalled, renewProfile, type Identity } from './profile.ts'
 
@@ -223,9 +223,11 @@ export class AppWindow {
           throw new Error(FOREIGN_BROWSER, { cause: error })
         }
         if ((code !== null && !GIVES_UP.includes(code)) || performance.now() > end) {
-          throw new Error(`${browser} ended at its start (status ${code}). Start it by itself to see why.`, {
-            cause: error,
-          })
+          const reason =
+            error instanceof SilentBrowser
+              ? 'was started, but did not answer. Please try again.'
+              : `ended at its start (status ${code}). Start it by itself to see why.`
+          throw new Error(`${browser} ${reason}`, { cause: error })
         }
       }
     }

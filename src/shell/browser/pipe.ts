@@ -11,6 +11,9 @@ const ANSWER_MS = 60_000
 /** Time for the browser to write cookies and storage to the disk, even on a busy machine. */
 const CLOSE_MS = 10_000
 
+/** The browser runs, but has not answered a command in time. */
+export class SilentBrowser extends Error {}
+
 interface Waiting {
   method: string
   sessionId?: string
@@ -125,7 +128,7 @@ export class BrowserPipe {
     return new Promise<R>((resolve, reject) => {
       const timer = setTimeout(() => {
         this.#waiting.delete(id)
-        reject(new Error(`${method}: the browser did not answer within ${ANSWER_MS / 1000} s`))
+        reject(new SilentBrowser(`${method}: the browser did not answer within ${ANSWER_MS / 1000} s`))
       }, ANSWER_MS)
       this.#waiting.set(id, { method, sessionId, resolve, reject, timer })
     })
