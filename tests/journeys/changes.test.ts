@@ -49,6 +49,40 @@ test('a rebase and an old commit are named where the branch was', async () => {
   await head.getByText(branch, { exact: true }).waitFor()
 })
 
+test('closed sections stay closed when the window grows, and open ones share the rest as before', async () => {
+  const { page } = tolvan
+  const heights = () =>
+    page.locator('#changes-panel-group > [data-panel]').evaluateAll(async panels => {
+      // A new size takes effect in the next frame, and is animated.
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+      await Promise.allSettled(panels.flatMap(panel => panel.getAnimations().map(({ finished }) => finished)))
+      return panels.map(panel => Math.round(panel.getBoundingClientRect().height))
+    })
+  const grow = async () => {
+    await page.setViewportSize({ width: 1280, height: 400 })
+    await waitFor('the lower panel', async () => (await heights()).reduce((sum, height) => sum + height) < 400)
+    await page.setViewportSize({ width: 1280, height: 1000 })
+    await waitFor('the higher panel', async () => (await heights()).reduce((sum, height) => sum + height) > 500)
+  }
+  await grow()
+  const [changed, staged, requests] = await heights()
+  expect([changed! > 500, staged, requests]).toEqual([true, 40, 40])
+
+  await page.getByRole('region', { name: 'Staged' }).getByRole('button', { name: 'Staged' }).click()
+  await page.getByRole('separator', { name: 'Resize the lists of changes' }).first().focus()
+  for (let step = 0; step < 3; step++) await page.keyboard.press('ArrowUp')
+  const share = async () => {
+    const [upper, lower, closed] = await heights()
+    return [upper! / (upper! + lower!), closed] as const
+  }
+  const [before] = await share()
+  await grow()
+  const [after, closed] = await share()
+  await picture('grown')
+  expect([before < 0.45, Math.abs(after - before) < 0.01, closed]).toEqual([true, true, 40])
+  await page.getByRole('region', { name: 'Staged' }).getByRole('button', { name: 'Staged' }).click()
+})
+
 test('files are staged and committed, and a commit that fails keeps its message', async () => {
   const { page } = tolvan
   const changed = page.getByRole('region', { name: 'Changed' })

@@ -131,6 +131,8 @@ const GitChanges = observer(() => {
               minSize="150px"
               maxSize="100%"
               defaultSize="33%"
+              // When the panel's height changes, closed sections keep theirs, and the open ones share the rest as before.
+              groupResizeBehavior={expanded[id] ? 'preserve-relative-size' : 'preserve-pixel-size'}
               style={{ overflow: 'hidden' }}
             >
               <Section />
