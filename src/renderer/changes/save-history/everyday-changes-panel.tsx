@@ -6,7 +6,7 @@ import { useRef, useState } from 'react'
 
 import { commitRef, type CommitEntry } from '#shared/git.ts'
 
-import { showModal } from '../../core/modal-host/index.ts'
+import { askOnce, showModal } from '../../core/modal-host/index.ts'
 import { dataOf, rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { Button, EmptyState, FailedState, ListSkeleton } from '../../core/ui/index.ts'
@@ -119,7 +119,7 @@ export const EverydayChangesPanel = observer(() => {
         <SaveList
           saves={saves}
           restoringHash={restoringHash}
-          onRestore={target => void restore(target)}
+          onRestore={target => void askOnce(`restore ${workspaceId} ${target.hash}`, () => restore(target))}
           hasMore={history.hasNextPage}
           isLoadingMore={history.isFetchingNextPage}
           onLoadMore={() => void history.fetchNextPage()}

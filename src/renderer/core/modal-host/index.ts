@@ -1,3 +1,4 @@
+export { askOnce } from './ask-once.ts'
 export { ModalLayout } from './modal-layout.tsx'
 export { ModalRenderer } from './modal-renderer.tsx'
 export { useDraft } from './use-draft.ts'

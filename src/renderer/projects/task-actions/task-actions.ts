@@ -1,4 +1,4 @@
-import { showModal } from '../../core/modal-host/index.ts'
+import { askOnce, showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { getTaskManagerStore, getTaskStore, getTaskView } from '../../stores/app-state/index.ts'
@@ -28,22 +28,24 @@ export function setTaskPinned(projectId: string, taskId: string, isPinned: boole
 }
 
 /** Asks first if agents or programs in terminals are at work there, because they are stopped. */
-export async function askToArchiveTasks(projectId: string, taskIds: string[], onArchive = () => {}): Promise<void> {
+export function askToArchiveTasks(projectId: string, taskIds: string[], onArchive = () => {}): Promise<void> {
   const archive = () => {
     for (const taskId of taskIds) archiveTask(projectId, taskId)
     onArchive()
   }
-  const warnings = await describeWorkToEnd(taskIds)
-  if (warnings.length === 0) {
-    archive()
-    return
-  }
-  showModal('confirmActionModal', {
-    title: `Archive ${taskIds.length === 1 ? 'task' : `${taskIds.length} tasks`}`,
-    description: warnings.join('\n'),
-    confirmLabel: 'Archive',
-    variant: 'destructive',
-    onSuccess: archive,
+  return askOnce(`archive ${taskIds.join(' ')}`, async () => {
+    const warnings = await describeWorkToEnd(taskIds)
+    if (warnings.length === 0) {
+      archive()
+      return
+    }
+    showModal('confirmActionModal', {
+      title: `Archive ${taskIds.length === 1 ? 'task' : `${taskIds.length} tasks`}`,
+      description: warnings.join('\n'),
+      confirmLabel: 'Archive',
+      variant: 'destructive',
+      onSuccess: archive,
+    })
   })
 }
 
