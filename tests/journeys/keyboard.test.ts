@@ -4,10 +4,13 @@ import { join } from 'node:path'
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 
+import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS } from '../support/wait-for.ts'
 import { addProject, createTask, showTask, STORES_PART } from '../support/window-stores.ts'
+
+declare const task: ProvisionedTask
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-keyboard-'))
 let tolvan: Tolvan
@@ -61,7 +64,10 @@ test('the focus stays near after a commit, a discarded change, a dialog and a cl
   const { keyboard } = page
   const work = new TestRepository(await showTask(tolvan, { projectId, taskId: 'hazel' }))
   work.write({ 'a.txt': 'a', 'b.txt': 'b' })
+  await page.waitForFunction(() => task.workspace.git.unstagedFileChanges.length === 2)
   await keyboard.press('Control+Shift+1')
+  // The list has the focus as soon as it has loaded.
+  await hasFocus('aside li *')
   await part('Changed').getByRole('checkbox', { name: 'a.txt' }).press('Space')
   await part('Changed').getByRole('button', { name: 'Stage' }).press('Enter')
   const message = part('Staged').getByPlaceholder('Commit message')

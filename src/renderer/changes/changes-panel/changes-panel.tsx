@@ -30,7 +30,8 @@ export const ChangesPanel = observer(() => {
   const [isRetrying, setRetrying] = useState(false)
   if (!git.hasData) {
     // Automatic retries are not shown as loading.
-    if (git.error === undefined || isRetrying) return <ListSkeleton rows={5} rowClassName="h-7" className="p-2" />
+    if (git.error === undefined || isRetrying)
+      return <ListSkeleton aria-busy rows={5} rowClassName="h-7" className="p-2" />
     const retry = () => {
       setRetrying(true)
       void git.fullStatus.load().finally(() => setRetrying(false))

@@ -88,7 +88,7 @@ export const EverydayChangesPanel = observer(() => {
     </Button>
   )
   return (
-    <section aria-label="Save history" className="flex h-full flex-col">
+    <section aria-label="Save history" aria-busy={history.isPending} className="flex h-full flex-col">
       <header className="flex h-10 shrink-0 items-center gap-2 border-b pr-2 pl-3 font-medium">
         <History aria-hidden className="size-3.5 text-foreground-passive" />
         <span className="flex-1 truncate">Save history</span>

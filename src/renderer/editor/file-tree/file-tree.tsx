@@ -76,7 +76,7 @@ const Body = observer(({ view }: { view: FileTreeView }) => {
       />
     )
   }
-  if (!files.tree.data) return <EmptyState label="Loading..." className="animate-late" />
+  if (!files.tree.data) return <EmptyState aria-busy label="Loading..." className="animate-late" />
   const isSearching = view.searchQuery.trim() !== ''
   return (
     <ContextMenu onOpenChange={view.setMenuOpen}>

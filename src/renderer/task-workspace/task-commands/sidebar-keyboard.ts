@@ -1,6 +1,13 @@
 /** A list that is shown for the first time must load, which takes long on a busy machine. */
 const LOADING_MS = 10_000
 
+/** Whether the panel in the sidebar has still to show its list, or that there is nothing to list. */
+function isPanelLoading(): boolean {
+  const panels = document.querySelectorAll<HTMLElement>('aside [data-slot=sidebar-panel]')
+  const panel = [...panels].find(each => each.checkVisibility())
+  return !panel?.firstElementChild || panel.querySelector('[aria-busy=true]') !== null
+}
+
 /**
  * Focuses the list in the sidebar after it was opened by a shortcut. The Tab key does not reach it from the code
  * editor.
@@ -12,20 +19,22 @@ export function focusSidebarList(): void {
   // Somebody who types on or clicks elsewhere does not wait for the list any more.
   for (const name of ['keydown', 'pointerdown'])
     addEventListener(name, () => over.abort(), { capture: true, signal: over.signal })
-  const look = () => {
+  const look = (wasLoading: boolean) => {
     if (over.signal.aborted) return
     const rows = document.querySelectorAll<HTMLElement>(
       'aside :is([role=tree], [role=list], ul) :is([tabindex="0"], li > button:not([tabindex]))',
     )
     const shown = [...rows].find(row => row.checkVisibility({ visibilityProperty: true }))
-    if (!shown && performance.now() < end && [held, document.body].includes(document.activeElement)) {
-      requestAnimationFrame(look)
+    const isLoading = performance.now() < end && isPanelLoading()
+    // The rows of a list can appear one frame after it. Whatever is listed later must not take the focus any more.
+    if (!shown && (isLoading || wasLoading) && [held, document.body].includes(document.activeElement)) {
+      requestAnimationFrame(() => look(isLoading))
       return
     }
     over.abort()
     shown?.focus()
   }
-  look()
+  look(true)
 }
 
 /** Moves the focus from the right sidebar to the content of the active tab. */

@@ -68,7 +68,7 @@ export const TaskSidebar = observer(() => {
             const Part = taskParts.sidebar[value]
             return (
               <KeepAlive key={value} isShown={taskView.sidebarTab === value}>
-                <div className="absolute inset-0">
+                <div data-slot="sidebar-panel" className="absolute inset-0">
                   <Part />
                 </div>
               </KeepAlive>
