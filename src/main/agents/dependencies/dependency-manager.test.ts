@@ -176,7 +176,16 @@ test.each<[string, string, object]>([
     'echo no network; exit 1',
     { type: 'command-failed', exitCode: 1, message: 'The installation failed.\nno network' },
   ],
-  ['amp', 'exit 0', { type: 'not-detected-after-install', id: 'amp' }],
+  [
+    'amp',
+    // As `curl … | bash` does without a network.
+    String.raw`seq 9; printf '10%%\r20%%\r\033[31mcurl: (6) Could not resolve host\033[0m\n\n'`,
+    {
+      type: 'not-detected-after-install',
+      id: 'amp',
+      message: expect.stringMatching(/^Amp was not found after the installation\..*\n6\n7\n8\n9\ncurl: \(6\) Could not/),
+    },
+  ],
   ['tmux', '', { type: 'no-install-command', id: 'tmux' }],
   ['nothing', '', { type: 'unknown-dependency', id: 'nothing' }],
 ])('installing %s with %j fails', async (id, script, error) => {

@@ -113,7 +113,8 @@ export class DependencyManager {
     const isHidden = first.status === 'missing' && (await this.#findNewFolders())
     const state = isHidden ? await this.probe(id) : first
     if (state.status === 'available') return ok(state)
-    const message = `${descriptor.name} was not found after the installation.`
+    const notFound = `${descriptor.name} was not found after the installation.`
+    const message = outcome.data ? `${notFound} The installer's last words:\n${outcome.data}` : notFound
     return err({ type: 'not-detected-after-install', id, message })
   }
 

@@ -11,12 +11,16 @@ import { stripAnsi } from '../classifiers/index.ts'
 import { DEFAULT_SIZE, type IPtySession, spawnLocalPty } from '../pty/index.ts'
 import { logLocalPtySpawnWarnings, openSsh2Pty, resolveLocalPtySpawn } from '../sessions/index.ts'
 
-type InstallOutcome = Result<undefined, InstallCommandError>
+/** What the installer has printed last, since some end without an error although they have failed. */
+type InstallOutcome = Result<string, InstallCommandError>
 /** Runs an install command on one machine. */
 export type InstallRunner = (command: string) => Promise<InstallOutcome>
 
 /** An installer that prints nothing for this long is waiting for a password, which nobody can enter. */
 const SILENCE_MS = 10 * 60_000
+
+/** Enough for an error, and little enough for a message. */
+const LAST_LINES = 5
 
 const makeSessionId = () => `install:${randomUUID()}`
 
@@ -64,10 +68,16 @@ export async function waitForInstall(session: IPtySession): Promise<InstallOutco
   })
   if (exitCode === 0) {
     log.info('[DependencyManager] Install succeeded')
-    return ok()
+    return ok(readLastLines(output))
   }
   log.error('[DependencyManager] Install failed', { exitCode, output: output.trim() })
   return err(describeFailure(exitCode, output))
+}
+
+/** Without what a progress bar has drawn over. */
+function readLastLines(output: string): string {
+  const lines = output.split(/\r*\n/).map(line => stripAnsi(line.slice(line.lastIndexOf('\r') + 1)).trim())
+  return lines.filter(Boolean).slice(-LAST_LINES).join('\n')
 }
 
 function describeFailure(exitCode: number | undefined, rawOutput: string): InstallCommandError {
