@@ -44,6 +44,18 @@ const openAiProvider = (service: string) => ({
   model: 'local/m',
 })
 
+const plugin = { name: '@opencode-ai/plugin', version: '1.19.5' }
+const dependencies = { [plugin.name]: plugin.version }
+/** What OpenCode installs at its first start with a network. Without it, each start with a plugin tries that first. */
+const OPENCODE_PACKAGE = {
+  '.config/opencode/package.json': { dependencies },
+  '.config/opencode/package-lock.json': {
+    lockfileVersion: 3,
+    packages: { '': { dependencies }, [`node_modules/${plugin.name}`]: { version: plugin.version } },
+  },
+  [`.config/opencode/node_modules/${plugin.name}/package.json`]: plugin,
+}
+
 const STATES = 'Who works, who asks, who is done'
 const SESSIONS = 'Each conversation goes on with its own work'
 
@@ -100,7 +112,7 @@ trust_level = "trusted"
     question: /Allow execution of/,
   },
   opencode: {
-    files: service => ({ '.config/opencode/opencode.json': openAiProvider(service) }),
+    files: service => ({ '.config/opencode/opencode.json': openAiProvider(service), ...OPENCODE_PACKAGE }),
     ready: /ctrl\+p/,
     question: /Permission required/,
   },

@@ -183,7 +183,9 @@ test.each<[string, string, object]>([
     {
       type: 'not-detected-after-install',
       id: 'amp',
-      message: expect.stringMatching(/^Amp was not found after the installation\..*\n6\n7\n8\n9\ncurl: \(6\) Could not/),
+      message: expect.stringMatching(
+        /^Amp was not found after the installation\..*\n6\n7\n8\n9\ncurl: \(6\) Could not/,
+      ),
     },
   ],
   ['tmux', '', { type: 'no-install-command', id: 'tmux' }],

@@ -22,10 +22,11 @@ export class UnseenQuestions {
   answer(output: string, colours: TerminalColours | undefined): string {
     const text = this.#begun + output
     const lastSequence = text.lastIndexOf('\x1b')
-    this.#begun = text.length - lastSequence < QUESTION_LENGTH ? text.slice(lastSequence) : ''
     const answers: string[] = []
     let end = 0
+    this.#begun = ''
     if (lastSequence !== -1) {
+      if (text.length - lastSequence < QUESTION_LENGTH) this.#begun = text.slice(lastSequence)
       for (const { 0: question, index, groups } of text.matchAll(QUESTION)) {
         if (index === lastSequence) this.#begun = ''
         const answer = answerTo(groups!, colours)

@@ -88,7 +88,7 @@ export class TaskManagerStore {
     await this.provisionTask(request.id)
     const { initialConversation } = request
     // The agent is already at work, even if the person looks at it much later.
-    if (initialConversation) await task.provisionedTask?.conversations.connect([initialConversation.id])
+    if (initialConversation) task.provisionedTask?.conversations.connect([initialConversation.id]).catch(() => {})
   }
 
   /** Tries again what has failed: to create the task, or to make it live. */
