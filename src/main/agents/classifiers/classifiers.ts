@@ -72,7 +72,8 @@ export const createCodebuffClassifier = classifierOf(
 )
 
 export const createContinueClassifier = classifierOf(
-  asks(/Would you like to continue\?/i),
+  asks(/Would you like to continue\?|Enter your \w+ API key:/i),
+  failed(/^Error: (?:\d{3} |Connection)[^╭●]*\n╭/m),
   PERMISSION,
   // The same line stands below its spinner while it works.
   prompt(/(?<!interrupt\P{L}*)Ask anything, @ for context(?![^]*interrupt)/iu),
