@@ -6,11 +6,12 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 
 import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
+import { getProvider } from '../../src/shared/agent-catalog/index.ts'
 import { makeCompanyCertificate } from '../support/certificate.ts'
 import { startModelService } from '../support/model-service.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
-import { waitFor } from '../support/wait-for.ts'
+import { PATIENCE_MS, waitFor } from '../support/wait-for.ts'
 import { addProject, createTask, showTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
 import { REAL_AGENTS, type Point, type RealAgent } from './real-agents.ts'
 
@@ -144,8 +145,12 @@ class Talk {
     )
   }
 
-  /** The calls of the person since the last text. */
-  calls(): Promise<string[]> {
+  /** Checks how the person was called since the last text. A call comes a moment after the new status. */
+  async called(...calls: string[]): Promise<void> {
+    await expect.poll(() => this.#calls(), { timeout: PATIENCE_MS }).toEqual(calls)
+  }
+
+  #calls(): Promise<string[]> {
     return tolvan.page.evaluate(
       ([id, since]) =>
         tolvanEvents.flatMap(({ channel, data, time }) =>
@@ -195,7 +200,7 @@ point('works and is done', async () => {
   await talk.becomes('working')
   await talk.becomes('completed')
   await talk.shows(/I heard 2/)
-  expect(await talk.calls()).toEqual(['task_complete'])
+  await talk.called('task_complete')
 })
 
 const orderFor = agent.order ?? (file => `run: touch ${file}`)
@@ -206,7 +211,7 @@ point('question, yes', async () => {
   await talk.becomes('awaiting-input')
   await tolvan.page.keyboard.press(agent.yes ?? 'Enter')
   await talk.becomes('completed')
-  expect(await talk.calls()).toEqual(['needs_attention', 'task_complete'])
+  await talk.called('needs_attention', 'task_complete')
 })
 
 point('question, no', async () => {
@@ -215,15 +220,17 @@ point('question, no', async () => {
   await talk.becomes('awaiting-input')
   await tolvan.page.keyboard.press(agent.no ?? 'Escape')
   await talk.becomes('idle')
-  expect(await talk.calls()).toEqual(['needs_attention'])
+  await talk.called('needs_attention')
 })
 
 point('stopped', async () => {
   await talk.say('wait: 60 seconds')
   await talk.becomes('working')
   await tolvan.page.keyboard.press('Escape')
+  if (getProvider(provider)?.stopsAtSecondEscape) await tolvan.page.keyboard.press('Escape')
   await talk.becomes('idle')
-  expect(await talk.calls()).toEqual([])
+  await talk.called()
+  if (agent.clear) await tolvan.page.keyboard.press(agent.clear)
 })
 
 point('failed', async () => {

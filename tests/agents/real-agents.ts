@@ -28,6 +28,8 @@ export interface RealAgent {
   /** The key that allows it what it asks for, and the one that refuses it. */
   yes?: string
   no?: string
+  /** The key that removes a stopped prompt, which some agents offer for a change. */
+  clear?: string
   /** The points that do not hold yet, with what has to be done for them. */
   fails?: Partial<Record<Point, string>>
 }
@@ -56,13 +58,17 @@ const OPENCODE_PACKAGE = {
   [`.config/opencode/node_modules/${plugin.name}/package.json`]: plugin,
 }
 
-const STATES = 'Who works, who asks, who is done'
 const SESSIONS = 'Each conversation goes on with its own work'
 
 export const REAL_AGENTS = {
   claude: {
     files: () => ({
-      '.claude.json': { hasCompletedOnboarding: true, customApiKeyResponses: { approved: ['x'] } },
+      '.claude.json': {
+        hasCompletedOnboarding: true,
+        customApiKeyResponses: { approved: ['x'] },
+        // It asks this after its first answer.
+        hasSeenAutoDefaultNudge: true,
+      },
       // Otherwise the model decides by itself whether a command is dangerous.
       '.claude/settings.json': { permissions: { defaultMode: 'default' } },
     }),
@@ -70,7 +76,7 @@ export const REAL_AGENTS = {
     ready: /❯/,
     firstQuestion: /Choose the text style/,
     question: /Do you want to proceed\?/,
-    fails: { failed: STATES, 'first questions': STATES },
+    clear: 'Control+u',
   },
   codex: {
     files: (service, project) => ({
@@ -91,8 +97,6 @@ trust_level = "trusted"
     order: file => `ask: May I touch ${file}?`,
     question: /Would you like to run/,
     fails: {
-      failed: STATES,
-      'first questions': STATES,
       'own history': SESSIONS,
       'history after archiving': SESSIONS,
     },

@@ -44,6 +44,8 @@ export interface AgentRecord {
   /** The first prompt is typed into the terminal instead of being passed on the command line. */
   useKeystrokeInjection?: boolean
   defaultArgs?: string[]
+  /** Escape has to be pressed twice to stop the agent. */
+  stopsAtSecondEscape?: boolean
   /** Switches the agent to planning when it is typed in its terminal. */
   planActivateCommand?: string
   /** The command for an agent that has no `cli`. */

@@ -54,6 +54,16 @@ test('what agents were doing is known after a restart, and those at work were cu
   ])
 })
 
+test('an agent whose commands go on in the background is in use, also after a restart', () => {
+  const states = new AgentStates({ emit })
+  const end = (runsCommands: boolean) => states.report({ ...reports('a', 'stop'), payload: { runsCommands } })
+  end(true)
+  states.note('a', 'seen')
+  expect([states.listInUse(), new AgentStates({ emit }).listInUse()]).toEqual([['a'], ['a']])
+  end(false)
+  expect(states.listInUse()).toEqual([])
+})
+
 test('a state that could not be stored is stored later', async () => {
   vi.useFakeTimers()
   const states = new AgentStates({ emit })

@@ -76,9 +76,18 @@ test.each([
   ['shell', { notification_type: null, notificationType: 'auth_success' }, { notificationType: 'auth_success' }],
   ['claude', undefined, {}],
   ['claude', ['a list'], {}],
+  ['claude', { background_tasks: [{ status: 'completed' }, { status: 'running' }] }, { runsCommands: true }],
+  ['claude', { background_tasks: [] }, { runsCommands: false }],
 ])('%s posting %o is read as %o', async (agent, body, payload) => {
   expect(await post(`${agent}-conv-c`, 'notification', body)).toBe(200)
   expect(JSON.parse(JSON.stringify(lastEvent().event.payload))).toEqual(payload)
+})
+
+test("Codex's search for a title says nothing about the conversation", async () => {
+  const prompt = 'Generate a concise, single-line task title for this request: Mend it'
+  const body = { type: 'agent-turn-complete', 'thread-id': 'hidden', 'input-messages': [prompt] }
+  expect(await post('codex-conv-c', 'notification', body)).toBe(200)
+  expect(emit).not.toHaveBeenCalled()
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { observable } from 'mobx'
 
+import { getProvider } from '#shared/agent-catalog/index.ts'
 import {
   isInUse,
   shownStatus,
@@ -19,6 +20,8 @@ import { agentStates } from './agent-states.ts'
 const ENTER = '\r'
 const ESCAPE = '\u001B'
 const CTRL_C = '\u0003'
+/** An agent that is stopped by two Escapes forgets the first one after this time. */
+const SECOND_ESCAPE_MS = 5000
 
 /** An agent's conversation: its data, its state and its terminal. */
 export class ConversationStore {
@@ -31,6 +34,7 @@ export class ConversationStore {
   #answer: SubmittedInputBuffer | undefined
   /** A click has added a text to the agent's input. The next Enter sends it, although nothing was typed. */
   #isFilled = false
+  #escapedAt = -Infinity
 
   constructor(data: Conversation) {
     // Only this is made observable, since a task can have hundreds of conversations.
@@ -98,10 +102,17 @@ export class ConversationStore {
       // While something is typed, it only clears that.
       if (isAsking || isFirstKey) this.#note('stopped')
       this.#message = new SubmittedInputBuffer()
-    } else if (input === ESCAPE) {
+    } else if (input === ESCAPE && (isAsking || this.#stopsAtEscape())) {
       this.#note('stopped')
     }
     return false
+  }
+
+  #stopsAtEscape(): boolean {
+    const before = this.#escapedAt
+    this.#escapedAt = performance.now()
+    const needsSecond = getProvider(this.data.providerId ?? '')?.stopsAtSecondEscape
+    return !needsSecond || this.#escapedAt - before < SECOND_ESCAPE_MS
   }
 
   /** Call this when a text was added to the agent's input without being sent. */

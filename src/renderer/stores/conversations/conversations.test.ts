@@ -153,6 +153,23 @@ test.each([
   becomes('a', 'idle')
 })
 
+test('OpenCode only asks at the first Escape, unless that answers its own question', () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  const manager = new ConversationManagerStore('p', 't', [{ ...talk('a'), providerId: 'opencode' }])
+  const escape = (waitMs = 0) => {
+    vi.advanceTimersByTime(waitMs)
+    manager.conversations.get('a')!.noteInput('\u001B')
+    return asked('conversations.noteAgentState').length
+  }
+  becomes('a', 'working')
+  expect([escape(), escape(6000), escape(1000)]).toEqual([0, 0, 1])
+  becomes('a', 'awaiting-input')
+  expect(escape(6000)).toBe(2)
+  manager.dispose()
+  becomes('a', 'idle')
+  vi.useRealTimers()
+})
+
 test('an answer does not become part of a half-typed message', () => {
   const { manager, get } = open('a')
   const type = (...keys: string[]) => keys.map(key => get('a').noteInput(key))
