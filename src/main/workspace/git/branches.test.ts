@@ -93,6 +93,21 @@ test('a branch starts from the newest state of the remote, or from one here', as
   }
 })
 
+test('a branch starts from the newest commit of a pull request that is fetched like a branch', async () => {
+  const { repository, remote, git } = openClone()
+  const propose = (commit: string) => remote.git('update-ref', 'refs/pull/7/head', commit)
+  propose('main~1')
+  repository.git('config', '--add', 'remote.origin.fetch', '+refs/pull/*/head:refs/remotes/origin/pr/*')
+  repository.git('push', '-q', 'origin', 'HEAD~2:refs/heads/gone')
+  repository.git('fetch', '-q')
+  propose('main')
+  expect(await git.createBranch('review', 'pr/7')).toEqual(done)
+  expect(repository.git('rev-parse', 'review')).toBe(remote.git('rev-parse', 'main'))
+  remote.git('branch', '-D', 'gone')
+  const title = 'This branch no longer exists on origin'
+  expect(await git.createBranch('last', 'gone')).toMatchObject({ success: true, data: { title } })
+})
+
 test('a branch is renamed on the remote too, but never at the cost of others’ work', async () => {
   const { repository, remote, git } = openClone()
   const published = () => remote.git('for-each-ref', '--format=%(refname:short)').split('\n')

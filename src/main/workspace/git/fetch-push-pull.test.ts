@@ -180,6 +180,9 @@ test('branches that are published at once all follow their copies', async () => 
 test('a failed pull says what the person has to do', async () => {
   const { repository, colleague, git } = openClone()
   expect(await git.pull()).toEqual(fails('diverged'))
+  repository.git('config', 'pull.ff', 'only')
+  expect(await git.pull()).toEqual(fails('diverged'))
+  repository.git('config', '--unset', 'pull.ff')
   repository.git('config', 'pull.rebase', 'false')
   expect(await git.pull()).toMatchObject({ success: true, data: { output: expect.stringContaining('theirs.txt') } })
 
@@ -192,6 +195,35 @@ test('a failed pull says what the person has to do', async () => {
   repository.git('merge', '--abort')
   repository.git('checkout', '-q', '-b', 'alone')
   expect(await git.pull()).toEqual(fails('no_upstream'))
+})
+
+test('a conflict that git has solved as before asks for a look at the result', async () => {
+  const { repository, colleague, git } = openClone()
+  for (const key of ['enabled', 'autoUpdate']) repository.git('config', `rerere.${key}`, 'true')
+  for (const one of [repository, colleague]) one.commit('both', { 'both.txt': one.path })
+  colleague.git('push', '-q')
+  const before = repository.head
+  repository.git('config', 'pull.rebase', 'false')
+  expect(await git.pull()).toMatchObject(fails('conflict', { conflictedFiles: ['both.txt'] }))
+  repository.commit('solved', { 'both.txt': 'solved' })
+  for (const [rebase, next] of [
+    ['false', 'commit.'],
+    ['true', 'run "git rebase --continue" in a terminal.'],
+  ] as const) {
+    repository.git('reset', '-q', '--hard', before)
+    repository.git('config', 'pull.rebase', rebase)
+    const message = `Git has solved all conflicts in the same way as before. Look at the staged files before you ${next}`
+    expect(await git.pull()).toEqual(fails('conflict', { conflictedFiles: [], message }))
+    expect(repository.read('both.txt')).toBe('solved')
+  }
+})
+
+test('tags that were not pushed yet stay in a fetch, whatever the person’s settings prune', async () => {
+  const { repository, git } = openClone()
+  for (const key of ['prune', 'pruneTags']) repository.git('config', `fetch.${key}`, 'true')
+  repository.git('tag', 'v1')
+  expect(await git.fetch()).toEqual(done)
+  expect(repository.git('tag')).toBe('v1')
 })
 
 test('a pull does not overwrite an ignored file that somebody else has committed', async () => {

@@ -7,7 +7,7 @@ import { explain, failureText, includesAny, networkFailure } from './failure.ts'
 import { findBarred, findReplaced } from './in-the-way.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
-import { readBranchMarks } from './request-marks.ts'
+import { keepTagsOfForks, readBranchMarks } from './request-marks.ts'
 import { readSetting, splitNul, type GitRunner } from './runner.ts'
 
 type Output = { output: string }
@@ -27,11 +27,13 @@ export const PUSH_LIMIT_MS = 60 * 60_000
 
 /**
  * Fetches a remote's branches, or only the named ones. Does not write `FETCH_HEAD`, from which a pull or an agent may
- * be about to merge.
+ * be about to merge. Keeps tags that the remote lacks, since nobody may have pushed them yet.
  */
 export async function fetchFrom(authGit: GitRunner, ...source: string[]): Promise<void> {
   const fetch = (...options: string[]) =>
-    despiteOtherGits(() => authGit(['fetch', ...options, '--', ...source], { timeout: FETCH_LIMIT_MS }))
+    despiteOtherGits(() =>
+      authGit(['-c', 'fetch.pruneTags=false', 'fetch', ...options, '--', ...source], { timeout: FETCH_LIMIT_MS }),
+    )
   try {
     await fetch('--no-write-fetch-head')
   } catch (error) {
@@ -173,6 +175,7 @@ function pushFailure(error: unknown): Result<Output, PushError> {
 export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<Output, PullError>> {
   const refuse = (message: string) => err({ type: 'error', message } as const)
   try {
+    await keepTagsOfForks(git)
     const overwritten = await findOverwritten(git, authGit)
     if (overwritten.length > 0) {
       return refuse(
@@ -196,7 +199,13 @@ export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<O
     if (includesAny(said, withoutUpstream)) {
       return err({ type: 'no_upstream', message: 'The branch does not follow one on a remote. Publish it first.' })
     }
-    if (includesAny(said, ['Need to specify how to reconcile', 'You have divergent branches'])) {
+    if (
+      includesAny(said, [
+        'Need to specify how to reconcile',
+        'You have divergent branches',
+        'Not possible to fast-forward',
+      ])
+    ) {
       return err({ type: 'diverged', message: DIVERGED })
     }
     return err(networkFailure(error) ?? { type: 'error', message: explain(error) })
@@ -204,8 +213,13 @@ export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<O
 }
 
 function describeConflict(files: string[], said: string): string {
+  const isRebase = said.includes('rebase --continue')
+  const next = isRebase ? 'run "git rebase --continue" in a terminal' : 'commit'
+  // The setting "rerere.autoupdate" makes git repeat and stage what somebody has done about the same conflict before.
+  if (files.length === 0) {
+    return `Git has solved all conflicts in the same way as before. Look at the staged files before you ${next}.`
+  }
   const [are, them] = files.length === 1 ? ['is', 'it'] : ['are', 'them']
-  const next = said.includes('rebase --continue') ? 'run "git rebase --continue" in a terminal' : 'commit'
   return `${nameSome(files)} ${are} in conflict with the new commits. Solve and stage ${them}, and then ${next}.`
 }
 

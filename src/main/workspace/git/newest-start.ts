@@ -37,6 +37,9 @@ export async function findNewestStart(
   }
   await fetchFrom(authGit, remote).catch(() => undefined)
   if (answer.hasBranch || known === undefined) return { start: ref }
+  // The fetch may have deleted the reference, or moved it if it is not that of a branch there.
+  const fetched = await readCommit(git, ref)
+  if (fetched !== undefined && (await comesFromElsewhere(git, remote, branch))) return { start: fetched }
   const { defaultBranch } = answer
   if (defaultBranch !== undefined) await replaceDefaultBranch(git, remote, { from: branch, to: defaultBranch })
   const others = defaultBranch === undefined ? '' : ` The default branch there is "${defaultBranch}".`
@@ -56,6 +59,21 @@ async function readCommit(git: GitRunner, ref: string): Promise<string | undefin
   // Git also lists references below one of this name.
   const line = stdout.split('\n').find(each => each.startsWith(`${ref} `))
   return line?.slice(ref.length + 1)
+}
+
+/**
+ * Whether the person's settings fetch something else of the remote under the name of this branch, such as pull requests
+ * as "origin/pr/7".
+ */
+async function comesFromElsewhere(git: GitRunner, remote: string, branch: string): Promise<boolean> {
+  const ref = `refs/remotes/${remote}/${branch}`
+  const { stdout } = await git(['config', '--get-all', `remote.${remote}.fetch`]).catch(whenRefused({ stdout: '' }))
+  return stdout.split('\n').some(line => {
+    const [from = '', to = ''] = line.replace(/^\+/, '').split(':')
+    const [start = '', end] = to.split('*')
+    const isMeant = end === undefined ? ref === to : ref.startsWith(start) && ref.endsWith(end)
+    return isMeant && !from.startsWith('refs/heads/')
+  })
 }
 
 /** Git keeps the default branch that the remote had when it was cloned. New tasks start there. */

@@ -164,4 +164,11 @@ test('a push goes to the branch of the pull request, whatever the local one is c
   // Git would prefer the tag to the person's branch of that name.
   expect(await git.fetch('mallory')).toMatchObject({ success: true })
   expect(repository.git('tag')).toBe('')
+
+  repository.git('tag', 'v1')
+  for (const key of ['fetch.prune', 'fetch.pruneTags', 'pull.rebase']) repository.git('config', key, 'true')
+  // As earlier versions have added it.
+  repository.git('config', '--unset', 'remote.mallory.pruneTags')
+  expect(await git.pull()).toMatchObject({ success: true })
+  expect(repository.git('tag')).toBe('v1')
 })

@@ -6,6 +6,7 @@ import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import {
   addRemoteForRequest,
+  keepTagsOfForks,
   markBranch,
   readBranchMarks,
   readRemoteSettings,
@@ -125,6 +126,7 @@ async function findOrigin(git: GitRunner, source: PullRequestSource): Promise<Or
 /** The remotes with the fork of the pull request. Those of the person's own come first. */
 async function findForkRemotes(git: GitRunner, source: PullRequestSource): Promise<RemoteSettings[]> {
   if (!source.isFork) return []
+  await keepTagsOfForks(git)
   const fork = repositoryId(source.headRepositoryUrl)
   const known = (await readRemoteSettings(git)).filter(({ url }) => url !== undefined && repositoryId(url) === fork)
   return known.toSorted((a, b) => Number(a.isAdded) - Number(b.isAdded))

@@ -82,7 +82,8 @@ async function deletePublished(
 ): Promise<void> {
   try {
     const { stdout } = await git(['rev-parse', '--verify', `refs/remotes/${remote}/${branch}`])
-    await git(['merge-base', '--is-ancestor', stdout.trim(), LOCAL + successor])
+    // Not with the successor here, which may have its next name by now.
+    await git(['merge-base', '--is-ancestor', stdout.trim(), `refs/remotes/${remote}/${successor}`])
     const lease = `--force-with-lease=${LOCAL}${branch}:${stdout.trim()}`
     await authGit(['push', lease, '--', remote, `:${LOCAL}${branch}`], { timeout: PUSH_LIMIT_MS })
   } catch {

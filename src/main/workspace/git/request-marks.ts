@@ -15,24 +15,32 @@ const REQUEST = 'tolvan-request'
 /** On a branch: it has commits of a stranger. */
 const STRANGER = 'tolvan-stranger'
 
+/** With "fetch.pruneTags", a fetch from a fork would delete all tags that the fork lacks. */
+const KEEP_TAGS = ['pruneTags', 'false'] as const
+
 export interface RemoteSettings {
   name: string
   /** As it was typed, while `git remote` replaces parts of it by the person's rules. */
   url?: string
   isAdded: boolean
+  /** Whether its settings say what happens to tags that it lacks. */
+  hasTagRule: boolean
 }
 
 export async function readRemoteSettings(git: GitRunner): Promise<RemoteSettings[]> {
-  const wanted = `^remote\\..*\\.(url|${ADDED})$`
+  // Git compares the names of settings in lower case.
+  const tagRule = KEEP_TAGS[0].toLowerCase()
+  const wanted = `^remote\\..*\\.(url|${ADDED}|${tagRule})$`
   const { stdout } = await git(['config', '--null', '--get-regexp', wanted]).catch(whenRefused({ stdout: '' }))
   const remotes = new Map<string, RemoteSettings>()
   for (const entry of splitNul(stdout)) {
     const [setting = '', value = ''] = entry.split('\n', 2)
     const key = setting.slice(setting.lastIndexOf('.') + 1)
     const name = setting.slice('remote.'.length, -`.${key}`.length)
-    const remote = remotes.get(name) ?? { name, isAdded: false }
+    const remote = remotes.get(name) ?? { name, isAdded: false, hasTagRule: false }
     remotes.set(name, remote)
     if (key === ADDED) remote.isAdded = true
+    else if (key === tagRule) remote.hasTagRule = true
     else remote.url ??= value
   }
   return [...remotes.values()]
@@ -57,9 +65,18 @@ export async function addRemoteForRequest(git: GitRunner, url: string, known: Re
   await set('fetch', `+refs/heads/*:refs/remotes/${name}/*`)
   // Git prefers tags to branches, so a stranger's tag "main" would pass for the person's branch.
   await set('tagOpt', '--no-tags')
+  await set(...KEEP_TAGS)
   await set('url', url)
   forgetRemotes()
   return name
+}
+
+/** Earlier versions have added forks whose fetches delete the person's tags if "fetch.pruneTags" is set. */
+export async function keepTagsOfForks(git: GitRunner): Promise<void> {
+  for (const { name, isAdded, hasTagRule } of await readRemoteSettings(git)) {
+    const [key, value] = KEEP_TAGS
+    if (isAdded && !hasTagRule) await despiteOtherGits(() => git(['config', `remote.${name}.${key}`, value]))
+  }
 }
 
 export interface BranchMarks {

@@ -22,6 +22,10 @@ afterAll(() => rmSync(folder, { recursive: true }))
 beforeAll(() => {
   vi.stubEnv('LC_ALL', 'C.UTF-8')
   vi.stubEnv('LANGUAGE', 'de')
+  // Git then colours the names of files too.
+  vi.stubEnv('GIT_CONFIG_COUNT', '1')
+  vi.stubEnv('GIT_CONFIG_KEY_0', 'color.ui')
+  vi.stubEnv('GIT_CONFIG_VALUE_0', 'always')
 })
 
 function open(state?: RepositoryState) {

@@ -74,7 +74,7 @@ async function findMarked(git: GitRunner, paths: string[]): Promise<string[]> {
   const unsolved = (await readUnsolved(git)).filter(path => isMeant.has(path))
   const marked: string[] = []
   for (const batch of inBatches(unsolved)) {
-    const search = ['grep', '-l', '-z', '-I', '-E', '^(<<<<<<<|>>>>>>>) ', '--', ...batch]
+    const search = ['grep', '--no-color', '-l', '-z', '-I', '-E', '^(<<<<<<<|>>>>>>>) ', '--', ...batch]
     // Git fails if it finds nothing.
     marked.push(...splitNul((await git([...LITERAL, ...search]).catch(whenRefused({ stdout: '' }))).stdout))
   }

@@ -12,7 +12,7 @@ import { createConversation } from '../conversations/index.ts'
 import { projectManager, type ProjectProvider } from '../projects/index.ts'
 import { deleteTask, findTask, formatProvisionTaskError, storeTask, taskManager, taskRemovals } from '../tasks/index.ts'
 import { planBranch, type BranchPlan, type NewBranch } from './plan-branch.ts'
-import { inPushTurn } from './push-turns.ts'
+import { inPushTurn, isRenamed } from './push-turns.ts'
 import { recordLinkedIssue } from './task-changes.ts'
 
 type Creation = Result<{ task: Task }, CreateTaskError>
@@ -137,7 +137,7 @@ async function publishBranch(project: ProjectProvider, task: Task, remote: strin
   if (branch === undefined) return
   const result = await project.repository.publishBranch(branch, remote)
   if (result.success) return
-  if (findTask(task.id)?.taskBranch !== branch) {
+  if (await isRenamed(task.id, branch)) {
     // It was renamed before git had read it.
     await publishBranch(project, task, remote)
     return

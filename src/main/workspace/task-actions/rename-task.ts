@@ -5,7 +5,7 @@ import { log } from '../../core/log/index.ts'
 import type { ProjectProvider } from '../projects/index.ts'
 import { findTask, getTaskFolder, hasOwnBranch, taskManager, taskRemovals, updateTask } from '../tasks/index.ts'
 import { nameTaskBranch } from './plan-branch.ts'
-import { inPushTurn } from './push-turns.ts'
+import { inPushTurn, isRenamed } from './push-turns.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
 /** Renames a task, and also its branch if that was made for it. Returns the changed task. */
@@ -43,11 +43,17 @@ async function renameBranchOf(project: ProjectProvider, taskId: string, name: st
   )
 }
 
-async function renameOnRemote({ repository }: ProjectProvider, taskId: string, oldBranch: string): Promise<void> {
+async function renameOnRemote(project: ProjectProvider, taskId: string, oldBranch: string): Promise<void> {
   // Meanwhile the task may have been renamed again, or deleted.
   const taskBranch = findTask(taskId)?.taskBranch
   if (taskBranch === undefined) return
-  const result = await repository.renameOnRemote(oldBranch, taskBranch)
+  const result = await project.repository.renameOnRemote(oldBranch, taskBranch)
+  if (result.success && result.data.remotePushed) return
+  if (await isRenamed(taskId, taskBranch)) {
+    // It got its next name before git had read this one. The remote still has the old one.
+    await renameOnRemote(project, taskId, oldBranch)
+    return
+  }
   if (!result.success) logFailure(taskId, { taskBranch, ...result.error })
 }
 
