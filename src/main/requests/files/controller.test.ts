@@ -109,6 +109,15 @@ test('a new file or folder never replaces an existing one', async () => {
   expect(await readFile(join(root, 't1/docs/new'), 'utf8')).toBe('')
 })
 
+test('a folder is not copied into itself', async () => {
+  await files.mkdir('p', 't1', 'docs')
+  const [from, to] = [join(root, 't1/docs'), join(root, 't1/docs/copy')]
+  expect(await files.copyPath('p', 't1', 'docs', 'docs/copy')).toEqual({
+    success: false,
+    error: { type: 'fs_error', message: `Cannot copy ${from} to a subdirectory of self ${to}.` },
+  })
+})
+
 test('a refused write is announced', async () => {
   expectLogged(/Failed to create directory/)
   await files.writeFile('p', 't1', 'file', '')

@@ -57,12 +57,18 @@ function request<Args extends unknown[], T>(
     withFiles(workspaceId, fs => run({ fs, projectId }, ...args))
 }
 
-/** The system's own errors begin with a code and name the call: "EACCES: permission denied, mkdir '/work/a'". */
+const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+
+/**
+ * The system's own errors begin with a code and name the call: "EACCES: permission denied, mkdir '/work/a'". Those that
+ * Node.js makes itself for a copy do so too, but have positive numbers and the reason apart.
+ */
 function describe(error: unknown): string {
-  const { errno, path = '' } = error as NodeJS.ErrnoException
-  if (errno === undefined) return errorMessage(error)
-  const reason = getSystemErrorMessage(errno)
-  return [reason.charAt(0).toUpperCase() + reason.slice(1), path].filter(Boolean).join(': ')
+  const { errno, path = '', info } = error as NodeJS.ErrnoException & { info?: { message?: string } }
+  if (errno !== undefined && errno < 0) {
+    return [capitalize(getSystemErrorMessage(errno)), path].filter(Boolean).join(': ')
+  }
+  return info?.message ? `${capitalize(info.message)}.` : errorMessage(error)
 }
 
 /** Throws if the file system does not have this optional operation. Only those of SSH hosts lack some. */
