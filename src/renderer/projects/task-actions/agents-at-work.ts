@@ -1,5 +1,6 @@
 import { warnOfEndedAgents, warnOfEndedPrograms } from '#shared/agents-at-work.ts'
 
+import { showModal } from '../../core/modal-host/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { agentStates } from '../../stores/conversations/index.ts'
 
@@ -13,4 +14,23 @@ export async function describeWorkToEnd(tasks: Iterable<string>): Promise<string
     ...(agents === 0 ? [] : [warnOfEndedAgents(agents)]),
     ...(terminals.length === 0 ? [] : [warnOfEndedPrograms(terminals)]),
   ]
+}
+
+/** Goes on at once if nothing is at work in these tasks. Otherwise asks first, because it would be ended. */
+export async function askToEndWork(
+  tasks: Iterable<string>,
+  question: { title: string; confirmLabel: string },
+  goOn: () => unknown,
+): Promise<void> {
+  const warnings = await describeWorkToEnd(tasks)
+  if (warnings.length === 0) {
+    await goOn()
+    return
+  }
+  showModal('confirmActionModal', {
+    ...question,
+    description: warnings.join('\n'),
+    variant: 'destructive',
+    onSuccess: () => void goOn(),
+  })
 }

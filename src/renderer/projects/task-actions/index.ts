@@ -1,4 +1,4 @@
-export { describeWorkToEnd } from './agents-at-work.ts'
+export { askToEndWork, describeWorkToEnd } from './agents-at-work.ts'
 export {
   askToArchiveTasks,
   askToDeleteTask,

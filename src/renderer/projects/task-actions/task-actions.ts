@@ -2,7 +2,7 @@ import { askOnce, showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { getTaskManagerStore, getTaskStore, getTaskView } from '../../stores/app-state/index.ts'
-import { describeWorkToEnd } from './agents-at-work.ts'
+import { askToEndWork } from './agents-at-work.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
 
 // These functions return at once and show their effect immediately. If the request fails, the effect is undone and an
@@ -29,24 +29,14 @@ export function setTaskPinned(projectId: string, taskId: string, isPinned: boole
 
 /** Asks first if agents or programs in terminals are at work there, because they are stopped. */
 export function askToArchiveTasks(projectId: string, taskIds: string[], onArchive = () => {}): Promise<void> {
+  const title = `Archive ${taskIds.length === 1 ? 'task' : `${taskIds.length} tasks`}`
   const archive = () => {
     for (const taskId of taskIds) archiveTask(projectId, taskId)
     onArchive()
   }
-  return askOnce(`archive ${taskIds.join(' ')}`, async () => {
-    const warnings = await describeWorkToEnd(taskIds)
-    if (warnings.length === 0) {
-      archive()
-      return
-    }
-    showModal('confirmActionModal', {
-      title: `Archive ${taskIds.length === 1 ? 'task' : `${taskIds.length} tasks`}`,
-      description: warnings.join('\n'),
-      confirmLabel: 'Archive',
-      variant: 'destructive',
-      onSuccess: archive,
-    })
-  })
+  return askOnce(`archive ${taskIds.join(' ')}`, () =>
+    askToEndWork(taskIds, { title, confirmLabel: 'Archive' }, archive),
+  )
 }
 
 function archiveTask(projectId: string, taskId: string): void {

@@ -1,8 +1,10 @@
 import { observer } from 'mobx-react-lite'
+import { useEffect } from 'react'
 
+import { navigation } from '../../core/navigation/index.ts'
 import { EmptyState, Spinner } from '../../core/ui/index.ts'
 import { useTaskViewContext, taskParts } from '../../parts/task-context/index.ts'
-import { getProjectStore, getTaskStore, taskViewKind } from '../../stores/app-state/index.ts'
+import { getProjectStore, getTaskManagerStore, getTaskStore, taskViewKind } from '../../stores/app-state/index.ts'
 import { registeredTaskData } from '../../stores/tasks/index.ts'
 import { ReadyTaskMainPanel } from './ready-task-main-panel.tsx'
 import { FAILURES, TaskFailure } from './task-failure.tsx'
@@ -13,6 +15,11 @@ export const TaskMainPanel = observer(() => {
   const task = getTaskStore(projectId, taskId)
   const project = getProjectStore(projectId)
   const kind = taskViewKind(task, projectId)
+  // It could not be created, and was forgotten with the last start or when its project was relocated.
+  const isGone = !task && getTaskManagerStore(projectId)?.isLoaded === true
+  useEffect(() => {
+    if (isGone) navigation.navigate('project', { projectId })
+  }, [isGone, projectId])
   if (kind === 'missing') return null
   if (kind === 'ready') return <ReadyTaskMainPanel key={taskId} />
   const { Titlebar } = taskParts
