@@ -92,7 +92,7 @@ export const ptyExitChannel = defineEvent<PtyExitInfo>('pty:exit')
 export const ptyInputChannel = defineEvent<string>('pty:input')
 
 export const taskProvisionProgressChannel = defineEvent<ProvisionProgress>('task:provision-progress')
-/** Reports problems with a new task, also after `createTask` has returned. */
+/** Reports problems with a new or restored task, also after `createTask` has returned. */
 export const taskCreationWarningChannel = defineEvent<{ projectId: string; warning: CreateTaskWarning }>(
   'task:creation-warning',
 )

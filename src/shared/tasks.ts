@@ -127,7 +127,7 @@ export type CreateTaskError =
   | (Failure<'pr-fetch-failed'> & { error: FetchPrError; remote: string })
   | (Failure<'provision-timeout'> & { timeoutMs: number; step: ProvisionStep | null })
 
-/** A problem that did not keep the task from being created. */
+/** A problem that did not keep the task from being created or restored. */
 export interface CreateTaskWarning {
   title: string
   message: string

@@ -125,6 +125,37 @@ test('the person chooses the session if it is lost, or if the agent does not tel
   }
 })
 
+test('a task comes back from the archive with its conversations and its work, whatever its branches are called', async () => {
+  const { page } = tolvan
+  await start('cl1', 'claude')
+  await waitFor('cl1', async () => (await textOf('cl1')).includes('remembers'))
+  await say('cl1', 'the work of cl1')
+  await tolvan.invoke('tasks.renameTask', place.projectId, 'fix', 'better')
+  const path = await showTask(tolvan, place)
+  const worktree = new TestRepository(path)
+  worktree.git('branch', '-m', 'mended')
+  worktree.git('switch', '-q', '-c', 'experiment')
+  worktree.commit('experiment')
+
+  const tell = (what: 'archiveTask' | 'restoreTask') =>
+    page.evaluate(
+      ([name, { projectId, taskId }]) =>
+        appState.projects.projects.get(projectId)!.mountedProject!.taskManager[name](taskId),
+      [what, place] as const,
+    )
+  await tell('archiveTask')
+  await waitFor('the folder to go', () => !existsSync(path))
+  await tell('restoreTask')
+  expect(await showTask(tolvan, place)).toBe(path)
+  expect(worktree.git('log', '-1', '--format=%s %D')).toBe('experiment HEAD -> experiment')
+  for (const [name, work] of Object.entries({ cP: 'the first work of claude', cl1: 'the work of cl1' })) {
+    await page.evaluate(id => task.taskView.tabManager.openConversation(id), idOf(name))
+    await waitFor(`${name} again`, async () => (await textOf(name)).includes(`remembers [${work}]`))
+  }
+  await say('cl1', 'more work of cl1')
+  await page.screenshot({ path: join(pictures, 'restored-task.png') })
+})
+
 const tabOf = (name: string) =>
   tolvan.page.getByRole('group', { name: 'Tabs' }).getByRole('button', { name: `Close ${name}` })
 

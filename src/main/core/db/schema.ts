@@ -70,6 +70,8 @@ export interface Schema {
     is_strangers: Flag
     /** The branch that was last seen in the task's folder. Null if that is `task_branch`. */
     checked_out_branch: string | null
+    /** The folder that was removed when the task was archived, with all links resolved. */
+    former_folder: string | null
   }
   /** The folders below the worktree directory that hold the projects' worktrees. */
   worktree_pools: { project_id: string; folder_name: string }

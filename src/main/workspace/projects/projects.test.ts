@@ -111,7 +111,8 @@ test.each(['this machine', 'an SSH host'])(
     }
     for (const [name, path] of Object.entries(places)) {
       repository.git('worktree', 'add', '-q', '-b', name, path)
-      run(db.insertInto('tasks').values({ id: name, project_id: id, name, status: 'todo', task_branch: name }))
+      const task = { id: name, project_id: id, name, status: 'todo', task_branch: name, former_folder: path }
+      run(db.insertInto('tasks').values(task))
       run(db.insertInto('task_folders').values({ task_id: name, folder: path }))
     }
     await vi.waitFor(() => expect(first(db.selectFrom('projects').select('known_commit'))?.known_commit).toBeTruthy())
@@ -138,6 +139,8 @@ test.each(['this machine', 'an SSH host'])(
     expect(new TestRepository(places.taken).git('log', '--format=%s')).toBe('of another repository')
     const folders = all(db.selectFrom('task_folders').selectAll())
     expect(Object.fromEntries(folders.map(row => [row.task_id, row.folder]))).toEqual({ ...places, near })
+    const formerFolders = all(db.selectFrom('tasks').select(['id', 'former_folder']))
+    expect(Object.fromEntries(formerFolders.map(row => [row.id, row.former_folder]))).toEqual({ ...places, near })
     expect(JSON.parse(moved.read('.tolvan.json'))).toEqual({
       worktreeDirectory: join(to, 'work trees'),
       shellSetup: inside,

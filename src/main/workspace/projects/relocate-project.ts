@@ -71,32 +71,25 @@ async function moveWorktreeDirectory(machine: WorkspaceType, move: Move): Promis
 }
 
 function storeMove(projectId: string, move: Move): Project {
+  const followAll = <Row extends { folder: string | null }>(
+    rows: Row[],
+    update: (row: Row, folder: string) => Parameters<typeof run>[0],
+  ) => {
+    for (const row of rows) if (row.folder !== null) run(update(row, follow(row.folder, move)))
+  }
   return transaction(() => {
-    const ownFolders = db
-      .selectFrom('task_folders')
-      .innerJoin('tasks', 'tasks.id', 'task_folders.task_id')
-      .select(['task_id', 'folder'])
-      .where('project_id', '=', projectId)
-    for (const { task_id, folder } of all(ownFolders)) {
-      run(
-        db
-          .updateTable('task_folders')
-          .set({ folder: follow(folder, move) })
-          .where('task_id', '=', task_id),
-      )
-    }
+    const ofProject = db.selectFrom('tasks').where('project_id', '=', projectId)
+    const folders = ofProject.innerJoin('task_folders', 'tasks.id', 'task_id').select(['task_id', 'folder'])
+    followAll(all(folders), ({ task_id }, folder) =>
+      db.updateTable('task_folders').set({ folder }).where('task_id', '=', task_id),
+    )
+    followAll(all(ofProject.select(['id', 'former_folder as folder'])), ({ id }, folder) =>
+      db.updateTable('tasks').set({ former_folder: folder }).where('id', '=', id),
+    )
+    const removals = db.selectFrom('task_removals').select(['id', 'folder']).where('project_id', '=', projectId)
+    followAll(all(removals), ({ id }, folder) => db.updateTable('task_removals').set({ folder }).where('id', '=', id))
     const directories = db.selectFrom('worktree_directories').select('directory').where('project_id', '=', projectId)
     for (const { directory } of all(directories)) noteWorktreeDirectory(projectId, follow(directory, move))
-    const removals = db.selectFrom('task_removals').select(['id', 'folder']).where('project_id', '=', projectId)
-    for (const { id, folder } of all(removals)) {
-      if (folder !== null)
-        run(
-          db
-            .updateTable('task_removals')
-            .set({ folder: follow(folder, move) })
-            .where('id', '=', id),
-        )
-    }
     const update = db.updateTable('projects').set({ path: move.to, updated_at: NOW }).where('id', '=', projectId)
     const row = first(update.returningAll())
     if (!row) throw new Error('The project was deleted')

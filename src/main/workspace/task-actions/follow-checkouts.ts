@@ -1,9 +1,6 @@
-import { taskBranchChangedChannel } from '#shared/events.ts'
-
-import { events } from '../../core/events/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
 import { gitWatcherRegistry } from '../git-watcher/index.ts'
-import { findTask, taskManager, updateTask } from '../tasks/index.ts'
+import { noteCheckout, taskManager } from '../tasks/index.ts'
 import { resolveWorkspace } from '../workspaces/index.ts'
 
 const inTurn = createTurns()
@@ -25,11 +22,6 @@ function noteBranch(workspaceId: string, getTaskIds: () => string[]): Promise<vo
     const checkedOutBranch = await resolveWorkspace(workspaceId)?.git.getCurrentBranch()
     // During a rebase there is none, and the task still belongs to the one before.
     if (!checkedOutBranch) return
-    for (const taskId of getTaskIds()) {
-      const task = findTask(taskId)
-      if (task?.taskBranch === undefined || task.checkedOutBranch === checkedOutBranch) continue
-      updateTask(taskId, { checked_out_branch: checkedOutBranch })
-      events.emit(taskBranchChangedChannel, { projectId: task.projectId, taskId, checkedOutBranch })
-    }
+    for (const taskId of getTaskIds()) noteCheckout(taskId, checkedOutBranch)
   })
 }

@@ -8,8 +8,8 @@ import { findTask, taskManager } from '../tasks/index.ts'
 export const inPushTurn = createTurns()
 
 /**
- * Whether the task's branch has another name than `branch` by now, or is gone with its task. Waits for a rename that has begun, since git knows
- * the new name before the task does.
+ * Whether the task's branch has another name than `branch` by now, or is gone with its task. Waits for a renaming that
+ * has begun, since git knows the new name before the task does.
  */
 export function isRenamed(taskId: string, branch: string): Promise<boolean> {
   return taskManager.inTurn(taskId, async () => findTask(taskId)?.taskBranch !== branch)

@@ -157,11 +157,11 @@ const published = { kind: 'new-branch', taskBranch: 'fix', pushBranch: true } as
 const fromRemote = (branch = 'main') =>
   ({ sourceBranch: { type: 'remote', branch, remote: { name: 'origin', url: '' } } }) as const
 /** Returns the titles of the warnings that the window gets from now on. */
-function hearWarnings(): () => string[] {
+function hearWarnings(): (part?: keyof CreateTaskWarning) => string[] {
   const emit = vi.spyOn(events, 'emit')
-  return () =>
+  return (part = 'title') =>
     emit.mock.calls.flatMap(([event, data]) =>
-      event === taskCreationWarningChannel ? (data as { warning: CreateTaskWarning }).warning.title : [],
+      event === taskCreationWarningChannel ? (data as { warning: CreateTaskWarning }).warning[part] : [],
     )
 }
 
@@ -323,6 +323,32 @@ test('archiving keeps all work, and restoring brings it back', async () => {
     archivedAt: undefined,
   })
   expect(told).toEqual(['created clean', 'created busy', 'archived clean', 'archived busy', 'updated clean'])
+})
+
+test('a restored task says on which branch its work is, if that is checked out elsewhere', async () => {
+  const warnings = hearWarnings()
+  const { taskBranch } = await create('fix')
+  const path = await tasks.getTaskPath('fix')
+  const worktree = new TestRepository(path)
+  worktree.git('switch', '-q', '-c', 'experiment')
+  worktree.commit('work')
+  const archiveAndRestore = async () => {
+    tasks.archiveTask(project.id, 'fix')
+    await removals()
+    expect(existsSync(path)).toBe(false)
+    tasks.restoreTask('fix')
+    expect(await tasks.provisionTask('fix')).toMatchObject({ path })
+    return worktree.git('branch', '--show-current')
+  }
+  expect(await archiveAndRestore()).toBe('experiment')
+  expect(findTask('fix')).toMatchObject({ taskBranch, checkedOutBranch: 'experiment', isStrangers: false })
+  await tasks.teardownTask(project.id, 'fix')
+  tasks.archiveTask(project.id, 'fix')
+  await removals()
+  repository.git('switch', '-q', 'experiment')
+  expect(await archiveAndRestore()).toBe(taskBranch)
+  expect(warnings()).toEqual(['"fix" goes on with its own branch'])
+  expect(warnings('message')).toEqual([`It has last worked on "experiment", which is checked out in ${project.path}.`])
 })
 
 test('deleting a task deletes only what belongs to it', async () => {

@@ -1,18 +1,21 @@
+import { taskCreationWarningChannel } from '#shared/events.ts'
 import type { Task } from '#shared/tasks.ts'
 
+import { events } from '../../core/events/index.ts'
 import { createWorkspaceFactory, forgetAllowance, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { TaskFolderFailure } from './provision-error.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
 import { followBranch, hasOwnBranch } from './task-branches.ts'
-import { chooseWorkspaceId, enterFolder, getTaskFolder } from './task-folders.ts'
+import { chooseWorkspaceId, enterFolder, getFormerFolder, getTaskFolder } from './task-folders.ts'
+import { updateTask } from './task-records.ts'
 
 /** Provisions a task in a worktree of its project or in the project's own folder, here or on an SSH host. */
 export async function provisionLocalTask(provisioning: Provisioning): Promise<ProvisionedTask> {
   const { project, begin, logPrefix } = provisioning
   const { projectId, defaultWorkspaceType: type } = project
   begin('resolving-worktree', 'Resolving worktree…')
-  const task = await followBranch(project, provisioning.task)
-  const { path, place, workspaceId: id } = await resolveTaskWorkDir(task, project)
+  const followed = await followBranch(project, provisioning.task)
+  const { task, path, place, workspaceId: id } = await resolveTaskWorkDir(followed, project)
 
   begin('initialising-workspace', 'Initialising workspace…')
   const context = { task, path, project, sharesRepository: true, logPrefix }
@@ -30,25 +33,41 @@ interface WorkDir {
   /** The path with all links resolved. */
   place: string
   workspaceId: string
+  /** Marked as a stranger's if its new folder has their commits. */
+  task: Task
 }
 
 async function resolveTaskWorkDir(task: Task, project: OpenProject): Promise<WorkDir> {
   const { taskBranch, sourceBranch } = task
   const { worktreeService, repoPath } = project
   if (taskBranch === undefined) {
-    return { path: repoPath, place: repoPath, workspaceId: chooseWorkspaceId(project, task, repoPath) }
+    return { path: repoPath, place: repoPath, workspaceId: chooseWorkspaceId(project, task, repoPath), task }
   }
   let [place, workspaceId] = ['', '']
   const enter = (folder: string) => {
     place = folder
     workspaceId = enterFolder(project, task, folder)
   }
-  const onCreated = () => forgetAllowance(workspaceId)
-  const tenant = { before: getTaskFolder(task.id), enter, onCreated, isStrangers: task.isStrangers }
+  let isStrangers = task.isStrangers
+  const onCreated = (folder: { isStrangers: boolean }) => {
+    forgetAllowance(workspaceId)
+    if (isStrangers || !folder.isStrangers) return
+    isStrangers = true
+    updateTask(task.id, { is_strangers: true })
+  }
+  const lastBranch = task.checkedOutBranch === taskBranch ? undefined : task.checkedOutBranch
+  const onLeftBehind = (reason: string) => {
+    const title = `"${task.name}" goes on with its own branch`
+    const message = `It has last worked on "${lastBranch}", which ${reason}.`
+    events.emit(taskCreationWarningChannel, { projectId: project.projectId, warning: { title, message } })
+  }
+  const before = getTaskFolder(task.id)
+  const former = before ?? getFormerFolder(task.id)
+  const tenant = { before, former, lastBranch, enter, onCreated, onLeftBehind, isStrangers }
   // Both return an existing worktree too. Unlike `getWorktree` they wait for one that is just being removed.
   const folder = hasOwnBranch(task)
     ? await worktreeService.checkoutBranchWorktree(sourceBranch, taskBranch, tenant)
     : await worktreeService.checkoutExistingBranch(taskBranch, tenant, task.pullRequest)
   if (!folder.success) throw new TaskFolderFailure(folder.error, taskBranch)
-  return { path: folder.data, place, workspaceId }
+  return { path: folder.data, place, workspaceId, task: { ...task, isStrangers } }
 }

@@ -65,7 +65,11 @@ export async function startSessions(
     const [env, persistData] = await Promise.all([
       resolveTaskEnv(task, workspace, project),
       getPersistData(),
-      task.isStrangers && task.taskBranch && project.repository.markStrangersBranch(task.taskBranch),
+      // Another branch has its mark already, or is the person's own.
+      task.isStrangers &&
+        task.taskBranch !== undefined &&
+        task.taskBranch === task.checkedOutBranch &&
+        project.repository.markStrangersBranch(task.taskBranch),
     ])
     // Nothing is awaited after this check, so a cancelled task gets no sessions.
     begin('starting-sessions', 'Starting sessions…')

@@ -1,10 +1,12 @@
+import { taskBranchChangedChannel } from '#shared/events.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { all, db } from '../../core/db/index.ts'
+import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import type { OpenProject } from '../workspaces/index.ts'
 import { findRemovals } from './removal-records.ts'
-import { mapTaskRowToTask, updateTask } from './task-records.ts'
+import { findTask, mapTaskRowToTask, updateTask } from './task-records.ts'
 
 /** The ids of this project and of all projects in other working copies of its repository, which share its branches. */
 export async function findProjectsOnRepository({ projectId, worktreeService }: OpenProject): Promise<string[]> {
@@ -38,6 +40,14 @@ export async function findDoomedBranches(project: OpenProject, taskIds: string[]
   const due = projectIds.flatMap(findRemovals).filter(({ isDeleted, isOwnBranch }) => isDeleted && isOwnBranch)
   const branches = [...deleted.filter(hasOwnBranch), ...due].flatMap(({ taskBranch }) => taskBranch ?? [])
   return [...new Set(branches)].filter(branch => !stillUsed.has(branch))
+}
+
+/** Stores which branch is checked out in the task's folder, and tells the window. */
+export function noteCheckout(taskId: string, checkedOutBranch: string): void {
+  const task = findTask(taskId)
+  if (task?.taskBranch === undefined || task.checkedOutBranch === checkedOutBranch) return
+  updateTask(taskId, { checked_out_branch: checkedOutBranch })
+  events.emit(taskBranchChangedChannel, { projectId: task.projectId, taskId, checkedOutBranch })
 }
 
 /** The current name of a task's branch, which an agent or the person may have renamed in a terminal. */

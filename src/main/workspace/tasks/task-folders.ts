@@ -29,8 +29,18 @@ export function enterFolder(project: OpenProject, task: Task, folder: string): s
   return workspaceId
 }
 
+/** Call this when the folder of an archived task was removed. Others may use its path from now on. */
 export function leaveFolder(taskId: string): void {
-  run(db.deleteFrom('task_folders').where('task_id', '=', taskId))
+  const folder = getTaskFolder(taskId)
+  if (folder === undefined) return
+  updateTask(taskId, { former_folder: folder }, () => {
+    run(db.deleteFrom('task_folders').where('task_id', '=', taskId))
+  })
+}
+
+/** The folder that was removed when the task was archived. Many agents find their sessions by its path. */
+export function getFormerFolder(taskId: string): string | undefined {
+  return first(db.selectFrom('tasks').select('former_folder').where('id', '=', taskId))?.former_folder ?? undefined
 }
 
 export function getProjectIds(): string[] {

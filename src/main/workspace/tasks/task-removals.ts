@@ -9,7 +9,13 @@ import { openMachine, type OpenProject } from '../workspaces/index.ts'
 import { forgetTrust } from './forget-trust.ts'
 import { endMachineOf } from './machines.ts'
 import { deleteRemoval, findRemovals, storeRemoval, type Removal } from './removal-records.ts'
-import { findDoomedBranches, findProjectsOnRepository, findTasksOn, hasOwnBranch } from './task-branches.ts'
+import {
+  findDoomedBranches,
+  findProjectsOnRepository,
+  findTasksOn,
+  hasOwnBranch,
+  noteCheckout,
+} from './task-branches.ts'
 import { findDeletedProject, getProjectIds, getTaskFolder, leaveFolder } from './task-folders.ts'
 import type { TaskManager } from './task-manager.ts'
 import { findTask } from './task-records.ts'
@@ -120,6 +126,11 @@ async function removeFolderAndBranch(
   // The folder of a task from an earlier version may not be stored, and may contain work of others.
   const folder = removal.folder ?? (await worktreeService.getWorktree(taskBranch))
   const options = { discardWork: discardWork && removal.folder !== undefined, projects }
+  if (!isDeleted && folder !== undefined) {
+    // Restored with the folder. On hosts, nobody may have seen yet that an agent has switched.
+    const branch = await worktreeService.getBranchIn(folder)
+    if (branch !== undefined) noteCheckout(taskId, branch)
+  }
   const outcome = folder === undefined ? 'gone' : await worktreeService.removeWorktree(folder, options)
   if (outcome === 'failed') return removal
   if (outcome === 'gone' && folder !== undefined) await forgetTrust(project, folder)

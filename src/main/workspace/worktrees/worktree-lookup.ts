@@ -1,7 +1,7 @@
 import { log } from '../../core/log/index.ts'
 import type { GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
-import { readHeadLog } from './head-log.ts'
+import { readHeadLog, readRenaming } from './head-log.ts'
 import type { Pools } from './pools.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
@@ -15,12 +15,16 @@ export interface WorktreeRecord {
   locked?: string
 }
 
-/** A worktree that is in the project's pool. */
-export interface PooledWorktree {
-  record: WorktreeRecord
+export interface PlaceInPool {
+  pool: string
   /** The branch for which the folder was created. */
   name: string
   folder: string
+}
+
+/** A worktree that is in the project's pool. */
+export interface PooledWorktree extends Omit<PlaceInPool, 'pool'> {
+  record: WorktreeRecord
 }
 
 export interface FoundWorktree {
@@ -80,15 +84,25 @@ export class WorktreeLookup {
   }
 
   async pooled(records: WorktreeRecord[]): Promise<PooledWorktree[]> {
+    const find = await this.#placesInPools()
+    return records.slice(1).flatMap(record => find(record.path).map(({ name, folder }) => ({ record, name, folder })))
+  }
+
+  /** Where a path with all links resolved lies in the pools. Undefined if it is outside of them. */
+  async placeInPool(path: string): Promise<PlaceInPool | undefined> {
+    const find = await this.#placesInPools()
+    return find(path)[0]
+  }
+
+  async #placesInPools(): Promise<(path: string) => PlaceInPool[]> {
     const { paths, realPath } = this.#files
     const pools = await Promise.all(this.#pools.all.map(async pool => ({ pool, real: await realPath(pool) })))
-    return records.slice(1).flatMap(record =>
+    return path =>
       pools.flatMap(({ pool, real }) => {
-        const inside = paths.relative(real, record.path)
+        const inside = paths.relative(real, path)
         if (inside === '' || inside.startsWith('..') || paths.isAbsolute(inside)) return []
-        return [{ record, name: inside.replaceAll(paths.sep, '/'), folder: paths.join(pool, inside) }]
-      }),
-    )
+        return [{ pool, name: inside.replaceAll(paths.sep, '/'), folder: paths.join(pool, inside) }]
+      })
   }
 
   /**
@@ -197,7 +211,7 @@ export class WorktreeLookup {
   async #nameToday(name: string, record: WorktreeRecord): Promise<string> {
     if (record.branch === undefined || record.branch === name) return name
     for (const { event } of (await readHeadLog(this.#git, record.path)).toReversed()) {
-      const [, from, to] = /^Branch: renamed refs\/heads\/(\S+) to refs\/heads\/(\S+)$/.exec(event) ?? []
+      const [from, to] = readRenaming(event)
       if (from === name && to) name = to
     }
     return name

@@ -5,12 +5,19 @@ import { log } from '../../core/log/index.ts'
 import { ExecError, withoutHooks } from '../../host/exec/index.ts'
 import { setUpstream, type GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
+import { noteRenaming } from './head-log.ts'
 import { OwnFiles } from './own-files.ts'
 import type { Pools } from './pools.ts'
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
-import { isUnfinished, WorktreeLookup, type PooledWorktree, type WorktreeRecord } from './worktree-lookup.ts'
+import {
+  isUnfinished,
+  WorktreeLookup,
+  type PlaceInPool,
+  type PooledWorktree,
+  type WorktreeRecord,
+} from './worktree-lookup.ts'
 
 /** How often to check whether another git has finished creating a worktree. */
 const POLL_MS = 250
@@ -35,11 +42,16 @@ interface NewBranch {
   track: boolean
 }
 
-interface Addition {
+export interface Addition {
   records: WorktreeRecord[]
+  /** The branch to check out. */
+  checkout: string
+  /** Present if that does not exist yet. */
   newBranch?: NewBranch
-  /** Where the task worked before, with all links resolved. */
+  /** The worktree of the task, with all links resolved. */
   before?: string
+  /** A path that the new worktree gets if it is in a pool and free. */
+  former?: string
   /** Called with the folder, with all links resolved, before anything is created there. */
   enter: (folder: string) => void
   /** Whether git runs the repository's own hook in the new worktree. */
@@ -139,25 +151,33 @@ export class WorktreePool {
   }
 
   /**
-   * Creates the worktree of a branch that is not checked out anywhere. If git still knows a worktree whose folder was
-   * deleted, that one is restored with its staged changes, and `isNew` is false.
+   * Creates the worktree of a task with this branch, while the branch to check out is not in any other. If git still
+   * knows a worktree whose folder was deleted, that one is restored with its staged changes, and `isNew` is false.
    */
   async add(branch: string, addition: Addition): Promise<{ folder: string; isNew: boolean }> {
     const { records, enter } = addition
-    const lost = await this.#findLost(branch, addition)
+    const lost = await this.#findLost(addition)
     if (lost) {
       enter(lost.record.path)
       await this.#revive(lost.folder)
       return { folder: lost.folder, isNew: false }
     }
     const { current } = this.#pools
-    for (const pool of current) {
-      const folder = this.#files.paths.join(pool, branch)
+    const former = await this.#findFormer(addition)
+    for (const choice of [former, ...current.map(pool => ({ pool, name: branch }))]) {
+      if (!choice) continue
+      const { pool, name } = choice
+      const folder = this.#files.paths.join(pool, name)
       const place = await this.#placeAt(folder, records)
-      if (place === 'taken' || (pool === current[0] && (await this.#holdsOthers(pool, records)))) continue
+      if (place === 'taken') continue
+      if (choice !== former && pool === current[0] && (await this.#holdsOthers(pool, records))) continue
       enter(await this.#files.realPath(folder))
-      if (place === 'left-over') await this.#setAside(folder, pool, branch)
-      await this.#addAt(folder, branch, addition)
+      if (place === 'left-over') await this.#setAside(folder, pool, name)
+      await this.#addAt(folder, addition)
+      // Otherwise it would pass for the worktree of a new branch with the old name.
+      if (name !== branch) {
+        await noteRenaming(this.#git, folder, { from: name, to: branch, options: withoutHooks(this.#tools.ctx) })
+      }
       return { folder, isNew: true }
     }
     throw new Error(`The folders for worktrees of "${branch}" hold something else: ${current.join(', ')}`)
@@ -208,13 +228,20 @@ export class WorktreePool {
     return all.find(pool => folder.startsWith(pool + this.#files.paths.sep)) ?? current[0]
   }
 
+  /** The place of the task's former folder, unless others work there by now. */
+  async #findFormer({ former, before }: Addition): Promise<PlaceInPool | undefined> {
+    if (former === undefined) return undefined
+    const isOthers = former !== before && this.#findOccupant(former, { archivedToo: true, projects: [] }) !== undefined
+    return isOthers ? undefined : this.#lookup.placeInPool(former)
+  }
+
   /** Finds a worktree that git knows, but whose folder or `.git` file was deleted. */
-  async #findLost(branch: string, { records, before }: Addition): Promise<PooledWorktree | undefined> {
+  async #findLost({ records, before, checkout }: Addition): Promise<PooledWorktree | undefined> {
     const pooled = await this.#lookup.pooled(records)
     const isBefore = ({ record }: PooledWorktree) => record.path === before
     for (const worktree of [...pooled.filter(isBefore), ...pooled.filter(item => !isBefore(item))]) {
       const { record, name, folder } = worktree
-      if (!isBefore(worktree) && (record.branch ?? name) !== branch) continue
+      if (!isBefore(worktree) && (record.branch ?? name) !== checkout) continue
       if (record.locked === undefined && !(await this.#isInWorkingCopy(folder))) return worktree
     }
     return undefined
@@ -262,8 +289,8 @@ export class WorktreePool {
     })
   }
 
-  async #addAt(folder: string, branch: string, addition: Addition): Promise<void> {
-    const { records, newBranch, runsHooks, meanwhile } = addition
+  async #addAt(folder: string, addition: Addition): Promise<void> {
+    const { records, checkout: branch, newBranch, runsHooks, meanwhile } = addition
     // Git refuses a branch if it knows a worktree for it, even if that folder was deleted or belongs to another
     // repository.
     const known = records.filter(record => record.branch === branch)

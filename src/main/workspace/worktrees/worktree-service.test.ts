@@ -437,6 +437,67 @@ describe('removing', () => {
     expect(await goOn()).toEqual({ success: true, data: join(pool, 'better') })
     expect(enter.mock.calls).toEqual([[folder], [folder], [join(pool, 'better')]])
   })
+
+  test('a folder that was removed is created again where it was, unless others have its path by now', async () => {
+    expectLogged(/moved files out of the way of a new worktree/, /cannot go on in its former folder/)
+    const folder = await make('fix')
+    repository.git('branch', '-m', 'fix', 'better')
+    const goOn = (former = folder) => worktrees.checkoutExistingBranch('better', { former, enter: () => {} })
+    const remove = () => worktrees.removeWorktree(folder)
+    expect(await remove()).toBe('gone')
+    write(join(folder, 'left.txt'))
+    expect(await goOn()).toEqual({ success: true, data: folder })
+    expect(readdirSync(folder)).not.toContain('left.txt')
+    // The folder is not that of a new branch with its old name.
+    expect(await worktrees.getWorktree('fix')).toBeUndefined()
+    expect(await worktrees.getWorktree('better')).toBe(folder)
+
+    await remove()
+    expect(await make('fix')).toBe(folder)
+    expect(await goOn()).toEqual({ success: true, data: join(pool, 'better') })
+    const missingDrive = join(root, 'worktrees/drive')
+    write(missingDrive)
+    worktrees.usePools([pool, join(missingDrive, 'app')])
+    for (const former of [join(root, 'elsewhere'), join(missingDrive, 'app/fix')]) {
+      await worktrees.removeWorktree(join(pool, 'better'))
+      expect(await goOn(former)).toEqual({ success: true, data: join(pool, 'better') })
+    }
+  })
+
+  test('a new folder of a task has the branch that was checked out in its former one', async () => {
+    const folder = await make('fix')
+    new TestRepository(folder).git('switch', '-q', '-c', 'experiment')
+    const reasons: string[] = []
+    const made: boolean[] = []
+    const tenant = {
+      former: folder,
+      lastBranch: 'experiment',
+      enter: () => {},
+      onCreated: ({ isStrangers }: { isStrangers: boolean }) => void made.push(isStrangers),
+      onLeftBehind: (reason: string) => void reasons.push(reason),
+    }
+    const goOn = async () => {
+      await worktrees.removeWorktree(folder)
+      expect(await worktrees.checkoutBranchWorktree(main, 'fix', tenant)).toEqual({ success: true, data: folder })
+      return new TestRepository(folder).git('branch', '--show-current')
+    }
+    expect(await goOn()).toBe('experiment')
+    repository.write({ '.env': 'SECRET=1' })
+    repository.hook('post-checkout', `touch '${join(root, 'ran')}'`)
+    repository.git('config', 'branch.experiment.tolvan-stranger', 'true')
+    expect(await goOn()).toBe('experiment')
+    expect([existsSync(join(root, 'ran')), existsSync(join(folder, '.env'))]).toEqual([false, false])
+    expect([made, reasons]).toEqual([[false, true], []])
+
+    await worktrees.removeWorktree(folder)
+    repository.git('switch', '-q', 'experiment')
+    expect(await goOn()).toBe('fix')
+    expect(reasons).toEqual([`is checked out in ${repository.path}`])
+    repository.git('switch', '-q', 'main')
+    repository.git('branch', '-D', 'experiment')
+    expect(await goOn()).toBe('fix')
+    expect(reasons).toHaveLength(1)
+  })
 })
 
 describe('interrupted operations', () => {

@@ -3,7 +3,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { createGitRunner, fetchedRef, fetchFrom, type GitRunner } from '../git/index.ts'
+import { createGitRunner, fetchedRef, fetchFrom, isStrangersBranch, type GitRunner } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
@@ -13,8 +13,8 @@ import { copyPreservedFiles, findPreservedFiles, findRevealed } from './preserve
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
-import { WorktreeLookup, type FoundWorktree } from './worktree-lookup.ts'
-import { WorktreePool, type FindOccupant, type RemovalOutcome } from './worktree-pool.ts'
+import { WorktreeLookup, type FoundWorktree, type WorktreeRecord } from './worktree-lookup.ts'
+import { WorktreePool, type Addition, type FindOccupant, type RemovalOutcome } from './worktree-pool.ts'
 
 export type CheckoutWorktreeError =
   | { type: 'branch-not-found'; branch: string }
@@ -41,15 +41,39 @@ export interface WorktreeServiceOptions {
 export interface Tenant {
   /** The folder in which the task worked last. It continues there, whatever is checked out by now. */
   before?: string
+  /** The same, or the folder that was removed when the task was archived. A new folder gets its path if it is free. */
+  former?: string
+  /**
+   * The branch that was checked out there, if that is not the task's own. If it is free, a new folder gets it again.
+   */
+  lastBranch?: string
+  /** Called if it does not, although that branch still exists. The reason is the end of a sentence about it. */
+  onLeftBehind?: (reason: string) => void
   /** Called as soon as the folder is chosen, and before it is created. */
   enter: (folder: string) => void
   /** Called when the folder was created, or was restored after somebody had deleted it. */
-  onCreated?: () => void
+  onCreated?: (folder: { isStrangers: boolean }) => void
   /** For the branch of a stranger. No hook runs in its new folder, and none of the person's files are copied there. */
   isStrangers?: boolean
 }
 
 const NOBODY: Tenant = { enter: () => {} }
+
+/** What a new folder takes over from the task's former one. */
+interface Legacy {
+  former?: string
+  lastBranch?: string
+  /** Why it does not get the last branch. */
+  reason?: string
+}
+
+/** Returns what is still worth a try when a folder could not be created with all of this. */
+function withLess({ former, lastBranch, reason }: Legacy): Legacy | undefined {
+  if (former !== undefined) return { lastBranch, reason }
+  return lastBranch === undefined ? undefined : { reason: 'could not be checked out again' }
+}
+
+type Plan = Omit<Addition, 'meanwhile' | 'runsHooks'>
 
 /** Where a branch starts that does not exist yet. */
 interface BranchStart {
@@ -166,6 +190,13 @@ export class WorktreeService {
     })
   }
 
+  /** The branch that is checked out in a worktree of the pool, if any. */
+  async getBranchIn(worktreePath: string): Promise<string | undefined> {
+    const realPath = await this.#tools.files.realPath(worktreePath)
+    const pooled = await this.#lookup.pooled(await this.#lookup.read())
+    return pooled.find(({ record }) => record.path === realPath)?.record.branch
+  }
+
   /**
    * Removes a worktree of the pool, but not its branch. A worktree in which others work is kept, and so is one with
    * work that is nowhere else, unless the person has agreed to lose it. `projects` are those that existed when the
@@ -239,30 +270,65 @@ export class WorktreeService {
 
   async #findOrMake(
     branchName: string,
-    { before, enter, onCreated, isStrangers = false }: Tenant,
+    tenant: Tenant,
     start: BranchStart,
+    legacy: Legacy = tenant,
   ): Promise<Result<string, CheckoutWorktreeError>> {
+    const { before, enter } = tenant
     const local = `refs/heads/${branchName}`
     const [records, commit] = await Promise.all([
-      this.#pool.readSettled({ branch: branchName, folder: before }),
+      this.#pool.readSettled({ branch: branchName, folder: before ?? tenant.former }),
       this.#firstRef([local, ...start.refs]),
     ])
     const found = await this.#lookup.find(branchName, records, before)
-    if (found) {
+    const isBack = found !== undefined && found.realPath === before
+    // In the main checkout, others decide what is checked out.
+    const isInherited = !isBack && tenant.former !== records[0]?.path
+    const { last, reason = legacy.reason } = isInherited ? await this.#findLast(legacy, records) : {}
+    if (found && last === undefined) {
       enter(found.realPath)
+      if (reason !== undefined) tenant.onLeftBehind?.(reason)
       return ok(found.folder)
     }
-    if (!commit) return err({ type: 'branch-not-found', branch: start.branch })
-    const newBranch = commit === local ? undefined : { start: commit, track: start.track }
+    const ref = last === undefined ? commit : `refs/heads/${last}`
+    if (!ref) return err({ type: 'branch-not-found', branch: start.branch })
+    const newBranch = last !== undefined || ref === local ? undefined : { start: ref, track: start.track }
+    try {
+      const plan = { records, checkout: last ?? branchName, newBranch, before, former: legacy.former, enter }
+      const folder = await this.#make(branchName, tenant, ref, plan)
+      if (reason !== undefined) tenant.onLeftBehind?.(reason)
+      return ok(folder)
+    } catch (error) {
+      // For example, the drive of the former folder is gone.
+      const rest = withLess({ ...legacy, lastBranch: last, reason })
+      if (!rest) throw error
+      log.warn('WorktreeService: a task cannot go on in its former folder', { branchName, error: String(error) })
+      return this.#findOrMake(branchName, tenant, start, rest)
+    }
+  }
+
+  async #make(branchName: string, tenant: Tenant, ref: string, plan: Plan): Promise<string> {
+    const { checkout } = plan
+    // An agent may have checked out a stranger's pull request in the task's former folder.
+    const isStrangers =
+      tenant.isStrangers === true ||
+      (checkout !== branchName && (await isStrangersBranch(this.#git, { type: 'local', branch: checkout })))
     let search: Promise<OwnFile[]> | undefined
     const findPreserved = () =>
-      (search ??= isStrangers ? Promise.resolve([]) : this.#findPreservedFiles(commit).catch(logCopyFailure))
+      (search ??= isStrangers ? Promise.resolve([]) : this.#findPreservedFiles(ref).catch(logCopyFailure))
     await this.#ignorePool()
-    const addition = { records, newBranch, before, enter, meanwhile: findPreserved, runsHooks: !isStrangers }
+    const addition = { ...plan, meanwhile: findPreserved, runsHooks: !isStrangers }
     const { folder, isNew } = await this.#pool.add(branchName, addition)
-    onCreated?.()
+    tenant.onCreated?.({ isStrangers })
     await this.#copyPreservedFiles(folder, await findPreserved(), isNew).catch(logCopyFailure)
-    return ok(folder)
+    return folder
+  }
+
+  /** The branch that a new folder of a task gets instead of the task's own, or the reason why it does not. */
+  async #findLast({ lastBranch }: Legacy, records: WorktreeRecord[]): Promise<{ last?: string; reason?: string }> {
+    if (lastBranch === undefined || !(await this.#firstRef([`refs/heads/${lastBranch}`]))) return {}
+    const place = await this.#lookup.find(lastBranch, records)
+    return place ? { reason: `is checked out in ${place.folder}` } : { last: lastBranch }
   }
 
   /**
