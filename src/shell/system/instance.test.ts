@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { chownSync, existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
+import { chmodSync, chownSync, existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
 import { Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -84,6 +84,21 @@ test('a start waits for a program that is ending, and then takes its place', asy
   expect(await claimInstance(folder, ['y'], () => true)).toBeUndefined()
   instance!.release()
   expect(existsSync(join(folder, 'instance.sock'))).toBe(false)
+})
+
+test('a start says which folder cannot be written', async () => {
+  mkdirSync(join(folder, 'data'))
+  for (const path of ['data', '']) chmodSync(join(folder, path), 0o555)
+  const isRoot = process.getuid!() === 0
+  if (isRoot) process.seteuid!(65_534) // Root has access to everything.
+  const claim = (path: string) => claimInstance(join(folder, path), [], () => true)
+  try {
+    await expect(claim('.config/tolvan')).rejects.toThrow(`the folder ${folder} cannot be written`)
+    await expect(claim('data')).rejects.toThrow(`the folder ${join(folder, 'data')} cannot be written`)
+  } finally {
+    if (isRoot) process.seteuid!(0)
+    for (const path of ['', 'data']) chmodSync(join(folder, path), 0o755)
+  }
 })
 
 test('a start is heard where a connection can only be closed in both directions, as on Windows', async () => {

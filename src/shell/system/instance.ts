@@ -1,4 +1,4 @@
-import { mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { createServer, type Server } from 'node:net'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -27,8 +27,8 @@ export async function claimInstance(
   const address = instanceAddress(userData)
   // Only one start at a time may check whether the existing socket is dead, and replace it.
   const gate = join(userData, 'starting')
-  mkdirSync(userData, { recursive: true, mode: 0o700 })
-  if (process.platform !== 'win32') mkdirSync(dirname(address), { recursive: true, mode: 0o700 })
+  makeFolder(userData)
+  if (process.platform !== 'win32') makeFolder(dirname(address))
   if (isTakenByOthers(address)) throw new Error(`another user of this machine has made ${dirname(address)}`)
 
   for (const end = performance.now() + PATIENCE_MS; performance.now() < end; await sleep(25)) {
@@ -49,11 +49,28 @@ export async function claimInstance(
   throw new Error('it runs already, but does not answer. End that program, then start again.')
 }
 
+function makeFolder(path: string): void {
+  try {
+    mkdirSync(path, { recursive: true, mode: 0o700 })
+  } catch (error) {
+    throw notWritable(path, error)
+  }
+}
+
+/** The system's own error names the folder that is missing, and not the one around it that it protects. */
+function notWritable(path: string, cause: unknown): Error {
+  let folder = dirname(path)
+  while (!existsSync(folder) && folder !== dirname(folder)) folder = dirname(folder)
+  return new Error(`the folder ${folder} cannot be written`, { cause })
+}
+
 function enter(gate: string): boolean {
   try {
     mkdirSync(gate)
     return true
-  } catch {
+  } catch (error) {
+    // Windows answers "EPERM" while it removes the last gate.
+    if (!['EEXIST', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw notWritable(gate, error)
     try {
       // `Math.abs`, because a gate from before the clock was set back lies in the future.
       if (Math.abs(Date.now() - statSync(gate).mtimeMs) > STALE_GATE_MS) rmdirSync(gate)
