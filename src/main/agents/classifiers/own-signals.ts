@@ -99,6 +99,11 @@ const TITLE_SIGNS: Partial<Record<string, [RegExp, TitleMeaning][]>> = {
   ],
 }
 
+/** Whether the agent's title says what it does, as soon as it has started. */
+export function hasTellingTitle(providerId: string): boolean {
+  return TITLE_SIGNS[providerId] !== undefined
+}
+
 /** Returns undefined if the title says nothing about the agent's work. */
 export function readTitle(providerId: string, title: string): TitleMeaning | undefined {
   return TITLE_SIGNS[providerId]?.find(([sign]) => sign.test(title))?.[1]

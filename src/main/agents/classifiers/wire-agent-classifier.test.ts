@@ -299,6 +299,15 @@ test('where a title can mean a question, the words on the screen decide, and "No
   expect(agent.kinds()).toEqual(['working', 'permission_prompt', 'idle'])
 })
 
+test('a slow start is no end, unless the agent sets no title', async () => {
+  const agent = start('codex')
+  agent.address()
+  await agent.say('› \r\n  ? for shortcuts', 19_000)
+  expect(agent.kinds()).toEqual([])
+  await agent.say('', 2000)
+  expect(agent.kinds()).toEqual(['idle_prompt'])
+})
+
 test("Codex's title asks, in turns with and without a sign", async () => {
   const agent = start('codex')
   await agent.entitle('the computer')

@@ -9,7 +9,14 @@ import type { IPtySession } from '../pty/index.ts'
 import type { ClassifierResult } from './classifier.ts'
 import { createClassifier } from './classifiers.ts'
 import { createEmissionGuard } from './emission-guard.ts'
-import { createSignalReader, readTitle, UNDERSTANDS_STATES, type OwnReport, type TitleMeaning } from './own-signals.ts'
+import {
+  createSignalReader,
+  hasTellingTitle,
+  readTitle,
+  UNDERSTANDS_STATES,
+  type OwnReport,
+  type TitleMeaning,
+} from './own-signals.ts'
 import { isSubstantiveOutput } from './strip-ansi.ts'
 
 /** An agent that prints nothing for this long has paused. Its output is then searched for the reason. */
@@ -22,6 +29,8 @@ const DRAWS_AFTER_TITLE_MS = 1000
 const DRAWS_AFTER_HOOK_MS = 1000
 /** An agent that was stopped may say for this long that it works. */
 const STOPS_MS = 2000
+/** An agent that has not set its title by then will never do it. */
+const STARTS_MS = 20_000
 /** Moves the cursor to a fixed position on the screen. */
 // oxlint-disable-next-line no-control-regex
 const PLACED = /\x1b\[[\d;]*H/
@@ -55,6 +64,8 @@ export function wireAgentClassifier(
   /** The agent writes its state, so nothing else has to be looked at. */
   let isTold = false
 
+  /** Until then, an agent that shows its prompt is still starting, and has not done its first work. */
+  let startsUntil = hasTellingTitle(providerId) && !isJoined ? performance.now() + STARTS_MS : 0
   /** The latest title that says something. */
   let title: TitleMeaning | undefined
   let titleSince = 0
@@ -112,6 +123,7 @@ export function wireAgentClassifier(
   const noteTitle = (meaning: TitleMeaning | undefined) => {
     const now = performance.now()
     if (meaning === undefined || meaning === title) return
+    startsUntil = 0
     if (meaning === 'works' && (!isPrompted || now - stoppedAt < STOPS_MS)) return
     // In tmux, the title of Claude Code always looks like that.
     if (meaning === 'pauses' && providerId === 'claude' && !hasEverWorked) return
@@ -145,7 +157,9 @@ export function wireAgentClassifier(
       guard.forgetLast()
       isAddressed = false
     }
-    if (title === undefined) reportWords(news ?? onlyPrompt(all.classify()))
+    const startsFor = startsUntil - performance.now()
+    if (title === undefined && startsFor > 0 && !isReason(news)) checkIn(startsFor)
+    else if (title === undefined) reportWords(news ?? onlyPrompt(all.classify()))
     else reportPause(news, title)
   }
 
@@ -153,7 +167,7 @@ export function wireAgentClassifier(
   const reportPause = (news: ClassifierResult | undefined, meaning: 'rests' | 'pauses') => {
     // Questions at the start come before the first title of the agent's own.
     const mayAsk = meaning === 'pauses' || !(hasEverWorked || isJoined)
-    if (news?.type === 'error' || news?.type === 'interrupted' || (mayAsk && isQuestion(news))) {
+    if (isReason(news) && (mayAsk || !isQuestion(news))) {
       if (isNews(news)) reportResult(news)
       return
     }
@@ -242,7 +256,12 @@ export function wireAgentClassifier(
   })
 }
 
-function isQuestion(result: ClassifierResult | undefined): result is ClassifierResult {
+/** Whether the words tell why the agent has paused, and not only that. */
+function isReason(result: ClassifierResult | undefined): result is ClassifierResult {
+  return result?.type === 'error' || result?.type === 'interrupted' || isQuestion(result)
+}
+
+function isQuestion(result: ClassifierResult | undefined): boolean {
   return result?.type === 'notification' && isAttentionNotification(result.notificationType)
 }
 
