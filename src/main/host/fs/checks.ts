@@ -1,4 +1,6 @@
-import { readFile, stat } from 'node:fs/promises'
+import { getSystemErrorMessage } from 'node:util'
+
+import { errorMessage } from '#shared/error-message.ts'
 
 import { FileSystemError } from './types.ts'
 
@@ -6,12 +8,6 @@ import { FileSystemError } from './types.ts'
 export function assertFile(stats: { isDirectory(): boolean; isFile(): boolean }, path: string): void {
   if (stats.isDirectory()) throw new FileSystemError(`Path is a directory: ${path}`, 'IS_DIRECTORY', path)
   if (!stats.isFile()) throw new FileSystemError(`Not a regular file: ${path}`, 'UNKNOWN', path)
-}
-
-/** Reads a text that may be a stranger's. Throws if a pipe or a device is in its place, which may never end. */
-export async function readTextFile(path: string): Promise<string> {
-  assertFile(await stat(path), path)
-  return readFile(path, 'utf8')
 }
 
 export function alreadyExists(path: string): FileSystemError {
@@ -29,4 +25,14 @@ export function leadsIntoGit(path: string, realPath: string): boolean {
 
 export function leadsOut(path: string, realPath: string): FileSystemError {
   return new FileSystemError(`A link leads out of the folder: ${path} lies at ${realPath}`, 'PATH_ESCAPE', path)
+}
+
+/**
+ * Such as "no space left on device". The system's own errors also have a code, and name the call and the path. Those that
+ * Node.js makes itself for a copy do so too, but have positive numbers and the reason apart.
+ */
+export function reasonOf(error: unknown): string {
+  const { errno, info } = error as NodeJS.ErrnoException & { info?: { message?: string } }
+  if (errno !== undefined && errno < 0) return getSystemErrorMessage(errno)
+  return info?.message ?? errorMessage(error)
 }

@@ -1,10 +1,11 @@
-export { alreadyExists, readTextFile } from './checks.ts'
+export { alreadyExists, reasonOf } from './checks.ts'
 export { globFolder } from './glob.ts'
 export { IMAGE_MIME_TYPES } from './images.ts'
 export { LocalFileSystem } from './local-file-system.ts'
 
 export { isFolder, makeFolders } from './make-folders.ts'
 export { MAX_TEXT_BYTES } from './read-result.ts'
+export { readTextFile, readWhole } from './read-start.ts'
 export { isPathInsideRoot, orMissing, realEntry, realTarget } from './real-paths.ts'
 export { globRemoteFolder } from './remote-glob.ts'
 export { isInFolder, isSameFolder } from './same-folder.ts'

@@ -1,5 +1,18 @@
 import { execFile } from 'node:child_process'
-import { chmod, chown, link, mkdir, mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
+import {
+  chmod,
+  chown,
+  link,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  truncate,
+  writeFile,
+} from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -84,18 +97,43 @@ test('text in a line longer than one block is found, also across the end of a bl
   expect(matches[0]!.preview).toHaveLength(200)
 })
 
-test('on a full disk a file keeps its old text', async () => {
-  const file = join(root, 'file')
-  await writeFile(file, 'old')
+/** Runs a script with `fs` and the functions of this module in a process with these limits, and returns its output. */
+async function runLimited(limits: string, script: string): Promise<string> {
+  const preparation = `
+    import { LocalFileSystem, readTextFile } from ${JSON.stringify(join(import.meta.dirname, 'index.ts'))}
+    const fs = new LocalFileSystem(${JSON.stringify(root)})`
+  const line = `${limits}; exec "$0" --input-type=module -e "$1"`
+  const { stdout } = await promisify(execFile)('bash', ['-c', line, process.execPath, `${preparation}\n${script}`])
+  return stdout
+}
+
+test('on a full disk a file keeps its old text, and no part of a new one stays', async () => {
+  await writeFile(join(root, 'old'), 'old')
   // A limit on the size of files fails like a full disk.
-  const line = `trap '' XFSZ; ulimit -f 4; exec "$0" --input-type=module -e "$1"`
-  const script = `
-    import { LocalFileSystem } from ${JSON.stringify(join(import.meta.dirname, 'index.ts'))}
-    await new LocalFileSystem(${JSON.stringify(root)}).write('file', 'new'.repeat(10_000))`
-  await expect(promisify(execFile)('bash', ['-c', line, process.execPath, script])).rejects.toThrow(
-    'Failed to write file: file',
+  const output = await runLimited(
+    `trap '' XFSZ; ulimit -f 4`,
+    `for (const name of ['old', 'new']) await fs.write(name, 'new'.repeat(10_000)).catch(error => console.log(error.message))`,
   )
-  expect(await readFile(file, 'utf8')).toBe('old')
+  expect(output).toBe('Failed to write file: old (file too large)\nFailed to write file: new (file too large)\n')
+  expect(await readdir(root)).toEqual(['old'])
+  expect(await readFile(join(root, 'old'), 'utf8')).toBe('old')
+})
+
+test.runIf(process.platform === 'linux')('a link to an endless file does not fill the memory', async () => {
+  await symlink('/proc/self/pagemap', join(root, 'endless.png'))
+  const output = await runLimited(
+    'ulimit -v 4000000',
+    `const { truncated, totalSize } = await fs.read('endless.png')
+    const { error } = await fs.readImage('endless.png')
+    const whole = await readTextFile(${JSON.stringify(join(root, 'endless.png'))}).catch(({ message }) => message)
+    console.log(JSON.stringify([truncated, totalSize, error, whole]))`,
+  )
+  expect(JSON.parse(output)).toEqual([
+    true,
+    0,
+    expect.stringContaining('Image too large'),
+    expect.stringContaining('is longer than 64 MB'),
+  ])
 })
 
 test('a reader never sees half a text, and a file keeps its permissions and its other names', async () => {
@@ -134,7 +172,7 @@ test('files that the person may not change stay as they are', async () => {
   try {
     await expect(fs.write('mine', 'new')).rejects.toMatchObject({
       code: 'PERMISSION_DENIED',
-      message: 'Failed to write file: mine',
+      message: 'Failed to write file: mine (permission denied)',
     })
     await expect(fs.write('folder/file', '')).rejects.toMatchObject({
       code: 'PERMISSION_DENIED',

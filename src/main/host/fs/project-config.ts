@@ -1,6 +1,7 @@
 import { errorMessage } from '#shared/error-message.ts'
 import { DEFAULT_PRESERVE_PATTERNS, PROJECT_CONFIG_FILE } from '#shared/project-settings.ts'
 
+import { MAX_WHOLE_BYTES, tooLong } from './read-start.ts'
 import type { IFileSystem, ProjectConfigResult } from './types.ts'
 
 /** What a project without a configuration file starts with. */
@@ -13,8 +14,12 @@ export const DEFAULT_TOLVAN_CONFIG = `${JSON.stringify(
 /** Reads the project's configuration file, and creates a missing one. */
 export function getProjectConfig(fs: IFileSystem): Promise<ProjectConfigResult> {
   return answer(fs, async () => {
-    // Read without a limit, since a text that was cut here would also be saved like that.
-    if (await fs.stat(PROJECT_CONFIG_FILE)) return (await fs.read(PROJECT_CONFIG_FILE, Infinity)).content
+    if (await fs.stat(PROJECT_CONFIG_FILE)) {
+      const { content, truncated } = await fs.read(PROJECT_CONFIG_FILE, MAX_WHOLE_BYTES)
+      // A text that was cut here would also be saved like that.
+      if (truncated) throw tooLong(PROJECT_CONFIG_FILE)
+      return content
+    }
     await fs.write(PROJECT_CONFIG_FILE, DEFAULT_TOLVAN_CONFIG)
     return DEFAULT_TOLVAN_CONFIG
   })

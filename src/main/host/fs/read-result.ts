@@ -6,7 +6,10 @@ import type { FileEntry, ReadResult } from './types.ts'
 export const MAX_TEXT_BYTES = 200 * 1024
 
 /** A byte-order mark stays in the text, so that saving keeps it. */
-export function toReadResult(bytes: Buffer, { size, mtime }: Pick<FileEntry, 'size' | 'mtime'>): ReadResult {
-  const truncated = size > bytes.length
+export function toReadResult(
+  bytes: Buffer,
+  { size, mtime }: Pick<FileEntry, 'size' | 'mtime'>,
+  truncated = size > bytes.length,
+): ReadResult {
   return { content: bytes.toString('utf8'), truncated, totalSize: size, mtime, lossy: truncated || !isUtf8(bytes) }
 }

@@ -4,9 +4,9 @@ import { extname, join } from 'node:path'
 
 import ignore from 'ignore'
 
-import { readTextFile } from './checks.ts'
 import { startGrepSieve } from './grep-sieve.ts'
 import { attempt, SEARCH_IGNORES } from './list.ts'
+import { readTextFile } from './read-start.ts'
 import { TimeLimit } from './time-limit.ts'
 import { TimeSlices } from './time-slices.ts'
 import type { FileSearchResult, SearchMatch, SearchOptions } from './types.ts'

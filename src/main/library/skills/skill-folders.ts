@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
+import { lstat, readdir, realpath, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
@@ -7,7 +7,7 @@ import { parseFrontmatter, type SkillRecord } from '#shared/skills.ts'
 
 import { whenFree } from '../../core/busy-files/index.ts'
 import { log } from '../../core/log/index.ts'
-import { makeFolders, orMissing } from '../../host/fs/index.ts'
+import { makeFolders, orMissing, readTextFile } from '../../host/fs/index.ts'
 import { AGENT_FOLDERS, FORMER_CLAUDE_FOLDER } from './agent-targets.ts'
 
 export const skillsFolder = () => join(homedir(), '.agentskills')
@@ -69,13 +69,7 @@ export function describeSkill(id: string, localPath: string, skillMdContent: str
 
 /** Returns undefined if the folder contains no readable skill. */
 export async function readSkillFile(folder: string): Promise<string | undefined> {
-  const path = join(folder, SKILL_FILE)
-  // Reading something else, such as a pipe, could wait for ever.
-  const isFile = await stat(path).then(
-    stats => stats.isFile(),
-    () => false,
-  )
-  return isFile ? readFile(path, 'utf8').catch(() => undefined) : undefined
+  return readTextFile(join(folder, SKILL_FILE)).catch(() => undefined)
 }
 
 /**

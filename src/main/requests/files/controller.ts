@@ -1,7 +1,5 @@
 import { posix } from 'node:path'
-import { getSystemErrorMessage } from 'node:util'
 
-import { errorMessage } from '#shared/error-message.ts'
 import { planEventChannel } from '#shared/events.ts'
 import { isWithin } from '#shared/paths.ts'
 import { err, ok, type Err, type Failure, type Result } from '#shared/result.ts'
@@ -15,6 +13,7 @@ import {
   alreadyExists,
   FileSystemError,
   isOnHost,
+  reasonOf,
   type IFileSystem,
   type ListOptions,
   type SearchOptions,
@@ -57,18 +56,13 @@ function request<Args extends unknown[], T>(
     withFiles(workspaceId, fs => run({ fs, projectId }, ...args))
 }
 
-const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
-
-/**
- * The system's own errors begin with a code and name the call: "EACCES: permission denied, mkdir '/work/a'". Those that
- * Node.js makes itself for a copy do so too, but have positive numbers and the reason apart.
- */
+/** The system's own errors begin with a code and name the call: "EACCES: permission denied, mkdir '/work/a'". */
 function describe(error: unknown): string {
-  const { errno, path = '', info } = error as NodeJS.ErrnoException & { info?: { message?: string } }
-  if (errno !== undefined && errno < 0) {
-    return [capitalize(getSystemErrorMessage(errno)), path].filter(Boolean).join(': ')
-  }
-  return info?.message ? `${capitalize(info.message)}.` : errorMessage(error)
+  const reason = reasonOf(error)
+  const { errno, path = '' } = error as NodeJS.ErrnoException
+  if (errno === undefined) return reason
+  const sentence = reason.charAt(0).toUpperCase() + reason.slice(1)
+  return errno < 0 ? [sentence, path].filter(Boolean).join(': ') : `${sentence}.`
 }
 
 /** Throws if the file system does not have this optional operation. Only those of SSH hosts lack some. */
