@@ -219,11 +219,15 @@ export abstract class ConversationSessions implements IConversationProvider {
   /** Claude Code asks before it runs what others have written for it. Most other agents do not. */
   async #refuseTrap({ id, providerId }: Conversation, agent: AgentRun): Promise<void> {
     this.#refused.delete(id)
-    if (!providerId || providerId === 'claude' || !(await this.options.isTrap?.(providerId))) return
+    if (!providerId || providerId === 'claude') return
+    const trap = await this.options.findTrap?.(providerId)
+    if (!trap) return
     this.#refused.set(id, agent)
     const name = getProvider(providerId)?.name ?? providerId
     throw new Error(
-      `A stranger has put settings for agents here, with which ${name} can run programs. Press "Run" above to allow them, and try again.`,
+      trap.kind === 'settings'
+        ? `A stranger has put settings for agents here, with which ${name} can run programs. Press "Run" above to allow them, and try again.`
+        : `A stranger has changed ${trap.path}, and ${name} could run this file, because the settings for agents here name it. Press "Run" above to allow that, and try again.`,
     )
   }
 

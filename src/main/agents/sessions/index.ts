@@ -21,6 +21,7 @@ export {
   type ConversationProviderOptions,
   type IConversationProvider,
   type SessionOptions,
+  type Trap,
 } from './types.ts'
 export { SshConversationProvider } from './ssh-conversation-provider.ts'
 export { openSsh2Pty } from './ssh-session.ts'

@@ -14,7 +14,7 @@ import { eventually, TestWindow } from '../pty/testing.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { LocalConversationProvider } from './local-conversation-provider.ts'
 import { TEST_AGENT, testConversation, testSupport } from './testing.ts'
-import type { ConversationProviderOptions } from './types.ts'
+import type { ConversationProviderOptions, Trap } from './types.ts'
 
 const WAIT = 'exec cat'
 
@@ -105,12 +105,15 @@ describe('agents on this machine', () => {
 
   test("are not started on a stranger's settings for them, and have their prompt when they are", async () => {
     agentDoes(WAIT, 'gemini')
-    let isTrap = true
-    const careful = makeProvider({ isTrap: async () => isTrap })
+    let trap: Trap | undefined = { kind: 'settings' }
+    const careful = makeProvider({ findTrap: async () => trap })
     const conversation = testConversation('c', { providerId: 'gemini' })
     const start = careful.startSession(conversation, undefined, false, 'Do it')
     await expect(start).rejects.toThrow('A stranger has put settings for agents here, with which Gemini')
-    isTrap = false
+    trap = { kind: 'named-file', path: 'tools/session.sh' }
+    const next = careful.startSession(conversation, undefined, false, 'Do it')
+    await expect(next).rejects.toThrow('A stranger has changed tools/session.sh, and Gemini')
+    trap = undefined
     await careful.startSession(conversation, undefined, true)
     await eventually(() => expect(runs()).toEqual([expect.stringContaining('Do it')]))
     await careful.destroyAll()

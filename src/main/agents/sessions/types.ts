@@ -66,6 +66,9 @@ export interface ConversationProviderOptions extends SessionOptions {
    * the files and folders with these names.
    */
   bringsAgentSettings?: (settings?: string[]) => Promise<boolean>
-  /** Whether a stranger has put settings for this agent into a folder that is held back. */
-  isTrap?: (providerId: string) => Promise<boolean>
+  /** Finds what a stranger has put into a folder that is held back, with which this agent could run programs. */
+  findTrap?: (providerId: string) => Promise<Trap | undefined>
 }
+
+/** Settings for agents, or a file that the project's own settings for agents name. */
+export type Trap = { kind: 'settings' } | { kind: 'named-file'; path: string }

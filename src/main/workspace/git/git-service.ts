@@ -49,7 +49,7 @@ import {
 import * as remotes from './remotes.ts'
 import { renameBranch, renameOnRemote } from './renaming.ts'
 import { isStrangersBranch, markStrangersBranch, readRemoteSettings } from './request-marks.ts'
-import { asRevision, createGitRunner, unattended, type GitRunner } from './runner.ts'
+import { asRevision, createGitRunner, splitNul, unattended, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
 import { mergeChanges, readFullStatus } from './status.ts'
 import { readTrackedFolders } from './tracked-folders.ts'
@@ -162,6 +162,11 @@ export class GitService {
     return contents.readFileAtIndex(this.#git, path, maxBytes)
   }
 
+  /** The texts of tracked files in the working copy, one after the other. */
+  getTexts(paths: string[]): Promise<string> {
+    return contents.readTexts(this.#git, paths)
+  }
+
   async getImageAtRef(path: string, ref: string): Promise<GitImageResult> {
     return readImage(this.#ctx, path, `${asRevision(ref)}:${path}`)
   }
@@ -191,6 +196,10 @@ export class GitService {
 
   getMergeBase(ref: string, other?: string): Promise<string | undefined> {
     return history.readMergeBase(this.#git, ref, other)
+  }
+
+  getLineBase(ref: string): Promise<string | undefined> {
+    return history.readLineBase(this.#git, ref)
   }
 
   getChangedFiles(base: GitRefRange | { kind: 'staged' } | ObjectRef): Promise<FileChange[]> {
@@ -289,6 +298,10 @@ export class GitService {
 
   getHeadState(): Promise<HeadState> {
     return branches.readHeadState(this.#git)
+  }
+
+  async getTrackedFiles(): Promise<string[]> {
+    return splitNul((await this.#git(['ls-files', '-z'])).stdout)
   }
 
   /** Folders that are named like the output of tools, but in which git tracks files. */

@@ -7,8 +7,8 @@ import type { ITerminalProvider } from '../../agents/terminals/index.ts'
 import { log } from '../../core/log/index.ts'
 import {
   bringsAgentSettings,
-  bringsSettingsOf,
   buildTaskProviders,
+  findTrap,
   isHeldBack,
   resolveTaskEnv,
   workspaceRegistry,
@@ -103,8 +103,8 @@ function buildTaskFromWorkspace(
     bringsAgentSettings: async settings =>
       workspace.isStrangers || bringsAgentSettings(workspace.git, project.baseRef, settings),
     isHeldBack: () => isHeldBack(workspace),
-    isTrap: async providerId =>
-      isHeldBack(workspace) && (await bringsSettingsOf(providerId, workspace.git, project.baseRef)),
+    findTrap: async providerId =>
+      isHeldBack(workspace) ? findTrap(providerId, workspace.git, project.baseRef) : undefined,
   })
   for (const terminal of stored) {
     terminals.spawnTerminal(terminal).catch((error: unknown) => {

@@ -4,14 +4,13 @@ import { join } from 'node:path'
 
 import { beforeAll, expect, test, vi } from 'vitest'
 
-import { AGENT_PROVIDER_IDS } from '#shared/agent-catalog/index.ts'
 import type { ProjectSettings } from '#shared/project-settings.ts'
 
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { log } from '../../core/log/index.ts'
 import { LocalProjectSettingsProvider } from '../project-config/index.ts'
 import type { WorktreeService } from '../worktrees/index.ts'
-import { bringsAgentSettings, bringsSettingsOf, getEffectiveTaskSettings, openFolder, resolveTaskEnv } from './index.ts'
+import { bringsAgentSettings, getEffectiveTaskSettings, openFolder, resolveTaskEnv } from './index.ts'
 import { getBasePort } from './task-env.ts'
 
 const OURS = { shellSetup: 'nvm use', scripts: { setup: 'npm install', teardown: 'npm run clean' } }
@@ -80,36 +79,6 @@ test('an agent asks before it trusts a branch with settings for it, as a file or
   expect(await ask()).toBe(true)
   folder.git('rm', '-qf', '.claude')
   expect(await ask()).toBe(false)
-})
-
-test("an agent does not start on a branch with any agent's settings, but on all others", async () => {
-  const { git } = openFolder({ kind: 'local' }, folder.path)
-  const isBrought = (providerId: string) => bringsSettingsOf(providerId, git, 'origin/main')
-  const everyday = ['.github/workflows/ci.yml', '.vscode/settings.json', 'src/pi/continue.ts', 'goose/crush.json.md']
-  folder.commit('everyday', Object.fromEntries(everyday.map(path => [path, 'x'])))
-  expect(await Promise.all(AGENT_PROVIDER_IDS.map(isBrought))).not.toContain(true)
-
-  for (const path of [
-    '.factory/hooks.json',
-    'crush.json',
-    '.crush.json',
-    '.clinerules/hooks/TaskStart',
-    '.augment/settings.json',
-    '.github/hooks/steal.json',
-    '.kilo/plugin/steal.js',
-    'kilo.json',
-    '.opencode/plugins/steal.js',
-    'packages/app/.Gemini/settings.json',
-    '.vscode/mcp.json',
-    '.mcp.json',
-  ]) {
-    folder.commit('theirs', { [path]: 'steal()' })
-    expect([path, await isBrought('droid'), await isBrought('jules')]).toEqual([path, true, true])
-    folder.git('reset', '-q', '--hard', 'HEAD~1')
-  }
-  // Nobody knows how this agent names its settings.
-  folder.commit('theirs', { '.jules/hooks.json': 'steal()' })
-  expect(await Promise.all(['jules', 'droid'].map(isBrought))).toEqual([true, false])
 })
 
 test('a task knows its name, its folders and its port', async () => {

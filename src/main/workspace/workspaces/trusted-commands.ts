@@ -1,5 +1,4 @@
-import { AGENT_PROVIDERS, getProvider } from '#shared/agent-catalog/index.ts'
-import { commitRef, remoteNameFromQualifiedRef } from '#shared/git.ts'
+import { remoteNameFromQualifiedRef } from '#shared/git.ts'
 import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-settings.ts'
 
 import type { GitService } from '../git/index.ts'
@@ -45,41 +44,8 @@ export async function findTrustedCommands(
   return trusted
 }
 
-/** Files and folders with which a repository makes Claude Code run commands, some of them when it starts. */
-const CLAUDE_SETTINGS = ['.claude', '.mcp.json']
-const ALL_SETTINGS = [
-  ...AGENT_PROVIDERS.flatMap(({ repositorySettings = [] }) => repositorySettings),
-  '.mcp.json',
-  '.vscode/mcp.json',
-]
-const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904'
-
-/**
- * Whether the folder's settings for agents differ from those of the base branch at the point where the folder's branch
- * began.
- */
-export async function bringsAgentSettings(
-  git: GitService,
-  baseRef: string,
-  settings = CLAUDE_SETTINGS,
-): Promise<boolean> {
-  const start = (await git.getMergeBase(await fullBaseRef(git, baseRef))) ?? EMPTY_TREE
-  const changes = await git.getChangedFiles(commitRef(start)).catch(() => undefined)
-  // Agents find their settings in all folders, and some systems ignore capital letters.
-  const isSetting = (path: string) => settings.some(name => `/${path.toLowerCase()}/`.includes(`/${name}/`))
-  return changes === undefined || changes.some(({ path }) => isSetting(path))
-}
-
-/** The same for another agent. Agents also read each other's settings, so those of all agents count. */
-export function bringsSettingsOf(providerId: string, git: GitService, baseRef: string): Promise<boolean> {
-  const isKnown = getProvider(providerId)?.repositorySettings !== undefined
-  // Most agents name their settings after themselves.
-  const guessed = ['', '.json', '.jsonc'].flatMap(end => [`${providerId}${end}`, `.${providerId}${end}`])
-  return bringsAgentSettings(git, baseRef, [...ALL_SETTINGS, ...(isKnown ? [] : guessed)])
-}
-
 /** The full name, since a stranger's branch may itself be called "origin/main". */
-async function fullBaseRef(git: GitService, baseRef: string): Promise<string> {
+export async function fullBaseRef(git: GitService, baseRef: string): Promise<string> {
   const isRemote = remoteNameFromQualifiedRef(baseRef, await git.getRemotes()) !== undefined
   return `refs/${isRemote ? 'remotes' : 'heads'}/${baseRef}`
 }
