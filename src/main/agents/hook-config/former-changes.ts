@@ -1,9 +1,18 @@
-import { rmdir } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { rmdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
 import { AGENTS } from '#shared/agent-catalog/index.ts'
 
-import { changeFolderFile, type ConfigFolder, ConfigText, excludeFromGit } from '../config-files/index.ts'
+import type { IFileSystem } from '../../host/fs/index.ts'
+import {
+  changeFolderFile,
+  type ConfigFolder,
+  ConfigText,
+  excludeFromGit,
+  gitPath,
+  inTurn,
+} from '../config-files/index.ts'
 
 const GITIGNORE = '.gitignore'
 const CODEX_CONFIG = '.codex/config.toml'
@@ -16,15 +25,38 @@ const HOOK_FILES = [
   OPENCODE_PLUGIN,
 ]
 
+const OUR_HOOKS = /TOLVAN_HOOK_PORT|tolvan-codex-notify/
+
 /**
  * Takes back what earlier versions have changed in files of the repository. Git refuses to rebase as long as such a
  * change is there.
  */
 export async function undoFormerChanges(folder: ConfigFolder): Promise<void> {
-  // First, since it is no longer hidden afterwards.
-  await changeFolderFile(folder, CODEX_CONFIG, withoutNotify, { keepTracked: true })
-  await changeFolderFile(folder, GITIGNORE, text => restoreGitIgnore(folder, text))
+  await restoreOnce(folder)
   await removeOpenCodePlugin(folder)
+}
+
+/** Later, such lines in a `.gitignore` are the person's own, and hooks beside them are those of this version. */
+async function restoreOnce(folder: ConfigFolder): Promise<void> {
+  const { files, ctx } = folder
+  // Git deletes this mark together with the worktree.
+  const mark = await gitPath(ctx, await files.realPath(''), 'tolvan-former-changes')
+  // Another agent of the task may start at the same time.
+  await inTurn(mark, async () => {
+    if (existsSync(mark)) return
+    const hooked = await findHooked(files)
+    // First, since it is no longer hidden afterwards.
+    await changeFolderFile(folder, CODEX_CONFIG, withoutNotify, { keepTracked: true })
+    await changeFolderFile(folder, GITIGNORE, text => restoreGitIgnore(folder, text, hooked))
+    await writeFile(mark, '')
+  })
+}
+
+/** Returns the files in which there are hooks of Tolvan. */
+async function findHooked(files: IFileSystem): Promise<string[]> {
+  const paths = [CODEX_CONFIG, ...HOOK_FILES]
+  const texts = await Promise.all(paths.map(async path => ((await files.exists(path)) ? files.read(path) : undefined)))
+  return paths.filter((_, index) => OUR_HOOKS.test(texts[index]?.content ?? ''))
 }
 
 /** OpenCode installs a large package into each folder that has plugins, and starts only after that. */
@@ -42,17 +74,22 @@ async function removeOpenCodePlugin(folder: ConfigFolder): Promise<void> {
 
 /** Returns undefined if nothing is left. */
 function withoutNotify(text: string): string | undefined {
-  if (!/TOLVAN_HOOK_PORT|tolvan-codex-notify/.test(text)) return text
+  if (!OUR_HOOKS.test(text)) return text
   const config = new ConfigText(text, 'toml')
   const rest = config.withValue({ ...config.value, notify: undefined })
   return rest.trim() === '' ? undefined : rest
 }
 
 /** Returns the committed text, or undefined if there is none, unless the person has changed the file too. */
-async function restoreGitIgnore({ files, ctx }: ConfigFolder, text: string): Promise<string | undefined> {
+async function restoreGitIgnore(
+  { files, ctx }: ConfigFolder,
+  text: string,
+  hooked: string[],
+): Promise<string | undefined> {
   const lines = new Set(text.split(/\r?\n/))
   const added = [...lines].filter(line => line === CODEX_CONFIG || HOOK_FILES.includes(line))
-  if (added.length === 0) return text
+  // Earlier versions have left both the lines and the hooks. Without hooks, the lines are the person's own.
+  if (!added.some(line => hooked.includes(line))) return text
 
   const root = await files.realPath('')
   const git = (...args: string[]) => ctx.exec('git', ['-C', root, ...args])

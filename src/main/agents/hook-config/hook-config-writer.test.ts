@@ -121,8 +121,10 @@ describe('Claude Code', () => {
     const ctx = new LocalExecutionContext()
     const exec = ctx.exec.bind(ctx)
     const permissions = { allow: ['Bash(ls)'] }
-    vi.spyOn(ctx, 'exec').mockImplementationOnce((...command) => {
-      put(CLAUDE, JSON.stringify({ permissions }))
+    vi.spyOn(ctx, 'exec').mockImplementation((...command) => {
+      if (command[1]?.includes('ls-files') && !existsSync(join(folder, CLAUDE))) {
+        put(CLAUDE, JSON.stringify({ permissions }))
+      }
       return exec(...command)
     })
     await new HookConfigWriter(new LocalFileSystem(folder), ctx).writeForProvider('claude')
@@ -186,6 +188,7 @@ test("OpenCode loads our plugin beside the person's", async () => {
 describe('git', () => {
   const entries = (...files: string[]) => files.map(file => `${file}\n`).join('')
   const NOTIFY = 'notify = [ "bash", "-c", "curl $TOLVAN_HOOK_PORT", "_" ]\n'
+  const HOOKS = '{"hooks":{"Stop":[{"hooks":[{"command":"curl $TOLVAN_HOOK_PORT"}]}]}}'
   const status = () => repository.git('status', '--porcelain', '--untracked-files=all')
   beforeEach(() => {
     repository.commit('first', { '.gitignore': 'dist\n' })
@@ -219,6 +222,7 @@ describe('git', () => {
     repository.commit('ignored files')
     put('.gitignore', (committed ?? '').replace(/\s+$/, end => end.slice(0, end.indexOf('\n') + 1)) + added)
     put(CODEX, NOTIFY)
+    put(CLAUDE, HOOKS)
     put(OPENCODE, '')
     expect(status()).not.toBe('')
     await writer.writeForProvider('claude')
@@ -229,13 +233,30 @@ describe('git', () => {
   test("leaves what is the person's", async () => {
     const mine = `dist\n${entries(CLAUDE)}mine\n`
     put('.gitignore', mine)
+    put(CLAUDE, HOOKS)
     put(CODEX, `# My model\nmodel = "o" # best\n${NOTIFY}`)
     await writer.writeForProvider('gemini')
     expect([read('.gitignore'), read(CODEX)]).toEqual([mine, '# My model\nmodel = "o" # best\n'])
+  })
 
+  test('leaves lines that are staged', async () => {
     put('.gitignore', `dist\n${entries(CLAUDE)}`)
+    put(CLAUDE, HOOKS)
     repository.git('add', '.gitignore')
     await writer.writeForProvider('gemini')
     expect(status()).toContain('M  .gitignore')
+  })
+
+  test.each([
+    ['a line', `dist\n${entries(CLAUDE)}`],
+    ['a file', entries(CLAUDE)],
+  ])("leaves %s that hides the person's settings, at every start", async (_, mine) => {
+    if (!mine.includes('dist')) repository.git('rm', '-q', '.gitignore')
+    repository.commit('next')
+    put('.gitignore', mine)
+    put(CLAUDE, '{}')
+    await Promise.all([writeAll(writer), writeAll(newWriter())])
+    await writeAll(newWriter())
+    expect(read('.gitignore')).toBe(mine)
   })
 })
