@@ -17,7 +17,7 @@ export async function excludeFromGit(ctx: IExecutionContext, worktree: string, p
   await inTurn(exclude, async () => {
     const text = (await orMissing(readTextFile(exclude))) ?? ''
     const known = text.split(/\r?\n/)
-    const missing = paths.map(path => `/${escapeGitPattern(path)}`).filter(pattern => !known.includes(pattern))
+    const missing = paths.map(toPattern).filter(pattern => !known.includes(pattern))
     if (missing.length === 0) return
     await makeFolders(dirname(exclude))
     const separator = text === '' || text.endsWith('\n') ? '' : '\n'
@@ -31,6 +31,19 @@ export async function findIgnored(ctx: IExecutionContext, worktree: string, path
   const question = ['-C', worktree, '-c', 'core.quotePath=false', 'check-ignore', '--', ...paths]
   const answer = await ctx.exec('git', question).catch(() => undefined)
   return (answer?.stdout ?? '').split(/\r?\n/).filter(Boolean)
+}
+
+/** Whether git ignores the file for another reason than a line of `excludeFromGit`. */
+export async function isIgnoredByOthers(ctx: IExecutionContext, worktree: string, path: string): Promise<boolean> {
+  if ((await findIgnored(ctx, worktree, [path])).length === 0) return false
+  const { stdout } = await ctx.exec('git', ['-C', worktree, 'check-ignore', '--verbose', '--', path])
+  // The line that counts, such as ".git/info/exclude:7:/.mcp.json". Git may put the file's name in quotes.
+  const [line = ''] = stdout.split('\t')
+  return !/info\/exclude"?:\d+:/.test(line) || !line.endsWith(`:${toPattern(path)}`)
+}
+
+function toPattern(path: string): string {
+  return `/${escapeGitPattern(path)}`
 }
 
 /** For a path in a file such as `.gitignore`. */

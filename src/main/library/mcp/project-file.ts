@@ -8,12 +8,14 @@ import {
   findIgnored,
   gitPath,
   inTurn,
+  isIgnoredByOthers,
   isJsonObject,
   isTracked,
   readText,
 } from '../../agents/config-files/index.ts'
 import type { ProjectFolder } from '../../agents/sessions/index.ts'
 import { log } from '../../core/log/index.ts'
+import type { IExecutionContext } from '../../host/exec/index.ts'
 import { orMissing } from '../../host/fs/index.ts'
 import { allowForClaude } from './claude-approvals.ts'
 import { toCommonEntry } from './entries.ts'
@@ -48,9 +50,7 @@ async function updateFile(folder: ProjectFolder): Promise<string[]> {
   const present = await orMissing(lstat(file.path))
   if (!present && servers.length === 0) return []
 
-  // Git deletes this list together with the worktree.
-  const list = await gitPath(ctx, taskPath, 'tolvan-mcp-servers')
-  const written = ((await readText(list)) ?? '').split('\n').filter(Boolean)
+  const { list, written } = await readWritten(ctx, taskPath)
   if (written.length === 0 && servers.length === 0) return []
   if (await isTracked(ctx, taskPath, FILE_NAME)) {
     log.warn(`The project's MCP servers are not written into ${file.path}, because git tracks that file`)
@@ -58,10 +58,15 @@ async function updateFile(folder: ProjectFolder): Promise<string[]> {
   }
   if (present && !present.isFile()) throw new Error(`${file.path} is not a file of this folder`)
 
-  // Before anything is written, as agents commit every file that they see. Other people's files stay visible.
-  const isOurs = !present || (written.length > 0 && (await listsOnly(file.path, written)))
-  if (isOurs) await excludeFromGit(ctx, taskPath, [FILE_NAME])
-  const isHidden = (await findIgnored(ctx, taskPath, [FILE_NAME])).length > 0
+  const isOurs = !(await isOthers(file.path, written))
+  // Before anything is written, as agents commit every file that they see. This hides the file in all worktrees, but a
+  // new one of the person's must stay visible.
+  if (isOurs && !(await hasNewList(ctx, await findMainFolder(ctx, taskPath)))) {
+    await excludeFromGit(ctx, taskPath, [FILE_NAME])
+  }
+  const isHidden = isOurs
+    ? (await findIgnored(ctx, taskPath, [FILE_NAME])).length > 0
+    : await isIgnoredByOthers(ctx, taskPath, FILE_NAME)
   const found = await readServersFile(file)
   if (!isHidden && servers.length > 0) {
     log.warn(`The project's MCP servers are not written into ${file.path}, because the next commit could contain it`)
@@ -79,6 +84,32 @@ async function updateFile(folder: ProjectFolder): Promise<string[]> {
   })
   await writeFile(list, names.join('\n'))
   return names
+}
+
+/** Returns the names of the servers that Tolvan has put into a folder's file, and the list that contains them. */
+async function readWritten(ctx: IExecutionContext, folder: string): Promise<{ list: string; written: string[] }> {
+  // Git deletes this list together with the worktree.
+  const list = await gitPath(ctx, folder, 'tolvan-mcp-servers')
+  return { list, written: ((await readText(list)) ?? '').split('\n').filter(Boolean) }
+}
+
+/** The folder of the repository itself, from which the others were added as worktrees. */
+async function findMainFolder(ctx: IExecutionContext, folder: string): Promise<string> {
+  const { stdout } = await ctx.exec('git', ['-C', folder, 'worktree', 'list', '--porcelain'])
+  return /^worktree (.*)$/m.exec(stdout)?.[1] ?? folder
+}
+
+/** Whether somebody else has added such a file to the folder and has not committed it. */
+async function hasNewList(ctx: IExecutionContext, folder: string): Promise<boolean> {
+  const path = join(folder, FILE_NAME)
+  if (!(await orMissing(lstat(path))) || (await isTracked(ctx, folder, FILE_NAME))) return false
+  return isOthers(path, (await readWritten(ctx, folder)).written)
+}
+
+/** Whether there is a file that does not only contain what Tolvan has written. */
+async function isOthers(path: string, written: string[]): Promise<boolean> {
+  if (!(await orMissing(lstat(path)))) return false
+  return written.length === 0 || !(await listsOnly(path, written))
 }
 
 /** Whether the file contains nothing but servers with these names. */

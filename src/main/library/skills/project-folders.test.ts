@@ -118,6 +118,42 @@ describe('in a folder', () => {
     expect(status()).toContain('?? .mcp.json')
   })
 
+  describe("a new list of the person's own", () => {
+    const mine = JSON.stringify({ mcpServers: { mine: { command: 'a' } } })
+    const read = (path: string) => readFileSync(join(path, '.mcp.json'), 'utf8')
+    let task: typeof folder
+    beforeEach(async () => {
+      repository.commit('first')
+      task = { ...folder, taskPath: join(root, 'task') }
+      repository.git('worktree', 'add', '-q', task.taskPath)
+      await saveServer('docs', ['p'])
+    })
+
+    test('is seen by git and gets no servers, and until it is committed new tasks have none', async () => {
+      repository.write({ '.mcp.json': mine })
+      for (const place of [task, folder]) {
+        expectLogged(/the next commit could contain it/)
+        await writeProjectMcp(place)
+      }
+      expect([read(repository.path), status()]).toEqual([mine, '?? .mcp.json'])
+      expect(existsSync(join(task.taskPath, '.mcp.json'))).toBe(false)
+    })
+
+    test('gets no servers if those of tasks are hidden already, and loses those that it had', async () => {
+      await writeProjectMcp(task)
+      await writeProjectMcp(folder)
+      const both = { mcpServers: { ...JSON.parse(mine).mcpServers, docs: entry } }
+      repository.write({ '.mcp.json': JSON.stringify(both) })
+      expectLogged(/the next commit could contain it/)
+      await writeProjectMcp(folder)
+      expect(JSON.parse(read(repository.path))).toEqual(JSON.parse(mine))
+
+      await writeProjectMcp(task)
+      expect(JSON.parse(read(task.taskPath))).toEqual({ mcpServers: { docs: entry } })
+      expect(new TestRepository(task.taskPath).git('status', '--porcelain')).toBe('')
+    })
+  })
+
   test("a stranger's folder gets no servers, and loses those that it had", async () => {
     await saveServer('docs', ['p'])
     await writeProjectMcp(folder)
