@@ -22,11 +22,12 @@ export function FileNotice({ icon: Icon, path, children }: FileNoticeProps) {
   )
 }
 
+/** Files of the system can be too large although their size is 0. */
 export function TooLargeNotice({ path, totalSize }: { path: string; totalSize?: number | null }) {
   return (
     <FileNotice icon={FileX2} path={path}>
       <p>File too large to display in the editor</p>
-      {typeof totalSize === 'number' && <p className="text-foreground-passive">{formatBytes(totalSize)}</p>}
+      {totalSize ? <p className="text-foreground-passive">{formatBytes(totalSize)}</p> : null}
     </FileNotice>
   )
 }

@@ -125,7 +125,7 @@ function fileTabErrorTooltip(diskUri: string): string | undefined {
   if (status === 'error') return modelStates.failures.get(diskUri) ?? 'The file could not be read'
   if (status !== 'too-large') return undefined
   const size = modelStates.totalSizes.get(diskUri)
-  return size === undefined ? 'File too large to display' : `File too large to display (${formatBytes(size)})`
+  return size ? `File too large to display (${formatBytes(size)})` : 'File too large to display'
 }
 
 const DIFF_GROUP_SUFFIXES = { disk: '(Working Tree)', staged: '(Index)', pr: '(PR)', git: '(Git)' }
