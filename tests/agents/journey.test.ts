@@ -109,21 +109,40 @@ class Talk {
   }
 
   async shows(what: RegExp): Promise<void> {
-    await waitFor(`the screen with ${what}`, async () => what.test(await this.screen())).catch(
-      async (error: unknown) => {
-        throw new Error(`${String(error)}\n${await this.screen()}`)
-      },
-    )
+    await this.#waitFor(`the screen with ${what}`, async () => what.test(await this.screen()))
+  }
+
+  /** Finds its own session where the agent asks which one to continue. */
+  async #choose(): Promise<void> {
+    const { chooser } = agent
+    if (!chooser) return
+    await this.shows(new RegExp(`${agent.ready.source}|${chooser.source}`))
+    if (!chooser.test(await this.screen())) return
+    await tolvan.page.keyboard.type(this.id)
+    await this.shows(new RegExp(`first of ${this.id}`))
+    await tolvan.page.keyboard.press('Enter')
   }
 
   /** Types the text into the agent's prompt, as a person does. Resolves when the model has heard it. */
   async say(text: string): Promise<void> {
+    await this.#choose()
     await this.shows(agent.ready)
     await tolvan.page.keyboard.type(text, { delay: 10 })
     await this.shows(new RegExp(text.slice(-20).replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)))
     this.since = Date.now()
-    await tolvan.page.keyboard.press('Enter')
-    await waitFor(`the model to hear "${text}"`, () => service.heard.some(({ said }) => said.at(-1)?.includes(text)))
+    await this.#waitFor(`the model to hear "${text}"`, async () => {
+      // Codex takes an Enter right after quickly typed text for a part of it.
+      await tolvan.page.keyboard.press('Enter')
+      const isHeard = () => service.heard.some(({ said }) => said.at(-1)?.includes(text))
+      return waitFor('it', isHeard, 5000).then(Boolean, () => false)
+    })
+  }
+
+  /** Shows the agent's screen if this fails. */
+  async #waitFor(what: string, attempt: () => boolean | Promise<boolean>, timeoutMs?: number): Promise<void> {
+    await waitFor(what, attempt, timeoutMs).catch(async (error: unknown) => {
+      throw new Error(`${String(error)}. The agent is ${await this.status()}, and shows:\n${await this.screen()}`)
+    })
   }
 
   status(): Promise<string | undefined> {
@@ -138,11 +157,7 @@ class Talk {
   }
 
   async becomes(status: string): Promise<void> {
-    await waitFor(`the agent to be ${status}`, async () => (await this.status()) === status, 20_000).catch(
-      async (error: unknown) => {
-        throw new Error(`${String(error)}, but it is ${await this.status()}\n${await this.screen()}`)
-      },
-    )
+    await this.#waitFor(`the agent to be ${status}`, async () => (await this.status()) === status, 20_000)
   }
 
   /** Checks how the person was called since the last text. A call comes a moment after the new status. */
@@ -169,9 +184,10 @@ test('is found with its version', async () => {
   const { dependencies } = JSON.parse(
     readFileSync(join(import.meta.dirname, 'packages', provider, 'package.json'), 'utf8'),
   ) as { dependencies: Record<string, string> }
-  expect(await tolvan.invoke('dependencies.probe', provider)).toMatchObject({
-    status: 'available',
-    version: Object.values(dependencies)[0],
+  // On a busy machine, an agent can take longer to say its version than the program waits.
+  await waitFor('the version', async () => {
+    const { status, version } = await tolvan.invoke('dependencies.probe', provider)
+    return status === 'available' && version === Object.values(dependencies)[0]
   })
 })
 
@@ -188,7 +204,7 @@ point('first prompt', async () => {
     initialConversation: { ...talk.params, initialPrompt: FIRST_PROMPT },
   })
   await waitFor('the first prompt', () => service.heard.length > 0)
-  await waitFor('its answer', async () => (await talk.status()) === 'completed')
+  await talk.becomes('completed')
   const heard = service.heard.filter(({ isTitle }) => !isTitle)
   expect(heard.map(({ said }) => said)).toEqual([[FIRST_PROMPT]])
   expect(git(await showTask(tolvan, talk.place))).toBe('')
@@ -223,6 +239,12 @@ point('question, no', async () => {
   await talk.called('needs_attention')
 })
 
+point('failed', async () => {
+  await talk.say('status: 400')
+  await talk.becomes('error')
+})
+
+// Some agents put a stopped text back into their prompt, so nothing is said to this one afterwards.
 point('stopped', async () => {
   await talk.say('wait: 60 seconds')
   await talk.becomes('working')
@@ -230,12 +252,6 @@ point('stopped', async () => {
   if (getProvider(provider)?.stopsAtSecondEscape) await tolvan.page.keyboard.press('Escape')
   await talk.becomes('idle')
   await talk.called()
-  if (agent.clear) await tolvan.page.keyboard.press(agent.clear)
-})
-
-point('failed', async () => {
-  await talk.say('status: 400')
-  await talk.becomes('error')
 })
 
 point('first questions', async () => {

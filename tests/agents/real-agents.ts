@@ -20,6 +20,8 @@ export interface RealAgent {
   env?: (service: string) => Record<string, string>
   /** What its screen shows once it takes text from the person. */
   ready: RegExp
+  /** What it shows when the person has to choose which session to continue. */
+  chooser?: RegExp
   /** What it shows in a home folder without its files. Absent if it asks nothing there. */
   firstQuestion?: RegExp
   /** A text after which it asks for permission, and what its screen shows then. By default, it wants to run a command. */
@@ -28,8 +30,6 @@ export interface RealAgent {
   /** The key that allows it what it asks for, and the one that refuses it. */
   yes?: string
   no?: string
-  /** The key that removes a stopped prompt, which some agents offer for a change. */
-  clear?: string
   /** The points that do not hold yet, with what has to be done for them. */
   fails?: Partial<Record<Point, string>>
 }
@@ -76,7 +76,6 @@ export const REAL_AGENTS = {
     ready: /❯/,
     firstQuestion: /Choose the text style/,
     question: /Do you want to proceed\?/,
-    clear: 'Control+u',
   },
   codex: {
     files: (service, project) => ({
@@ -93,6 +92,7 @@ trust_level = "trusted"
     }),
     env: () => ({ OPENAI_API_KEY: 'x' }),
     ready: /›/,
+    chooser: /Resume a previous session/,
     firstQuestion: /Sign in with/,
     order: file => `ask: May I touch ${file}?`,
     question: /Would you like to run/,
