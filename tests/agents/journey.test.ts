@@ -112,20 +112,8 @@ class Talk {
     await this.#waitFor(`the screen with ${what}`, async () => what.test(await this.screen()))
   }
 
-  /** Finds its own session where the agent asks which one to continue. */
-  async #choose(): Promise<void> {
-    const { chooser } = agent
-    if (!chooser) return
-    await this.shows(new RegExp(`${agent.ready.source}|${chooser.source}`))
-    if (!chooser.test(await this.screen())) return
-    await tolvan.page.keyboard.type(this.id)
-    await this.shows(new RegExp(`first of ${this.id}`))
-    await tolvan.page.keyboard.press('Enter')
-  }
-
   /** Types the text into the agent's prompt, as a person does. Resolves when the model has heard it. */
   async say(text: string): Promise<void> {
-    await this.#choose()
     await this.shows(agent.ready)
     await tolvan.page.keyboard.type(text, { delay: 10 })
     await this.shows(new RegExp(text.slice(-20).replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)))

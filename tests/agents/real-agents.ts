@@ -20,8 +20,6 @@ export interface RealAgent {
   env?: (service: string) => Record<string, string>
   /** What its screen shows once it takes text from the person. */
   ready: RegExp
-  /** What it shows when the person has to choose which session to continue. */
-  chooser?: RegExp
   /** What it shows in a home folder without its files. Absent if it asks nothing there. */
   firstQuestion?: RegExp
   /** A text after which it asks for permission, and what its screen shows then. By default, it wants to run a command. */
@@ -92,7 +90,6 @@ trust_level = "trusted"
     }),
     env: () => ({ OPENAI_API_KEY: 'x' }),
     ready: /›/,
-    chooser: /Resume a previous session/,
     firstQuestion: /Sign in with/,
     order: file => `ask: May I touch ${file}?`,
     question: /Would you like to run/,
