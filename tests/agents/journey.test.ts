@@ -112,6 +112,20 @@ class Talk {
     await this.#waitFor(`the screen with ${what}`, async () => what.test(await this.screen()))
   }
 
+  /** Chooses the conversation's session where the agent can't know it: two were in their first turn when it ended. */
+  async choose(): Promise<void> {
+    const { sessionList, ready } = agent
+    if (!sessionList) return
+    await this.shows(new RegExp(`${sessionList.source}|${ready.source}`))
+    if (!sessionList.test(await this.screen())) return
+    await tolvan.page.keyboard.type(this.id, { delay: 10 })
+    await waitFor(
+      'its session alone',
+      async () => (await this.screen()).match(/first of \S+/g)?.join() === `first of ${this.id}`,
+    )
+    await tolvan.page.keyboard.press('Enter')
+  }
+
   /** Types the text into the agent's prompt, as a person does. Resolves when the model has heard it. */
   async say(text: string): Promise<void> {
     await this.shows(agent.ready)
@@ -264,6 +278,7 @@ const others: Talk[] = []
 async function remember(text: string): Promise<void> {
   for (const each of others) {
     await each.show()
+    await each.choose()
     await each.say(`${text} of ${each.id}`)
     const { said } = service.heard.findLast(request => request.said.at(-1)?.includes(each.id))!
     expect(said.filter(words => !words.includes(each.id))).toEqual([])

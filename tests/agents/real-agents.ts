@@ -22,6 +22,8 @@ export interface RealAgent {
   ready: RegExp
   /** What it shows in a home folder without its files. Absent if it asks nothing there. */
   firstQuestion?: RegExp
+  /** What it shows when the person has to choose one of its sessions. They are found by their first text. */
+  sessionList?: RegExp
   /** A text after which it asks for permission, and what its screen shows then. By default, it wants to run a command. */
   order?: (file: string) => string
   question: RegExp
@@ -56,8 +58,6 @@ const OPENCODE_PACKAGE = {
   [`.config/opencode/node_modules/${plugin.name}/package.json`]: plugin,
 }
 
-const SESSIONS = 'Each conversation goes on with its own work'
-
 export const REAL_AGENTS = {
   claude: {
     files: () => ({
@@ -91,12 +91,9 @@ trust_level = "trusted"
     env: () => ({ OPENAI_API_KEY: 'x' }),
     ready: /›/,
     firstQuestion: /Sign in with/,
+    sessionList: /Resume a previous session/,
     order: file => `ask: May I touch ${file}?`,
     question: /Would you like to run/,
-    fails: {
-      'own history': SESSIONS,
-      'history after archiving': SESSIONS,
-    },
   },
   gemini: {
     files: () => ({ '.gemini/settings.json': { security: { auth: { selectedType: 'gemini-api-key' } } } }),
