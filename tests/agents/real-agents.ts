@@ -1,3 +1,5 @@
+import { dirname } from 'node:path'
+
 import type { AgentProviderId } from '../../src/shared/agent-catalog/index.ts'
 
 /** What is tried with each agent. */
@@ -131,6 +133,7 @@ trust_level = "trusted"
     question: /never/,
   },
   copilot: {
+    files: (_, project) => ({ '.copilot/config.json': { trustedFolders: [dirname(project)] } }),
     env: service => ({
       COPILOT_PROVIDER_BASE_URL: `${service}/v1`,
       COPILOT_PROVIDER_API_KEY: 'x',
@@ -140,11 +143,30 @@ trust_level = "trusted"
     question: /Do you want to/,
   },
   cline: {
+    files: service => ({
+      // Otherwise it begins with advertisements, which any key closes.
+      '.cline/data/settings/cli-notices.json': {
+        shown: { 'cline-cli-cline-pass-intro': true, 'cline-cli-desktop-launch': true },
+      },
+      '.cline/data/settings/providers.json': {
+        version: 1,
+        lastUsedProvider: 'openai-compatible',
+        providers: {
+          'openai-compatible': {
+            settings: { provider: 'openai-compatible', apiKey: 'x', model: 'm', baseUrl: `${service}/v1` },
+            updatedAt: '2026-12-31T00:00:00.000Z',
+            tokenSource: 'manual',
+          },
+        },
+      },
+    }),
     ready: /❯/,
+    firstQuestion: /Connect a model provider/,
     question: /Approve tool call\?/,
   },
   continue: {
     files: service => ({
+      '.continue/.onboarding_complete': '2026-12-31T00:00:00.000Z',
       '.continue/config.yaml': `name: local
 version: 1.0.0
 schema: v1
@@ -157,6 +179,7 @@ models:
 `,
     }),
     ready: /Ask anything/,
+    firstQuestion: /Enter your Anthropic API key/,
     question: /Would you like to continue\?/,
   },
 } satisfies Partial<Record<AgentProviderId, RealAgent>>

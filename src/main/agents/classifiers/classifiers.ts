@@ -52,7 +52,7 @@ export const createCharmClassifier = classifierOf(
 )
 
 export const createClineClassifier = classifierOf(
-  asks(/Approve\s+tool\s+call\?/i),
+  asks(/Approve\s+tool\s+call\?|Enter\s+to\s+select,\s+Ctrl\+C\s+to\s+exit/i),
   failed(/^\*\s+Error: (?![^]*\n\*)/m),
   PERMISSION,
   stop(/Task completed|Done\./i),
