@@ -88,7 +88,8 @@ export const createCopilotClassifier = classifierOf(
   asks(/Do you (?:want to|trust the files)(?=[^?]*\?[^]*1\. Yes)/i),
   loosely(permission(/Do you want to|Confirm with number keys|approve all file operations|Yes, and approve/i)),
   prompt(/@ to mention files|\/ for commands/i),
-  prompt(/\/ commands · \? help(?![^]*(?:Working|Cancelling|interrupt))/i),
+  // A narrow terminal shows only the beginning of this line.
+  prompt(/(?:← open sidebar|· \/ commands)(?![^]*(?:Working|Cancelling|interrupt))/i),
   // It can print nothing for many seconds.
   works(/Cancelling|esc (?:interrupt|edit prompt)/i),
   idle(/Ready|Press Enter|Next step/i),
