@@ -162,15 +162,15 @@ test('a window that was blocked shows where output is missing, and cuts no line'
 
 test('after a reload and after a restart, the window shows the state of agents that are still running', async () => {
   const place = await openTask('asking', { tmux: true })
-  const asks = (how: string, session: string) =>
+  const asks = (how: string) =>
     waitFor(`the agent's question ${how}`, async () => {
       const [agent] = (await statuses(place)) ?? []
-      return agent?.[0] === 'awaiting-input' && agent[1] === session
+      return agent?.[0] === 'awaiting-input' && agent[1] === 'ready'
     })
-  // Nobody has opened the agent's conversation yet.
-  await asks('in a new task', 'disconnected')
+  // Nobody has looked at the agent yet.
+  await asks('in a new task')
   await tolvan.page.reload()
-  await asks('after a reload', 'ready')
+  await asks('after a reload')
   await tolvan.restart()
-  await asks('after a restart', 'ready')
+  await asks('after a restart')
 })
