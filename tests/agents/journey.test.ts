@@ -129,8 +129,14 @@ class Talk {
   /** Types the text into the agent's prompt, as a person does. Resolves when the model has heard it. */
   async say(text: string): Promise<void> {
     await this.shows(agent.ready)
-    await tolvan.page.keyboard.type(text, { delay: 10 })
-    await this.shows(new RegExp(text.slice(-20).replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)))
+    await this.#waitFor(`the text "${text}" in the prompt`, async () => {
+      await tolvan.page.keyboard.type(text, { delay: 10 })
+      const isWhole = async () => (await this.screen()).replace(/\s+/g, '').includes(text.replace(/\s+/g, ''))
+      if (await waitFor('it', isWhole, 5000).catch(() => false)) return true
+      // Some agents lose keys while they start.
+      for (const _ of text) await tolvan.page.keyboard.press('Backspace')
+      return false
+    })
     this.since = Date.now()
     await this.#waitFor(`the model to hear "${text}"`, async () => {
       // Codex takes an Enter right after quickly typed text for a part of it.
