@@ -3,10 +3,11 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 
 import { ensureBuilt } from './build.ts'
+import { findMissingPackages, has, installSystemPackages } from './system-programs.mjs'
 
 const root = join(import.meta.dirname, '..')
 const folder = join(root, 'tests/agents')
@@ -17,8 +18,11 @@ const TRIED_AT_ONCE = 2
 
 /** What Claude Code calls at its first start. These names lead to this machine, where a test answers. */
 const HOSTS = '127.0.0.1 localhost api.anthropic.com platform.claude.com\n::1 localhost\n'
-/** A network with nothing but this machine, whatever the agents try. */
-const ALONE = ['unshare', '--net', '--mount', '--propagation', 'private', 'sh', '-c']
+/**
+ * Gives the agents a network with nothing but this machine, whatever they try. Everything that they start ends with the
+ * test, since some of them leave programs running.
+ */
+const ALONE = 'unshare --net --mount --pid --fork --mount-proc --kill-child sh -c'.split(' ')
 const PREPARE = 'ip link set lo up && mount --bind "$0" /etc/hosts && exec "$@"'
 
 const known = readdirSync(packages)
@@ -50,8 +54,9 @@ function install(): void {
 }
 
 async function tryAgent(name: string, hosts: string): Promise<boolean> {
-  const test = ['vitest', 'run', '--config', join(folder, 'vitest.config.ts')]
-  const env = { ...process.env, TESTED_AGENT: name, PATH: `${dirname(process.execPath)}:${process.env.PATH}` }
+  const vitest = join(root, 'node_modules/vitest/vitest.mjs')
+  const test = [process.execPath, vitest, 'run', '--config', join(folder, 'vitest.config.ts')]
+  const env = { ...process.env, TESTED_AGENT: name }
   const [command, ...args] = [...ALONE, PREPARE, hosts, ...test] as [string, ...string[]]
   const child = spawn(command, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'pipe'] })
   const ended = new Promise<number | null>(resolve => child.once('exit', resolve))
@@ -62,9 +67,12 @@ async function tryAgent(name: string, hosts: string): Promise<boolean> {
 
 const unknown = names.filter(name => !known.includes(name))
 if (unknown.length > 0) stop(`There is no agent "${unknown[0]}" here. Choose from: ${known.join(', ')}`, 1)
-const isPossible = process.platform === 'linux' && spawnSync('sh', ['-c', `${ALONE.join(' ')} 'ip link set lo up'`])
-if (!isPossible || isPossible.status !== 0) {
-  stop('The agents are only tried on Linux as root, in a network of their own, and with the program "ip".')
+const isAdministrator = process.platform === 'linux' && process.getuid?.() === 0
+const programs = { tmux: 'tmux', openssl: 'openssl', ip: 'iproute2' }
+const missing = Object.entries(programs).flatMap(([program, debian]) => (has(program) ? [] : [debian]))
+if (isAdministrator) await installSystemPackages([...findMissingPackages(), ...missing], { isLean: true })
+if (!isAdministrator || spawnSync(ALONE[0]!, [...ALONE.slice(1), 'ip link set lo up']).status !== 0) {
+  stop('The agents are only tried on Linux as root, where they can have a network of their own.')
 }
 install()
 await ensureBuilt(join(root, 'tests/support/stores-part.ts'))

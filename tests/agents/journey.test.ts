@@ -213,7 +213,7 @@ point('first prompt', async () => {
   })
   await waitFor('the first prompt', () => service.heard.length > 0)
   await talk.becomes('completed')
-  const heard = service.heard.filter(({ isTitle }) => !isTitle)
+  const heard = service.heard.filter(({ isAside }) => !isAside)
   expect(heard.map(({ said }) => said)).toEqual([[FIRST_PROMPT]])
   expect(git(await showTask(tolvan, talk.place))).toBe('')
 })
@@ -302,7 +302,7 @@ point('own history', async () => {
     await showTask(tolvan, other.place)
     await tolvan.page.evaluate(params => task.conversations.createConversation(params), {
       ...other.params,
-      initialPrompt: `first of ${other.id} wait: 60 seconds`,
+      initialPrompt: `first of ${other.id} wait: 40 seconds`,
     })
     await waitFor('the first turn', () => service.heard.some(({ said }) => said.at(-1)?.includes(other.id)))
   }

@@ -46,6 +46,7 @@ const openAiProvider = (service: string) => ({
     },
   },
   model: 'local/m',
+  permission: { bash: 'ask' },
 })
 
 const plugin = { name: '@opencode-ai/plugin', version: '1.19.5' }

@@ -10,8 +10,8 @@ export interface HeardRequest {
   tools: string[]
   /** The agent tells what a tool has answered, so the order was carried out. */
   isToolAnswer: boolean
-  /** Some agents ask for a title of the conversation in a session of its own. */
-  isTitle: boolean
+  /** The agent asks something for itself, such as a title of the conversation, and not what the person has said. */
+  isAside: boolean
 }
 
 /** What the model does next: it says something, or uses a tool of the agent. */
@@ -49,9 +49,11 @@ interface Body {
 const REMINDERS =
   /<(system-reminder|session_context|environment_details|environment_context|current_datetime|user_instructions|context|INSTRUCTIONS)[^>]*>[^]*?<\/\1>/g
 const TITLE = /^(Generate a concise, single-line task title|Generate a title for this conversation)|Write the title in/
+/** Gemini asks by itself which model should answer, and who speaks next. */
+const isJson = (config: Body['generationConfig']) => config?.responseMimeType === 'application/json'
 const NOT_SAID = /^\s*(<system-reminder|\[Request interrupted|\[SYSTEM\])/
 
-function read({ contents, input, messages = [], tools = [] }: Body): HeardRequest {
+function read({ contents, input, messages = [], tools = [], generationConfig }: Body): HeardRequest {
   const given = contents ?? (typeof input === 'string' ? [{ role: 'user', content: input }] : (input ?? messages))
   const all = given.map(({ role, type = '', content, parts = [] }) => {
     const pieces = typeof content === 'string' ? [{ text: content }] : [...(content ?? []), ...parts]
@@ -69,7 +71,7 @@ function read({ contents, input, messages = [], tools = [] }: Body): HeardReques
       .flatMap(({ functionDeclarations, ...tool }): Tool[] => functionDeclarations ?? [tool])
       .map(tool => tool.name ?? tool.function?.name ?? tool.type ?? ''),
     isToolAnswer: all.at(-1)?.isToolAnswer ?? false,
-    isTitle: all.some(({ text }) => TITLE.test(text)),
+    isAside: isJson(generationConfig) || all.some(({ text }) => TITLE.test(text)),
   }
 }
 
@@ -108,8 +110,8 @@ function writeFile(tools: string[], path: string): Step | undefined {
 }
 
 /** Carries out the order, or repeats all that was said in the session. */
-function decide({ said, tools, isToolAnswer, isTitle }: HeardRequest): Step {
-  if (isTitle) return { text: 'A short title' }
+function decide({ said, tools, isToolAnswer, isAside }: HeardRequest): Step {
+  if (isAside) return { text: 'A short title' }
   const order = isToolAnswer ? '' : (said.at(-1) ?? '')
   const [command, background, question, file] = ['run', 'bg', 'ask', 'write'].map(word => find(word, order))
   const step =
@@ -211,10 +213,8 @@ const openAiCompletions: Protocol = (step, { model, stream: isStreamed }, id) =>
 const geminiContents =
   (isStreamed: boolean): Protocol =>
   (step, { generationConfig }) => {
-    // Gemini asks by itself which model should answer, and who speaks next.
     const choice = { reasoning: 'x', complexity_score: 10, model_choice: 'flash', next_speaker: 'user' }
-    const isChoice = generationConfig?.responseMimeType === 'application/json'
-    const part = isChoice
+    const part = isJson(generationConfig)
       ? { text: JSON.stringify(choice) }
       : 'tool' in step
         ? { functionCall: { name: step.tool, args: step.args } }
@@ -275,7 +275,7 @@ export async function startModelService({ certificate, port }: ModelServiceOptio
     const body = (sent ?? {}) as Body
     const request = read(body)
     heard.push(request)
-    const order = request.isTitle ? '' : (request.said.at(-1) ?? '')
+    const order = request.isAside ? '' : (request.said.at(-1) ?? '')
     const seconds = request.isToolAnswer ? 0 : Number(find('wait', order)?.split(' ')[0] ?? 0)
     if (seconds > 0) await Promise.race([sleep(1000 * seconds), abandoned])
     const status = Number(find('status', order)?.split(' ')[0] ?? 0)
