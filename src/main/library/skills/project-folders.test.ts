@@ -248,7 +248,7 @@ describe('in a folder', () => {
   test("skills are not linked into a folder elsewhere, nor into git's own", async () => {
     await assignSkill('hello', ['p'])
     mkdirSync(at('.claude'))
-    symlinkSync('../.git/info', at('.claude/skills'))
+    symlinkSync('../.git/refs', at('.claude/skills'))
     await expect(writeProjectSkills(folder)).rejects.toThrow('is a link to another folder')
     rmSync(at('.claude'), { recursive: true })
     mkdirSync(join(root, 'elsewhere/skills'), { recursive: true })
