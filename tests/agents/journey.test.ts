@@ -285,6 +285,8 @@ async function remember(text: string): Promise<void> {
   for (const each of others) {
     await each.show()
     await each.choose()
+    // Gemini takes text before it has read its session.
+    await each.shows(new RegExp(`first of ${each.id}`))
     await each.say(`${text} of ${each.id}`)
     const { said } = service.heard.findLast(request => request.said.at(-1)?.includes(each.id))!
     expect(said.filter(words => !words.includes(each.id))).toEqual([])

@@ -102,6 +102,7 @@ trust_level = "trusted"
     files: () => ({ '.gemini/settings.json': { security: { auth: { selectedType: 'gemini-api-key' } } } }),
     env: service => ({ GOOGLE_GEMINI_BASE_URL: service, GEMINI_API_KEY: 'x' }),
     ready: /Type your message/,
+    firstQuestion: /How would you like to authenticate/,
     question: /Allow execution of/,
   },
   qwen: {

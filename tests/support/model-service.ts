@@ -59,11 +59,12 @@ function read({ contents, input, messages = [], tools = [], generationConfig }: 
     const pieces = typeof content === 'string' ? [{ text: content }] : [...(content ?? []), ...parts]
     const texts = pieces.flatMap(({ text }) => (typeof text === 'string' && !NOT_SAID.test(text) ? [text] : []))
     const isResult = pieces.some(piece => piece.functionResponse || (piece.type === 'tool_result' && !texts.length))
-    return { role, text: texts.join(' '), isToolAnswer: role === 'tool' || type.endsWith('_output') || isResult }
+    return { role, texts, isToolAnswer: role === 'tool' || type.endsWith('_output') || isResult }
   })
   const said = all
     .filter(({ role, isToolAnswer }) => role === 'user' && !isToolAnswer)
-    .map(({ text }) => text.replace(REMINDERS, '').trim())
+    // Gemini puts what was said before an answer came into one message.
+    .flatMap(({ texts }) => texts.map(text => text.replace(REMINDERS, '').trim()))
     .filter(text => text !== '')
   return {
     said,
@@ -71,7 +72,7 @@ function read({ contents, input, messages = [], tools = [], generationConfig }: 
       .flatMap(({ functionDeclarations, ...tool }): Tool[] => functionDeclarations ?? [tool])
       .map(tool => tool.name ?? tool.function?.name ?? tool.type ?? ''),
     isToolAnswer: all.at(-1)?.isToolAnswer ?? false,
-    isAside: isJson(generationConfig) || all.some(({ text }) => TITLE.test(text)),
+    isAside: isJson(generationConfig) || all.some(({ texts }) => texts.some(text => TITLE.test(text))),
   }
 }
 

@@ -5,6 +5,7 @@ import { keepFocus } from '../../core/focus/index.ts'
 import { log } from '../../core/log/index.ts'
 import { wireModelRegistryInvalidation, wireQueryInvalidation } from '../../core/query-cache/index.ts'
 import { readFirstSettings } from '../../core/settings/index.ts'
+import { onThemeApplied } from '../../core/theme/index.ts'
 import { snapshotRegistry, viewStateCache } from '../../core/view-state/index.ts'
 import { preload, views } from '../../core/views/index.ts'
 import { promptDraft } from '../../projects/agent-choice/index.ts'
@@ -67,6 +68,7 @@ export async function bootstrap(): Promise<void> {
   wireQueryInvalidation()
   addEventListener('pagehide', keepLastMoment)
   tellColours()
+  onThemeApplied(tellColours)
   followLiveTasks()
   followStorage()
   const waiting = setTimeout(() => root.render(<Waiting />), PATIENCE_MS)
