@@ -153,6 +153,16 @@ test.each([
   expect(agent.kinds()).toEqual(later)
 })
 
+test('a question is reported although a hook has just reported the end of the turn before', async () => {
+  const agent = start('opencode')
+  const hookTime = performance.now()
+  agent.reporter.hasHookSpoken.mockImplementation((_, since) => hookTime >= since)
+  await vi.advanceTimersByTimeAsync(300)
+  agent.address()
+  await agent.say('Permission required')
+  expect(agent.kinds()).toEqual(['permission_prompt'])
+})
+
 test('a resumed agent is classified only after it was given something to do', async () => {
   const agent = start('hermes', { isResumed: true })
   await agent.say(ASK, 20_000)

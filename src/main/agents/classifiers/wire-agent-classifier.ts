@@ -82,6 +82,7 @@ export function wireAgentClassifier(
   /** Reads only what the agent has printed since the person addressed it, or since it began to work. */
   const latest = createClassifier(providerId)
   let isAddressed = false
+  let addressedAt = -Infinity
   const guard = createEmissionGuard()
   let lastOutput = 0
   /** The latest visible output, if printing it again changes nothing on the screen. */
@@ -180,7 +181,8 @@ export function wireAgentClassifier(
 
   const reportWords = (result: ClassifierResult | undefined) => {
     if (!isNews(result)) return
-    const since = hooksReportAll ? 0 : lastOutput - DRAWS_AFTER_HOOK_MS
+    // A hook from before the person's last text says nothing about what came after it.
+    const since = hooksReportAll ? 0 : Math.max(lastOutput - DRAWS_AFTER_HOOK_MS, addressedAt)
     // Hooks don't always report that the agent could not go on.
     const isUnreported = result?.type === 'interrupted' || (hasHooks && result?.type === 'error')
     if (result && (isUnreported || !reporter.hasHookSpoken(ptyId, since))) reportResult(result)
@@ -212,6 +214,7 @@ export function wireAgentClassifier(
       stoppedAt = -Infinity
       isPauseKnown = false
       isAddressed = true
+      addressedAt = performance.now()
       guard.endCooldown()
       forgetWords()
     }),

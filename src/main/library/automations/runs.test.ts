@@ -43,7 +43,12 @@ import { automationsController as automations, localAutomationRunner, webhookTri
 import { LocalAutomationRunner } from './local-automation-runner.ts'
 
 /** Writes its prompt, which is the last argument, to a file of its own. */
-const agent = (folder: string) => `#!/bin/sh\nfor last; do :; done\nprintf %s "$last" >'${folder}'/$$\nread -r _\n`
+const agent = (folder: string) => `#!/bin/sh
+[ "$1" = --version ] && exec echo 1.0.0
+for last; do :; done
+printf %s "$last" >'${folder}'/$$
+read -r _
+`
 
 let root: string
 let project: Project
