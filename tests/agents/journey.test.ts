@@ -229,23 +229,26 @@ point('works and is done', async () => {
 
 const orderFor = agent.order ?? (file => `run: touch ${file}`)
 
-point('question, yes', async () => {
-  await talk.say(orderFor('yes.txt'))
-  await talk.shows(agent.question)
-  await talk.becomes('awaiting-input')
-  await tolvan.page.keyboard.press(agent.yes ?? 'Enter')
-  await talk.becomes('completed')
-  await talk.called('needs_attention', 'task_complete')
-})
+const { question } = agent
+if (question) {
+  point('question, yes', async () => {
+    await talk.say(orderFor('yes.txt'))
+    await talk.shows(question)
+    await talk.becomes('awaiting-input')
+    await tolvan.page.keyboard.press(agent.yes ?? 'Enter')
+    await talk.becomes('completed')
+    await talk.called('needs_attention', 'task_complete')
+  })
 
-point('question, no', async () => {
-  await talk.say(orderFor('no.txt'))
-  await talk.shows(agent.question)
-  await talk.becomes('awaiting-input')
-  await tolvan.page.keyboard.press(agent.no ?? 'Escape')
-  await talk.becomes('idle')
-  await talk.called('needs_attention')
-})
+  point('question, no', async () => {
+    await talk.say(orderFor('no.txt'))
+    await talk.shows(question)
+    await talk.becomes('awaiting-input')
+    await tolvan.page.keyboard.press(agent.no ?? 'Escape')
+    await talk.becomes('idle')
+    await talk.called('needs_attention')
+  })
+}
 
 point('failed', async () => {
   await talk.say('status: 400')

@@ -26,13 +26,14 @@ export interface RealAgent {
   firstQuestion?: RegExp
   /** What it shows when the person has to choose one of its sessions. They are found by their first text. */
   sessionList?: RegExp
-  /** A text after which it asks for permission, and what its screen shows then. By default, it wants to run a command. */
+  /** A text after which it asks for permission. By default, it wants to run a command. */
   order?: (file: string) => string
-  question: RegExp
+  /** What its screen shows when it asks for permission. Absent if it never does. */
+  question?: RegExp
   /** The key that allows it what it asks for, and the one that refuses it. */
   yes?: string
   no?: string
-  /** The points that do not hold yet, with what has to be done for them. */
+  /** The points that do not hold, with the reason. */
   fails?: Partial<Record<Point, string>>
 }
 
@@ -60,6 +61,9 @@ const OPENCODE_PACKAGE = {
   },
   [`.config/opencode/node_modules/${plugin.name}/package.json`]: plugin,
 }
+
+const noHistory = (reason: string) => ({ 'own history': reason, 'history after archiving': reason })
+const ONE_SESSION = noHistory('it can only continue the session that was used last')
 
 export const REAL_AGENTS = {
   claude: {
@@ -122,6 +126,7 @@ trust_level = "trusted"
     files: service => ({ '.config/kilo/kilo.json': openAiProvider(service) }),
     ready: /ctrl\+p/,
     question: /Permission required/,
+    fails: ONE_SESSION,
   },
   pi: {
     files: service => ({
@@ -132,7 +137,6 @@ trust_level = "trusted"
       },
     }),
     ready: /─/,
-    question: /never/,
   },
   copilot: {
     files: (_, project) => ({ '.copilot/config.json': { trustedFolders: [dirname(project)] } }),
@@ -141,7 +145,7 @@ trust_level = "trusted"
       COPILOT_PROVIDER_API_KEY: 'x',
       COPILOT_MODEL: 'gpt-4',
     }),
-    ready: /❯/,
+    ready: /\/ commands/,
     question: /Do you want to/,
   },
   cline: {
@@ -165,6 +169,7 @@ trust_level = "trusted"
     ready: /❯/,
     firstQuestion: /Connect a model provider/,
     question: /Approve tool call\?/,
+    fails: noHistory('it continues no session'),
   },
   continue: {
     files: service => ({
@@ -183,5 +188,6 @@ models:
     ready: /Ask anything/,
     firstQuestion: /Enter your Anthropic API key/,
     question: /Would you like to continue\?/,
+    fails: ONE_SESSION,
   },
 } satisfies Partial<Record<AgentProviderId, RealAgent>>
