@@ -87,7 +87,7 @@ const LAST_PROMPT = /[❯›>](?!\s*\d\.)(?![^]*\n[\s│┃|]*[❯›>●⏺•�
  */
 export const API_ERROR: OutputTest = {
   pattern: new RegExp(
-    String.raw`^[^\p{L}\n]*(?:Please run \/login · )?(?:API Error|unexpected status \d|stream disconnected|exceeded retry limit)\b(?:(?!retrying|\n\s*[●⏺•])[^])*?\n[\s│┃|]*${LAST_PROMPT}`,
+    String.raw`^[^\p{L}\n]*(?:Please run \/login · )?(?:API Error|unexpected status \d|stream disconnected|exceeded retry limit|type":"error|We.re currently experiencing)\b(?:(?!retrying|\n\s*[●⏺•])[^])*?\n[\s│┃|]*${LAST_PROMPT}`,
     'imu',
   ),
   verdict: { type: 'error' },
