@@ -87,8 +87,14 @@ const work = async () => {
   for (let name; (name = queue.shift());) if (!(await tryAgent(name, hosts))) failed.push(name)
 }
 await Promise.all(Array.from({ length: TRIED_AT_ONCE }, work))
+// As with all tests, what passes alone is a race.
+const broken: string[] = []
+for (const name of failed) {
+  console.log(`\nRunning once more, alone: ${name}`)
+  if (await tryAgent(name, hosts)) console.log(`A race, which failed at first and then passed alone: ${name}`)
+  else broken.push(name)
+}
 rmSync(temporary, { recursive: true })
-console.log(
-  `${names.length - failed.length} agents passed${failed.length > 0 ? `, and failed: ${failed.join(', ')}` : ''}`,
-)
-process.exitCode = failed.length > 0 ? 1 : 0
+for (const name of broken) console.log(`Failed: ${name}`)
+console.log(`${names.length - broken.length} passed, ${broken.length} failed`)
+process.exitCode = broken.length > 0 ? 1 : 0

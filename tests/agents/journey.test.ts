@@ -10,6 +10,7 @@ import { getProvider } from '../../src/shared/agent-catalog/index.ts'
 import { makeCompanyCertificate } from '../support/certificate.ts'
 import { startModelService } from '../support/model-service.ts'
 import { TestRepository } from '../support/repositories.ts'
+import { startSshd } from '../support/sshd.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS, waitFor } from '../support/wait-for.ts'
 import { addProject, createTask, showTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
@@ -23,6 +24,7 @@ const provider = process.env.TESTED_AGENT as keyof typeof REAL_AGENTS
 const agent: RealAgent = REAL_AGENTS[provider]
 const output = join(import.meta.dirname, '../output')
 const programs = join(import.meta.dirname, 'node_modules/.bin')
+const PATH = [programs, dirname(process.execPath), '/usr/bin', '/bin', '/usr/sbin'].join(':')
 
 let folder: string
 let service: Awaited<ReturnType<typeof startModelService>>
@@ -47,8 +49,7 @@ beforeAll(async () => {
   for (const name of ['home', 'tmp']) mkdirSync(join(folder, name))
   service = await startModelService()
   const home = join(folder, 'home')
-  writeFiles(home, agent.files?.(service.url, join(folder, 'app')))
-  const PATH = [programs, dirname(process.execPath), '/usr/bin', '/bin', '/usr/sbin'].join(':')
+  writeFiles(home, agent.files?.(service.url, [join(folder, 'app'), join(folder, 'kept')]))
   writeFiles(home, { '.profile': `PATH="${PATH}"\n` })
   tolvan = await launchTolvan({
     home,
@@ -76,8 +77,8 @@ class Talk {
   /** When the last text was sent. Calls before that belong to others. */
   since = 0
 
-  constructor(taskId: string) {
-    this.place = { projectId, taskId }
+  constructor(taskId: string, inProject = projectId) {
+    this.place = { projectId: inProject, taskId }
   }
 
   get params() {
@@ -138,10 +139,11 @@ class Talk {
       return false
     })
     this.since = Date.now()
+    const before = service.heard.length
     await this.#waitFor(`the model to hear "${text}"`, async () => {
       // Codex takes an Enter right after quickly typed text for a part of it.
       await tolvan.page.keyboard.press('Enter')
-      const isHeard = () => service.heard.some(({ said }) => said.at(-1)?.includes(text))
+      const isHeard = () => service.heard.slice(before).some(({ said }) => said.at(-1)?.includes(text))
       return waitFor('it', isHeard, 5000).then(Boolean, () => false)
     })
   }
@@ -253,6 +255,51 @@ if (question) {
 point('failed', async () => {
   await talk.say('status: 400')
   await talk.becomes('error')
+})
+
+/** In other places, an agent may not reach us by its hooks, or the terminal swallows what it tells. */
+async function tellsItsWork(taskId: string, inProject: string, between?: () => Promise<void>): Promise<void> {
+  const there = new Talk(taskId, inProject)
+  await createTask(tolvan, inProject, taskId, { initialConversation: { ...there.params, initialPrompt: 'hello' } })
+  await there.becomes('completed')
+  await between?.()
+  await there.show()
+  await there.say('wait: 4 seconds')
+  await there.becomes('working')
+  await there.becomes('completed')
+  await there.called('task_complete')
+  if (!question) return
+  await there.say(orderFor('yes.txt'))
+  await there.shows(question)
+  await there.becomes('awaiting-input')
+  await tolvan.page.keyboard.press(agent.yes ?? 'Enter')
+  await there.becomes('completed')
+  await there.called('needs_attention', 'task_complete')
+}
+
+point('in tmux, with a restart', async () => {
+  const inProject = await addProject(tolvan, join(folder, 'kept'), 'kept', { tmux: true })
+  await tellsItsWork('kept', inProject, () => tolvan.restart())
+})
+
+point('on an SSH host', async () => {
+  const sshd = await startSshd()
+  onTestFinished(() => sshd.close())
+  const path = join(sshd.home, 'there')
+  writeFiles(sshd.home, { ...agent.files?.(service.url, [path]), '.profile': `PATH="${PATH}"\n` })
+  TestRepository.create(path).commit('first')
+  const { host, port, username, keyFile: privateKeyPath } = sshd
+  const login = { host, port, username, authType: 'key', privateKeyPath }
+  const { id: connectionId } = await tolvan.invoke('ssh.saveConnection', { name: 'Host', ...login })
+  const inProject = await tolvan.page.evaluate(
+    ([id, there]) =>
+      appState.projects.createProject({ type: 'ssh', connectionId: id }, { mode: 'pick', name: 'there', path: there }),
+    [connectionId, path] as const,
+  )
+  await waitFor('the project to open', () =>
+    tolvan.page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', inProject),
+  )
+  await tellsItsWork('there', inProject)
 })
 
 // Some agents put a stopped text back into their prompt, so nothing is said to this one afterwards.

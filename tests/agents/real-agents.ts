@@ -9,6 +9,8 @@ export type Point =
   | 'works and is done'
   | 'question, yes'
   | 'question, no'
+  | 'in tmux, with a restart'
+  | 'on an SSH host'
   | 'stopped'
   | 'failed'
   | 'own history'
@@ -17,7 +19,7 @@ export type Point =
 /** How a real agent differs from the others. */
 export interface RealAgent {
   /** The files of its home folder with which it uses the model service, and asks nothing before it works. */
-  files?: (service: string, project: string) => Record<string, unknown>
+  files?: (service: string, projects: string[]) => Record<string, unknown>
   /** Its variables, as a person sets them in the settings. */
   env?: (service: string) => Record<string, string>
   /** What its screen shows once it takes text from the person. */
@@ -83,7 +85,7 @@ export const REAL_AGENTS = {
     question: /Do you want to proceed\?/,
   },
   codex: {
-    files: (service, project) => ({
+    files: (service, projects) => ({
       '.codex/config.toml': `model = "gpt-5"
 model_provider = "local"
 [model_providers.local]
@@ -91,9 +93,7 @@ name = "local"
 base_url = "${service}/v1"
 wire_api = "responses"
 env_key = "OPENAI_API_KEY"
-[projects."${project}"]
-trust_level = "trusted"
-`,
+${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('')}`,
     }),
     env: () => ({ OPENAI_API_KEY: 'x' }),
     ready: /›/,
@@ -139,7 +139,7 @@ trust_level = "trusted"
     ready: /─/,
   },
   copilot: {
-    files: (_, project) => ({ '.copilot/config.json': { trustedFolders: [dirname(project)] } }),
+    files: (_, projects) => ({ '.copilot/config.json': { trustedFolders: projects.map(path => dirname(path)) } }),
     env: service => ({
       COPILOT_PROVIDER_BASE_URL: `${service}/v1`,
       COPILOT_PROVIDER_API_KEY: 'x',
