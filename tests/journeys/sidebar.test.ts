@@ -8,6 +8,7 @@ import { accessibilityFaults } from '../support/accessibility.ts'
 import { taskForAgent } from '../support/agent.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
+import { waitFor } from '../support/wait-for.ts'
 import { PATIENCE_MS } from '../support/wait-for.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-sidebar-'))
@@ -82,7 +83,9 @@ test('tasks are opened, pinned and deleted by keyboard, and a warning shows what
   await chooseFromMenu('Pin task')
   await sidebar().getByRole('heading', { name: 'Pinned' }).waitFor()
 
-  writeFileSync(join(await tolvan.invoke('tasks.getTaskPath', 'paint'), 'draft.txt'), 'not saved')
+  // The project may still be opening.
+  const folderOfTask = await waitFor('the folder', () => tolvan.invoke('tasks.getTaskPath', 'paint'))
+  writeFileSync(join(folderOfTask, 'draft.txt'), 'not saved')
   await row('paint').press('Enter')
   await row('paint').and(tolvan.page.locator('[aria-current=page]')).waitFor()
   await row('paint').focus()
