@@ -8,8 +8,7 @@ import { accessibilityFaults } from '../support/accessibility.ts'
 import { taskForAgent } from '../support/agent.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
-import { waitFor } from '../support/wait-for.ts'
-import { PATIENCE_MS } from '../support/wait-for.ts'
+import { PATIENCE_MS, waitFor } from '../support/wait-for.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tolvan-sidebar-'))
 let tolvan: Tolvan
