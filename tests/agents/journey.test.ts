@@ -136,6 +136,7 @@ class Talk {
       if (await waitFor('it', isWhole, 5000).catch(() => false)) return true
       // Some agents lose keys while they start.
       for (const _ of text) await tolvan.page.keyboard.press('Backspace')
+      await this.show()
       return false
     })
     this.since = Date.now()
@@ -148,9 +149,19 @@ class Talk {
     })
   }
 
+  /** Answers the agent's question by this key. Claude Code ignores keys right after it has asked. */
+  async answer(key: string): Promise<void> {
+    const isAsking = async () => (await this.status()) === 'awaiting-input' && agent.question!.test(await this.screen())
+    await this.#waitFor(`the agent to take "${key}"`, async () => {
+      await tolvan.page.keyboard.press(key)
+      return waitFor('it', async () => !(await isAsking()), 3000).then(Boolean, () => false)
+    })
+  }
+
   /** Shows the agent's screen if this fails. */
   async #waitFor(what: string, attempt: () => boolean | Promise<boolean>, timeoutMs?: number): Promise<void> {
     await waitFor(what, attempt, timeoutMs).catch(async (error: unknown) => {
+      await tolvan.page.screenshot({ path: join(output, `${provider}-failed.png`) })
       throw new Error(`${String(error)}. The agent is ${await this.status()}, and shows:\n${await this.screen()}`)
     })
   }
@@ -237,7 +248,7 @@ if (question) {
     await talk.say(orderFor('yes.txt'))
     await talk.shows(question)
     await talk.becomes('awaiting-input')
-    await tolvan.page.keyboard.press(agent.yes ?? 'Enter')
+    await talk.answer(agent.yes ?? 'Enter')
     await talk.becomes('completed')
     await talk.called('needs_attention', 'task_complete')
   })
@@ -246,7 +257,7 @@ if (question) {
     await talk.say(orderFor('no.txt'))
     await talk.shows(question)
     await talk.becomes('awaiting-input')
-    await tolvan.page.keyboard.press(agent.no ?? 'Escape')
+    await talk.answer(agent.no ?? 'Escape')
     await talk.becomes('idle')
     await talk.called('needs_attention')
   })
@@ -272,38 +283,45 @@ async function tellsItsWork(taskId: string, inProject: string, between?: () => P
   await there.say(orderFor('yes.txt'))
   await there.shows(question)
   await there.becomes('awaiting-input')
-  await tolvan.page.keyboard.press(agent.yes ?? 'Enter')
+  await there.answer(agent.yes ?? 'Enter')
   await there.becomes('completed')
   await there.called('needs_attention', 'task_complete')
 }
 
-point('in tmux, with a restart', async () => {
-  const inProject = await addProject(tolvan, join(folder, 'kept'), 'kept', { tmux: true })
-  await tellsItsWork('kept', inProject, () => tolvan.restart())
-})
+// These take as long as all others together, so every change is not tried with them.
+if (!process.env.CI) {
+  point('in tmux, with a restart', async () => {
+    const inProject = await addProject(tolvan, join(folder, 'kept'), 'kept', { tmux: true })
+    await tellsItsWork('kept', inProject, () => tolvan.restart())
+  })
 
-point('on an SSH host', async () => {
-  const sshd = await startSshd()
-  onTestFinished(() => sshd.close())
-  const path = join(sshd.home, 'there')
-  writeFiles(sshd.home, { ...agent.files?.(service.url, [path]), '.profile': `PATH="${PATH}"\n` })
-  TestRepository.create(path).commit('first')
-  const { host, port, username, keyFile: privateKeyPath } = sshd
-  const login = { host, port, username, authType: 'key', privateKeyPath }
-  const { id: connectionId } = await tolvan.invoke('ssh.saveConnection', { name: 'Host', ...login })
-  const inProject = await tolvan.page.evaluate(
-    ([id, there]) =>
-      appState.projects.createProject({ type: 'ssh', connectionId: id }, { mode: 'pick', name: 'there', path: there }),
-    [connectionId, path] as const,
-  )
-  await waitFor('the project to open', () =>
-    tolvan.page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', inProject),
-  )
-  await tellsItsWork('there', inProject)
-})
+  point('on an SSH host', async () => {
+    const sshd = await startSshd()
+    onTestFinished(() => sshd.close())
+    const path = join(sshd.home, 'there')
+    writeFiles(sshd.home, { ...agent.files?.(service.url, [path]), '.profile': `PATH="${PATH}"\n` })
+    TestRepository.create(path).commit('first')
+    const { host, port, username, keyFile: privateKeyPath } = sshd
+    const login = { host, port, username, authType: 'key', privateKeyPath }
+    const { id: connectionId } = await tolvan.invoke('ssh.saveConnection', { name: 'Host', ...login })
+    const inProject = await tolvan.page.evaluate(
+      ([id, there]) =>
+        appState.projects.createProject(
+          { type: 'ssh', connectionId: id },
+          { mode: 'pick', name: 'there', path: there },
+        ),
+      [connectionId, path] as const,
+    )
+    await waitFor('the project to open', () =>
+      tolvan.page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', inProject),
+    )
+    await tellsItsWork('there', inProject)
+  })
+}
 
 // Some agents put a stopped text back into their prompt, so nothing is said to this one afterwards.
 point('stopped', async () => {
+  await talk.show()
   await talk.say('wait: 60 seconds')
   await talk.becomes('working')
   await tolvan.page.keyboard.press('Escape')
