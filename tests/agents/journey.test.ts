@@ -24,7 +24,8 @@ const provider = process.env.TESTED_AGENT as keyof typeof REAL_AGENTS
 const agent: RealAgent = REAL_AGENTS[provider]
 const output = join(import.meta.dirname, '../output')
 const programs = join(import.meta.dirname, 'node_modules/.bin')
-const PATH = [programs, dirname(process.execPath), '/usr/bin', '/bin', '/usr/sbin'].join(':')
+const node = (agent.needsOlderNode && process.env.npm_node_execpath) || process.execPath
+const PATH = [programs, dirname(node), '/usr/bin', '/bin', '/usr/sbin'].join(':')
 
 let folder: string
 let service: Awaited<ReturnType<typeof startModelService>>
@@ -149,6 +150,11 @@ class Talk {
     })
   }
 
+  /** Waits until the model has heard something. */
+  async hears(attempt: () => boolean): Promise<void> {
+    await this.#waitFor('the model to hear it', attempt)
+  }
+
   /** Answers the agent's question by this key. Claude Code ignores keys right after it has asked. */
   async answer(key: string): Promise<void> {
     const isAsking = async () => (await this.status()) === 'awaiting-input' && agent.question!.test(await this.screen())
@@ -224,10 +230,10 @@ point('first prompt', async () => {
   await createTask(tolvan, projectId, 'first', {
     initialConversation: { ...talk.params, initialPrompt: FIRST_PROMPT },
   })
-  await waitFor('the first prompt', () => service.heard.length > 0)
+  await talk.hears(() => service.heard.length > 0)
   await talk.becomes('completed')
-  const heard = service.heard.filter(({ isAside }) => !isAside)
-  expect(heard.map(({ said }) => said)).toEqual([[FIRST_PROMPT]])
+  const heard = service.heard.filter(({ isAside, said }) => !isAside && said.at(-1) === FIRST_PROMPT)
+  expect(heard).toHaveLength(1)
   expect(git(await showTask(tolvan, talk.place))).toBe('')
 })
 

@@ -22,6 +22,8 @@ export interface RealAgent {
   files?: (service: string, projects: string[]) => Record<string, unknown>
   /** Its variables, as a person sets them in the settings. */
   env?: (service: string) => Record<string, string>
+  /** It reaches no service on the program's own Node.js, so it runs on the one that runs npm. */
+  needsOlderNode?: true
   /** What its screen shows once it takes text from the person. */
   ready: RegExp
   /** What it shows in a home folder without its files. Absent if it asks nothing there. */
@@ -111,9 +113,13 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
   },
   qwen: {
     files: () => ({
-      '.qwen/settings.json': { security: { auth: { selectedType: 'openai' } }, model: { name: 'gpt-5' } },
+      '.qwen/settings.json': {
+        security: { auth: { selectedType: 'openai' } },
+        model: { name: 'gpt-5' },
+      },
     }),
     env: service => ({ OPENAI_BASE_URL: `${service}/v1`, OPENAI_API_KEY: 'x' }),
+    needsOlderNode: true,
     ready: /Type your message/,
     question: /Allow execution of/,
   },
@@ -137,6 +143,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
       },
     }),
     ready: /─/,
+    fails: noHistory('it stores nothing before its first answer'),
   },
   copilot: {
     files: (_, projects) => ({ '.copilot/config.json': { trustedFolders: projects.map(path => dirname(path)) } }),

@@ -87,6 +87,7 @@ export const createContinueClassifier = classifierOf(
 export const createCopilotClassifier = classifierOf(
   asks(/Do you (?:want to|trust the files)(?=[^?]*\?[^]*1\. Yes)/i),
   loosely(permission(/Do you want to|Confirm with number keys|approve all file operations|Yes, and approve/i)),
+  failed(/✗ \d{3} (?![^]*\n\s*[●❯✗] )/),
   prompt(/@ to mention files|\/ for commands/i),
   // A narrow terminal shows only the beginning of this line.
   prompt(/(?:← open sidebar|· \/ commands)(?![^]*(?:Working|Cancelling|interrupt))/i),
