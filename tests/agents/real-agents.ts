@@ -120,6 +120,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     }),
     env: service => ({ OPENAI_BASE_URL: `${service}/v1`, OPENAI_API_KEY: 'x' }),
     needsOlderNode: true,
+    firstQuestion: /Select Authentication Method/,
     ready: /Type your message/,
     question: /Allow execution of/,
   },
