@@ -147,12 +147,14 @@ export async function launchTolvan(options: LaunchOptions = {}): Promise<Tolvan>
   const invoke: Tolvan['invoke'] = (channel, ...args) =>
     driven.page.evaluate(([name, values]) => tolvan.invoke(name, ...values), [channel, args] as const)
   const signIn = async () => {
-    if ((await invoke('account.getSession')).isSignedIn) return
-    const { success, error } = await invoke('account.signIn')
-    if (!success) throw new Error(`The test person could not sign in: ${error}`)
-    // After each sign-in the program reads whether the first start was finished. A change must not come in between.
-    await nextEvent('account:sessionRefreshed')
-    await invoke('account.completeOnboarding')
+    if (!(await invoke('account.getSession')).isSignedIn) {
+      const { success, error } = await invoke('account.signIn')
+      if (!success) throw new Error(`The test person could not sign in: ${error}`)
+      // After each sign-in the program reads whether the first start was finished. A change must not come in between.
+      await nextEvent('account:sessionRefreshed')
+      await invoke('account.completeOnboarding')
+    }
+    // Before that, the window restores its last view in place of any other.
     await driven.page.getByRole('button', { name: 'Application menu' }).waitFor()
   }
   const end = async (signal: NodeJS.Signals) => {
