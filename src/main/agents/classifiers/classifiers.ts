@@ -11,6 +11,7 @@ import {
   idle,
   INTERRUPTED,
   loosely,
+  type OutputTest,
   PERMISSION,
   permission,
   prompt,
@@ -176,12 +177,23 @@ export const createJunieClassifier = classifierOf(
   ERROR,
 )
 
-/** When a turn of OpenCode or Kilo ends, only this time is printed, and sometimes their line about the folder. */
-const TURN_TIME = stop(/· [\d.hm ]*\ds\s*(?:[~/]\S+[\s\d]*)?$/)
+/**
+ * OpenCode and Kilo print this time when a turn ends, and then sometimes their prompt and what stands beside or below the
+ * conversation. If more of the conversation follows, they have drawn the time of an earlier turn again.
+ */
+const TURN_TIME: OutputTest = {
+  ...stop(/· [\d.hm ]*[\dm]s\b(?![^]*(?:▣|interrupt|┃[^╹]*$))/),
+  anywhere: true,
+}
+/** A box with the service's answer is then the last thing on their screen. */
+const FAILED_BOX = failed(
+  /\b(?:failed|error|denied|invalid|unauthorized|overloaded|exceeded|limit)\b[^┃]*┃[\s┃]*(?:[~/]\S+[\s\d]*)?$/i,
+)
 
 export const createKilocodeClassifier = classifierOf(
   asks(/Permission required/i),
   TURN_TIME,
+  FAILED_BOX,
   PERMISSION,
   stop(/✓\s*Task Completed|Checkpoint Saved/i),
   prompt(/Type a message or \/command|What would you like to work on/i),
@@ -232,8 +244,7 @@ export const createOpenCodeClassifier = classifierOf(
   API_ERROR,
   asks(/Permission required/i),
   TURN_TIME,
-  // A box with the service's answer is the last thing on its screen.
-  failed(/\b(?:failed|error|denied|invalid|unauthorized|overloaded|exceeded|limit)\b[^┃]*┃[\s┃]*(?:[~/]\S+[\s\d]*)?$/i),
+  FAILED_BOX,
   PERMISSION,
   prompt(/Type your message|ctrl\+p commands/i),
   IDLE,
@@ -255,7 +266,7 @@ export const createPiClassifier = classifierOf(
 
 export const createQwenClassifier = classifierOf(
   GEMINI_ASKS,
-  asks(/Select Authentication Method/i),
+  asks(/Select Authentication Method|Terms of Services and Privacy Notice/i),
   GEMINI_FAILED,
   PERMISSION,
   stop(/Task completed|Finished/i),
