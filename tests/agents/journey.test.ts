@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
 import { getProvider } from '../../src/shared/agent-catalog/index.ts'
+import type { ConversationState } from '../../src/shared/agent-state.ts'
 import { makeCompanyCertificate } from '../support/certificate.ts'
 import { startModelService } from '../support/model-service.ts'
 import { TestRepository } from '../support/repositories.ts'
@@ -137,7 +138,6 @@ class Talk {
       if (await waitFor('it', isWhole, 5000).catch(() => false)) return true
       // Some agents lose keys while they start.
       for (const _ of text) await tolvan.page.keyboard.press('Backspace')
-      await this.show()
       return false
     })
     this.since = Date.now()
@@ -264,8 +264,38 @@ if (question) {
     await talk.shows(question)
     await talk.becomes('awaiting-input')
     await talk.answer(agent.no ?? 'Escape')
+    if (agent.asksWhy) {
+      await talk.shows(agent.asksWhy)
+      await tolvan.page.keyboard.press('Enter')
+    }
     await talk.becomes('idle')
     await talk.called('needs_attention')
+  })
+}
+
+if (agent.runsInBackground) {
+  point('background command', async () => {
+    const { page } = tolvan
+    const warning = page.getByText('An agent is at work and will be ended.')
+    const row = page.getByRole('list', { name: 'Projects' }).getByRole('button', { name: talk.place.taskId })
+    await talk.say('bg: until ls end.txt; do sleep 0.1; done')
+    await talk.becomes('completed')
+    await row.focus()
+    await page.keyboard.press('ContextMenu')
+    await page.getByRole('menuitem', { name: 'Archive' }).click()
+    await warning.waitFor()
+    await page.keyboard.press('Escape')
+    await warning.waitFor({ state: 'detached' })
+    await page.keyboard.press('Control+q')
+    await warning.waitFor()
+    await page.keyboard.press('Escape')
+    await warning.waitFor({ state: 'detached' })
+    // Once the command has ended, the agent goes on by itself.
+    new TestRepository(await showTask(tolvan, talk.place)).write({ 'end.txt': '' })
+    await talk.called('task_complete', 'task_complete')
+    const states = (await tolvan.invoke('conversations.getAgentStates')) as ConversationState[]
+    expect(states.find(({ conversationId }) => conversationId === talk.id)?.state.runsCommands).toBe(false)
+    await page.locator('[data-slot=terminal-pane]').click()
   })
 }
 
@@ -277,7 +307,9 @@ point('failed', async () => {
 /** In other places, an agent may not reach us by its hooks, or the terminal swallows what it tells. */
 async function tellsItsWork(taskId: string, inProject: string, between?: () => Promise<void>): Promise<void> {
   const there = new Talk(taskId, inProject)
-  await createTask(tolvan, inProject, taskId, { initialConversation: { ...there.params, initialPrompt: 'hello' } })
+  const initialPrompt = `hello from ${taskId}`
+  await createTask(tolvan, inProject, taskId, { initialConversation: { ...there.params, initialPrompt } })
+  await there.hears(() => service.heard.some(({ said }) => said.at(-1) === initialPrompt))
   await there.becomes('completed')
   await between?.()
   await there.show()

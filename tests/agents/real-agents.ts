@@ -9,6 +9,7 @@ export type Point =
   | 'works and is done'
   | 'question, yes'
   | 'question, no'
+  | 'background command'
   | 'in tmux, with a restart'
   | 'on an SSH host'
   | 'stopped'
@@ -37,6 +38,10 @@ export interface RealAgent {
   /** The key that allows it what it asks for, and the one that refuses it. */
   yes?: string
   no?: string
+  /** What it shows when it then wants to know what to do instead. Enter says nothing. */
+  asksWhy?: RegExp
+  /** It can end its turn while a command goes on, and does more when that has ended. */
+  runsInBackground?: true
   /** The points that do not hold, with the reason. */
   fails?: Partial<Record<Point, string>>
 }
@@ -85,6 +90,7 @@ export const REAL_AGENTS = {
     ready: /❯/,
     firstQuestion: /Choose the text style/,
     question: /Do you want to proceed\?/,
+    runsInBackground: true,
   },
   codex: {
     files: (service, projects) => ({
@@ -133,6 +139,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     files: service => ({ '.config/kilo/kilo.json': openAiProvider(service) }),
     ready: /ctrl\+p/,
     question: /Permission required/,
+    asksWhy: /Tell Kilo what to do/,
     fails: ONE_SESSION,
   },
   pi: {
@@ -152,8 +159,11 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
       COPILOT_PROVIDER_BASE_URL: `${service}/v1`,
       COPILOT_PROVIDER_API_KEY: 'x',
       COPILOT_MODEL: 'gpt-4',
+      // Otherwise it looks for a login without a pause, and keeps a processor busy.
+      COPILOT_OFFLINE: 'true',
     }),
     ready: /\/ commands/,
+    firstQuestion: /Do you trust the files/,
     question: /Do you want to/,
   },
   cline: {

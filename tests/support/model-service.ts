@@ -51,14 +51,17 @@ const REMINDERS =
 const TITLE = /^(Generate a concise, single-line task title|Generate a title for this conversation)|Write the title in/
 /** Gemini asks by itself which model should answer, and who speaks next. */
 const isJson = (config: Body['generationConfig']) => config?.responseMimeType === 'application/json'
-const NOT_SAID = /^\s*(<system-reminder|\[Request interrupted|\[SYSTEM\])/
+const NOT_SAID = /^\s*(<system-reminder|\[Request interrupted|\[SYSTEM\]|This is the Qwen Code\. We are setting up)/
 
 function read({ contents, input, messages = [], tools = [], generationConfig }: Body): HeardRequest {
   const given = contents ?? (typeof input === 'string' ? [{ role: 'user', content: input }] : (input ?? messages))
   const all = given.map(({ role, type = '', content, parts = [] }) => {
     const pieces = typeof content === 'string' ? [{ text: content }] : [...(content ?? []), ...parts]
     const texts = pieces.flatMap(({ text }) => (typeof text === 'string' && !NOT_SAID.test(text) ? [text] : []))
-    const isResult = pieces.some(piece => piece.functionResponse || (piece.type === 'tool_result' && !texts.length))
+    const isNews = pieces.some(
+      ({ type: kind, text }) => kind === 'tool_result' || String(text).includes('<task-notification>'),
+    )
+    const isResult = pieces.some(piece => piece.functionResponse) || (isNews && texts.length === 0)
     return { role, texts, isToolAnswer: role === 'tool' || type.endsWith('_output') || isResult }
   })
   const said = all
