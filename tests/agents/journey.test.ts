@@ -410,9 +410,10 @@ point('own history', async () => {
     await showTask(tolvan, other.place)
     await tolvan.page.evaluate(params => task.conversations.createConversation(params), {
       ...other.params,
-      initialPrompt: `first of ${other.id} wait: 40 seconds`,
+      initialPrompt: `first of ${other.id}${agent.storesLate ? '' : ' wait: 40 seconds'}`,
     })
     await waitFor('the first turn', () => service.heard.some(({ said }) => said.at(-1)?.includes(other.id)))
+    if (agent.storesLate) await other.becomes('completed')
   }
   await tolvan.kill()
   await tolvan.restart()

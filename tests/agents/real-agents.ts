@@ -42,6 +42,8 @@ export interface RealAgent {
   asksWhy?: RegExp
   /** It can end its turn while a command goes on, and does more when that has ended. */
   runsInBackground?: true
+  /** It stores nothing of a session before its first answer, so a first turn that is killed is lost. */
+  storesLate?: true
   /** The points that do not hold, with the reason. */
   fails?: Partial<Record<Point, string>>
 }
@@ -151,7 +153,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
       },
     }),
     ready: /─/,
-    fails: noHistory('it stores nothing before its first answer'),
+    storesLate: true,
   },
   copilot: {
     files: (_, projects) => ({ '.copilot/config.json': { trustedFolders: projects.map(path => dirname(path)) } }),
