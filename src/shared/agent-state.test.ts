@@ -15,6 +15,11 @@ const HOOK = { source: 'hook', providerId: 'codex', payload: {} } as const
 /** What an agent reports by its hooks. */
 const REPORTS = {
   asks: { ...HOOK, type: 'notification', payload: { notificationType: 'permission_prompt' } },
+  'asks plainly': {
+    ...HOOK,
+    type: 'notification',
+    payload: { notificationType: 'permission_prompt', isExact: true },
+  },
   idle: { ...HOOK, type: 'notification', payload: { notificationType: 'idle_prompt' } },
   'signed in': { ...HOOK, type: 'notification', payload: { notificationType: 'auth_success' } },
   'idle of Claude Code': {
@@ -64,6 +69,8 @@ test.each([
   ['prompted, ~asks, seen, answered', 'working !awaiting-input? - working'],
   ['~asks, asks, seen', '!awaiting-input? !awaiting-input awaiting-input'],
   ['~asks, seen, asks', '!awaiting-input? - awaiting-input'],
+  // Unless the agent has asked in words of its own.
+  ['prompted, ~asks plainly, seen, ~done', 'working !awaiting-input? awaiting-input !completed.'],
   // "Idle" ends a piece of work, and is nothing afterwards.
   ['idle, prompted, idle, idle, seen, idle', '- working !completed. !completed - -'],
   ['prompted, done, seen, idle, ~idle, ~done, ~fails', 'working !completed. - - - - -'],

@@ -19,8 +19,10 @@ export interface AgentState {
   seen: boolean
   /** What the agent asks for while its status is "awaiting-input". */
   lastNotificationType: AttentionNotificationType | null
-  /** The question was not reported by a hook, but guessed from the agent's output. */
+  /** The question was not reported by a hook, but found in the agent's output. */
   isGuess: boolean
+  /** The words in the output may mean something else. */
+  isVague: boolean
   /** Something was sent to the agent that may or may not have given it something to do, such as "yes". */
   mayWork: boolean
   /** The agent writes its state to its terminal, so neither keys nor most other reports change it. */
@@ -34,6 +36,7 @@ export const IDLE: AgentState = {
   seen: true,
   lastNotificationType: null,
   isGuess: false,
+  isVague: false,
   mayWork: false,
   isTold: false,
   runsCommands: false,
@@ -193,7 +196,8 @@ function stateAfterReport(
     return mayBeAtWork && !isRepeated ? news('completed') : state
   }
   if (!isAttentionNotification(notificationType)) return state
-  const question = { ...news('awaiting-input'), lastNotificationType: notificationType, isGuess }
+  const isVague = isGuess && !payload.isExact
+  const question = { ...news('awaiting-input'), lastNotificationType: notificationType, isGuess, isVague }
   // The same question, which was guessed before the agent reported it.
   return hadGuess && !isGuess ? { ...question, seen: state.seen } : question
 }
@@ -208,9 +212,9 @@ function callFor(before: AgentState, after: AgentState): AgentCall | undefined {
 export type ShownAgentStatus = Exclude<AgentStatus, 'idle'>
 
 /** Returns the status that is shown beside an agent's name. Null if none is shown. */
-export function shownStatus({ status, seen, isGuess }: AgentState): ShownAgentStatus | null {
+export function shownStatus({ status, seen, isVague }: AgentState): ShownAgentStatus | null {
   if (status === 'idle') return null
-  // After the person has looked, only what the agent still does or waits for is shown. A guess may be wrong.
-  const isOver = status === 'completed' || status === 'error' || isGuess
+  // After the person has looked, only what the agent still does or waits for is shown.
+  const isOver = status === 'completed' || status === 'error' || isVague
   return seen && isOver ? null : status
 }

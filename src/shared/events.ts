@@ -52,6 +52,8 @@ export interface AgentEvent {
   timestamp: number
   payload: {
     notificationType?: string
+    /** The question was found on the agent's screen, in words that hardly mean anything else. */
+    isExact?: boolean
     lastAssistantMessage?: string
     title?: string
     message?: string

@@ -187,6 +187,14 @@ class Talk {
     await this.#waitFor(`the agent to be ${status}`, async () => (await this.status()) === status, 20_000)
   }
 
+  /** Resolves when it asks for permission. The task's mark says so until there is an answer, also while one looks. */
+  async asks(): Promise<void> {
+    await this.shows(agent.question!)
+    await this.becomes('awaiting-input')
+    const rows = tolvan.page.getByRole('list', { name: 'Projects' })
+    await rows.getByRole('button', { name: `${this.place.taskId}, waits for you` }).waitFor()
+  }
+
   /** Checks how the person was called since the last text. A call comes a moment after the new status. */
   async called(...calls: string[]): Promise<void> {
     await expect.poll(() => this.#calls(), { timeout: PATIENCE_MS }).toEqual(calls)
@@ -252,8 +260,7 @@ const { question } = agent
 if (question) {
   point('question, yes', async () => {
     await talk.say(orderFor('yes.txt'))
-    await talk.shows(question)
-    await talk.becomes('awaiting-input')
+    await talk.asks()
     await talk.answer(agent.yes ?? 'Enter')
     await talk.becomes('completed')
     await talk.called('needs_attention', 'task_complete')
@@ -261,8 +268,7 @@ if (question) {
 
   point('question, no', async () => {
     await talk.say(orderFor('no.txt'))
-    await talk.shows(question)
-    await talk.becomes('awaiting-input')
+    await talk.asks()
     await talk.answer(agent.no ?? 'Escape')
     if (agent.asksWhy) {
       await talk.shows(agent.asksWhy)
@@ -319,8 +325,7 @@ async function tellsItsWork(taskId: string, inProject: string, between?: () => P
   await there.called('task_complete')
   if (!question) return
   await there.say(orderFor('yes.txt'))
-  await there.shows(question)
-  await there.becomes('awaiting-input')
+  await there.asks()
   await there.answer(agent.yes ?? 'Enter')
   await there.becomes('completed')
   await there.called('needs_attention', 'task_complete')

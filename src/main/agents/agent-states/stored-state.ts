@@ -15,6 +15,7 @@ const STORED: z.ZodType<AgentState> = z.object({
   isGuess: z.boolean(),
   mayWork: z.boolean(),
   // Earlier versions did not store these.
+  isVague: z.boolean().default(false),
   isTold: z.boolean().default(false),
   runsCommands: z.boolean().default(false),
 })

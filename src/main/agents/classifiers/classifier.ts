@@ -5,6 +5,8 @@ export type ClassifierResult =
   | {
       type: 'notification'
       notificationType: 'permission_prompt' | 'idle_prompt' | 'elicitation_dialog' | 'auth_success'
+      /** The agent asks in words of its own, which hardly stand in anything else that it prints. */
+      isExact?: true
     }
   | { type: 'stop'; message: 'Task completed' }
   | { type: 'error' }

@@ -45,7 +45,11 @@ export const permission = (pattern: RegExp): OutputTest => ({
   verdict: { type: 'notification', notificationType: 'permission_prompt' },
 })
 /** A question in the agent's own words. */
-export const asks = (pattern: RegExp): OutputTest => ({ ...permission(pattern), isExact: true })
+export const asks = (pattern: RegExp): OutputTest => ({
+  pattern,
+  verdict: { type: 'notification', notificationType: 'permission_prompt', isExact: true },
+  isExact: true,
+})
 export const idle = (pattern: RegExp): OutputTest => ({
   pattern,
   verdict: { type: 'notification', notificationType: 'idle_prompt' },
