@@ -197,8 +197,8 @@ test('on an SSH host, rows say what the output of the agent shows', async () => 
   await tolvan.page.getByRole('button', { name: 'gail, waits for you' }).waitFor()
   await tolvan.page.getByRole('status').getByText('gail, waits for you').waitFor()
   await look()
-  // It was only guessed.
-  await says('a time')
+  // It is still there for somebody who has to think first.
+  await says('Agent is awaiting input')
   await tolvan.page.keyboard.press('1')
   await says('Agent is working')
   await tolvan.page.keyboard.press('Escape')
