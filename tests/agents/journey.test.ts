@@ -310,6 +310,16 @@ point('failed', async () => {
   await talk.becomes('error')
 })
 
+// Some agents put a stopped text back into their prompt, so nothing is said to this one afterwards.
+point('stopped', async () => {
+  await talk.say('wait: 60 seconds')
+  await talk.becomes('working')
+  await tolvan.page.keyboard.press('Escape')
+  if (getProvider(provider)?.stopsAtSecondEscape) await tolvan.page.keyboard.press('Escape')
+  await talk.becomes('idle')
+  await talk.called()
+})
+
 /** In other places, an agent may not reach us by its hooks, or the terminal swallows what it tells. */
 async function tellsItsWork(taskId: string, inProject: string, between?: () => Promise<void>): Promise<void> {
   const there = new Talk(taskId, inProject)
@@ -361,17 +371,6 @@ if (!process.env.CI) {
     await tellsItsWork('there', inProject)
   })
 }
-
-// Some agents put a stopped text back into their prompt, so nothing is said to this one afterwards.
-point('stopped', async () => {
-  await talk.show()
-  await talk.say('wait: 60 seconds')
-  await talk.becomes('working')
-  await tolvan.page.keyboard.press('Escape')
-  if (getProvider(provider)?.stopsAtSecondEscape) await tolvan.page.keyboard.press('Escape')
-  await talk.becomes('idle')
-  await talk.called()
-})
 
 point('first questions', async () => {
   const home = join(folder, 'fresh')
