@@ -14,7 +14,14 @@ import { TestRepository } from '../support/repositories.ts'
 import { startSshd } from '../support/sshd.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS, waitFor } from '../support/wait-for.ts'
-import { addProject, createTask, showTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
+import {
+  addProject,
+  addRemoteProject,
+  createTask,
+  showTask,
+  STORES_PART,
+  type TaskPlace,
+} from '../support/window-stores.ts'
 import { REAL_AGENTS, type Point, type RealAgent } from './real-agents.ts'
 
 declare const appState: AppState
@@ -353,21 +360,7 @@ if (!process.env.CI) {
     onTestFinished(() => sshd.close())
     const path = join(sshd.home, 'there')
     writeFiles(sshd.home, { ...agent.files?.(service.url, [path]), '.profile': `PATH="${PATH}"\n` })
-    TestRepository.create(path).commit('first')
-    const { host, port, username, keyFile: privateKeyPath } = sshd
-    const login = { host, port, username, authType: 'key', privateKeyPath }
-    const { id: connectionId } = await tolvan.invoke('ssh.saveConnection', { name: 'Host', ...login })
-    const inProject = await tolvan.page.evaluate(
-      ([id, there]) =>
-        appState.projects.createProject(
-          { type: 'ssh', connectionId: id },
-          { mode: 'pick', name: 'there', path: there },
-        ),
-      [connectionId, path] as const,
-    )
-    await waitFor('the project to open', () =>
-      tolvan.page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', inProject),
-    )
+    const inProject = await addRemoteProject(tolvan, sshd, 'there')
     await tellsItsWork('there', inProject)
   })
 }

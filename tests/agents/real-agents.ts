@@ -121,10 +121,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
   },
   qwen: {
     files: () => ({
-      '.qwen/settings.json': {
-        security: { auth: { selectedType: 'openai' } },
-        model: { name: 'gpt-5' },
-      },
+      '.qwen/settings.json': { security: { auth: { selectedType: 'openai' } }, model: { name: 'gpt-5' } },
     }),
     env: service => ({ OPENAI_BASE_URL: `${service}/v1`, OPENAI_API_KEY: 'x' }),
     needsOlderNode: true,

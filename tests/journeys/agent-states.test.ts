@@ -7,12 +7,11 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import type { taskReaper as TaskReaper } from '../../src/renderer/stores/task-reaper/index.ts'
 import { createRandom } from '../support/random.ts'
-import { TestRepository } from '../support/repositories.ts'
 import { startSshd } from '../support/sshd.ts'
 import { isAgentRunning, tellAgent, writeToldAgent, type AgentAct } from '../support/told-agent.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS, waitFor } from '../support/wait-for.ts'
-import { addProject, createTask, STORES_PART } from '../support/window-stores.ts'
+import { addProject, addRemoteProject, createTask, STORES_PART } from '../support/window-stores.ts'
 
 declare const appState: AppState
 declare const taskReaper: typeof TaskReaper
@@ -169,19 +168,7 @@ test('on an SSH host, rows say what the output of the agent shows', async () => 
   onTestFinished(() => sshd.close())
   writeToldAgent(sshd.home)
   writeFileSync(join(sshd.home, '.profile'), `PATH="${sshd.home}/bin:$PATH"\n`)
-  const { host, port, username, keyFile: privateKeyPath } = sshd
-  const login = { host, port, username, authType: 'key', privateKeyPath }
-  const { id: connectionId } = await tolvan.invoke('ssh.saveConnection', { name: 'Host', ...login })
-  const repository = TestRepository.create(join(sshd.home, 'there'))
-  repository.commit('first')
-  const projectId = await tolvan.page.evaluate(
-    ([id, there]) =>
-      appState.projects.createProject({ type: 'ssh', connectionId: id }, { mode: 'pick', name: 'there', path: there }),
-    [connectionId, repository.path] as const,
-  )
-  await waitFor('the project to open', () =>
-    tolvan.page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', projectId),
-  )
+  const projectId = await addRemoteProject(tolvan, sshd, 'there')
   await createTask(tolvan, projectId, 'gail')
   const says = (mark: string) =>
     expect.poll(() => readRows(['gail']), { timeout: PATIENCE_MS }).toEqual([`gail: ${mark}`])

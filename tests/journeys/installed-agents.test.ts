@@ -6,11 +6,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 
 import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
-import { TestRepository } from '../support/repositories.ts'
 import { startSshd, type Sshd } from '../support/sshd.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'
-import { addProject, createTask, showTask, STORES_PART } from '../support/window-stores.ts'
+import { addProject, addRemoteProject, createTask, showTask, STORES_PART } from '../support/window-stores.ts'
 
 declare const appState: AppState
 declare const task: ProvisionedTask
@@ -68,19 +67,7 @@ test('an agent that is installed from the window works without a restart', async
 
 test('an agent that is installed on an SSH host works there without a new connection', async () => {
   const { page } = tolvan
-  const { host, port, username, keyFile: privateKeyPath } = sshd
-  const login = { host, port, username, authType: 'key', privateKeyPath }
-  const { id: connectionId } = await tolvan.invoke('ssh.saveConnection', { name: 'Host', ...login })
-  const repository = TestRepository.create(join(sshd.home, 'there'))
-  repository.commit('first')
-  const projectId = await page.evaluate(
-    ([id, there]) =>
-      appState.projects.createProject({ type: 'ssh', connectionId: id }, { mode: 'pick', name: 'there', path: there }),
-    [connectionId, repository.path] as const,
-  )
-  await waitFor('the project to open', () =>
-    page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', projectId),
-  )
+  const projectId = await addRemoteProject(tolvan, sshd, 'there')
   await page.evaluate(id => appState.navigation.navigate('project', { projectId: id }), projectId)
   await page.keyboard.press('Control+n')
   const dialog = page.getByRole('dialog', { name: 'Create Task' })

@@ -7,11 +7,10 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
 import { listenIn, writeListeningAgent } from '../support/listening-agent.ts'
-import { TestRepository } from '../support/repositories.ts'
 import { startSshd } from '../support/sshd.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'
-import { addProject, createTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
+import { addProject, addRemoteProject, createTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
 
 declare const appState: AppState
 
@@ -147,20 +146,8 @@ test('an agent on a host gets pasted pictures as files, and comes back with its 
   const sshd = await startSshd({ env: { PATH: `${home}/bin:${process.env.PATH}` } })
   onTestFinished(() => sshd.close())
   writeFileSync(join(sshd.home, '.profile'), `PATH="${home}/bin:$PATH"\n`)
-  const { host, port, username, keyFile: privateKeyPath } = sshd
-  const login = { host, port, username, authType: 'key', privateKeyPath, useAgent: false }
-  const { id: connectionId } = await tolvan.invoke('ssh.saveConnection', { name: 'Host', ...login })
-  const repository = TestRepository.create(join(sshd.home, 'there'))
-  repository.commit('first', { 'a.txt': 'a' })
   const { page } = tolvan
-  const projectId = await page.evaluate(
-    ([id, there]) =>
-      appState.projects.createProject({ type: 'ssh', connectionId: id }, { mode: 'pick', name: 'there', path: there }),
-    [connectionId, repository.path] as const,
-  )
-  await waitFor('the project to open', () =>
-    page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', projectId),
-  )
+  const projectId = await addRemoteProject(tolvan, sshd, 'there')
   const talk = { id: 'far', projectId, taskId: 'far', provider: 'codex', title: 'codex (1)' } as const
   await createTask(tolvan, projectId, 'far', { initialConversation: talk })
   await page.evaluate(id => appState.navigation.navigate('task', { projectId: id, taskId: 'far' }), projectId)

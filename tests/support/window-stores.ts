@@ -1,11 +1,14 @@
 import { join } from 'node:path'
 
+import type { Page } from 'playwright-core'
+
 import type { CreateTaskParams } from '#shared/tasks.ts'
 
 import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import type { ProvisionedTask } from '../../src/renderer/stores/tasks/index.ts'
 import { taskForAgent } from './agent.ts'
 import { TestRepository } from './repositories.ts'
+import type { Sshd } from './sshd.ts'
 import type { Tolvan } from './tolvan.ts'
 import { waitFor } from './wait-for.ts'
 
@@ -28,11 +31,30 @@ export async function addProject({ page }: Tolvan, path: string, name: string, s
     project => appState.projects.createProject({ type: 'local' }, { mode: 'pick', ...project }),
     { name, path: repository.path },
   )
-  await waitFor('the project to open', () =>
-    page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', projectId),
-  )
+  await isOpen(page, projectId)
   return projectId
 }
+
+/** Adds a project with a new repository in the home folder of the SSH host. Returns the project's id. */
+export async function addRemoteProject(tolvan: Tolvan, sshd: Sshd, name: string): Promise<string> {
+  const { page } = tolvan
+  const { host, port, username, keyFile: privateKeyPath, home } = sshd
+  const repository = TestRepository.create(join(home, name))
+  repository.commit('first', { 'a.txt': 'a' })
+  const login = { host, port, username, authType: 'key', privateKeyPath, useAgent: false }
+  const { id: connectionId } = await tolvan.invoke('ssh.saveConnection', { name: 'Host', ...login })
+  const projectId = await page.evaluate(
+    ([id, project]) => appState.projects.createProject({ type: 'ssh', connectionId: id }, { mode: 'pick', ...project }),
+    [connectionId, { name, path: repository.path }] as const,
+  )
+  await isOpen(page, projectId)
+  return projectId
+}
+
+const isOpen = (page: Page, projectId: string) =>
+  waitFor('the project to open', () =>
+    page.evaluate(id => appState.projects.projects.get(id)?.state === 'mounted', projectId),
+  )
 
 /** Resolves when the task is live. */
 export async function createTask(

@@ -8,11 +8,6 @@ export interface OutputTest {
   /** Searches all of the kept text, not only its end. */
   anywhere?: true
   isLoose?: true
-  /**
-   * A question in words of the agent's own, which hardly stand in an answer. It counts as long as the agent's prompt was
-   * not printed after it, even if something else on the screen still moves.
-   */
-  isExact?: true
   /** What stands in or below the agent's input. It is there while the agent works, too. */
   isPrompt?: true
 }
@@ -27,7 +22,9 @@ export function classifierOf(...tests: OutputTest[]): () => Classifier {
     createProviderClassifier((text, isPrinting) => {
       const tail = text.slice(-TAIL_LENGTH)
       const prompt = Math.max(-1, ...prompts.map(({ pattern }) => lastIndexOf(tail, pattern)))
-      return tests.find(({ pattern, anywhere, isLoose, isExact }) => {
+      return tests.find(({ pattern, verdict, anywhere, isLoose }) => {
+        // Such a question counts even if something else on the screen still moves.
+        const isExact = verdict?.type === 'notification' && verdict.isExact
         if (isPrinting && !isExact) return false
         return isLoose || isExact ? lastIndexOf(tail, pattern) > prompt : pattern.test(anywhere ? text : tail)
       })?.verdict
@@ -48,7 +45,6 @@ export const permission = (pattern: RegExp): OutputTest => ({
 export const asks = (pattern: RegExp): OutputTest => ({
   pattern,
   verdict: { type: 'notification', notificationType: 'permission_prompt', isExact: true },
-  isExact: true,
 })
 export const idle = (pattern: RegExp): OutputTest => ({
   pattern,
