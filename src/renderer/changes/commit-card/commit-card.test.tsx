@@ -36,7 +36,7 @@ test('the shortcut does what the button says, even if the branch was published i
 })
 
 test('the message gets the focus after a click that leads there, and else only if nothing has it', () => {
-  openChanges()
+  const { diffView } = openChanges()
   const button = document.createElement('button')
   document.body.append(button)
   const takesFocus = () => {
@@ -46,6 +46,9 @@ test('the message gets the focus after a click that leads there, and else only i
     return hasFocus
   }
   expect(takesFocus()).toBe(true)
+  diffView.setHasKeyboard(true)
+  expect(takesFocus()).toBe(false)
+  diffView.setHasKeyboard(false)
   button.focus()
   expect(takesFocus()).toBe(false)
   button.dataset.leadsTo = 'commit-message'

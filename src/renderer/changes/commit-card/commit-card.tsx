@@ -23,8 +23,10 @@ export const CommitCard = observer(({ autoStage = false }: { autoStage?: boolean
     if (!isIdle || !isNew.current) return
     isNew.current = false
     // An agent's first change also brings this form, while the person is typing or choosing something elsewhere.
-    if (isFocusFree() || document.activeElement?.matches(LEADS_HERE)) subject.current?.focus()
-  }, [isIdle])
+    // A diff can have got the keyboard only because something else was gone, and then counts as free.
+    const isFree = isFocusFree() && !diffView.hasKeyboard
+    if (isFree || document.activeElement?.matches(LEADS_HERE)) subject.current?.focus()
+  }, [isIdle, diffView])
 
   const run = (action: CommitAction) => void commit.run(action, autoStage ? 'all' : 'staged')
   const onKeyDown = (event: KeyboardEvent) => {
