@@ -1,4 +1,3 @@
 export { AgentNeeded, InitialConversationField, useInitialConversationState } from './initial-conversation.tsx'
 export { promptDraft } from './prompt-draft.ts'
-export { useEffectiveProvider } from './provider-selection.ts'
 export { SkipPermissionsSwitch, useAgentAutoApproveDefaults } from './skip-permissions.tsx'
