@@ -24,9 +24,6 @@ export interface IssueQuery {
   searchTerm?: string
 }
 
-/** The result of disconnecting a tracker. */
-export type ClearResult = { success: true } | { success: false; error: string }
-
 /** How many issues are requested by default. */
 export const LIST_LIMIT = 50
 export const SEARCH_LIMIT = 20
