@@ -66,7 +66,11 @@ export async function ensureBuilt(windowPart?: string): Promise<string> {
   if (NODE_ENV === undefined) delete process.env.NODE_ENV
   else process.env.NODE_ENV = NODE_ENV
   const now = new Date()
-  utimesSync(target, now, now)
+  try {
+    utimesSync(target, now, now)
+  } catch {
+    // Another user has built it.
+  }
   return target
 }
 
