@@ -233,6 +233,7 @@ export const AGENTS = {
     resumeIdFlag: '--session-id',
     newSessionIdFlag: '--session-id',
     chooseSessionFlag: '--resume',
+    stopsAtSecondEscape: true,
     icon: 'gh-copilot.svg',
     alt: 'GitHub Copilot CLI',
     terminalOnly: true,
