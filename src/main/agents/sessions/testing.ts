@@ -46,6 +46,7 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
       keepFirstPrompt: () => {},
       noteBeginning: () => {},
       noteFailedStart: () => {},
+      isLatestOfTask: () => true,
     },
     hookServer: () => ({ port: 0, token: '' }),
     trustLocalFolder: async () => {},
