@@ -9,8 +9,8 @@ import { err, ok, type Result } from '#shared/result.ts'
 import { log } from '../../core/log/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { stripAnsi } from '../classifiers/index.ts'
+import { logLocalPtySpawnWarnings, openSsh2Pty, resolveLocalPtySpawn } from '../programs/index.ts'
 import { DEFAULT_SIZE, type IPtySession, spawnLocalPty } from '../pty/index.ts'
-import { logLocalPtySpawnWarnings, openSsh2Pty, resolveLocalPtySpawn } from '../sessions/index.ts'
 
 /** What the installer has printed last, since some end without an error although they have failed. */
 type InstallOutcome = Result<string, InstallCommandError>

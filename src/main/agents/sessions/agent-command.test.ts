@@ -4,8 +4,8 @@ import { AGENT_PROVIDERS, providerConfigDefaults } from '#shared/agent-catalog/i
 import type { ProviderCustomConfig } from '#shared/settings.ts'
 
 import type { OwnSession } from '../own-sessions/index.ts'
+import { parseCliPrefix, parseShellWords } from '../programs/shell-words.ts'
 import { buildAgentCommand, canResumeById, resolveProviderEnv, type AgentCommandOptions } from './agent-command.ts'
-import { parseCliPrefix, parseShellWords } from './shell-words.ts'
 
 function line(providerId: string, options: Partial<AgentCommandOptions> = {}) {
   const providerConfig = options.providerConfig ?? providerConfigDefaults[providerId]

@@ -2,7 +2,7 @@ import { getProvider } from '#shared/agent-catalog/index.ts'
 import type { ProviderCustomConfig } from '#shared/settings.ts'
 
 import type { OwnSession } from '../own-sessions/index.ts'
-import { ENV_NAME_PATTERN, parseArgField, parseCliPrefix } from './shell-words.ts'
+import { ENV_NAME_PATTERN, parseArgField, parseCliPrefix } from '../programs/index.ts'
 
 /**
  * The id of a session in an agent's command line: the one that the agent has told, or the conversation's own. An own one

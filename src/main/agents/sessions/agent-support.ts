@@ -12,10 +12,11 @@ import type { WriteOwnFiles } from '../config-files/index.ts'
 import { HookConfigWriter } from '../hook-config/index.ts'
 import { agentEventReporter, agentHookService } from '../hook-server/index.ts'
 import { ownSessions, type OwnSessions } from '../own-sessions/index.ts'
+import type { SshHost } from '../programs/index.ts'
 import { ptySessionRegistry, type PtySessionRegistry } from '../pty/index.ts'
 import { claudeTrustService } from '../trust/index.ts'
 import { lastAgentSize } from './last-size.ts'
-import type { ConversationProviderOptions, SshHost } from './types.ts'
+import type { ConversationProviderOptions } from './types.ts'
 
 type AgentFolder = Pick<ConversationProviderOptions, 'taskPath' | 'bringsAgentSettings'>
 

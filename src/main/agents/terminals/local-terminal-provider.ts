@@ -1,4 +1,3 @@
-import { spawnLocalPty, type IPtySession } from '../pty/index.ts'
 import {
   buildTerminalEnv,
   findShellSetup,
@@ -6,7 +5,8 @@ import {
   makeTmuxSessionName,
   resolveLocalPtySpawn,
   withPossibleTmux,
-} from '../sessions/index.ts'
+} from '../programs/index.ts'
+import { spawnLocalPty, type IPtySession } from '../pty/index.ts'
 import { TerminalSessions, terminalSupport } from './terminal-sessions.ts'
 import type { TerminalProviderOptions, TerminalRun } from './types.ts'
 

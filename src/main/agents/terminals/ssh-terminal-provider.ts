@@ -2,14 +2,14 @@ import type { TerminalRecord } from '#shared/terminals.ts'
 
 import { log } from '../../core/log/index.ts'
 import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
-import type { IPtySession, TerminalSize } from '../pty/index.ts'
 import {
   findShellSetup,
   makeTmuxSessionName,
   openSsh2Pty,
   type EndedRun,
   type SpawnCommand,
-} from '../sessions/index.ts'
+} from '../programs/index.ts'
+import type { IPtySession, TerminalSize } from '../pty/index.ts'
 import { TerminalSessions, terminalSupport } from './terminal-sessions.ts'
 import type { TerminalProviderOptions, TerminalRun, TerminalSpawnPolicy } from './types.ts'
 

@@ -4,6 +4,7 @@ import type { TerminalRecord } from '#shared/terminals.ts'
 
 import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
+import { makeTmuxSessionName, readTmuxPid, SessionGroup, type EndedRun, type SpawnCommand } from '../programs/index.ts'
 import {
   DEFAULT_SIZE,
   ptySessionRegistry,
@@ -11,14 +12,7 @@ import {
   type PtySessionRegistry,
   type TerminalSize,
 } from '../pty/index.ts'
-import {
-  LASTING_MS,
-  makeTmuxSessionName,
-  readTmuxPid,
-  SessionGroup,
-  type EndedRun,
-  type SpawnCommand,
-} from '../sessions/index.ts'
+import { LASTING_MS } from '../sessions/index.ts'
 import { wireTerminalDevServerWatcher } from './dev-server-watcher.ts'
 import { isShellBusy } from './shell-activity.ts'
 import type {

@@ -1,7 +1,7 @@
 import type { TerminalRecord } from '#shared/terminals.ts'
 
+import type { SessionOptions, SpawnCommand } from '../programs/index.ts'
 import type { TerminalSize } from '../pty/index.ts'
-import type { SessionOptions, SpawnCommand } from '../sessions/index.ts'
 
 export interface TerminalSpawnPolicy {
   /** Starts the program again when it ends, but only a few times. */

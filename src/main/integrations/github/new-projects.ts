@@ -3,7 +3,7 @@ import { join, dirname, posix } from 'node:path'
 import { githubCloneUrl } from '#shared/github-repository.ts'
 import type { CreatedRepository, NewRepository } from '#shared/github.ts'
 
-import { endProgramsNamed } from '../../agents/sessions/index.ts'
+import { endProgramsNamed } from '../../agents/programs/index.ts'
 import { onPageGone } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'

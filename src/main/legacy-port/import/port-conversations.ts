@@ -3,7 +3,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { isValidProviderId } from '#shared/agent-catalog/index.ts'
 import { makePtySessionId } from '#shared/pty-session-id.ts'
 
-import { makeTmuxSessionName } from '../../agents/sessions/index.ts'
+import { makeTmuxSessionName } from '../../agents/programs/index.ts'
 import { all, db } from '../../core/db/index.ts'
 import {
   type LegacyPtySessionTargets,

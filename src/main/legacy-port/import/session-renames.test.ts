@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { makeLegacyDatabase } from '../../../../tests/support/older-databases.ts'
-import { makeTmuxSessionName } from '../../agents/sessions/index.ts'
+import { makeTmuxSessionName } from '../../agents/programs/index.ts'
 import { closeDatabase, initializeDatabase } from '../../core/db/index.ts'
 import { MIGRATIONS } from '../../core/db/testing.ts'
 import { initializeLegacyPort, legacyPortController as port } from './controller.ts'

@@ -1,6 +1,6 @@
 import { errorMessage } from '#shared/error-message.ts'
 
-import { renameTmuxSessions } from '../../agents/sessions/index.ts'
+import { renameTmuxSessions } from '../../agents/programs/index.ts'
 import { log } from '../../core/log/index.ts'
 import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { portNotes } from './port-notes.ts'

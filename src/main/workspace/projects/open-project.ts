@@ -9,7 +9,7 @@ import {
   killTmuxSessionsOfProject,
   listRecentTmuxSessions,
   listTmuxSessions,
-} from '../../agents/sessions/index.ts'
+} from '../../agents/programs/index.ts'
 import { db, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'

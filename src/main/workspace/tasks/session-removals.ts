@@ -1,6 +1,6 @@
 import { makePtySessionId } from '#shared/pty-session-id.ts'
 
-import { endUnseenSession } from '../../agents/sessions/index.ts'
+import { endUnseenSession } from '../../agents/programs/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { openMachine, type OpenProject } from '../workspaces/index.ts'

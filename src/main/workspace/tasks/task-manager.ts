@@ -4,7 +4,7 @@ import type { ProvisionError, ProvisionStep, Task, TaskTeardownError } from '#sh
 import type { TerminalRecord } from '#shared/terminals.ts'
 
 import { agentStates } from '../../agents/agent-states/index.ts'
-import { killTmuxSessionsOf } from '../../agents/sessions/index.ts'
+import { killTmuxSessionsOf } from '../../agents/programs/index.ts'
 import { events } from '../../core/events/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { Task } from '#shared/tasks.ts'
 
 import { agentStates } from '../../agents/agent-states/index.ts'
-import { endLostPrograms, killTmuxSessionsOf } from '../../agents/sessions/index.ts'
+import { endLostPrograms, killTmuxSessionsOf } from '../../agents/programs/index.ts'
 import { log } from '../../core/log/index.ts'
 import { openMachine, type OpenProject } from '../workspaces/index.ts'
 import { forgetTrust } from './forget-trust.ts'

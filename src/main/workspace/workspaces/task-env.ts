@@ -1,7 +1,7 @@
 import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-settings.ts'
 import type { Task } from '#shared/tasks.ts'
 
-import { listRecentTmuxSessions } from '../../agents/sessions/index.ts'
+import { listRecentTmuxSessions } from '../../agents/programs/index.ts'
 import { getEffectiveTaskSettings } from './effective-settings.ts'
 import { findTrustedCommands } from './trusted-commands.ts'
 import type { OpenProject, TaskWorkspace } from './types.ts'

@@ -5,9 +5,9 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { createRandom } from '../../../../tests/support/random.ts'
 import { windowsCommandLine } from '../../host/exec/index.ts'
 import { buildAgentEnv, buildTerminalEnv } from './session-env.ts'
+import { withPossibleTmux, type SessionOptions } from './session-options.ts'
 import { argvToPosixShellLine, quoteForCmdExe } from './shell-quoting.ts'
 import { resolveLocalPtySpawn, type LocalPtySpawnIntent, type SpawnCommand } from './spawn.ts'
-import { withPossibleTmux, type SessionOptions } from './types.ts'
 import { fitsIntoWindowsLine } from './windows-spawn.ts'
 
 test('arguments reach the program unchanged, whatever they mean to a shell', () => {
