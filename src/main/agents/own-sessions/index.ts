@@ -1,6 +1,7 @@
 import { agentStates } from '../agent-states/index.ts'
 import { OwnSessions } from './own-sessions.ts'
 
-export type { OwnSession, OwnSessions } from './own-sessions.ts'
+export { findContinuation, type Continuation, type OwnSession } from './continuation.ts'
+export type { OwnSessions } from './own-sessions.ts'
 
 export const ownSessions = new OwnSessions(agentStates)

@@ -1,4 +1,3 @@
-export { canResumeById } from './agent-command.ts'
 export { agentSupport, type ProjectFolder } from './agent-support.ts'
 export { LASTING_MS } from './respawn.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 
-import { taskCreationWarningChannel } from '#shared/events.ts'
+import { taskCreationWarningChannel, type AgentEvent } from '#shared/events.ts'
 import type { Issue } from '#shared/issues.ts'
 import type { Project } from '#shared/projects.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
@@ -15,11 +15,12 @@ import type { CreateTaskParams, CreateTaskWarning, Task } from '#shared/tasks.ts
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { makeProject, open, prepareHome, removeHome, storeTask, tracesOf } from '../../../../tests/support/tasks.ts'
+import { agentStates } from '../../agents/agent-states/index.ts'
 import { ptySessionRegistry } from '../../agents/pty/index.ts'
 import { all, db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
-import { appSettingsService } from '../../core/settings/index.ts'
+import { appSettingsService, providerOverrideSettings } from '../../core/settings/index.ts'
 import { editorBufferService } from '../../host/editor-buffers/index.ts'
 import { prQueryService } from '../../integrations/pull-requests/index.ts'
 import {
@@ -771,6 +772,27 @@ test.each([false, true])('a shell is in use while a program runs or typed text w
   await isInUse(true)
   type('\x15')
   await isInUse(false)
+})
+
+test('a task is in use while one of its agents runs that could not go on with what was said', async () => {
+  for (const provider of ['amp', 'continue', 'goose', 'claude']) {
+    // It runs until it gets a line.
+    providerOverrideSettings.updateItem(provider, { cli: join(root, 'bin/devin') })
+    const initialConversation = { id: provider, provider, title: 'Talk', projectId: project.id, taskId: provider }
+    await create(provider, { strategy: { kind: 'no-worktree' }, initialConversation })
+  }
+  const inUse = () => tasks.getActivity(['amp', 'continue', 'goose', 'claude'], Date.now() + 1)
+  await vi.waitFor(async () => expect(await inUse()).toEqual([]))
+  for (const id of ['amp', 'continue', 'goose', 'claude']) conversations.noteAgentState(id, 'prompted')
+  expect(await inUse()).toEqual(['amp', 'continue'])
+  // Its last words can still be read after its end.
+  agentStates.report({ conversationId: 'amp', type: 'stop', source: 'hook', payload: {} } as AgentEvent)
+  const session = `${project.id}:amp:amp`
+  ptySessionRegistry.type(session, '\r')
+  await vi.waitFor(() => expect(ptySessionRegistry.getActivity(session)).toEqual([]))
+  expect(await inUse()).toEqual(['amp', 'continue'])
+  conversations.noteAgentState('amp', 'seen')
+  expect(await inUse()).toEqual(['continue'])
 })
 
 test('a window that opens gets all live tasks, also those that only tmux has kept', async () => {

@@ -13,18 +13,7 @@ import { TaskReaper } from './task-reaper.ts'
 
 test('only tasks without any sign of use are torn down, and in the others the agents of quiet runs end', async () => {
   const restRuns = vi.spyOn(ConversationManagerStore.prototype, 'restRuns').mockResolvedValue()
-  const ids = [
-    'shown',
-    'working',
-    'waiting',
-    'commented',
-    'committing',
-    'machine',
-    'unread',
-    'busy',
-    'quiet',
-    'finished',
-  ]
+  const ids = ['shown', 'working', 'waiting', 'commented', 'committing', 'machine', 'busy', 'quiet', 'finished']
   const limits = { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 1 }
   const main = connectMainProcess({
     'projects.getProjects': () => [testProject('p')],
@@ -34,9 +23,7 @@ test('only tasks without any sign of use are torn down, and in the others the ag
     'tasks.provisionTask': id => ({ path: '/', workspaceId: id }),
     'tasks.teardownTask': () => ok(),
     'tasks.getActivity': asked => asked.filter(id => id === 'busy'),
-    'conversations.getConversationsForTask': (_, taskId) => [
-      testConversation(taskId, { taskId, providerId: taskId === 'unread' ? 'amp' : 'claude' }),
-    ],
+    'conversations.getConversationsForTask': (_, taskId) => [testConversation(taskId, { taskId })],
     'terminals.getTerminalsForTask': () => [],
     'appSettings.get': () => limits,
     'conversations.getAgentStates': () => [],
@@ -54,7 +41,6 @@ test('only tasks without any sign of use are torn down, and in the others the ag
   for (const [id, status] of [
     ['working', 'working'],
     ['waiting', 'awaiting-input'],
-    ['unread', 'completed'],
     ['finished', 'completed'],
   ]) {
     main.tell('agent:state-changed', { taskId: id, conversationId: id, state: { ...IDLE, status, seen: false } })

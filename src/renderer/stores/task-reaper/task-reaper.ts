@@ -1,10 +1,9 @@
-import { getProvider } from '#shared/agent-catalog/index.ts'
 import type { AppSettings } from '#shared/settings.ts'
 
 import { log } from '../../core/log/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
-import { agentStates, type ConversationStore } from '../conversations/index.ts'
+import { agentStates } from '../conversations/index.ts'
 import type { ProjectManagerStore } from '../projects/index.ts'
 import { registeredTaskData, type ProvisionedTask, type TaskStore } from '../tasks/index.ts'
 import { selectTasksToReap } from './select-tasks.ts'
@@ -91,18 +90,12 @@ function isUsed(task: TaskStore, live: ProvisionedTask): boolean {
     navigation.shownTask?.taskId === taskId ||
     agentStates.inUse(taskId) > 0 ||
     conversations.creating.size > 0 ||
-    [...conversations.conversations.values()].some(isResultAtRisk) ||
     devServers.urls.length > 0 ||
     draftComments.hasText ||
     taskView.diffView.commit.isBegun ||
     // Tearing down such a task may delete its machine, including the history of its agents.
     registeredTaskData(task)?.workspaceProvider === 'byoi'
   )
-}
-
-/** Some agents can't continue a session, so what they have said would be gone before anybody has read it. */
-function isResultAtRisk({ seen, data }: ConversationStore): boolean {
-  return !seen && !getProvider(data.providerId ?? '')?.resumeFlag
 }
 
 export const taskReaper = new TaskReaper()
