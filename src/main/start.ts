@@ -16,11 +16,14 @@ import { storeWaitingNow } from './core/background-writes/index.ts'
 import {
   closeDatabase,
   damagedPath,
+  describeRescue,
   initializeDatabase,
   isDatabaseDamaged,
   moveDatabase,
   planReplacement,
   readAllTables,
+  removeDatabaseCopy,
+  rescueDatabase,
 } from './core/db/index.ts'
 import { events } from './core/events/index.ts'
 import { adoptProxy } from './core/http/index.ts'
@@ -275,19 +278,39 @@ async function initializeStore(options: StartOptions): Promise<void> {
   }
 }
 
-/** Resolves when an empty database has taken the place of the damaged one. */
+/** Resolves when another database has taken the place of the damaged one: what can still be read, or an empty one. */
 async function offerNewDatabase(userDataPath: string, error: unknown): Promise<void> {
   log.error('The database is damaged:', error)
-  const { keptPath, replace } = planReplacement({ userDataPath })
+  const { path, keptPath, replace } = planReplacement({ userDataPath })
+  const rescued = `${path}.rescued`
+  const content = tryRescue(path, rescued)
+  const kept = `Folders, branches and worktrees stay as they are. The damaged file is kept as ${keptPath}`
   const text = [
     `${PRODUCT_NAME} could not start because the database is damaged.`,
     errorMessage(error),
-    `You can start afresh, and add your projects again. Their folders, branches and worktrees stay as they are. The damaged file is kept as ${keptPath}`,
+    ...(content === undefined
+      ? [`You can start afresh, and add your projects again. ${kept}`]
+      : [`You can go on with what can still be read: ${content}`, kept]),
   ].join('\n\n')
-  const buttons = ['Start Afresh', 'Quit']
+  const buttons = [...(content === undefined ? [] : ['Go On']), 'Start Afresh', 'Quit']
   const answer = await shell.showMessage({ title: DATABASE_FAILED, text, buttons }, { alone: true })
-  if (answer !== 0) throw new StartCancelled()
+  if (buttons[answer] === 'Go On') {
+    replace(rescued)
+    return
+  }
+  removeDatabaseCopy(rescued)
+  if (buttons[answer] !== 'Start Afresh') throw new StartCancelled()
   replace()
+}
+
+/** Returns what was copied to the new file, in words, or undefined if nothing could be read. */
+function tryRescue(damaged: string, path: string): string | undefined {
+  try {
+    return describeRescue(rescueDatabase(damaged, path))
+  } catch (error) {
+    log.warn('Nothing of the damaged database can be read:', error)
+    return undefined
+  }
 }
 
 /** Aborted when the person quits during the start, so that nothing starts after the services were stopped. */

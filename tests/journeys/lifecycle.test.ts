@@ -8,6 +8,7 @@ import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 
 import { ensureBuilt, runBuild } from '../../scripts/build.ts'
+import { damageTables } from '../support/damage.ts'
 import { driveWindow } from '../support/drive-window.ts'
 import { processesOf } from '../support/processes.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
@@ -123,7 +124,7 @@ test('a damaged file with the accounts is replaced if the person agrees, so that
   expect(readFileSync(join(tolvan.userData, kept ?? ''), 'utf8')).toBe(text)
 })
 
-test('a damaged database is replaced if the person agrees, and one of a newer version is left alone', async () => {
+test('a damaged database is rescued or replaced if the person agrees, and one of a newer version is left alone', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-broken-'))
   const file = join(folder, 'broken.db')
   const text = 'this is no database, but it is long enough to look like one'.repeat(50)
@@ -144,7 +145,22 @@ test('a damaged database is replaced if the person agrees, and one of a newer ve
   expect(readFileSync(join(folder, kept ?? ''), 'utf8')).toBe(text)
 
   await tolvan.kill()
-  const database = new DatabaseSync(file)
+  let database = new DatabaseSync(file)
+  const add = database.prepare('INSERT INTO projects (id, name, path, description) VALUES (?, ?, ?, ?)')
+  // A page has room for one of them.
+  for (const name of ['first', 'second', 'third']) add.run(name, name, join(folder, name), 'x'.repeat(3000))
+  database.close()
+  damageTables(file, 'projects')
+  await tolvan.restart()
+  await dialog()
+    .getByText(`2 projects and 0 tasks. Missing: 1 project (${join(folder, 'second')}).`)
+    .waitFor()
+  await tolvan.page.screenshot({ path: join(pictures, 'partly-damaged-database.png') })
+  await dialog().getByRole('button', { name: 'Go On' }).click()
+  expect(await tolvan.invoke('projects.getProjects')).toMatchObject([{ id: 'first' }, { id: 'third' }])
+
+  await tolvan.kill()
+  database = new DatabaseSync(file)
   database.exec("INSERT INTO __drizzle_migrations (hash, created_at) VALUES ('', 9e12)")
   database.close()
   await tolvan.restart()

@@ -66,9 +66,9 @@ export function copyOpenDatabase(ending: string): string {
   return copy
 }
 
-/** Also removes the journal of a copy that was interrupted. SQLite would apply it to the next file of this name. */
+/** Also removes the logs of a copy that was interrupted. SQLite would apply them to the next file of this name. */
 export function removeDatabaseCopy(copy: string): void {
-  for (const part of ['', '-journal']) rmSync(copy + part, { force: true })
+  for (const part of ['', '-journal', '-wal', '-shm']) rmSync(copy + part, { force: true })
 }
 
 /** The secrets of the previous generation cannot be read here: they were encrypted with another key. */
@@ -108,23 +108,28 @@ export function readAllTables(database: DatabaseSync): void {
 }
 
 interface Replacement {
-  /** Where the damaged file will be kept. */
+  /** The damaged file. */
+  path: string
+  /** Where it will be kept. */
   keptPath: string
-  /** Puts an empty database in the place of the damaged one. */
-  replace: () => void
+  /** Puts another database in its place, or an empty one. */
+  replace: (other?: string) => void
 }
 
 export function planReplacement({ userDataPath }: { userDataPath: string }): Replacement {
   const current = chosenPath() ?? join(userDataPath, CURRENT_DB_FILENAME)
   const isThere = existsSync(current)
   // Without a current file, the one of the previous generation could not be read. It stays where it is.
-  const keptPath = isThere ? damagedPath(current) : join(userDataPath, PREVIOUS_DB_FILENAME)
-  const replace = () => {
+  const path = isThere ? current : join(userDataPath, PREVIOUS_DB_FILENAME)
+  const keptPath = isThere ? damagedPath(current) : path
+  const replace = (other?: string) => {
+    if (!isThere && other !== undefined) clearCopiedAppSecrets(other)
     if (isThere) moveDatabase(current, keptPath)
+    if (other !== undefined) renameSync(other, current)
     // Without a file, the data of the previous generation would be carried over again.
-    writeFileSync(current, '')
+    else writeFileSync(current, '')
   }
-  return { keptPath, replace }
+  return { path, keptPath, replace }
 }
 
 /** Where a damaged database is kept. */
@@ -145,7 +150,7 @@ export function fileTime(): string {
 }
 
 /** Syncs the file to the disk, which `VACUUM INTO` does not do. */
-function flush(path: string): void {
+export function flush(path: string): void {
   const file = openSync(path, 'r+')
   try {
     fsyncSync(file)

@@ -14,4 +14,7 @@ export {
 } from './database-file.ts'
 export { initializeDatabase } from './initialize.ts'
 export { runBundledMigrations, withForeignKeysDisabled } from './migrations.ts'
+export { removeOrphans } from './orphans.ts'
+export { rescueDatabase } from './rescue.ts'
+export { describeRescue } from './rescue-text.ts'
 export { NOW, type NewRow, type Row, type Schema } from './schema.ts'

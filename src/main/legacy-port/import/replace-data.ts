@@ -1,4 +1,4 @@
-import { sqlite } from '../../core/db/index.ts'
+import { removeOrphans, sqlite } from '../../core/db/index.ts'
 import { clearValuesOfImportedData } from '../../core/kv/index.ts'
 import { log } from '../../core/log/index.ts'
 import { quoteIdentifier } from '../sources/index.ts'
@@ -78,26 +78,11 @@ function columnsForTable(schema: 'main' | 'beta', table: string): string[] {
 export function deleteProjectsById(ids: ReadonlySet<string>): void {
   const remove = sqlite().prepare('DELETE FROM projects WHERE id = ?')
   for (const id of ids) remove.run(id)
-  if (ids.size > 0) removeOrphans()
+  if (ids.size > 0) removeImportedOrphans()
 }
 
 /** Does what the foreign keys would have done, which are off during the import. */
-export function removeOrphans(): void {
-  const database = sqlite()
-  const counts = new Map<string, number>()
-  // Deleting a row can leave others without a parent.
-  for (;;) {
-    const orphans = database.prepare('PRAGMA foreign_key_check').all()
-    if (orphans.length === 0) break
-    for (const { table, rowid, fkid } of orphans) {
-      const name = quoteIdentifier(String(table))
-      const key = database.prepare('SELECT "from", on_delete FROM pragma_foreign_key_list(?) WHERE id = ?')
-      const { from, on_delete } = key.get(table!, fkid!)!
-      const change =
-        on_delete === 'SET NULL' ? `UPDATE ${name} SET ${quoteIdentifier(String(from))} = NULL` : `DELETE FROM ${name}`
-      database.prepare(`${change} WHERE rowid = ?`).run(rowid!)
-      counts.set(name, (counts.get(name) ?? 0) + 1)
-    }
-  }
+export function removeImportedOrphans(): void {
+  const counts = removeOrphans(sqlite())
   if (counts.size > 0) log.info('legacy-port: removed or detached rows without a parent', Object.fromEntries(counts))
 }

@@ -23,7 +23,7 @@ import { copyDataOfBefore, keepOrRemoveCopy } from './copy-of-before.ts'
 import { portNotes } from './port-notes.ts'
 import { portLegacyRows } from './port-rows.ts'
 import { changeSetting, portLegacySettings } from './port-settings.ts'
-import { clearDestinationDataPreservingSignIn, copyAttachedBetaTables, removeOrphans } from './replace-data.ts'
+import { clearDestinationDataPreservingSignIn, copyAttachedBetaTables, removeImportedOrphans } from './replace-data.ts'
 import { renameLegacyTmuxSessions } from './session-renames.ts'
 
 export interface ImportFolders {
@@ -97,7 +97,7 @@ async function importData(folders: ImportFolders, request: ImportRequest): Promi
       if (!keepsData) {
         clearDestinationDataPreservingSignIn()
         if (beta) copyAttachedBetaTables()
-        removeOrphans()
+        removeImportedOrphans()
       }
       if (legacy) {
         const renames = portLegacyRows(legacy, userDataPath, conflictChoices)

@@ -1,0 +1,126 @@
+import { copyFileSync, existsSync } from 'node:fs'
+import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
+
+import { keepPrivate, transaction } from './connection.ts'
+import { flush, isDatabaseDamaged, removeDatabaseCopy } from './database-file.ts'
+import { removeOrphans } from './orphans.ts'
+
+/** How many rows of a table are in the copy, and how many are lost. */
+interface RescuedTable {
+  kept: number
+  lost: number
+  /** Nobody can tell how many rows there were. There may be more lost ones. */
+  isUncertain: boolean
+}
+
+export interface Rescue {
+  tables: ReadonlyMap<string, RescuedTable>
+  /** The folders of lost projects on this machine, as far as they are known. */
+  lostProjects: string[]
+}
+
+/**
+ * Copies what can be read of a damaged database to a new file, without what belonged to a lost project or task. Throws
+ * if nothing can be read.
+ */
+export function rescueDatabase(damaged: string, path: string): Rescue {
+  const source = `${path}.source`
+  for (const file of [path, source]) removeDatabaseCopy(file)
+  const opened: DatabaseSync[] = []
+  try {
+    for (const file of [path, source]) keepPrivate(file)
+    // SQLite changes a file and its log as soon as it opens them, and the person may want to have them repaired.
+    for (const part of ['', '-wal']) if (existsSync(damaged + part)) copyFileSync(damaged + part, source + part)
+    // Not attached to the copy: there, an error while reading would end the transaction.
+    const from = new DatabaseSync(source, { readBigInts: true })
+    opened.push(from)
+    const to = new DatabaseSync(path, { enableForeignKeyConstraints: false })
+    opened.push(to)
+    const rescue = transaction(() => copyAll(from, to), to)
+    flush(path)
+    return rescue
+  } catch (error) {
+    while (opened.length > 0) opened.pop()?.close()
+    removeDatabaseCopy(path)
+    throw error
+  } finally {
+    for (const database of opened) database.close()
+    removeDatabaseCopy(source)
+  }
+}
+
+function copyAll(from: DatabaseSync, to: DatabaseSync): Rescue {
+  // The search index is made anew.
+  const parts = from
+    .prepare(
+      `SELECT type, name, sql FROM sqlite_master
+         WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\' AND name NOT LIKE 'search\\_index%' ESCAPE '\\'
+         ORDER BY type <> 'table'`,
+    )
+    .all()
+  for (const { sql } of parts) to.exec(String(sql))
+  const tables = parts.filter(({ type }) => type === 'table').map(({ name }) => String(name))
+  const found = new Map(tables.map(table => [table, copyRows(from, to, table)]))
+  removeOrphans(to)
+
+  const describe = (table: string): RescuedTable => {
+    const { count, isSure } = found.get(table)!
+    const kept = Number(to.prepare(`SELECT count(*) AS count FROM "${table}"`).get()?.count)
+    return { kept, lost: count - kept, isUncertain: !isSure }
+  }
+  const described = new Map(tables.map(table => [table, describe(table)]))
+  const isWhole = (table: string) => described.get(table)?.lost === 0 && !described.get(table)?.isUncertain
+  // The next start would repeat the migrations that are missing.
+  if (!isWhole('__drizzle_migrations')) throw new Error('Its version can no longer be read')
+  // How far they were read. Lost ones would not be read again.
+  if (!isWhole('pull_requests')) to.exec("DELETE FROM kv WHERE key GLOB 'pr:*'")
+  return { tables: described, lostProjects: findLostProjects(from, to) }
+}
+
+/** Copies the rows that can be read. Returns how many there were, and whether that is sure. */
+function copyRows(from: DatabaseSync, to: DatabaseSync, table: string): { count: number; isSure: boolean } {
+  const ids = new Set<bigint>()
+  const lists = [
+    // SQLite reads this list from an index. Each list can contain rows that the others no longer reach.
+    `SELECT rowid AS id FROM "${table}"`,
+    `SELECT rowid AS id FROM "${table}" NOT INDEXED`,
+    `SELECT rowid AS id FROM "${table}" NOT INDEXED ORDER BY rowid DESC`,
+  ]
+  const isSure = lists.map(list => readAll(from, list, ({ id }) => ids.add(id as bigint))).includes(true)
+
+  const row = from.prepare(`SELECT * FROM "${table}" WHERE rowid = ?`)
+  const places = row.columns().map(() => '?')
+  const insert = to.prepare(`INSERT OR IGNORE INTO "${table}" VALUES (${places.join(', ')})`)
+  for (const id of [...ids].toSorted((a, b) => Number(a - b))) {
+    const values = ignoreDamage(() => row.get(id))
+    if (values) insert.run(...(Object.values(values) as SQLInputValue[]))
+  }
+  return { count: ids.size, isSure }
+}
+
+/** An index can still name the projects whose rows are damaged. */
+function findLostProjects(from: DatabaseSync, to: DatabaseSync): string[] {
+  const paths = new Set<string>()
+  const list = "SELECT path FROM projects WHERE workspace_provider = 'local'"
+  readAll(from, list, ({ path }) => paths.add(String(path)))
+  for (const { path } of to.prepare('SELECT path FROM projects').all()) paths.delete(String(path))
+  return [...paths]
+}
+
+/** Hands over the rows up to a damaged one. Returns whether these were all. */
+function readAll(database: DatabaseSync, query: string, take: (row: Record<string, unknown>) => void): boolean {
+  const read = () => {
+    for (const row of database.prepare(query).iterate()) take(row)
+    return true
+  }
+  return ignoreDamage(read) === true
+}
+
+function ignoreDamage<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch (error) {
+    if (!isDatabaseDamaged(error)) throw error
+    return undefined
+  }
+}
