@@ -1,5 +1,5 @@
 import { getProvider } from './agent-catalog/index.ts'
-import type { AgentEvent } from './events.ts'
+import type { AgentEvent } from './agent-event.ts'
 
 /** "interrupted" means that the agent was cut off at its work, for example by the end of the program. */
 export const AGENT_STATUSES = ['idle', 'working', 'awaiting-input', 'completed', 'error', 'interrupted'] as const

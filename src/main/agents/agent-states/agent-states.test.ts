@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-import type { AgentEvent } from '#shared/events.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
 
 import { db, first, run, sqlite } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'

@@ -1,3 +1,4 @@
+import type { AgentEvent } from '#shared/agent-event.ts'
 import {
   applyReport,
   IDLE,
@@ -10,7 +11,7 @@ import {
   type Sent,
 } from '#shared/agent-state.ts'
 import type { EventEmitter } from '#shared/event-emitter.ts'
-import { agentStateChangedChannel, type AgentEvent } from '#shared/events.ts'
+import { agentStateChangedChannel } from '#shared/events.ts'
 
 import { BackgroundWrites } from '../../core/background-writes/index.ts'
 import { all, db, first, run } from '../../core/db/index.ts'

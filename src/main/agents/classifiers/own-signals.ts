@@ -1,4 +1,4 @@
-import type { AgentEvent } from '#shared/events.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
 
 /** What an agent tells by a control sequence that people do not see. */
 type OwnSignal =

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import type { AgentEvent } from '#shared/events.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
 
 import { AgentStates } from '../agent-states/agent-states.ts'
 import { wireAgentClassifier } from './wire-agent-classifier.ts'

@@ -1,6 +1,6 @@
 import { getProvider, makePtyId } from '#shared/agent-catalog/index.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
 import { isAttentionNotification } from '#shared/agent-state.ts'
-import type { AgentEvent } from '#shared/events.ts'
 
 import { log } from '../../core/log/index.ts'
 import { agentStates, type AgentStates } from '../agent-states/index.ts'

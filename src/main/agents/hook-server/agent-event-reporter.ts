@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
-import { type AgentEvent, agentEventChannel } from '#shared/events.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
+import { agentEventChannel } from '#shared/events.ts'
 
 import type { AgentStates } from '../agent-states/index.ts'
 import { maybeShowNotification, type Surroundings } from './notifications.ts'

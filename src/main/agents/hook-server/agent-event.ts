@@ -1,5 +1,5 @@
 import { AGENT_PROVIDER_IDS, CONV_SEP } from '#shared/agent-catalog/index.ts'
-import type { AgentEvent } from '#shared/events.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
 
 import { db, first } from '../../core/db/index.ts'
 import type { RawHook } from './hook-server.ts'

@@ -1,6 +1,7 @@
 import { beforeEach, afterEach, expect, test, vi } from 'vitest'
 
-import { type AgentEvent, agentEventChannel, notificationFocusTaskChannel } from '#shared/events.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
+import { agentEventChannel, notificationFocusTaskChannel } from '#shared/events.ts'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { db, run } from '../../core/db/index.ts'

@@ -4,7 +4,8 @@ import { join } from 'node:path'
 
 import { beforeEach, expect, test, vi } from 'vitest'
 
-import { type AgentEvent, agentEventChannel } from '#shared/events.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
+import { agentEventChannel } from '#shared/events.ts'
 
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { db, run } from '../../core/db/index.ts'

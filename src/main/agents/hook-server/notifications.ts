@@ -1,7 +1,8 @@
 import { getProvider } from '#shared/agent-catalog/index.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
 import type { AgentCall } from '#shared/agent-state.ts'
 import type { EventEmitter } from '#shared/event-emitter.ts'
-import { type AgentEvent, notificationFocusTaskChannel } from '#shared/events.ts'
+import { notificationFocusTaskChannel } from '#shared/events.ts'
 
 import { db, first } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 
-import type { AgentEvent } from '#shared/events.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
 
 import { db, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'

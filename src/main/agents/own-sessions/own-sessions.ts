@@ -1,6 +1,6 @@
 import { getProvider } from '#shared/agent-catalog/index.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
 import { isAtWork, type Sent } from '#shared/agent-state.ts'
-import type { AgentEvent } from '#shared/events.ts'
 
 import { BackgroundWrites } from '../../core/background-writes/index.ts'
 import { all, db, first, run } from '../../core/db/index.ts'

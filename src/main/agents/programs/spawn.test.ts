@@ -7,7 +7,8 @@ import { windowsCommandLine } from '../../host/exec/index.ts'
 import { buildAgentEnv, buildTerminalEnv } from './session-env.ts'
 import { withPossibleTmux, type SessionOptions } from './session-options.ts'
 import { argvToPosixShellLine, quoteForCmdExe } from './shell-quoting.ts'
-import { resolveLocalPtySpawn, type LocalPtySpawnIntent, type SpawnCommand } from './spawn.ts'
+import type { LocalPtySpawnIntent, SpawnCommand } from './spawn-intent.ts'
+import { resolveLocalPtySpawn } from './spawn.ts'
 import { fitsIntoWindowsLine } from './windows-spawn.ts'
 
 test('arguments reach the program unchanged, whatever they mean to a shell', () => {

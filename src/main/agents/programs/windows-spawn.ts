@@ -12,7 +12,7 @@ import {
 } from '../../host/exec/index.ts'
 import { getWindowsShell } from '../../host/shell-env/index.ts'
 import { quoteForCmdExe } from './shell-quoting.ts'
-import type { LocalPtySpawnIntent, LocalPtySpawnResolution } from './spawn.ts'
+import type { LocalPtySpawnIntent, LocalPtySpawnResolution } from './spawn-intent.ts'
 
 /** Ignores the project's shell set-up and tmux, since neither works on Windows. */
 export function resolveWindowsSpawn(intent: LocalPtySpawnIntent, machine: WindowsMachine): LocalPtySpawnResolution {

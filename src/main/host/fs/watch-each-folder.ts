@@ -1,9 +1,9 @@
 import { existsSync, lstatSync, readdirSync, watch, type FSWatcher } from 'node:fs'
 import { basename, join } from 'node:path'
 
+import type { FolderWatch, SystemWatchOptions } from './folder-watch.ts'
 import { attempt } from './list.ts'
 import { TimeSlices } from './time-slices.ts'
-import type { FolderWatch, SystemWatchOptions } from './watch.ts'
 
 interface Folder {
   path: string

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 import { log } from '../../core/log/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
-import type { FolderWatch, SystemWatchOptions } from './watch.ts'
+import type { FolderWatch, SystemWatchOptions } from './folder-watch.ts'
 
 const MAX_PAUSE_MS = 60_000
 

@@ -3,6 +3,7 @@ import { join, posix } from 'node:path'
 
 import type { WatchEvent } from '#shared/events.ts'
 
+import type { FolderWatch } from './folder-watch.ts'
 import { attempt } from './list.ts'
 import { TimeSlices } from './time-slices.ts'
 import { watchEachFolder } from './watch-each-folder.ts'
@@ -25,27 +26,6 @@ export interface WatchFolderOptions {
   onChanges: (changes: WatchEvent[]) => void
   /** Changes may be missed from now on, mostly because the system allows no more watches. */
   onError?: (error: Error) => void
-}
-
-export interface FolderWatch {
-  /** Resolves once every change is reported. Fails when the folder can't be watched. */
-  readonly ready: Promise<unknown>
-  /** Watches these folders too, in spite of their names. Resolves once every change in them is reported. */
-  include(folders: readonly string[]): Promise<unknown>
-  /** Nothing is reported after this call. */
-  close(): void
-}
-
-export interface SystemWatchOptions {
-  ignoredNames: ReadonlySet<string>
-  /** The paths of folders that are watched in spite of their names. They are added here before a call of `include`. */
-  exceptions: ReadonlySet<string>
-  isNeedless?: (path: string) => boolean
-  /** An entry appeared, went away or was replaced; or the content of one changed. */
-  touch: (path: string, what: 'entry' | 'content') => void
-  /** Changes anywhere in the folder were missed, but from now on they are reported again. */
-  onMissed: () => void
-  onError: (error: Error) => void
 }
 
 /** Watches a folder of this machine with all that lies below it. Paths are relative to it. */

@@ -1,5 +1,4 @@
 import { explainNoConnection } from '../../core/http/index.ts'
-import type { SshConnectOptions } from './connect.ts'
 
 /** The host refused the login. Trying again does not help. */
 export class SshAuthError extends Error {
@@ -19,8 +18,15 @@ interface ClientError extends Error {
   code?: string
 }
 
+interface Place {
+  host: string
+  port: number
+  /** How long it had time to answer, in milliseconds. */
+  readyTimeout?: number
+}
+
 /** Says in a sentence why a host could not be reached. Other failures, such as a refused login, explain themselves. */
-export function explainUnreachable(error: ClientError, { host, port, readyTimeout }: SshConnectOptions): Error {
+export function explainUnreachable(error: ClientError, { host, port, readyTimeout }: Place): Error {
   const place = port === 22 ? host : `${host}:${port}`
   if (error.level === 'client-timeout') {
     return new SshTimeoutError(explainNoConnection(place, 'ETIMEDOUT', readyTimeout), { cause: error })

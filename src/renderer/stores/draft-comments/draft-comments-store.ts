@@ -3,22 +3,8 @@ import { makeAutoObservable, observable } from 'mobx'
 import { isWithin } from '#shared/paths.ts'
 
 import { toast } from '../../core/toast/index.ts'
+import type { DraftComment } from './draft-comment.ts'
 import { formatCommentsForAgent } from './format-comments.ts'
-
-/** A comment on a line of a changed file, kept until it is sent to the agent. */
-export interface DraftComment {
-  id: string
-  taskId: string
-  /** Relative to the workspace's folder. */
-  filePath: string
-  /** The line number in the changed version, starting at 1. */
-  lineNumber: number
-  /** The text of the line when it was last seen. */
-  lineContent: string | null
-  content: string
-  createdAt: string
-  updatedAt: string
-}
 
 /** A comment that is being written. `id` is set if it changes an existing one. */
 export interface UnfinishedComment extends Pick<DraftComment, 'filePath' | 'lineNumber'> {

@@ -1,4 +1,4 @@
-import type { DraftComment } from './draft-comments-store.ts'
+import type { DraftComment } from './draft-comment.ts'
 
 /** Formats the comments for an agent: grouped by file in the order of the first comment, and sorted by line. */
 export function formatCommentsForAgent(comments: readonly DraftComment[]): string {

@@ -1,7 +1,3 @@
-export {
-  DraftCommentsStore,
-  type DraftComment,
-  type DraftCommentsSnapshot,
-  type UnfinishedComment,
-} from './draft-comments-store.ts'
+export type { DraftComment } from './draft-comment.ts'
+export { DraftCommentsStore, type DraftCommentsSnapshot, type UnfinishedComment } from './draft-comments-store.ts'
 export { findLine, followLines } from './moving-lines.ts'
