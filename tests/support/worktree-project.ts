@@ -26,6 +26,7 @@ interface Options {
   /** Lets a test intercept the git commands of the service. */
   around?: (exec: Exec) => Exec
   findOccupant?: FindOccupant
+  isHeldBack?: (folder: string) => boolean
   /** How long to wait for another git that creates a worktree. Short, since most tests have none. */
   unfinishedLimitMs?: number
 }
@@ -38,6 +39,7 @@ export async function openProject(repository: TestRepository, options: Options) 
     worktreeDirectory,
     around,
     findOccupant = () => undefined,
+    isHeldBack,
     unfinishedLimitMs = 500,
   } = options
   mkdirSync(worktreeDirectory, { recursive: true })
@@ -53,6 +55,7 @@ export async function openProject(repository: TestRepository, options: Options) 
     authCtx: ctx,
     host: await LocalWorktreeHost.create({ allowedRoots: [repoPath, worktreeDirectory] }),
     findOccupant,
+    isHeldBack,
     unfinishedLimitMs,
   })
   return { repository, worktrees }

@@ -6,6 +6,13 @@ export interface ExecOptions {
   signal?: AbortSignal
   /** Added to the environment that the command would otherwise get. */
   env?: Record<string, string>
+  /** For output that is no text: each byte becomes one character. Only on this machine. */
+  encoding?: 'latin1'
+  /**
+   * What a git command may run of the person's own programs, if less than the context allows: "filters" but no hooks, or
+   * "nothing" at all.
+   */
+  gitRuns?: 'filters' | 'nothing'
 }
 
 export interface ExecResult {

@@ -37,6 +37,7 @@ import * as contents from './contents.ts'
 import { detectRepository, findWorkingCopy, type RepositoryDetection } from './detection.ts'
 import * as diffs from './diffs.ts'
 import * as transfers from './fetch-push-pull.ts'
+import * as filters from './filters.ts'
 import * as history from './history.ts'
 import { readImage } from './images.ts'
 import type { StartNotice } from './newest-start.ts'
@@ -144,6 +145,16 @@ export class GitService {
 
   revertAllFiles(): Promise<void> {
     return this.#change(staging.revertAllFiles(this.#git))
+  }
+
+  /** Finds the tracked files for which git starts a program of the person's settings, other than git-lfs. */
+  getFilteredFiles(): Promise<string[]> {
+    return filters.readFilteredFiles(this.#git)
+  }
+
+  /** Writes files anew that were written while filters were off. `allow` turns these on. */
+  applyFilters(allow: () => void): Promise<void> {
+    return this.#change(filters.applyFilters(this.#git, allow))
   }
 
   // Contents and differences

@@ -47,7 +47,7 @@ export function unattended(git: GitRunner): GitRunner {
 }
 
 /**
- * Starts a git process for binary output, or for input. Like every git here it has no terminal in which it could ask
+ * Starts a git process that takes input. Like every git here it has no terminal in which it could ask
  * for a password.
  */
 export function startGit(folder: string | undefined, args: string[]): ChildProcessWithoutNullStreams {

@@ -1,5 +1,5 @@
 import { findTask, taskManager } from '../tasks/index.ts'
-import { allowCommands, resolveWorkspace } from '../workspaces/index.ts'
+import { allowCommands, forgetAllowance, resolveWorkspace } from '../workspaces/index.ts'
 import { requireProject, requireTask } from './task-rows.ts'
 
 /**
@@ -12,7 +12,12 @@ export async function allowCommandsInTask(taskId: string): Promise<string[]> {
   const workspace = resolveWorkspace(taskManager.getWorkspaceId(taskId) ?? '')
   if (!workspace) throw new Error('The task is not open')
   const leftOut = await project.worktreeService.addPreservedFiles(workspace.path)
-  allowCommands(workspace.id)
+  try {
+    await workspace.git.applyFilters(() => allowCommands(workspace.id))
+  } catch (error) {
+    forgetAllowance(workspace.id)
+    throw error
+  }
   const script = (await workspace.settings.get()).scripts?.setup
   if (script) await workspace.lifecycleService.prepareAndRunLifecycleScript({ type: 'setup', script })
   return leftOut

@@ -300,6 +300,24 @@ test('pull requests are reviewed on their own branch or on a new one from there'
   expect(branches()).toEqual(['main', 'patch-1'])
 })
 
+test("a request that other tools have checked out is a stranger's, and its files wait for their filters", async () => {
+  repository.git('config', 'filter.crypt.clean', 'tr a-z A-Z')
+  repository.git('config', 'filter.crypt.smudge', 'tr A-Z a-z')
+  const keys = { 'a.key': 'one', 'sub/b.key': 'two', 'c.key': 'three' }
+  repository.commit('keys', { '.gitattributes': '*.key filter=crypt', ...keys })
+  repository.git('branch', 'request')
+  repository.git('config', 'branch.request.remote', 'https://example.com/app.git')
+  repository.git('config', 'branch.request.merge', 'refs/pull/8/head')
+  expect(await create('request', on('request'))).toMatchObject({ isStrangers: true })
+  const { path, isHeldBack } = await tasks.provisionTask('request')
+  const worktree = new TestRepository(path)
+  const texts = () => Object.keys(keys).map(name => worktree.read(name))
+  expect([isHeldBack, texts()]).toEqual([true, ['ONE', 'TWO', 'THREE']])
+  worktree.write({ 'c.key': 'mine' })
+  expect(await tasks.allowCommandsInTask('request')).toEqual([])
+  expect([texts(), worktree.git('status', '--short')]).toEqual([['one', 'two', 'mine'], ' M c.key'])
+})
+
 test('archiving keeps all work, and restoring brings it back', async () => {
   expectLogged(/WorktreePool: kept a worktree/)
   const clean = await create('clean')

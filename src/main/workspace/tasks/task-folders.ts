@@ -2,7 +2,7 @@ import type { Task } from '#shared/tasks.ts'
 
 import { all, db, first, run } from '../../core/db/index.ts'
 import { isInFolder, isSameFolder } from '../../host/fs/index.ts'
-import { workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
+import { isHeldBack, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import type { FindOccupant } from '../worktrees/index.ts'
 import { updateTask } from './task-records.ts'
 import { localWorkspaceId, sshWorkspaceId } from './workspace-ids.ts'
@@ -79,6 +79,14 @@ export const findOccupant: FindOccupant = (folder, { archivedToo, projects: know
   }
   const live = workspaceRegistry.getPlaces().find(place => isInFolder(place, folder))
   return live === undefined ? undefined : { kind: 'task', id: live }
+}
+
+/** Whether the files of a folder are a stranger's, and the person has not allowed commands there. */
+export function isHeldBackFolder(folder: string): boolean {
+  const tenants = all(tasksInFolders.select(['workspace_id', 'is_strangers']).where('folder', '=', folder))
+  return tenants.some(({ workspace_id: id, is_strangers }) =>
+    isHeldBack({ id: id ?? '', isStrangers: is_strangers === 1 }),
+  )
 }
 
 /**

@@ -13,6 +13,8 @@ export interface Tools {
   git: GitRunner
   files: FileLookup
   host: WorktreeHost
+  /** Whether nothing that a stranger has put into this folder may run. All links in its path are resolved. */
+  isHeldBack: (folder: string) => boolean
 }
 
 /** Reads file information on a project's machine. It changes nothing, so any path is allowed. */

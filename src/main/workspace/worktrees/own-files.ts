@@ -114,7 +114,9 @@ export class OwnFiles {
 
   /** Lists all files that may be work, in the whole worktree or only among `within`. */
   async #findChanges(worktree: string, within: string[], precious: string[] = []): Promise<string[]> {
-    const git = (...args: string[]) => this.#tools.git(['--literal-pathspecs', '-C', worktree, ...args])
+    const isHeldBack = this.#tools.isHeldBack(await this.#tools.files.realPath(worktree))
+    const options = isHeldBack ? ({ gitRuns: 'nothing' } as const) : undefined
+    const git = (...args: string[]) => this.#tools.git(['--literal-pathspecs', '-C', worktree, ...args], options)
     // Includes everything that the repository's settings would hide.
     const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
     const status = await git('--no-optional-locks', 'status', '--porcelain', '-z', ...everything, '--', ...within)

@@ -69,7 +69,8 @@ export async function findWorkOnMachine(
   folder: string,
 ): Promise<string | undefined> {
   const git = createGitRunner(ctx)
-  const tools = { ctx, git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
+  const files = createFileLookup(host, ctx.supportsLocalSpawn)
+  const tools = { ctx, git, files, host, isHeldBack: () => false }
   const commit = await unpushedCommit(git, folder)
   if (commit !== undefined) return `the commit ${commit}`
   const { stdout } = await git(['-C', folder, 'worktree', 'list', '--porcelain'])

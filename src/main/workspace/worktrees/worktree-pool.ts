@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 
 import { log } from '../../core/log/index.ts'
-import { ExecError, withoutHooks } from '../../host/exec/index.ts'
+import { ExecError, withoutHooks, type ExecOptions } from '../../host/exec/index.ts'
 import { setUpstream, type GitRunner } from '../git/index.ts'
 import type { FileLookup, Tools } from './file-lookup.ts'
 import { noteRenaming } from './head-log.ts'
@@ -54,8 +54,8 @@ export interface Addition {
   former?: string
   /** Called with the folder, with all links resolved, before anything is created there. */
   enter: (folder: string) => void
-  /** Whether git runs the repository's own hook in the new worktree. */
-  runsHooks: boolean
+  /** For a stranger's branch, git runs neither hooks nor filters in the new worktree. */
+  isStrangers: boolean
   /** Called when git has started, since starting another program before would delay git. Must not fail. */
   meanwhile: () => Promise<unknown>
 }
@@ -159,7 +159,7 @@ export class WorktreePool {
     const lost = await this.#findLost(addition)
     if (lost) {
       enter(lost.record.path)
-      await this.#revive(lost.folder)
+      await this.#revive(lost.folder, addition)
       return { folder: lost.folder, isNew: false }
     }
     const { current } = this.#pools
@@ -290,7 +290,7 @@ export class WorktreePool {
   }
 
   async #addAt(folder: string, addition: Addition): Promise<void> {
-    const { records, checkout: branch, newBranch, runsHooks, meanwhile } = addition
+    const { records, checkout: branch, newBranch, meanwhile } = addition
     // Git refuses a branch if it knows a worktree for it, even if that folder was deleted or belongs to another
     // repository.
     const known = records.filter(record => record.branch === branch)
@@ -301,7 +301,7 @@ export class WorktreePool {
     await this.#makePool(this.#poolAround(folder))
     await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true })
     try {
-      const adding = this.#git([...(runsHooks ? [] : withoutHooks(this.#tools.ctx)), 'worktree', 'add', ...what])
+      const adding = this.#git(['worktree', 'add', ...what], whatRuns(addition))
       void meanwhile()
       await adding
     } catch (error) {
@@ -315,13 +315,13 @@ export class WorktreePool {
     if (newBranch?.track) await setUpstream(this.#git, branch, newBranch.start)
   }
 
-  async #revive(folder: string): Promise<void> {
+  async #revive(folder: string, addition: Addition): Promise<void> {
     // `git worktree repair` would change all folders that git lists, even those that belong to other repositories by
     // now.
     const gitFolder = await this.#lookup.gitFolderOf(folder)
     await this.#host.mkdirAbsolute(folder, { recursive: true })
     const git = (...args: string[]) =>
-      this.#git(['-C', folder, `--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args])
+      this.#git(['-C', folder, `--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args], whatRuns(addition))
     // Git keeps the files that exist, but reports each of them as an error.
     await git('checkout-index', '--all', '--index', '--quiet').catch(() => undefined)
     const { stdout } = await git('diff-files', '--name-only', '--diff-filter=D')
@@ -372,4 +372,8 @@ export class WorktreePool {
     }
     await this.#git(['worktree', 'remove', '--force', '--force', '--', folder])
   }
+}
+
+function whatRuns({ isStrangers }: Addition): ExecOptions {
+  return isStrangers ? { gitRuns: 'nothing' } : {}
 }

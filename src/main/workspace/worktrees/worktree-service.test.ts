@@ -595,6 +595,30 @@ describe('interrupted operations', () => {
     expect(await make('fix')).toBe(join(pool, 'fix'))
   })
 
+  test("no filter runs in a stranger's worktree, from its creation to its end", async () => {
+    repository.git('switch', '-q', '-c', 'theirs')
+    repository.commit('theirs', { '.gitattributes': '*.txt filter=x', '.filter.sh': `touch ${join(root, 'ran')}` })
+    repository.git('switch', '-q', 'main')
+    for (const way of ['clean', 'smudge']) repository.git('config', `filter.x.${way}`, 'sh .filter.sh; cat')
+    const held = new Set<string>()
+    const options = { isHeldBack: (folder: string) => held.has(folder) }
+    const { worktrees: own } = await open('app', repository, undefined, options)
+    const tenant = { enter: (folder: string) => void held.add(folder), isStrangers: true }
+    const check = async () => {
+      const result = await own.checkoutExistingBranch('theirs', tenant)
+      const folder = result.success ? result.data : ''
+      // Git reads the text only if it could have changed.
+      write(join(folder, 'a.txt'), 'a\n')
+      expect(await own.findUnsavedWork(folder)).toBeUndefined()
+      return folder
+    }
+    rmSync(await check(), { recursive: true })
+    expect(await own.removeWorktree(await check())).toBe('gone')
+    expect(existsSync(join(root, 'ran'))).toBe(false)
+    await own.checkoutExistingBranch('theirs')
+    expect(existsSync(join(root, 'ran'))).toBe(true)
+  })
+
   test('a failed look-up never counts as a missing worktree', async () => {
     const folder = await make('fix')
     write(join(folder, 'new.txt'))

@@ -33,6 +33,8 @@ export interface WorktreeServiceOptions {
   host: WorktreeHost
   /** Called before any worktree is removed. */
   findOccupant: FindOccupant
+  /** Whether a stranger's files lie in the folder, and the person has not allowed to run them. */
+  isHeldBack?: Tools['isHeldBack']
   /** How long to wait for a worktree that another git seems to be creating. */
   unfinishedLimitMs?: number
 }
@@ -53,7 +55,10 @@ export interface Tenant {
   enter: (folder: string) => void
   /** Called when the folder was created, or was restored after somebody had deleted it. */
   onCreated?: (folder: { isStrangers: boolean }) => void
-  /** For the branch of a stranger. No hook runs in its new folder, and none of the person's files are copied there. */
+  /**
+   * For the branch of a stranger. No hook or filter runs in its new folder, and none of the person's files are copied
+   * there.
+   */
   isStrangers?: boolean
 }
 
@@ -73,7 +78,7 @@ function withLess({ former, lastBranch, reason }: Legacy): Legacy | undefined {
   return lastBranch === undefined ? undefined : { reason: 'could not be checked out again' }
 }
 
-type Plan = Omit<Addition, 'meanwhile' | 'runsHooks'>
+type Plan = Omit<Addition, 'meanwhile' | 'isStrangers'>
 
 /** Where a branch starts that does not exist yet. */
 interface BranchStart {
@@ -106,11 +111,11 @@ export class WorktreeService {
 
   constructor(options: WorktreeServiceOptions) {
     const { ctx, authCtx, host, repoPath, worktreePools, projectId } = options
-    const { findOccupant, unfinishedLimitMs = UNFINISHED_LIMIT_MS } = options
+    const { findOccupant, isHeldBack = () => false, unfinishedLimitMs = UNFINISHED_LIMIT_MS } = options
     this.#options = options
     this.#git = createGitRunner(ctx)
     this.#authGit = createGitRunner(authCtx)
-    this.#tools = { ctx, git: this.#git, files: createFileLookup(host, ctx.supportsLocalSpawn), host }
+    this.#tools = { ctx, git: this.#git, files: createFileLookup(host, ctx.supportsLocalSpawn), host, isHeldBack }
     this.#pools = new Pools(projectId, worktreePools)
     this.#lookup = new WorktreeLookup(this.#tools, repoPath, this.#pools)
     this.#pool = new WorktreePool(this.#tools, this.#lookup, {
@@ -317,7 +322,7 @@ export class WorktreeService {
     const findPreserved = () =>
       (search ??= isStrangers ? Promise.resolve([]) : this.#findPreservedFiles(ref).catch(logCopyFailure))
     await this.#ignorePool()
-    const addition = { ...plan, meanwhile: findPreserved, runsHooks: !isStrangers }
+    const addition = { ...plan, meanwhile: findPreserved, isStrangers }
     const { folder, isNew } = await this.#pool.add(branchName, addition)
     tenant.onCreated?.({ isStrangers })
     await this.#copyPreservedFiles(folder, await findPreserved(), isNew).catch(logCopyFailure)
