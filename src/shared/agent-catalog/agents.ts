@@ -195,6 +195,7 @@ export const AGENTS = {
     mcp: { files: ['.config/opencode/opencode.json', '.config/opencode/opencode.jsonc'], key: 'mcp' },
     skills: { configFolder: '.config/opencode', folder: '.config/opencode/skills' },
     repositorySettings: ['.opencode', 'opencode.json', 'opencode.jsonc'],
+    askingVariables: { OPENCODE_PERMISSION: '{"bash":"ask","edit":"ask"}' },
     position: { offered: 10, listed: 11 },
   },
   hermes: {
@@ -301,6 +302,7 @@ export const AGENTS = {
     alt: 'Goose CLI',
     terminalOnly: true,
     repositorySettings: ['.goose', '.goosehints'],
+    askingVariables: { GOOSE_MODE: 'approve' },
     position: { offered: 14, listed: 14 },
   },
   kimi: {
@@ -340,6 +342,7 @@ export const AGENTS = {
     terminalOnly: true,
     supportsHooks: true,
     repositorySettings: ['.kilo', '.kilocode', 'kilo.json', 'kilo.jsonc'],
+    askingVariables: { KILO_PERMISSION: '{"bash":"ask","edit":"ask"}' },
     position: { offered: 16, listed: 16 },
   },
   kiro: {
@@ -497,6 +500,7 @@ export const AGENTS = {
     hookFile: '.pi/extensions/tolvan-hook.ts',
     skills: { configFolder: '.pi', folder: '.pi/agent/skills' },
     repositorySettings: ['.pi'],
+    neverAsks: true,
     position: { offered: 25, listed: 9 },
   },
   letta: {

@@ -73,6 +73,10 @@ export interface AgentRecord {
    * out if they are not known.
    */
   repositorySettings?: string[]
+  /** The variables with which the agent asks before it runs a command or changes a file, if it otherwise does not. */
+  askingVariables?: Record<string, string>
+  /** The agent runs every command without asking, and has no setting against that. */
+  neverAsks?: boolean
   /** Where the agent looks for its MCP servers. */
   mcp?: {
     /** The names that the file can have, relative to the home folder. */

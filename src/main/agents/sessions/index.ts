@@ -1,5 +1,6 @@
 export { agentSupport, type ProjectFolder } from './agent-support.ts'
 export { LASTING_MS } from './respawn.ts'
 export { LocalConversationProvider } from './local-conversation-provider.ts'
-export { type ConversationProviderOptions, type IConversationProvider, type Trap } from './types.ts'
+export { type ConversationProviderOptions, type IConversationProvider } from './types.ts'
 export { SshConversationProvider } from './ssh-conversation-provider.ts'
+export type { Trap } from './trap.ts'

@@ -14,7 +14,8 @@ import { eventually, TestWindow } from '../pty/testing.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { LocalConversationProvider } from './local-conversation-provider.ts'
 import { TEST_AGENT, testConversation, testSupport } from './testing.ts'
-import type { ConversationProviderOptions, Trap } from './types.ts'
+import type { Trap } from './trap.ts'
+import type { ConversationProviderOptions } from './types.ts'
 
 const WAIT = 'exec cat'
 
@@ -100,6 +101,16 @@ describe('agents on this machine', () => {
     await careful.startSession(testConversation('after', { autoApprove: true }))
     await eventually(() => expect(runs()).toHaveLength(2))
     expect(runs().filter(run => run.includes('skip-permissions'))).toEqual([expect.stringContaining('[after]')])
+
+    // The person's own settings let it run everything.
+    const env = { OPENCODE_PERMISSION: '{"bash":"allow"}', RUNS: join(folder, 'runs') }
+    const cli = `sh -c 'echo "$OPENCODE_PERMISSION" >>"$RUNS"; cat'`
+    providerOverrideSettings.updateItem('opencode', { cli, env })
+    await careful.startSession(testConversation('free', { providerId: 'opencode' }))
+    await eventually(() => expect(runs()).toHaveLength(3))
+    isHeldBack = true
+    await careful.startSession(testConversation('asking', { providerId: 'opencode' }))
+    await eventually(() => expect(runs().slice(2)).toEqual(['{"bash":"allow"}', '{"bash":"ask","edit":"ask"}']))
     await careful.destroyAll()
   })
 

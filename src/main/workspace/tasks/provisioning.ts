@@ -103,8 +103,8 @@ function buildTaskFromWorkspace(
     bringsAgentSettings: async settings =>
       workspace.isStrangers || bringsAgentSettings(workspace.git, project.baseRef, settings),
     isHeldBack: () => isHeldBack(workspace),
-    findTrap: async providerId =>
-      isHeldBack(workspace) ? findTrap(providerId, workspace.git, project.baseRef) : undefined,
+    findTrap: async (providerId, cwd) =>
+      isHeldBack(workspace) ? findTrap(providerId, workspace.git, project.baseRef, cwd) : undefined,
   })
   for (const terminal of stored) {
     terminals.spawnTerminal(terminal).catch((error: unknown) => {
