@@ -6,7 +6,8 @@ import { join } from 'node:path'
 
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 
-import { taskCreationWarningChannel, type AgentEvent } from '#shared/events.ts'
+import type { AgentEvent } from '#shared/agent-event.ts'
+import { taskCreationWarningChannel } from '#shared/events.ts'
 import type { Issue } from '#shared/issues.ts'
 import type { Project } from '#shared/projects.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
