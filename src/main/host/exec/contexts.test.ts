@@ -7,8 +7,10 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFin
 
 import { GitHubRemotes } from '../../../../tests/support/github-remotes.ts'
 import { startLockedGitHub } from '../../../../tests/support/locked-github.ts'
+import { processesOf } from '../../../../tests/support/processes.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
+import { waitFor } from '../../../../tests/support/wait-for.ts'
 import { SshClientProxy } from '../ssh/index.ts'
 import { connectTestHost } from '../ssh/testing.ts'
 import { GitHubAuthExecutionContext } from './github-auth.ts'
@@ -189,6 +191,27 @@ describe('a command that leaves a program running', () => {
     const answer = host.exec('sh', sh(`(${untilThere('never')}) &`), { timeout: 500 })
     await expect(answer).rejects.toMatchObject({ killed: true })
   })
+})
+
+test('the end of the program ends a git that hangs while it reads, but not a commit', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tolvan-ends-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const [read, written] = ['read', 'written'].map(name => TestRepository.create(join(folder, name)))
+  read!.commit('first')
+  read!.git('config', 'core.fsmonitor', `touch ${folder}/hangs; sleep 1000; :`)
+  written!.hook('pre-commit', 'touch started; until [ -e go ]; do sleep 0.05; done')
+  const program = `
+    import { existsSync } from 'node:fs'
+    import { LocalExecutionContext } from ${JSON.stringify(join(import.meta.dirname, 'local.ts'))}
+    const [read, written] = process.argv.slice(1)
+    void new LocalExecutionContext({ root: read }).exec('git', ['-c', 'a.b=c', 'status'])
+    void new LocalExecutionContext({ root: written }).exec('git', ['commit', '--allow-empty', '-m', 'done'])
+    setInterval(() => existsSync('${folder}/hangs') && existsSync(written + '/started') && process.exit(), 20)`
+  execFileSync(process.execPath, ['--input-type=module', '-e', program, read!.path, written!.path])
+
+  await waitFor('the hanging git to end', () => processesOf(`${folder}/hangs`).length === 0 || undefined)
+  written!.write({ go: '' })
+  await waitFor('the commit', () => written!.git('log', '--all', '--format=%s') === 'done' || undefined)
 })
 
 test('too much output ends a local program', async () => {

@@ -7,6 +7,7 @@ import { getSystemErrorMessage } from 'node:util'
 import { GIT_EXECUTABLE } from './git-executable.ts'
 import { GitOptions, type ContextPlace } from './git-options.ts'
 import { Lifetime } from './lifetime.ts'
+import { endWithProgram } from './reading-gits.ts'
 import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
 import { isShellLine, windowsCommandLine } from './windows-command-line.ts'
 import { isBatchFile, startBatchFile } from './windows-program.ts'
@@ -137,6 +138,7 @@ export class LocalExecutionContext implements IExecutionContext {
       child.on('error', startFailed)
       // The program did not start, and may have no output streams.
       if (child.pid === undefined) return
+      if (command === 'git') endWithProgram(child, args)
       const cancel = () => {
         terminate(child)
         reject(signal.reason)

@@ -1,0 +1,30 @@
+import type { ChildProcess } from 'node:child_process'
+
+/** Commands that change nothing, with whatever options they are called here. */
+const READING = new Set([
+  ...['blame', 'cat-file', 'check-ignore', 'diff', 'for-each-ref', 'grep', 'log', 'ls-files', 'ls-remote', 'ls-tree'],
+  ...['merge-base', 'rev-list', 'rev-parse', 'show', 'status'],
+])
+
+const running = new Set<ChildProcess>()
+
+process.on('exit', () => {
+  for (const { pid } of running) {
+    try {
+      process.kill(process.platform === 'win32' ? pid! : -pid!, 'SIGTERM')
+    } catch {
+      // It has just ended.
+    }
+  }
+})
+
+/**
+ * Ends a git that only reads when this process ends. On a network drive that does not answer, it would stay for ever. All
+ * others must finish, such as a commit.
+ */
+export function endWithProgram(git: ChildProcess, args: readonly string[]): void {
+  const command = args.find((argument, index) => !argument.startsWith('-') && !['-c', '-C'].includes(args[index - 1]!))
+  if (!READING.has(command ?? '')) return
+  running.add(git)
+  git.once('exit', () => running.delete(git))
+}
