@@ -13,6 +13,7 @@ const PROGRAMS = {
   openssl: 'openssl',
   ssh: 'openssh-client',
   sshd: 'openssh-server',
+  busybox: 'busybox',
 }
 
 if (process.platform === 'darwin' && !has('tmux')) {
@@ -20,9 +21,13 @@ if (process.platform === 'darwin' && !has('tmux')) {
   process.exit(1)
 }
 if (process.platform === 'linux') {
-  const missing = Object.entries(PROGRAMS).flatMap(([program, debian]) => (has(program) ? [] : [debian]))
-  if (!findBrowser()) missing.push('chromium')
-  if (!(await installSystemPackages(missing, { isLean: true }))) process.exit(1)
+  const findMissing = () => [
+    ...Object.entries(PROGRAMS).flatMap(([program, debian]) => (has(program) ? [] : [debian])),
+    ...(findBrowser() ? [] : ['chromium']),
+  ]
+  const isInstalled = await installSystemPackages(findMissing(), { isLean: true })
+  // Without BusyBox, only the tests for small systems are left out.
+  if (!isInstalled && findMissing().some(name => name !== 'busybox')) process.exit(1)
 }
 
 installPackages()
