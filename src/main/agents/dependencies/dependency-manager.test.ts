@@ -107,6 +107,20 @@ test('an installed program is found', async () => {
   expect(await dependencies.install('codex')).toMatchObject({ success: true, data: { version: '1.2.3', path } })
 })
 
+/** Like npm on a system whose Node.js belongs to root. */
+const REFUSES_WITHOUT_ROOT = `if [ "$npm_config_prefix" != ~/.local ]; then echo 'npm error code EACCES'; exit 243; fi
+mkdir -p ~/.local/bin && cd ~/.local/bin || exit
+printf '#!/bin/sh\necho codex 1.2.3' >codex; chmod +x codex`
+
+test("where only root may install programs for everybody, npm uses the person's own folder", async () => {
+  expectLogged(/\[DependencyManager\] Install failed/)
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('PATH', `${process.env.PATH}:${folder}/.local/bin`)
+  addProgram('npm', REFUSES_WITHOUT_ROOT)
+  const path = join(folder, '.local/bin/codex')
+  expect(await dependencies.install('codex')).toMatchObject({ success: true, data: { path } })
+})
+
 /** Installs Codex into a folder that is new and that only the next login shell finds. */
 const INSTALLS_BY_PROFILE = `mkdir -p ~/new && echo 'PATH="$HOME/new:$PATH"' >>~/.profile
 printf '#!/bin/sh\\necho codex 1.2.3' >~/new/codex; chmod +x ~/new/codex`
@@ -188,6 +202,11 @@ test.each<[string, string, object]>([
       ),
     },
   ],
+  [
+    'amp',
+    'some-tool --version',
+    { type: 'command-failed', exitCode: 127, message: expect.stringMatching(/^"some-tool" is missing\. Install it /) },
+  ],
   ['tmux', '', { type: 'no-install-command', id: 'tmux' }],
   ['nothing', '', { type: 'unknown-dependency', id: 'nothing' }],
 ])('installing %s with %j fails', async (id, script, error) => {
@@ -255,6 +274,9 @@ test('an SSH host has programs of its own, which are known only while it can be 
     expect(await dependencies.install('codex', 'host')).toMatchObject(found)
     rmSync(join(sshd.home, place), { recursive: true })
   }
+  addProgram('npm', REFUSES_WITHOUT_ROOT)
+  const owned = { success: true, data: { path: `${sshd.home}/.local/bin/codex` } }
+  expect(await dependencies.install('codex', 'host')).toMatchObject(owned)
   addProgram('npm', 'exit 1')
   expect(await dependencies.install('amp', 'host')).toMatchObject({ error: { type: 'command-failed', exitCode: 1 } })
 

@@ -9,7 +9,8 @@ import { providerOverrideSettings } from '../../core/settings/index.ts'
 import { type IExecutionContext, resolveCommandPath } from '../../host/exec/index.ts'
 import { parseCliPrefix } from '../programs/index.ts'
 import { DEPENDENCIES, type DependencyDescriptor, getDependencyDescriptor } from './descriptors.ts'
-import { type InstallRunner, runLocalInstall } from './install.ts'
+import { type InstallRunner, installWithoutRoot, runLocalInstall } from './install.ts'
+import { adviseOnMissingProgram } from './missing-programs.ts'
 import { parseVersion, runVersionProbe } from './version.ts'
 
 /** An SSH host refuses more than a few commands at once. */
@@ -97,7 +98,8 @@ export class DependencyManager {
     if (!descriptor)
       return err({ type: 'unknown-dependency', id, message: `There is no agent or tool called "${id}".` })
     // Nearly all SSH hosts run Linux.
-    const installCommand = descriptor.getInstallCommand?.(this.#options.connectionId ? 'linux' : process.platform)
+    const platform = this.#options.connectionId ? 'linux' : process.platform
+    const installCommand = descriptor.getInstallCommand?.(platform)
     if (!installCommand) {
       const message = `${descriptor.name} cannot be installed from here. Its website says how to do it.`
       return err({ type: 'no-install-command', id, message })
@@ -105,8 +107,12 @@ export class DependencyManager {
 
     log.info(`[DependencyManager] Installing ${id}: ${installCommand}`)
     const { runInstall = runLocalInstall } = this.#options
-    const outcome = await runInstall(installCommand)
-    if (!outcome.success) return outcome
+    const outcome = await installWithoutRoot(runInstall, installCommand, platform)
+    if (!outcome.success) {
+      const { error } = outcome
+      const lacks = 'output' in error ? await adviseOnMissingProgram(error.output, this.#ctx) : undefined
+      return lacks ? err({ ...error, message: `${lacks}\n\n${error.message}` }) : outcome
+    }
     const first = await this.probe(id)
     // A search that began earlier can miss the new folder, and its result would be shared.
     await this.#renewal
@@ -114,7 +120,10 @@ export class DependencyManager {
     const state = isHidden ? await this.probe(id) : first
     if (state.status === 'available') return ok(state)
     const notFound = `${descriptor.name} was not found after the installation.`
-    const message = outcome.data ? `${notFound} The installer's last words:\n${outcome.data}` : notFound
+    const words = outcome.data ? `${notFound} The installer's last words:\n${outcome.data}` : notFound
+    // A line such as "curl … | bash" succeeds without curl.
+    const lacks = await adviseOnMissingProgram(outcome.data, this.#ctx)
+    const message = lacks ? `${lacks}\n\n${words}` : words
     return err({ type: 'not-detected-after-install', id, message })
   }
 

@@ -1,7 +1,7 @@
 import type { EventEmitter } from '#shared/event-emitter.ts'
 
 import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
-import { addNewUserFolders, ensureUserBinDirsInPath, isUserEnvKnown } from '../../host/shell-env/index.ts'
+import { addNewUserFolders, isUserEnvKnown } from '../../host/shell-env/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { DependencyManager } from './dependency-manager.ts'
 import { sshInstallRunner } from './install.ts'
@@ -21,7 +21,7 @@ export class DependencyManagers {
     this.#options = options
     this.local = new DependencyManager(new LocalExecutionContext(), {
       events: options.events,
-      findNewFolders: async () => ensureUserBinDirsInPath().length > 0 || addNewUserFolders(),
+      findNewFolders: addNewUserFolders,
       isPathKnown: async () => isUserEnvKnown(),
     })
   }

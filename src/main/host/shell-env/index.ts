@@ -1,5 +1,5 @@
 export { buildExternalToolEnv } from './external-tool-env.ts'
-export { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
+export { withOwnPrograms } from './own-programs.ts'
 export {
   addNewUserFolders,
   isUserEnvKnown,

@@ -6,7 +6,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { buildExternalToolEnv } from './external-tool-env.ts'
-import { ensureUserBinDirsInPath } from './user-bin-dirs.ts'
 import {
   addLocale,
   addNewUserFolders,
@@ -67,7 +66,7 @@ test('this process gets the variables of the login shell, except for those of it
   await resolveUserEnv(50_000)
   process.kill(Number(readFileSync(join(home, 'pid'), 'utf8')))
   expect(process.env).toMatchObject({
-    PATH: '/tools:/bin:/usr/bin:/own',
+    PATH: `/tools:/bin:/usr/bin:/own:${home}/.local/bin`,
     NODE_ENV: 'test',
     KEPT: 'yes',
     NOTE: 'a\nPATH=b',
@@ -85,12 +84,13 @@ test('folders that installers have made since are found', async () => {
   expect(process.env.PATH).toMatch(new RegExp(`^${home}/new:${home}/old:[^]*/usr/bin:/bin$`))
 })
 
-test('a login shell that fails changes nothing', async () => {
+test('a login shell that fails changes nothing but that the person’s own programs are found', async () => {
   expectLogged(/\[userEnv\] Could not resolve the login-shell env; keeping the environment of/)
   writeProfile('export PATH=/tools; exit 1')
   const before = { ...process.env }
   await resolveUserEnv()
-  expect(process.env).toEqual(before)
+  await resolveUserEnv()
+  expect(process.env).toEqual({ ...before, PATH: `${before.PATH}:${home}/.local/bin` })
   expect(isUserEnvKnown()).toBe(false)
 })
 
@@ -117,16 +117,6 @@ test('other programs see nothing of the AppImage', () => {
   }
   expect(buildExternalToolEnv(env)).toEqual({ PATH: '/usr/bin', XDG_DATA_DIRS: ':', PYTHONHOME: '/usr' })
   expect(env.APPDIR).toBe('/apps/mine')
-})
-
-test('a folder that an installer created is added to the path once', () => {
-  vi.stubEnv('PATH', '/usr/bin')
-  const bin = join(home, 'bin')
-  expect(ensureUserBinDirsInPath([bin])).toEqual([])
-  mkdirSync(bin)
-  expect(ensureUserBinDirsInPath([bin])).toEqual([bin])
-  expect(ensureUserBinDirsInPath([bin])).toEqual([])
-  expect(process.env.PATH).toBe(`${bin}:/usr/bin`)
 })
 
 test('on Windows, names and folders count in any letter case', () => {

@@ -1,7 +1,7 @@
 import { errorMessage } from '#shared/error-message.ts'
 
 import { log } from '../../core/log/index.ts'
-import { parseEnvOutput, PRINT_ENV_COMMAND, SHELL_ENV_CAPTURE_GUARD } from '../shell-env/index.ts'
+import { parseEnvOutput, PRINT_ENV_COMMAND, SHELL_ENV_CAPTURE_GUARD, withOwnPrograms } from '../shell-env/index.ts'
 import { SshConnectionError } from './errors.ts'
 import type { RemoteResult } from './remote-command.ts'
 import {
@@ -51,12 +51,7 @@ export async function captureRemoteShellProfile(
   // Each command runs in a login shell of its own. So without an answer no variables are added, since the host's plain
   // path would hide the person's programs.
   const env = parseEnvOutput(await ask(`/bin/sh -c ${quoteShellArg(capture)}`, envTimeout))
-  return { shell, env: withOwnPrograms(env), isWhole: answer !== '' && env.PATH !== undefined }
-}
-
-/** Most agents install themselves into this folder, which many systems only add at the next login, or never. */
-function withOwnPrograms(env: Record<string, string>): Record<string, string> {
   const { HOME, PATH } = env
-  const own = `${HOME}/.local/bin`
-  return !HOME || !PATH || PATH.split(':').includes(own) ? env : { ...env, PATH: `${PATH}:${own}` }
+  if (HOME && PATH) env.PATH = withOwnPrograms(PATH, HOME)
+  return { shell, env, isWhole: answer !== '' && PATH !== undefined }
 }
