@@ -1,10 +1,8 @@
 import type { ChildProcess } from 'node:child_process'
 
 /** Commands that change nothing, with whatever options they are called here. */
-const READING = new Set([
-  ...['blame', 'cat-file', 'check-ignore', 'diff', 'for-each-ref', 'grep', 'log', 'ls-files', 'ls-remote', 'ls-tree'],
-  ...['merge-base', 'rev-list', 'rev-parse', 'show', 'status'],
-])
+const READING =
+  /^(blame|cat-file|check-ignore|diff|for-each-ref|grep|log|ls-(files|remote|tree)|merge-base|rev-(list|parse)|show|status)$/
 
 const running = new Set<ChildProcess>()
 
@@ -24,7 +22,7 @@ process.on('exit', () => {
  */
 export function endWithProgram(git: ChildProcess, args: readonly string[]): void {
   const command = args.find((argument, index) => !argument.startsWith('-') && !['-c', '-C'].includes(args[index - 1]!))
-  if (!READING.has(command ?? '')) return
+  if (!READING.test(command ?? '')) return
   running.add(git)
   git.once('exit', () => running.delete(git))
 }
