@@ -37,6 +37,9 @@ export const ISSUE_PROVIDER_CAPABILITIES: Readonly<Record<IssueProviderType, Iss
   plain: ANY_PROJECT,
 }
 
+/** Trackers find nothing for a shorter text. */
+export const shortestSearchTerm = (type: IssueProviderType) => (type === 'plain' ? 2 : 1)
+
 export interface IssueConnectionStatus {
   connected: boolean
   /** The name of the account, user or workspace in the tracker. */

@@ -168,6 +168,30 @@ test('only its owner can read the database, also when its files were there befor
   expect(files.map(each => statSync(each).mode & 0o777)).toEqual([0o600, 0o600, 0o600])
 })
 
+test('the migrations make exactly the tables and columns that the code knows', () => {
+  start()
+  const text = readFileSync(join(import.meta.dirname, 'schema.ts'), 'utf8').replaceAll(/\/\*\*.*?\*\//gs, '')
+  const tables = [...text.matchAll(/^ {2}(\w+): \{(.*?)\}$/gms)].map(([, name = '', body = '']) => {
+    const columns = [...body.matchAll(/(\w+): ([^;\n]+)/g)].map(([, column = '', type = '']) => {
+      return `${name}.${column}${/null|Nullable/.test(type) ? ' or null' : ''}`
+    })
+    return { name, columns }
+  })
+  expect(tables.length).toBeGreaterThan(20)
+  for (const { name, columns } of tables) {
+    const found = sqlite().prepare(`PRAGMA table_info(${name})`).all() as {
+      name: string
+      notnull: number
+      pk: number
+    }[]
+    const real = found.map(column => `${name}.${column.name}${column.notnull || column.pk ? '' : ' or null'}`)
+    expect(columns.toSorted()).toEqual(real.toSorted())
+  }
+  const made = sqlite().prepare("SELECT name FROM sqlite_master WHERE type = 'table'").all() as { name: string }[]
+  const others = made.map(({ name }) => name).filter(name => !tables.some(table => table.name === name))
+  expect(others.filter(name => !/^(sqlite_|search_index|__drizzle)/.test(name))).toEqual([])
+})
+
 test('a search index of another version is rebuilt, a current one is kept', () => {
   const insert = "INSERT INTO search_index (item_type, item_id, title) VALUES ('task', 't', 'title')"
   start().exec(insert)

@@ -2,9 +2,11 @@ export { buildExternalToolEnv } from './external-tool-env.ts'
 export { withOwnPrograms } from './own-programs.ts'
 export {
   addNewUserFolders,
+  CAPTURE_TIMEOUT_MS,
   isUserEnvKnown,
   parseEnvOutput,
   PRINT_ENV_COMMAND,
+  RENEWAL_TIMEOUT_MS,
   resolveUserEnv,
   SHELL_ENV_CAPTURE_GUARD,
 } from './user-env.ts'

@@ -23,9 +23,10 @@ const ENV_MARK = 'tolvan-env-begins\n'
 /** One command without operators, which every shell understands. Older systems' `env` does not know `-0`. */
 export const PRINT_ENV_COMMAND = `/bin/sh -c "echo ${ENV_MARK.trim()}; env -0 2>/dev/null || env"`
 
-const CAPTURE_TIMEOUT_MS = 5000
-/** Nobody waits while the `PATH` is read again. */
-const RENEWAL_TIMEOUT_MS = 30_000
+/** For reading the environment that a login shell builds, here and on hosts. */
+export const CAPTURE_TIMEOUT_MS = 5000
+/** Nobody waits while it is read again, and some login files take long. */
+export const RENEWAL_TIMEOUT_MS = 30_000
 
 /**
  * Not taken from the shell, since they belong to the start of this process. The Electron ones would keep editors from

@@ -1,13 +1,11 @@
 import type { Client, ClientChannel, SFTPWrapper } from 'ssh2'
 
+import { RENEWAL_TIMEOUT_MS } from '../shell-env/index.ts'
 import { SshConnectionError } from './errors.ts'
 import { captureRemoteShellProfile } from './profile.ts'
 import { openRemoteCommand, runRemoteCommand, type RemoteResult, type RemoteRunOptions } from './remote-command.ts'
 import { buildRemoteShellCommand, TERMINAL_MODES, type RemoteCommand, type RemoteShellProfile } from './remote-shell.ts'
 import { SshSessions, type Session } from './sessions.ts'
-
-/** Nobody waits while a profile is read again, and some login files take long. */
-const RENEWAL_TIMEOUT_MS = 30_000
 
 /**
  * The handle of one SSH connection, which stays the same when the connection drops and comes back. Hold this and never

@@ -1,7 +1,13 @@
 import { errorMessage } from '#shared/error-message.ts'
 
 import { log } from '../../core/log/index.ts'
-import { parseEnvOutput, PRINT_ENV_COMMAND, SHELL_ENV_CAPTURE_GUARD, withOwnPrograms } from '../shell-env/index.ts'
+import {
+  CAPTURE_TIMEOUT_MS,
+  parseEnvOutput,
+  PRINT_ENV_COMMAND,
+  SHELL_ENV_CAPTURE_GUARD,
+  withOwnPrograms,
+} from '../shell-env/index.ts'
 import { SshConnectionError } from './errors.ts'
 import type { RemoteResult } from './remote-command.ts'
 import {
@@ -14,7 +20,6 @@ import {
 } from './remote-shell.ts'
 
 const SHELL_TIMEOUT_MS = 3000
-const CAPTURE_TIMEOUT_MS = 5000
 
 type Run = (command: RemoteCommand, timeout: number) => Promise<RemoteResult>
 

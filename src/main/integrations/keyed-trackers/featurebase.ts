@@ -31,7 +31,6 @@ export const featurebaseApi: KeyedApi = {
   keyName: 'Featurebase API key',
   keyRequired: 'A Featurebase API key is required.',
   maxLimit: 100,
-  shortestTerm: 1,
   notConnected: 'Featurebase is not configured. Connect Featurebase in settings.',
 
   async verify(key) {

@@ -1,5 +1,6 @@
 import {
   ISSUE_PROVIDER_CAPABILITIES,
+  shortestSearchTerm,
   type Issue,
   type IssueConnectionStatus,
   type IssueListOptions,
@@ -26,7 +27,6 @@ export interface KeyedApi {
   keyName: string
   keyRequired: string
   maxLimit: number
-  shortestTerm: number
   notConnected: string
   /** Throws when the service refuses the key. Returns the name of its workspace if the service sends one. */
   verify(key: string): Promise<string | undefined>
@@ -91,7 +91,7 @@ export class KeyedTracker implements IssueProvider {
 
   async searchIssues({ limit, searchTerm: term }: IssueSearchOptions): Promise<IssueListResult> {
     const searchTerm = normalizeSearchTerm(term)
-    if (searchTerm.length < this.#api.shortestTerm) return { success: true, issues: [] }
+    if (searchTerm.length < shortestSearchTerm(this.type)) return { success: true, issues: [] }
     return this.#find({ limit: clampIssueLimit(limit, SEARCH_LIMIT, this.#api.maxLimit), searchTerm })
   }
 

@@ -54,7 +54,6 @@ export const linearApi: KeyedApi = {
   keyName: 'Linear token',
   keyRequired: 'A Linear API token is required.',
   maxLimit: 200,
-  shortestTerm: 1,
   notConnected: 'Linear token not set. Connect Linear in settings first.',
 
   async verify(key) {

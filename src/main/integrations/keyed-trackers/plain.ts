@@ -44,7 +44,6 @@ export const plainApi: KeyedApi = {
   keyName: 'Plain API key',
   keyRequired: 'A Plain API key is required.',
   maxLimit: 100,
-  shortestTerm: 2,
   notConnected: 'Plain is not configured. Connect Plain in settings.',
 
   async verify(key) {

@@ -36,7 +36,8 @@ export function mapTaskRowToTask(
     workspaceProvider: row.workspace_provider ?? undefined,
     workspaceId: row.workspace_id ?? undefined,
     workspaceProviderData: row.workspace_provider_data ?? undefined,
-  }
+    // Names a field that was forgotten, even an optional one.
+  } satisfies Record<keyof Task, unknown>
 }
 
 /** Damaged data in one row must not make the whole list fail. */

@@ -3,6 +3,7 @@ import { useState } from 'react'
 
 import {
   ISSUE_PROVIDER_CAPABILITIES,
+  shortestSearchTerm,
   type Issue,
   type IssueListResult,
   type IssueProviderType,
@@ -18,9 +19,6 @@ const SEARCH_LIMIT = 20
 const SEARCH_DEBOUNCE_MS = 300
 const LIST_STALE_MS = 60_000
 const SEARCH_STALE_MS = 30_000
-
-/** Plain does not support searches for a single letter. */
-const minSearchLength = (provider: IssueProviderType | undefined) => (provider === 'plain' ? 2 : 1)
 
 const NONE: Issue[] = []
 
@@ -41,7 +39,7 @@ function issuesOf(answer: IssueListResult): Issue[] {
 export function useIssues(provider: IssueProviderType | undefined, place: IssuePlace) {
   const [searchTerm, setSearchTerm] = useState('')
   const term = useDebounced(searchTerm, SEARCH_DEBOUNCE_MS).trim()
-  const isSearch = term.length >= minSearchLength(provider)
+  const isSearch = provider !== undefined && term.length >= shortestSearchTerm(provider)
   const key = [provider, place.projectId ?? '', place.projectPath, place.repositoryUrl]
 
   const list = useQuery({
@@ -54,7 +52,7 @@ export function useIssues(provider: IssueProviderType | undefined, place: IssueP
     queryKey: ['issues:search', ...key, term, SEARCH_LIMIT],
     queryFn: async () =>
       issuesOf(await rpc.issues.searchIssues(provider!, { limit: SEARCH_LIMIT, searchTerm: term, ...place })),
-    enabled: provider !== undefined && isSearch,
+    enabled: isSearch,
     staleTime: SEARCH_STALE_MS,
     // The issues of another tracker would stand under this one's name.
     placeholderData: (issues, query) => (query?.queryKey[1] === provider ? issues : undefined),
